@@ -5,9 +5,11 @@
 #include <cmath>
 #include <cstring>
 
+#include "Lattix/ColorInSRGB.h"
 #include "Quarn/Device.h"
 #include "Quarn/KernelBank.h"
 #include "core/settings.h"
+#include "filters/color/known-headroom.h"
 
 Ref<VLImage> kernelImage(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments,
                          const Ref<BWDictionary>& options) {
@@ -77,11 +79,17 @@ Ref<VLImage> heldByTexture(const Ref<VLImage>& image) {
   return laidOver(image, held)->imageByCroppingToRect(held);
 }
 
-Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
+Ref<VLImage> onStraightColorUpTo(double headroom, const Ref<VLImage>& image, const VL::ColorKernel& kernel,
+                                 Arguments others) {
   if (!image) return nullptr;
   const auto straight = image->imageByUnpremultiplyingAlpha();
   others.insert(others.begin(), straight);
-  return kernelImage(kernel, straight->extent(), others)->imageByPremultiplyingAlpha();
+  return kernelImage(kernel, straight->extent(), others, {{kVLImageContentHeadroom, headroom}})
+      ->imageByPremultiplyingAlpha();
+}
+
+Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& kernel, Arguments others) {
+  return onStraightColorUpTo(0, image, kernel, std::move(others));
 }
 
 Ref<VLImage> inColorSpace(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
@@ -153,12 +161,7 @@ Ref<VLColor> colorOf(const Ref<BWObject>& color) {
 }
 
 std::array<double, 4> numbersOf(const Ref<BWObject>& given) {
-  static const auto& sRGB = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  static const auto& toSRGB =
-      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
-  Ref<LXColor> color = colorOf(given)->lxColor();
-  if (color->colorSpace() != sRGB) color = LXColorTransformConvertColor(toSRGB, color);
   std::array<double, 4> numbers{};
-  std::ranges::copy(color->components(), numbers.begin());
+  std::ranges::copy(LXColorCreateCopyInSRGB(colorOf(given)->lxColor())->components(), numbers.begin());
   return numbers;
 }

@@ -29,6 +29,6 @@ inline std::string bwProductFile(const std::string& name) {
 // same shared headers: what it exports could be of another shape.
 __attribute__((visibility("hidden"))) void* bwLoadModule(const std::string& file, std::string& problem);
 
-// What a module exports by a name. Null leaves the reason.
+// What a module exports by a name. Null leaves the reason, which may pass: BWLasting keeps what was opened.
 __attribute__((visibility("hidden"))) const void* bwOpenModule(const std::string& file, const char* symbol,
                                                                std::string& problem);

@@ -2,6 +2,7 @@
 
 #include "Codexa/FileFormat.h"
 #include "Codexa/ImageRows.h"
+#include "Codexa/Metadata/FileMetadata.h"
 
 BW_CLASS_IMPLEMENT(LXImageDestination, BWObject)
 
@@ -21,6 +22,7 @@ void LXImageDestinationAddImage(const Ref<LXImageDestination>& d, const Ref<LXIm
   if (!d) return;
   d->image = image ? LXPlainImage(image) : nullptr;
   d->properties = properties;
+  if (d->image) d->properties = LXPropertiesAsItLies(LXPictureOf(*d));
 }
 
 void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>& d, std::string_view type,

@@ -21,6 +21,12 @@ inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageM
 inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
 // For a destination: true when a part of what the properties tell about was cut off.
 inline constexpr const char* kLXImagePropertyIsCropped = "IsCropped";
+// For a destination: how the picture was turned since it lay as in the file that the properties come from, as the
+// orientation that would show it so. Unless it is given, the orientations before and now tell.
+inline constexpr const char* kLXImagePropertyTurn = "Turn";
+// For a destination: true when the picture was cropped or turned after "{XMP}" was set, and marks in that lie
+// elsewhere.
+inline constexpr const char* kLXImagePropertyIsMovedSinceMetadata = "IsMovedSinceMetadata";
 
 inline constexpr const char* kLXImagePropertyTIFFDictionary = "{TIFF}";
 inline constexpr const char* kLXImagePropertyTIFFCompression = "Compression";

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "Basework/Lasting.h"
 #include "Basework/Module.h"
 #include "Lattix/BitmapContext.h"
 #include "Work/LentThreads.h"
@@ -11,12 +12,12 @@
 using glyphon::Segment;
 
 static const glyphon::PageModule* module() {
-  static const auto* const found = [] {
+  static BWLasting<const glyphon::PageModule> lasting;
+  return lasting.get([] {
     std::string problem;
     return static_cast<const glyphon::PageModule*>(
         bwOpenModule("glyphon-draw.so", glyphon::kPageModuleSymbol, problem));
-  }();
-  return found;
+  });
 }
 
 static LXImageDescription bitmapOf(size_t width, size_t height) {

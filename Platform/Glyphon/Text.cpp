@@ -4,8 +4,9 @@
 #include <cmath>
 
 #include "Basework/Coder.h"
+#include "Basework/Lasting.h"
 #include "Basework/Module.h"
-#include "Lattix/Color.h"
+#include "Lattix/ColorInSRGB.h"
 #include "Work/LentThreads.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
@@ -38,9 +39,11 @@ bool GYFont::initWithCoder(BWCoder& coder) {
 }
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {
-  static auto& problem = *new std::string;
-  static const auto* const found =
-      static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
+  static BWLasting<const glyphon::DrawModule> lasting;
+  std::string problem;
+  const auto* found = lasting.get([&] {
+    return static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
+  });
   if (!found)
     BWError::set(error, kGYErrorDomain, kGYErrorMissingModule,
                  "The module that draws text can't be opened: " + problem);
@@ -52,13 +55,11 @@ namespace {
 
 using glyphon::Passage, glyphon::RGBA, glyphon::Run;
 
-// In a space without bounds.
 bool setColor(auto& to, const BWObject* value) {
   const Ref<LXColor> color(const_cast<LXColor*>(bwCast<LXColor>(value)));
   if (!color) return false;
-  static const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
   RGBA parts{};
-  std::ranges::copy(LXColorTransformConvertColor(toSRGB, color)->components(), parts.begin());
+  std::ranges::copy(LXColorCreateCopyInSRGB(color)->components(), parts.begin());
   to = parts;
   return true;
 }

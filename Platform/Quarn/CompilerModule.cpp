@@ -7,6 +7,7 @@
 
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
+#include "Work/Shortage.h"
 #include "Work/Stack.h"
 
 namespace quarn {
@@ -19,22 +20,26 @@ void requireAddresses(size_t bytes) {
   munmap(probe, bytes);
 }
 
+void requireRoomForModule() {
+  requireAddresses(320 << 20);
+  work::requireDescriptor();
+}
+
 template <class Module>
-std::atomic<bool> isBroken = false;  // it couldn't be opened
+std::atomic<bool> isBroken = false;  // it couldn't be opened the last time
 
 // The compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
-  constexpr size_t kModuleBytes = 320 << 20;
-  static auto& problem = *new std::string;
-  static const auto* const found = [] {  // after an exception, the next caller tries again
-    requireAddresses(kModuleBytes);
-    const void* module = bwOpenModule(Module::kFile, Module::kSymbol, problem);
-    if (!module) requireAddresses(kModuleBytes);  // others may have taken them meanwhile
-    return static_cast<const Module*>(module);
-  }();
-  if (found) return found;
-  isBroken<Module> = true;
+  static std::atomic<const Module*> opened = nullptr;  // kept only once it is there; opening it twice does no harm
+  if (const Module* module = opened) return module;
+  requireRoomForModule();
+  std::string problem;
+  const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
+  if (!module) requireRoomForModule();  // others may have taken it meanwhile
+  if (module) opened = module;
+  isBroken<Module> = !opened;
+  if (module) return module;
   messages = "The compiler for the device's programs can't be opened: " + problem;
   return nullptr;
 }

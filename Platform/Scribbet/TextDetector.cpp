@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 
+#include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
@@ -19,14 +20,14 @@ constexpr float kSureConfidence = 0.7f, kSureOfOneCharacter = 0.9f;
 constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
 
 const reader::Module* readerModule() {
-  static const auto* const found = [] {
-    std::string problem;
-    const auto* module =
-        static_cast<const reader::Module*>(bwOpenModule("scribbet-reader.so", reader::kModuleSymbol, problem));
-    if (!module) BWLog("org.velorin", "text").log(BWLog::Error, "The module that reads can't be opened: %s", problem);
-    return module;
-  }();
-  return found;
+  static BWLasting<const reader::Module> lasting;
+  std::string problem;
+  const auto open = [&] {
+    return static_cast<const reader::Module*>(bwOpenModule("scribbet-reader.so", reader::kModuleSymbol, problem));
+  };
+  return lasting.get(open, [&] {
+    BWLog("org.velorin", "text").log(BWLog::Error, "The module that reads can't be opened: %s", problem);
+  });
 }
 
 using Words = std::vector<reader::Word>;

@@ -1,5 +1,6 @@
 #include "Sightline/Engines.h"
 
+#include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Sightline/Request.h"
@@ -7,8 +8,9 @@
 #include "Work/Limits.h"
 
 const vision::Module* sightline::engines(Ref<BWError>* error) {
-  static auto& problem = *new std::string;
-  static const auto* const found = [] {
+  static BWLasting<const vision::Module> lasting;
+  std::string problem;
+  const auto open = [&] {
     const auto* module =
         static_cast<const vision::Module*>(bwOpenModule("sightline-vision.so", vision::kModuleSymbol, problem));
     if (!module) problem = "The vision module can't be opened: " + problem;
@@ -16,9 +18,9 @@ const vision::Module* sightline::engines(Ref<BWError>* error) {
       work::forEach(count, count, call, f);
     };
     if (module) module->setLoops(work::processorCount(), forEach);
-    if (!module) BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem);
     return module;
-  }();
+  };
+  const auto* found = lasting.get(open, [&] { BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem); });
   if (!found) BWError::set(error, kOQErrorDomain, kOQErrorMissingModule, problem);
   return found;
 }

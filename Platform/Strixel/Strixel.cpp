@@ -5,6 +5,7 @@
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
+#include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
@@ -17,23 +18,22 @@ struct STXBConfig {
   int maxQRModuleSamples = INT_MAX;
 };
 
-static std::string& moduleProblem() {
-  static auto& problem = *new std::string;
-  return problem;
-}
-
-static const codes::Module* module() {
-  static const auto* const found = [] {
+static const codes::Module* module(std::string& problem) {
+  static BWLasting<const codes::Module> lasting;
+  const auto open = [&] {
     const auto* module =
-        static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, moduleProblem()));
-    if (!module) moduleProblem() = "The module for codes can't be opened: " + moduleProblem();
-    if (!module) BWLog("org.velorin", "codes").log(BWLog::Error, "%s", moduleProblem());
+        static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, problem));
+    if (!module) problem = "The module for codes can't be opened: " + problem;
     return module;
-  }();
-  return found;
+  };
+  return lasting.get(open, [&] { BWLog("org.velorin", "codes").log(BWLog::Error, "%s", problem); });
 }
 
-STXBConfig* STXBConfigCreate() { return module() ? new STXBConfig{*module()} : nullptr; }
+STXBConfig* STXBConfigCreate() {
+  std::string problem;
+  const auto* engine = module(problem);
+  return engine ? new STXBConfig{*engine} : nullptr;
+}
 
 void STXBConfigFree(STXBConfig* config) { delete config; }
 
@@ -85,8 +85,9 @@ Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloa
 }
 
 static codes::Modules drawn(auto&& draw) try {
-  if (module()) return draw(*module());
-  return {.problem = moduleProblem()};
+  std::string problem;
+  if (const auto* engine = module(problem)) return draw(*engine);
+  return {.problem = problem};
 } catch (const std::exception&) {
   return {.problem = "There is not enough memory."};
 }

@@ -1,5 +1,6 @@
 #include "Work/LentThreads.h"
 
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -15,7 +16,7 @@
 namespace work {
 
 // Only the system knows for certain, and only by being asked.
-static bool wouldStart(size_t count) {
+static bool wouldStart(size_t count, uint64_t bytes) {
   struct Trial {
     explicit Trial(size_t count) : threads(count) {}
     std::vector<std::atomic<pid_t>> threads;
@@ -31,6 +32,10 @@ static bool wouldStart(size_t count) {
     };
   };
   while (started < count && startThread("work-trial", wait())) started++;
+  if (bytes) bytes += count * kThreadHeap;  // which they would take from the rest
+  void* const memory =
+      bytes ? mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0) : nullptr;
+  if (bytes && memory != MAP_FAILED) munmap(memory, bytes);
   trial->over = true;
   trial->over.notify_all();
   for (size_t i = 0; i < started; i++) {
@@ -38,19 +43,20 @@ static bool wouldStart(size_t count) {
     // They count until they are gone.
     while (tgkill(getpid(), trial->threads[i], 0) == 0) std::this_thread::sleep_for(std::chrono::microseconds(20));
   }
-  return started == count;
+  return started == count && memory != MAP_FAILED;
 }
 
-bool hasPlentyOfThreads() {
+bool hasPlentyOfThreads(uint64_t bytes) {
   constexpr size_t kForOthers = 64;
-  return threadsLeft() >= 2 * std::thread::hardware_concurrency() + kForOthers;
+  const size_t callers = 2 * std::thread::hardware_concurrency();
+  return threadsLeft() >= callers + kForOthers && addressesLeft() / callers >= bytes;
 }
 
-bool lendThreads(size_t count, const std::function<void()>& call) {
-  if (hasPlentyOfThreads()) return call(), true;
+bool lendThreads(size_t count, const std::function<void()>& call, uint64_t bytes) {
+  if (hasPlentyOfThreads(bytes)) return call(), true;
   static auto& turn = *new LastingMutex;  // nobody else is lent the same ones
   const std::lock_guard guard(turn);
-  if (!wouldStart(count)) return false;
+  if (!wouldStart(count, bytes)) return false;
   return call(), true;
 }
 

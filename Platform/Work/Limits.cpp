@@ -92,8 +92,18 @@ static size_t userLimit() {
 
 size_t threadLimit() { return std::min(userLimit(), ownGroups().threads); }
 
+uint64_t addressesLeft() {
+  rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(RLIMIT_AS, &addresses);
+  if (addresses.rlim_cur == RLIM_INFINITY) return UINT64_MAX;
+  uint64_t taken = UINT64_MAX;  // pages
+  std::ifstream("/proc/self/statm") >> taken;
+  return addresses.rlim_cur - std::min<uint64_t>(addresses.rlim_cur, taken * static_cast<uint64_t>(getpagesize()));
+}
+
 size_t threadsLeft() {
-  size_t left = ownGroups().threadsLeft();
+  constexpr uint64_t kStack = 8 << 20;
+  size_t left = std::min<uint64_t>(ownGroups().threadsLeft(), addressesLeft() / (kStack + kThreadHeap));
   if (const size_t ofUser = userLimit(); ofUser < left) {
     double load;
     char slash;

@@ -28,4 +28,7 @@ void insistOn(F&& f) {
   f();
 }
 
+// For what remembers its failures: a lack of file descriptors passes like one of memory, and is thrown like it.
+void requireDescriptor();
+
 }  // namespace work

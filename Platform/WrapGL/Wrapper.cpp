@@ -1,7 +1,6 @@
 #include "WrapGL/Wrapper.h"
 
-#include <optional>
-
+#include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 
@@ -25,15 +24,10 @@ struct EntryPoints {
 #undef WRAPGL_SLOT
 };
 
-std::optional<EntryPoints> load() {
+const EntryPoints* load(std::string& problem) {
   const std::string path = bwProductFile("libWrapGL.so");
-  std::string problem;
   void* library = bwLoadModule("libWrapGL.so", problem);
-  if (!library) {
-    kLog.log(BWLog::Error, "Unable to load library: %{public}s.\n", path);
-    kLog.log(BWLog::Error, "%{public}s", problem);
-    return {};
-  }
+  if (!library) return nullptr;
   bool complete = true;
   const auto find = [&]<class Function>(Function& slot, const char* name) {
     slot = reinterpret_cast<Function>(dlsym(library, name));
@@ -46,13 +40,18 @@ std::optional<EntryPoints> load() {
 #define WRAPGL_FIND(name) find(table.name, "wrap" #name);
   WRAPGL_ENTRY_POINTS(WRAPGL_FIND)
 #undef WRAPGL_FIND
-  return complete ? std::optional(table) : std::nullopt;
+  return complete ? new EntryPoints(table) : nullptr;
 }
 
 // Whoever has a context has the wrapper too.
-const std::optional<EntryPoints>& wrapper() {
-  static const std::optional<EntryPoints> table = load();
-  return table;
+const EntryPoints* wrapper() {
+  static BWLasting<const EntryPoints> lasting;
+  std::string problem;
+  return lasting.get([&] { return load(problem); },
+                     [&] {
+                       kLog.log(BWLog::Error, "Unable to load library: %{public}s.\n", bwProductFile("libWrapGL.so"));
+                       kLog.log(BWLog::Error, "%{public}s", problem);
+                     });
 }
 
 Ref<LXLContext> adopted(wrapgl::Context* handle) { return handle ? make<LXLContext>(handle) : nullptr; }

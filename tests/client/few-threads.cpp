@@ -1,12 +1,14 @@
-// At a limit of threads, calls do with fewer, or fail and say so.
+// At a limit of threads, or of addresses for them, calls do with fewer, or fail and say so.
 #include <linux/capability.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 
+#include <fstream>
 #include <thread>
 
 #include "Glyphon/Text.h"
 #include "Velorin/VLDetector.h"
+#include "features/raw/shots.h"
 #include "host.h"
 
 namespace {
@@ -65,6 +67,37 @@ TEST(Host, MayHaveFewThreads) {
     for (auto& thread : threads) thread.join();
   };
   EXPECT_GOOD_PROCESS(several);
+}
+
+// Their decoders end the process, or wait for ever, when they are refused a thread or its memory.
+TEST(Host, ReadsRAWAndHEIFFilesOnManyThreadsWithFewAddresses) {
+  constexpr Ref<BWData> (*kFiles[])() = {
+      [] { return Shot{.scene = [](double x, double) { return gray(x); }, .width = 1200, .height = 800}.dng(); },
+      [] {
+        const auto image = blurredSquare()->imageByApplyingTransform({8, 0, 0, 8, 0, 0});
+        return VLContext::context()->HEIFRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr, nullptr);
+      }};
+  for (const auto& make : kFiles)
+    for (const rlim_t room : {300, 700}) {
+      const auto readAll = [&] {
+        const Ref<BWData> file = make();
+        rlimit before{};
+        getrlimit(RLIMIT_AS, &before);
+        rlim_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + (room << 20), before.rlim_max};
+        setrlimit(RLIMIT_AS, &tight);
+        std::vector<std::thread> threads;
+        try {
+          for (int i = 0; i < 8; ++i) threads.emplace_back([&] { VLImage::imageWithData(file); });
+        } catch (const std::system_error&) {
+        }
+        for (auto& thread : threads) thread.join();
+        setrlimit(RLIMIT_AS, &before);
+        EXPECT_TRUE(VLImage::imageWithData(file));
+      };
+      EXPECT_GOOD_PROCESS(readAll);
+    }
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 // Images as files.
+#include <array>
 #include <cmath>
 
 #include "Codexa/ImageDestination.h"
@@ -83,25 +84,58 @@ struct Missing {
   }
 };
 
-// Whether a part is missing of the photo that the properties come from. Their places would be elsewhere now.
-bool isCropped(const VLImage& image) {
-  const auto recordOf = [](const Ref<BWDictionary>& d) { return (*d)[kLXImagePropertyFileRecord]; };
+// How a picture lies over what it was when a property was given to it.
+struct Place {
+  bool isCropped;
+  int turn;  // as an orientation that was applied; 0 when it is none of them
+};
+
+// Follows a recipe down as long as the property is the same.
+Place placeSince(const VLImage& image, const char* property) {
   const VL::Image* at = image._internalRepresentation();
-  const auto record = recordOf(at->properties());
-  if (!record) return false;
-  LXRect part = at->extent();
-  for (; at->child(0); at = at->child(0)) part = at->region_of_child(LXRectIntersection(part, at->extent()), 0);
-  if (recordOf(at->properties()) != record) return false;
-  constexpr double kNearlyAll = 0.99;
+  const auto valueOf = [&](const VL::Image& i) { return (*Ref<BWDictionary>(i.properties()))[property]; };
+  const auto value = valueOf(*at);
+  const LXRect e = at->extent();
+  const double width = e.width / 4, height = e.height / 4;
+  enum { Whole, Left, Right, Top, Bottom, Count };
+  std::array<LXRect, Count> parts{e,
+                                  LXRect{e.x, e.y, width, e.height},
+                                  {e.x + e.width - width, e.y, width, e.height},
+                                  {e.x, e.y + e.height - height, e.width, height},
+                                  {e.x, e.y, e.width, height}};
+  while (value && at->child(0) && valueOf(*at->child(0)) == value) {
+    for (LXRect& part : parts) part = at->region_of_child(LXRectIntersection(part, at->extent()), 0);
+    at = at->child(0);
+  }
   const LXRect whole = at->extent();
-  part = LXRectIntersection(part, whole);
-  return part.width < kNearlyAll * whole.width || part.height < kNearlyAll * whole.height;
+  for (LXRect& part : parts) part = LXRectIntersection(part, whole);
+  constexpr double kNearlyAll = 0.99;
+  const LXRect& seen = parts[Whole];
+  const bool isCropped = seen.width < kNearlyAll * whole.width || seen.height < kNearlyAll * whole.height;
+
+  // From one side to the other, as a share of the whole. The top row of a source comes first.
+  const auto way = [&](int from, int to) {
+    const LXRect &a = parts[from], &b = parts[to];
+    const double x = b.x + b.width / 2 - a.x - a.width / 2, y = b.y + b.height / 2 - a.y - a.height / 2;
+    return LXPoint{x / seen.width, (at->child(0) ? -y : y) / seen.height};
+  };
+  const LXPoint across = way(Left, Right), down = way(Top, Bottom);
+  const auto isAlong = [](double way, double other) { return std::fabs(way) > 0.5 && std::fabs(other) < 0.25; };
+  int turn = 0;
+  if (isAlong(across.x, across.y) && isAlong(down.y, down.x))
+    turn = across.x > 0 ? (down.y > 0 ? 1 : 4) : (down.y > 0 ? 2 : 3);
+  else if (isAlong(across.y, across.x) && isAlong(down.x, down.y))
+    turn = across.y > 0 ? (down.x > 0 ? 5 : 8) : (down.x > 0 ? 6 : 7);
+  return {isCropped, turn};
 }
 
 Ref<BWDictionary> propertiesOf(const VLImage& image) {
   auto properties = make<BWDictionary>();
   properties->addEntriesFrom(*image.properties());
-  if (isCropped(image)) properties->set(kLXImagePropertyIsCropped, true);
+  const Place file = placeSince(image, kLXImagePropertyFileRecord), told = placeSince(image, kLXImagePropertyMetadata);
+  if (file.isCropped) properties->set(kLXImagePropertyIsCropped, true);
+  if (file.turn > 1) properties->set(kLXImagePropertyTurn, file.turn);
+  if (told.isCropped || told.turn > 1) properties->set(kLXImagePropertyIsMovedSinceMetadata, true);
   return properties;
 }
 
@@ -195,15 +229,17 @@ VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   return isGray(space) ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
 }
 
-// What the files have that an image is made of. A watermark's 8 bits say nothing of the scan below it, and metadata
-// that are gone nothing of the pixels. Masks and maps count for nothing: they are read without colours.
+// What the sources have that an image is made of. A watermark's 8 bits say nothing of the scan below it, and metadata
+// that are gone nothing of the pixels. Masks and maps count for nothing below a picture: they are read without colours.
 struct Samples {
   bool deep = false, isFloat = false;
   explicit Samples(const VLImage& image) {
     add(image.properties().get());
-    VL::GraphObject::traverse_unique(image._internalRepresentation(), [&](const VL::Image* at, int32_t) {
-      if (const auto* match = VL::object_cast<VL::ColorMatchImage>(at); match && match->toWorkingSpace())
-        add(match->child(0)->properties());
+    const VL::Image* const root = image._internalRepresentation();
+    VL::GraphObject::traverse_unique(root, [&](const VL::Image* at, int32_t) {
+      const auto* match = VL::object_cast<VL::ColorMatchImage>(at);
+      if (match && match->toWorkingSpace()) add(*match->child(0));
+      if (!root->follows_working_space()) add(*at);
     });
   }
 
@@ -213,10 +249,18 @@ struct Samples {
     deep |= (*properties)[kLXImagePropertyDepth]->intValue() > 8;
     isFloat |= (*properties)[kLXImagePropertyIsFloat]->boolValue();
   }
+  // A file says how fine it is, whatever its pixels are held in.
+  void add(const VL::Image& source) {
+    const BWDictionary* const properties = source.properties();
+    add(properties);
+    if (!VL::is_raster_TypeImage(source.type()) || (properties && (*properties)[kLXImagePropertyDepth])) return;
+    deep |= VL::format_is_deep(source.output_format());
+    isFloat |= VL::format_is_float(source.output_format());
+  }
 };
 
 // The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
-// and more than 8 bits, or floats, where the files that the image came from have them and the new one can. Values below
+// and more than 8 bits, or floats, where what the image came from has them and the new one can. Values below
 // 0 and above 1 need floats.
 VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& kind, const VLImage& image,
                           const Ref<LXColorSpace>& space) {

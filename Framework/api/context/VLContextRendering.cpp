@@ -133,6 +133,7 @@ Ref<BWData> VLContext::createColorCubeDataForFilters(const std::vector<Ref<VLFil
   }
   const auto destination = VLRenderDestination::withBitmapData(results, n, n * n, n * 4, kVLFormatRGBA8);
   destination->setColorSpace(space);
+  if (destination->colorSpace() != space) return nullptr;
   const auto info = startTaskToRender(image, destination)->waitUntilCompleted();
   return info ? result : nullptr;
 }

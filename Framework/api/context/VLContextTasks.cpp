@@ -150,10 +150,10 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   // A frame may be tagged with a space that nothing can be converted into.
   if (destination->colorSpace() && !LXColorSpaceSupportsOutput(destination->colorSpace()))
     return refuse(3, "unsupported colorspace.");
-  if (LXRectIsEmpty(LXRectIntersection(image->extent(), whole(*destination))))
-    return refuse(4, "The image extent and destination extent do not intersect.");
+  // A blend can change what lies beside the image, too: a mask that has left the frame hides all of it.
+  if (image) image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, inRect);
+  if (LXRectIsEmpty(image->extent())) return refuse(4, "The image extent and destination extent do not intersect.");
 
-  image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, inRect);
   Ref<VL::RenderTask> task;
   const auto renderOn = [&](const Ref<VL::Context>& c) {
     c->beginFrame(image->extent());

@@ -287,8 +287,9 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
   } else if (surface_) {
     image = VLImage::imageWithPlexa(surface(), options);
   } else {
-    image = VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), height_ * bytesPerRow_),
-                                         bytesPerRow_, {double(width_), double(height_)}, format_, options);
+    const size_t length = VL::buffer_size_for_format(format_, width_, height_, bytesPerRow_);
+    image = VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), length), bytesPerRow_,
+                                         {double(width_), double(height_)}, format_, options);
   }
   const bool alphaIsNone = alphaMode_ == NoAlpha && VL::format_has_alpha(format_);
   return alphaIsNone ? image->imageBySettingAlphaOneInExtent(image->extent()) : image;

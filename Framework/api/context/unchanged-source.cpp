@@ -57,10 +57,9 @@ bool canStandFor(PixelFormat source, const Cut& cut, PixelFormat asked) {
          format_is_float(source) == format_is_float(asked);
 }
 
-// As the client described the pixels, which may be other than their surface does.
-PixelFormat sourceFormat(const Image* image) {
+const Image& sourceOf(const Image* image) {
   while (image->child_count()) image = image->child(0);
-  return image->output_format();
+  return *image;
 }
 
 Ref<LXImage> imageOfSurface(const SurfaceNode& node, PixelFormat format) {
@@ -84,7 +83,8 @@ Ref<LXImage> imageOfSurface(const SurfaceNode& node, PixelFormat format) {
 }
 
 Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
-  const PixelFormat format = sourceFormat(p.mirrored->_internalRepresentation());
+  // As the client described the pixels, which may be other than their surface does.
+  const PixelFormat format = sourceOf(p.mirrored->_internalRepresentation()).output_format();
   if (!canStandFor(format, cut, p.format)) return nullptr;
   // A texture that decodes sRGB has taken a step of the graph over.
   if (const auto* node = object_cast<LXNode>(cut.source);
@@ -101,7 +101,8 @@ Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
 
 Ref<LXImage> unchangedSource(const RequestedPicture& p) {
   const Ref<Image> image(p.mirrored->_internalRepresentation());
-  if (!image->source_passthrough() || HeldTurn::isHeld(p.context->identifier()) || LXRectIntegral(p.rect) != p.rect ||
+  if (!image->source_passthrough() || sourceOf(image.get()).type() == Type::ProviderImage ||
+      HeldTurn::isHeld(p.context->identifier()) || LXRectIntegral(p.rect) != p.rect ||
       !LXRectContainsRect(p.mirrored->extent(), p.rect))
     return nullptr;
   Ref<LXImage> result;

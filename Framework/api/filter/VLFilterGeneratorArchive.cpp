@@ -89,8 +89,25 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   return entry;
 }
 
+// Files hold no images. Those that neither a connection nor the caller will supply are missed once the file is read.
+static void tellOfLostImages(const VLFilterGenerator& generator, const Ref<VLFilter>& filter) {
+  const auto isSupplied = [&](const std::string& key) {
+    for (const auto& c : generator.connections())
+      if (c->targetObject() == filter && c->targetKey() == key) return true;
+    for (const auto& [name, entries] : generator.exportedKeys())
+      for (const auto& e : entries)
+        if (e.object == filter && e.key == key) return true;
+    return false;
+  };
+  for (const auto& key : filter->inputKeys())
+    if (as<VLImage>(filter->valueForKey(key)) && !isSupplied(key))
+      vl_logger_filter().log(BWLog::Error, "The generator is saved without the image of %{public}s.", key);
+}
+
 Ref<BWDictionary> VLFilterGenerator::archive() const {
   const auto all = objects();
+  for (const auto& object : all)
+    if (const auto filter = as<VLFilter>(object)) tellOfLostImages(*this, filter);
   const auto numberOf = [&](const Ref<BWObject>& o) -> Any {
     for (size_t i = 0; i < all.size(); ++i)
       if (o && bwEqual(all[i].get(), o.get())) return i;

@@ -31,7 +31,13 @@ static const char* obstacle(const LXImage& image, VL::PixelFormat format) {
 
 // The picture drawn into a format that can be read, in its own colours as far as they are RGB.
 static Ref<LXImage> redrawn(const Ref<LXImage>& image, const char* reason) {
-  const bool deep = image->bitsPerComponent() > 8 || (image->bitmapInfo() & kLXBitmapFloatComponents);
+  auto own = image->colorSpace();
+  if (LXColorSpaceGetModel(own) == kLXColorSpaceModelIndexed) own = LXColorSpaceGetBaseColorSpace(own);
+  const auto model = LXColorSpaceGetModel(own);
+  const bool isRGB = model == kLXColorSpaceModelRGB;
+  // Inks and L*a*b* reach beyond device RGB, where floats follow.
+  const bool isForeign = model == kLXColorSpaceModelCMYK || model == kLXColorSpaceModelLab;
+  const bool deep = isForeign || image->bitsPerComponent() > 8 || (image->bitmapInfo() & kLXBitmapFloatComponents);
   vl_logger_performance().log(
       BWLog::Info,
       "%{public}s VL_CONVERSION: Rendered to intermediate %{public}s LXImage because the LXImage (bpc:%zu bpp:%zu "
@@ -39,9 +45,6 @@ static Ref<LXImage> redrawn(const Ref<LXImage>& image, const char* reason) {
       "-[VLImage initWithLXImage:options:]", deep ? "RGBAh" : "ABGR8", image->bitsPerComponent(), image->bitsPerPixel(),
       image->bitmapInfo(), reason);
 
-  auto own = image->colorSpace();
-  if (LXColorSpaceGetModel(own) == kLXColorSpaceModelIndexed) own = LXColorSpaceGetBaseColorSpace(own);
-  const bool isRGB = LXColorSpaceGetModel(own) == kLXColorSpaceModelRGB;
   // Nothing is converted into some RGB spaces: their values are drawn as they are.
   const auto retagged = isRGB && !LXColorSpaceSupportsOutput(own)
                             ? LXImageCreateCopyWithColorSpace(image, LXColorSpaceCreateDeviceRGB())

@@ -1,6 +1,7 @@
 // The shared pictures of noise. Their numbers are the same in every process.
 #include <cstring>
 
+#include "Basework/Lasting.h"
 #include "Basework/Null.h"
 #include "Velorin/VLImage.h"
 #include "core/seeded-random.h"
@@ -54,15 +55,14 @@ Ref<VLImage> plainImage(bool nearest) {
 }  // namespace
 
 const Ref<VLImage>& VLImage::noiseImage() {
-  static const auto& image = *new Ref<VLImage>(plainImage(false));
-  return image;
+  return bwLastingObject([] { return plainImage(false); });
 }
 const Ref<VLImage>& VLImage::noiseImageNearest() {
-  static const auto& image = *new Ref<VLImage>(plainImage(true));
-  return image;
+  return bwLastingObject([] { return plainImage(true); });
 }
 const Ref<VLImage>& VLImage::noiseImagePadded() {
-  static const auto& image = *new Ref<VLImage>(
-      imageWithBitmapData(paddedNoise(), kPaddedRow, {kPaddedSide, kPaddedSide}, kVLFormatARGB8, Ref<LXColorSpace>()));
-  return image;
+  return bwLastingObject([] {
+    return imageWithBitmapData(paddedNoise(), kPaddedRow, {kPaddedSide, kPaddedSide}, kVLFormatARGB8,
+                               Ref<LXColorSpace>());
+  });
 }

@@ -151,9 +151,11 @@ Ref<DQPixelBuffer> VLImage::pixelBuffer() const {
   return image_ ? Ref<DQPixelBuffer>(bwCast<DQPixelBuffer>(image_->base_obj())) : nullptr;
 }
 
-// Sizes and rows that the data holds, without overflow.
-static bool holds(const Ref<BWData>& data, size_t bytesPerRow, size_t rows) {
-  return bytesPerRow && rows <= data->length() / bytesPerRow;
+// Sizes and rows that the data holds, without overflow. The last row needs no padding, where the end of a larger
+// picture may be.
+static bool holds(const Ref<BWData>& data, size_t bytesPerRow, size_t rows, size_t pixelsOfRow) {
+  const size_t last = std::min(pixelsOfRow, bytesPerRow);
+  return last && last <= data->length() && rows - 1 <= (data->length() - last) / bytesPerRow;
 }
 
 // The data's memory as a surface, or that of a copy where rows would not begin as a surface's do; nil when no surface
@@ -205,7 +207,7 @@ Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesP
   if (!VL::format_is_supported_source_bitmap(format))
     return refuse("[VLImage initWithBitmapData:] failed because the format '%{public}s' is not supported.",
                   VL::name_for_format(format));
-  if (!holds(data, bytesPerRow, height))
+  if (!holds(data, bytesPerRow, height, VL::format_bytes_per_row(format, width)))
     return refuse("[VLImage initWithBitmapData:] failed because data length was less than height times bytesPerRow.");
 
   const uint32_t exact = VL::PixelFormatType_from_format(format);

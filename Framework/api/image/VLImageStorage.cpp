@@ -4,9 +4,12 @@
 
 #include "Basework/Array.h"
 #include "Basework/Coder.h"
+#include "Basework/Null.h"
 #include "Basework/XML.h"
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "Velorin/filter/stored-color-space.h"
 #include "color/color-space.h"
 #include "core/log.h"
@@ -15,7 +18,8 @@
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",
-                            *kColorSpace = "VLLXImageOwnColorSpace";
+                            *kColorSpace = "VLLXImageOwnColorSpace", *kPlainData = "VLLXImagePlainData",
+                            *kPlainFormat = "VLLXImagePlainFormat";
 
 // What of the metadata an archive can hold, and give back without making objects of a class that it names. Nil when
 // that is nothing; a list is kept whole or not at all, since the places in it have meanings.
@@ -49,20 +53,69 @@ static bool isUsual(const Ref<LXColorSpace>& space) {
          LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
+namespace {
+
+// What the sources of an image have.
+struct Samples {
+  int32_t bits = 0;
+  bool whole;  // the image's own values are theirs, from 0 to 1
+  explicit Samples(const VL::Image& image) : whole(image.source_passthrough()) {
+    VL::GraphObject::traverse_unique(&image, [&](const VL::Image* i, int32_t) {
+      if (i->child_count()) return;
+      const VL::PixelFormat f = i->output_format();
+      bits = std::max(bits, VL::format_bits_per_component(f));
+      whole &= !VL::format_is_extended(f) && !VL::format_is_ycc_or_ycca(f);
+    });
+  }
+  VL::PixelFormat formatWith(int32_t needed) const {
+    if (whole && needed <= 16) return needed > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
+    return bits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+  }
+};
+
+}  // namespace
+
 // An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
 // those very colours; others lie between them and beyond their range.
 static VL::PixelFormat archivedFormat(const VL::Image& image) {
+  const Samples samples(image);
   const Ref<LXColorSpace> space(image.baseColorspace());
-  bool fits = image.source_passthrough() && isUsual(space);
-  int32_t bits = 0;
-  VL::GraphObject::traverse_unique(&image, [&](const VL::Image* i, int32_t) {
-    if (i->child_count()) return;
-    bits = std::max(bits, VL::format_bits_per_component(i->output_format()));
-    fits &= !VL::format_is_extended(i->output_format());
-  });
-  if (fits && bits == 8) return VL::kVLFormatRGBA8;
-  if (fits && bits == 16) return VL::kVLFormatRGBA16;
-  return bits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+  if (LXColorSpaceIsHDR(space)) return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
+  // Numbers are stored apart. This is what older readers see of them.
+  if (!image.follows_working_space())
+    return samples.whole && samples.bits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
+  return samples.formatWith(isUsual(space) ? samples.bits : INT32_MAX);
+}
+
+// Masks, maps and other numbers that are no colours. Of device RGB they would become others in each working space, and
+// where alpha is 0 they would be lost. Archives hold them as they are beside the picture that older readers look for.
+static bool encodeNumbers(BWCoder& coder, const Ref<VLImage>& image, const LXRect& all) {
+  const bool opaque = image->isOpaque();
+  const Samples samples(*image->_internalRepresentation());
+  VL::PixelFormat format = samples.formatWith(opaque ? samples.bits : 2 * samples.bits);  // colours times alpha
+  if (opaque) format = VL::format_with_x_for_format(format);
+  const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
+  const size_t rowBytes = VL::format_bytes_per_row(format, width);
+  uint8_t* bytes = nullptr;
+  const auto data = BWData::withLength(rowBytes * height, &bytes);
+  const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
+  if (!destination) return false;
+  destination->setColorSpace(nullptr);
+  destination->setClamped(false);
+  if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted())
+    return false;
+  coder.encodeObject(data, kPlainData);
+  coder.encodeInteger(format, kPlainFormat);
+  return true;
+}
+
+static Ref<VLImage> decodedNumbers(BWCoder& coder, const LXImageDescription& d, const Ref<BWDictionary>& options) {
+  const auto format = static_cast<VL::PixelFormat>(coder.decodeInteger(kPlainFormat));
+  const auto own = as<BWDictionary>(options->copy());
+  own->set(kVLImageColorSpace, BWNull::null());
+  if (VL::format_has_x(format)) own->set(kVLImageAlphaOne, true);
+  return VLImage::imageWithBitmapData(coder.decode<BWData>(kPlainData), VL::format_bytes_per_row(format, d.width),
+                                      {static_cast<double>(d.width), static_cast<double>(d.height)}, format, own);
 }
 
 void VLImage::encodeWithCoder(BWCoder& coder) const {
@@ -75,7 +128,8 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
                                                  : LXColorSpaceCreateDeviceRGB();
   const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, space, false);
   const auto data = LXDataProviderCopyData(LXImageGetDataProvider(picture));
-  if (!data) return coder.fail("An image that is to be archived can't be rendered.");
+  if (!data || (!image_->follows_working_space() && !encodeNumbers(coder, self(), all)))
+    return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
   const struct {
     const char* key;
@@ -90,7 +144,8 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
   coder.encodeObject(archivable(properties()), kProperties);
   const auto own = colorSpace();
-  if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !LXColorSpaceIsHDR(own) && !isUsual(own))
+  if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !LXColorSpaceIsHDR(own) &&
+      !(isUsual(own) && image_->follows_working_space()))
     coder.encodeObject(storedColorSpace(own), kColorSpace);
   coder.encodeBool(true, "VLLXImageInterp");
   coder.encodeInteger(0, "VLLXImageRI");
@@ -121,7 +176,9 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const BWClassSet plain{&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_,
                          &BWData::class_};
   options->set(kVLImageProperties, coder.decodeObject(plain, kProperties));
-  auto image = picture ? imageWithLXImage(picture, options) : nullptr;
+  auto image = !picture                                ? nullptr
+               : coder.containsValueForKey(kPlainData) ? decodedNumbers(coder, d, options)
+                                                       : imageWithLXImage(picture, options);
   // Files that are written of it keep its profile.
   if (const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
       VL::ColorSpace_is_RGB_and_supports_output(own.get()))

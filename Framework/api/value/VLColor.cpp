@@ -3,6 +3,7 @@
 #include <array>
 
 #include "Basework/Coder.h"
+#include "Lattix/ColorInSRGB.h"
 #include "core/log.h"
 
 BW_CLASS_IMPLEMENT(VLColor, BWObject)
@@ -10,15 +11,6 @@ BW_CLASS_IMPLEMENT(VLColor, BWObject)
 static const Ref<LXColorSpace>& defaultSpace() {
   static const auto& space = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   return space;
-}
-
-// With components beyond 0 and 1 for what is out of its reach: wide colours, and light brighter than white.
-static Ref<LXColor> inDefaultSpace(const Ref<LXColor>& color) {
-  static const auto& transform =
-      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
-  if (color->colorSpace() == defaultSpace()) return color;
-  const auto converted = LXColorTransformConvertColor(transform, color);
-  return converted ? LXColorCreate(defaultSpace(), converted->components()) : nullptr;
 }
 
 static Ref<LXColor> color(const Ref<LXColorSpace>& space, std::array<double, 4> components) {
@@ -70,7 +62,7 @@ VL_CONSTANT_COLOR(clearColor, 0, 0, 0, 0)
 
 const Ref<LXColor>& VLColor::rgbColor() const {
   if (LXColorSpaceGetModel(color_->colorSpace()) == kLXColorSpaceModelRGB) return color_;
-  std::call_once(converted_, [&] { rgb_ = inDefaultSpace(color_); });
+  std::call_once(converted_, [&] { rgb_ = LXColorCreateCopyInSRGB(color_); });
   return rgb_;
 }
 
@@ -80,7 +72,7 @@ double VLColor::component(size_t i) const {
 }
 
 std::string VLColor::stringRepresentation() const {
-  const auto c = inDefaultSpace(color_);
+  const auto c = LXColorCreateCopyInSRGB(color_);
   return c ? bwFormat("%g %g %g %g", c->components()[0], c->components()[1], c->components()[2], alpha()) : "";
 }
 
@@ -102,7 +94,7 @@ Ref<BWObject> VLColor::copy() const { return const_cast<VLColor*>(this); }
 static constexpr const char* kKeys[] = {"red", "green", "blue", "alpha"};
 
 void VLColor::encodeWithCoder(BWCoder& coder) const {
-  const auto c = inDefaultSpace(color_);
+  const auto c = LXColorCreateCopyInSRGB(color_);
   for (size_t i = 0; c && i < 4; i++) coder.encodeDouble(static_cast<float>(c->components()[i]), kKeys[i]);
 }
 

@@ -52,8 +52,7 @@ Ref<VLTextFeature> featureOf(const scribbet::Feature& found, const LXAffineTrans
 }  // namespace
 
 Ref<VLTextDetector> VLTextDetector::withContext(const Ref<VLContext>& context, const Ref<BWDictionary>& options) {
-  static const bool available = scribbet::isAvailable() || (x_log("The text detector class was not loaded.\n"), false);
-  if (!available) return nullptr;
+  if (!scribbet::isAvailable()) return x_log("The text detector class was not loaded.\n"), nullptr;
   const auto detector = Ref<VLTextDetector>::adopt(new VLTextDetector(context));
   if (const float size = (*options)[VLDetectorMinFeatureSize]->floatValue(); size >= 0 && size <= 1)
     detector->minFeatureSize_ = size;

@@ -1,6 +1,7 @@
 // The light that is to look white, as temperature and tint or as a chromaticity. The form that was set last counts, and
 // the other is derived when it is read.
 #include <cmath>
+#include <limits>
 
 #include "Lattix/Matrix3.h"
 #include "Velorin/VLContext.h"
@@ -13,14 +14,20 @@ namespace {
 constexpr LXChromaticity kD50{0.34570291, 0.3585386};
 constexpr int kSpotSide = 9;
 
-LXTriple meanColor(const Ref<VLImage>& image, LXPoint corner, const Ref<LXColorSpace>& space) {
+// Of the pixels whose colours are all below `full`; black when there are none.
+LXTriple meanColor(const Ref<VLImage>& image, LXPoint corner, const Ref<LXColorSpace>& space, float full) {
   float pixels[kSpotSide * kSpotSide][4] = {};
   VLContext::_singletonContext()->render(image, pixels, kSpotSide * sizeof pixels[0],
                                          {corner.x, corner.y, kSpotSide, kSpotSide}, kVLFormatRGBAf, space);
-  LXTriple mean{};
-  for (const auto& pixel : pixels)
-    for (size_t c = 0; c < 3; c++) mean[c] += pixel[c] / std::size(pixels);
-  return mean;
+  LXTriple sum{};
+  double count = 0;
+  for (const auto& [r, g, b, a] : pixels) {
+    if (!(std::max({r, g, b}) < full)) continue;
+    sum = {sum[0] + r, sum[1] + g, sum[2] + b};
+    count++;
+  }
+  for (double& c : sum) c /= std::max(count, 1.0);
+  return sum;
 }
 
 }  // namespace
@@ -77,9 +84,11 @@ void VLRAWFilterImpl::setTempTintAtPoint(LXPoint point) {
   const LXRect extent = image->extent();
   const double x = std::round(point.x), y = std::round(point.y);
   if (!(x >= kSpotSide && x <= extent.width - kSpotSide && y >= kSpotSide && y <= extent.height - kSpotSide)) return;
-  // A sensor's colours are in no space, and are read as they are.
+  // A sensor's colours are in no space, and are read as they are. Where it is full they are its own, not the light's.
+  constexpr float kFullSensor = 0.95F, kAny = std::numeric_limits<float>::infinity();
   const auto [r, g, b] = meanColor(image, {extent.x + x - kSpotSide / 2, extent.y + y - kSpotSide / 2},
-                                   isRawSource_ ? nullptr : LXColorSpaceCreateWithName(kLXColorSpaceGenericRGBLinear));
+                                   isRawSource_ ? nullptr : LXColorSpaceCreateWithName(kLXColorSpaceGenericRGBLinear),
+                                   isRawSource_ ? kFullSensor : kAny);
   constexpr double kBlack = 1e-5;
   if (!(r > kBlack && g > kBlack && b > kBlack)) return;
 

@@ -9,6 +9,7 @@
 #include "core/host.h"
 #include "core/log.h"
 #include "filters/color/color-cube.vlkl.h"
+#include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
 
 namespace {
@@ -105,11 +106,11 @@ class VLColorCube : public VLFilter {
     const bool extend = inputExtrapolate->boolValue();
     if (extend && !opaque_) return nullptr;
     const double n = inputCubeDimension->intValue();
-    return onStraightColor(image,
-                           extend    ? VL::_colorcubeopaque_extend
-                           : opaque_ ? VL::_colorcubeopaque
-                                     : VL::_colorcube,
-                           {cube_, vec(n - 1, 1 / (n - 1), unitOf(n), unitOf(n * n))});
+    return onStraightColorUpTo(extend ? 0 : 1, image,
+                               extend    ? VL::_colorcubeopaque_extend
+                               : opaque_ ? VL::_colorcubeopaque
+                                         : VL::_colorcube,
+                               {cube_, vec(n - 1, 1 / (n - 1), unitOf(n), unitOf(n * n))});
   }
 
  private:
@@ -195,6 +196,15 @@ class VLColorCurves final : public VLFilter {
     return inputCurvesDomain->X() < inputCurvesDomain->Y() ||
            refused("VLColorCurves inputCurvesDomain X must be less than Y.");
   }
+  double brightest() const {
+    float most = 1;
+    for (size_t i = 0; i < inputCurvesData->length(); i += sizeof most) {
+      float f;
+      std::memcpy(&f, inputCurvesData->bytes() + i, sizeof f);
+      most = std::fmax(most, f);
+    }
+    return std::isfinite(most) ? most : 0;
+  }
   // As pixels. A picture has room for so many of them in a row; longer curves are read at fewer steps.
   std::vector<uint16_t> entries() const {
     constexpr size_t kMost = 32768;
@@ -224,7 +234,8 @@ class VLColorCurves final : public VLFilter {
                                   count, 1, kVLFormatRGBAh);
     const double n = double(count), unit = unitOf(n);
     return inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) {
-      return onStraightColor(image, VL::_colorcurves, {table, inputCurvesDomain, vec((n - 1) * unit, 0.5 * unit)});
+      return onStraightColorUpTo(brightest(), image, VL::_colorcurves,
+                                 {table, inputCurvesDomain, vec((n - 1) * unit, 0.5 * unit)});
     });
   }
 };

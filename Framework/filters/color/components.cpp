@@ -1,7 +1,9 @@
 // Small changes of the components of each pixel.
+#include <algorithm>
 #include <cmath>
 
 #include "filters/color/components.vlkl.h"
+#include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
 
 namespace {
@@ -37,7 +39,8 @@ class VLColorClamp final : public VLFilter {
     return kernelImage(shows || high.W() < 1 ? VL::_colorClamp : VL::_colorClampAP,
                        shows ? LXRectInfinite : inputImage->extent(),
                        {inputImage->imageByUnpremultiplyingAlpha(), vec(low.X(), low.Y(), low.Z(), low.W()),
-                        vec(high.X(), high.Y(), high.Z(), high.W())})
+                        vec(high.X(), high.Y(), high.Z(), high.W())},
+                       {{kVLImageContentHeadroom, std::max({high.X(), high.Y(), high.Z(), 1.0})}})
         ->imageByPremultiplyingAlpha();
   }
 };
@@ -51,7 +54,7 @@ class VLColorThreshold final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
-    return onStraightColor(inputImage, VL::_colorThreshold, {inputThreshold->floatValue()});
+    return onStraightColorUpTo(1, inputImage, VL::_colorThreshold, {inputThreshold->floatValue()});
   }
 };
 
@@ -83,7 +86,7 @@ class VLColorThresholdOtsu final : public VLFilter {
     const auto begin =
         inputImage->isOpaque() ? vec(1.0 / (kBins - 1), -0.5 / (kBins - 1)) : vec(1.0 / kBins, -0.01 / kBins);
     const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage), kBins, begin});
-    return onStraightColor(inputImage, VL::_otsuThresh, {thresholds->imageByClampingToExtent()});
+    return onStraightColorUpTo(1, inputImage, VL::_otsuThresh, {thresholds->imageByClampingToExtent()});
   }
 };
 

@@ -28,6 +28,7 @@ class CubeCache {
       filter->setValue(extrapolate, "inputExtrapolate");
       const auto result = filter->outputImage();
       filter->setValue(nullptr, kVLInputImageKey);
+      if (!result) filters_.erase(cubeName);  // its file may be there, or open, the next time
       return result;
     });
   }

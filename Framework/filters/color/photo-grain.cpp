@@ -1,6 +1,7 @@
 // The grain of film, coarser and stronger the faster the film is.
 #include <cmath>
 
+#include "Basework/Lasting.h"
 #include "Basework/Module.h"
 #include "core/hash.h"
 #include "filters/color/photo-grain.vlkl.h"
@@ -11,12 +12,11 @@ namespace {
 
 // A tile with a border of a pixel, which tools/lookgen makes. Nil without its file.
 const Ref<VLImage>& grainTile() {
-  static const auto& image = *new Ref<VLImage>([]() -> Ref<VLImage> {
+  return bwLastingObject([]() -> Ref<VLImage> {
     const auto data = BWData::withContentsOfFile(bwProductFile("looks/noiseImage.rgba"), BWData::Reading::Mapped);
     if (!data) return nullptr;
     return VLImage::imageWithBitmapData(data, 2080, {514, 514}, kVLFormatRGBA8, Ref<LXColorSpace>());
-  }());
-  return image;
+  });
 }
 
 // The speeds whose grain the channels of the tile hold.

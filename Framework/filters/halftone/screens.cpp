@@ -1,6 +1,7 @@
 // Tones as a press prints them: patterns of full ink and bare paper.
 #include <numbers>
 
+#include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
 #include "filters/halftone/screens.vlkl.h"
 
@@ -25,7 +26,8 @@ class _VLScreenFilter : public VLFilter {
     if (!inputImage) return nullptr;
     return kernelImage(pattern, inputImage->extent(),
                        {inputImage, vec(inputCenter->X(), inputCenter->Y(), contrastOf(inputSharpness->doubleValue())),
-                        turnedAxes(inputAngle->doubleValue(), reciprocal(inputWidth->doubleValue()))});
+                        turnedAxes(inputAngle->doubleValue(), reciprocal(inputWidth->doubleValue()))},
+                       upToWhite());
   }
 };
 
@@ -60,7 +62,8 @@ class VLCircularScreen final : public VLFilter {
     const double rings = 1 / std::max(1.0, inputWidth->doubleValue());
     return kernelImage(
         VL::_circularscreen, inputImage->extent(),
-        {inputImage, vec(inputCenter->X(), inputCenter->Y(), rings, contrastOf(inputSharpness->doubleValue()))});
+        {inputImage, vec(inputCenter->X(), inputCenter->Y(), rings, contrastOf(inputSharpness->doubleValue()))},
+        upToWhite());
   }
 };
 
@@ -95,7 +98,7 @@ class VLCMYKHalftone final : public VLFilter {
     auto paper = kernelImage(VL::_white, extent, {inputImage});
     for (const auto& ink : inks) {
       const auto axes = turnedAxes(inputAngle->floatValue() + ink.degrees * pi / 180, cells);
-      paper = kernelImage(ink.kernel, extent, {paper, amounts, inputCenter, axes, contrast});
+      paper = kernelImage(ink.kernel, extent, {paper, amounts, inputCenter, axes, contrast}, upToWhite());
       if (!paper) break;
     }
     return paper;

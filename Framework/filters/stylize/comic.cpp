@@ -1,5 +1,6 @@
 // A picture as a comic book prints it: lines of ink, a few flat colours, and both together.
 #include "filters/blur/noise-reduction.h"
+#include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
 #include "filters/stylize/comic.vlkl.h"
 
@@ -28,7 +29,7 @@ class VLLineOverlay final : public VLFilter {
     const auto edges =
         kernelImage(VL::_sobelEdges, LXRectInfinite, grownBy(1), {smooth, inputEdgeIntensity->floatValue()});
     return kernelImage(VL::_colorControls, LXRectInfinite,
-                       {edges, inputThreshold->floatValue(), inputContrast->floatValue()})
+                       {edges, inputThreshold->floatValue(), inputContrast->floatValue()}, upToWhite())
         ->imageByCroppingToRect(inputImage->extent());
   }
 };
@@ -69,7 +70,8 @@ class VLSpotColor final : public VLFilter {
         {inputImage, color(inputCenterColor1), color(inputReplacementColor1), color(inputCenterColor2),
          color(inputReplacementColor2), color(inputCenterColor3), color(inputReplacementColor3),
          vec(inputCloseness1->floatValue(), inputCloseness2->floatValue(), inputCloseness3->floatValue(), 0),
-         vec(slope(inputContrast1), slope(inputContrast2), slope(inputContrast3), 0)});
+         vec(slope(inputContrast1), slope(inputContrast2), slope(inputContrast3), 0)},
+        upToWhite());
   }
 };
 

@@ -1,5 +1,6 @@
 // Pictures drawn from the edges of another.
 #include "filters/blur/own-edge.h"
+#include "filters/color/known-headroom.h"
 #include "filters/stylize/edges.vlkl.h"
 
 namespace {
@@ -36,7 +37,8 @@ class VLEdgeWork final : public VLFilter {
             ->imageByCroppingToRect(luma->extent());
     // Blurred and made hard again, its outlines become round.
     const auto soft = cut->imageByApplyingGaussianBlurWithSigma(radius);
-    return kernelImage(VL::_edgeWorkContrast, LXRectInfinite, {soft, (0.158 * radius + 4.842) * radius * 0.7})
+    return kernelImage(VL::_edgeWorkContrast, LXRectInfinite, {soft, (0.158 * radius + 4.842) * radius * 0.7},
+                       upToWhite())
         ->imageByCroppingToRect(soft->extent());
   }
 };

@@ -1,4 +1,5 @@
 // The image with its mirror images: at one line, at its own four edges, or between two mirrors that meet.
+#include "Velorin/image/fading-edge.h"
 #include "core/geometry.h"
 #include "filters/geometry/warp-geometry.h"
 #include "filters/tile/mirrors.vlkl.h"
@@ -19,6 +20,9 @@ class Mirror {
       shown.insert(shown.end(), {p, reflected(p)});
     return boundsOf(shown);
   }
+
+  // So that rectangles stay what they are.
+  bool isUprightOrLevel() const { return std::min(std::fabs(normal_.x), std::fabs(normal_.y)) < 1e-6; }
 
   LXRect regionOf(const LXRect& r) const {
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
@@ -43,6 +47,13 @@ class Mirror {
   double k_;                          // how far the centre lies before it
 };
 
+// A picture that ends between pixels shows only a part of them there, which mustn't be seen beside its mirror image.
+Ref<VLImage> withoutSeam(const VL::WarpKernel& kernel, const LXRect& shown, const Region& region,
+                         const Ref<VLImage>& image, const Arguments& arguments) {
+  return kernelImage(kernel, LXRectInfinite, region, image->imageByClampingToExtent(), arguments)
+      ->imageByCroppingToRect(shown);
+}
+
 class VLMirror final : public VLFilter {
   VL_FILTER(
       VLMirror, VLFilter, .categories = {TileEffect, Video, StillImage, BuiltIn, TavrinPrivate},
@@ -59,9 +70,11 @@ class VLMirror final : public VLFilter {
     const LXPoint point = pointOf(inputPoint);
     const Mirror mirror(point, inputAngle->doubleValue(),
                         LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
-    return kernelImage(
-        VL::_mirror, VL::Rectangle(mirror.computeDOD(e)).integralize(0.0001),
-        [mirror](int, const LXRect& r) { return mirror.regionOf(r); }, inputImage, mirror.arguments());
+    const LXRect shown = mirror.computeDOD(e);
+    const Region region = [mirror](int, const LXRect& r) { return mirror.regionOf(r); };
+    if (fadesAtEdge(inputImage) && !LXRectIsInfinite(e) && mirror.isUprightOrLevel())
+      return withoutSeam(VL::_mirror, shown, region, inputImage, mirror.arguments());
+    return kernelImage(VL::_mirror, VL::Rectangle(shown).integralize(0.0001), region, inputImage, mirror.arguments());
   }
 };
 
@@ -84,7 +97,7 @@ class VLWrapMirror final : public VLFilter {
       const Stretch y = readBetweenMirrors(LXRectGetMinY(r), LXRectGetMaxY(r), LXRectGetMinY(e), LXRectGetMaxY(e));
       return LXRect{x.start, y.start, x.length, y.length};
     };
-    return kernelImage(VL::_wrapMirror, LXRectInset(e, -e.width, -e.height), region, inputImage,
+    return withoutSeam(VL::_wrapMirror, LXRectInset(e, -e.width, -e.height), region, inputImage,
                        {VLVector::vectorWithLXRect(e)});
   }
 };

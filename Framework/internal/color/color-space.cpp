@@ -1,5 +1,7 @@
 #include "color/color-space.h"
 
+#include "Lattix/ColorSpaceDefinition.h"
+
 namespace VL {
 
 static Ref<LXColorSpace> ref(const LXColorSpace* space) { return const_cast<LXColorSpace*>(space); }
@@ -73,6 +75,7 @@ bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject* o) {
   return is(o, {.grayToo = true, .output = true});
 }
 bool ColorSpace_is_HDR(const LXColorSpace* space) { return LXColorSpaceIsHDR(ref(space)); }
+bool ColorSpace_has_table(const LXColorSpace* space) { return space && space->definition().hasTables[true]; }
 
 static bool equals(const Ref<LXColorSpace>& space, const char* name) {
   return LXColorSpaceEqualToColorSpace(space, named(name));

@@ -17,6 +17,8 @@ bool ColorSpace_is_RGB_or_Gray(const BWObject*);
 bool ColorSpace_is_RGB_and_supports_output(const BWObject*);
 bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject*);
 bool ColorSpace_is_HDR(const LXColorSpace*);
+// Colours go into it by a table, as into a printer's, and those that it can't hold are lost.
+bool ColorSpace_has_table(const LXColorSpace*);
 
 // The space itself when it is so already.
 Ref<LXColorSpace> ColorSpaceCreateSDRCopy(const Ref<LXColorSpace>&);

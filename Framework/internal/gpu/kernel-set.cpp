@@ -24,6 +24,7 @@ Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   const Ref<BWURL> url = internalLibraryURL(name);
   Ref<BWError> error;
   const Ref<QRNLibrary> library = url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &error) : nullptr;
+  if (!library && url) work::requireDescriptor();
   if (!library) x_log("Failed to load '%s' Quarn library.", name);
   if (error) x_log("%s: %s", url->path(), error->localizedDescription());
   return known[std::string(name)] = library;

@@ -24,10 +24,8 @@ void VLPWNodeAddImage(VLPWNode& node, Ref<LXImage> image) { node.addImage(std::m
 void VLPWNodeAddRoi(VLPWNode& node, const LXRect& roi) { node.addRoi(roi); }
 
 static bool canDraw() {
-  static const bool can = [] {
-    if (!GYPagesCanBeDrawn()) vl_logger_general().log(BWLog::Default, "Plotwork is not available.");
-    return GYPagesCanBeDrawn();
-  }();
+  const bool can = GYPagesCanBeDrawn();
+  if (!can) vl_logger_general().log(BWLog::Default, "Plotwork is not available.");
   return can;
 }
 

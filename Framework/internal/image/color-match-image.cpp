@@ -31,6 +31,7 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       destination(std::move(to)),
       toneMap(tone && LXColorSpaceIsHDR(source)),
       targetHeadroom(headroom) {
+  followsWorkingSpace_ = !child_->follows_working_space();
   if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
   set_bright_space(toneMap ? nullptr : origin_ ? origin_->baseColorspace() : (source ? source : destination).get());
   make_digests();
@@ -53,7 +54,7 @@ static float headroom_in(float childs, const Ref<LXColorSpace>& space) {
 }
 
 float ColorMatchImage::headroom() const {
-  return toneMap ? targetHeadroom : headroom_in(child_->headroom(), source ? source : destination);
+  return toneMap ? targetHeadroom : headroom_in(brightestBelow_, source ? source : destination);
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
@@ -204,7 +205,7 @@ struct Matcher {
 Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t) const {
   const Ref<LXColorSpace> working = context.workingColorSpace();
   const LXColorSpace *from = (source ? source : working).get(), *to = (destination ? destination : working).get();
-  if (!from || !to || from == to) return child;
+  if (!from || !to || (from == to && !toneMap)) return child;
   const Matcher match{context, index(), render_graph_allow_reorder()};
   return match.from_linear(match.to_linear(std::move(child), *from, toneMap, targetHeadroom), *to);
 }
@@ -215,7 +216,7 @@ TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space
   make_digests();
 }
 
-float TagColorSpaceImage::headroom() const { return headroom_in(child_->headroom(), space_); }
+float TagColorSpaceImage::headroom() const { return headroom_in(brightestBelow_, space_); }
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
 void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
 

@@ -11,6 +11,7 @@ namespace VL {
 
 FillImage::FillImage(Ref<Color> color) : color_(std::move(color)) {
   cpuRenderable_ = true;
+  followsWorkingSpace_ = color_ && !color_->isSameInAllSpaces();
   XXHashHelper hash;
   hash.add(kType);
   add_args_to_hash(hash);

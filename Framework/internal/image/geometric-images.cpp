@@ -12,6 +12,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
+#include "image/image-to-node-map.h"
 #include "image/raster-image.h"
 #include "image/smaller-sources.h"
 
@@ -23,24 +24,39 @@ static const AffineImage* as_transform(const Image& image) {
   return object_cast<AffineImage>(i);
 }
 
+// Two transforms as one. Where whole pixels end up on whole ones, they do so exactly.
+static Affine joined(const Affine& first, const Affine& second) {
+  const Affine m = first * second;
+  const auto whole = [](double v) { return std::round(v) + 0.0; };  // none is a negative 0
+  const Affine exact(whole(m.a), whole(m.b), whole(m.c), whole(m.d), whole(m.tx), whole(m.ty));
+  const bool keepsPixels =
+      exact.isOrientationWithIntegralTranslation() && std::fabs(exact.a * exact.d - exact.b * exact.c) == 1;
+  return keepsPixels && (m * exact.inverse()).isNearIdentity(1e-5) ? exact : m;
+}
+
+// Nobody reads between pixels that are only moved.
+static LXRect edge_for(const Image& image, bool mixes) {
+  return mixes || !image.fades_at_edge() ? image.edge() : image.extent();
+}
+
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)),
       transform_(m),
-      resamples_(!m.isOrientationWithIntegralTranslation() ||
-                 (as_transform(*child_) && as_transform(*child_)->resamples_)),
-      extent_(m.applyToRect(edge_of_child())),
+      picture_(as_transform(*child_) ? as_transform(*child_)->picture_ : *child_),
+      joined_(as_transform(*child_) ? joined(as_transform(*child_)->joined_, m) : m),
+      resamples_(!joined_.isOrientationWithIntegralTranslation()),
+      extent_(joined_.applyToRect(edge_for(picture_, resamples_))),
       quality_(quality) {
   sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
-  fadesAtEdge_ |= !m.isOrientationWithIntegralTranslation();
-  slantsAtEdge_ |= !m.isAxisAligned();
+  fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
+  slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
   make_digests();
 }
 
-// Nobody reads the pixels of a transform that becomes one with this, or that are only moved.
+// Nor does anybody read those of a transform that becomes one with this.
 LXRect AffineImage::edge_of_child() const {
   const AffineImage* below = as_transform(*child_);
-  const bool mixes = !transform_.isOrientationWithIntegralTranslation() && !(below && below->resamples_);
-  return mixes || !child_->fades_at_edge() ? child_->edge() : child_->extent();
+  return edge_for(*child_, !transform_.isOrientationWithIntegralTranslation() && !(below && below->resamples_));
 }
 
 // With the neighbours of those pixels that it mixes. Reductions begin by halves, whose pixels are up to 0.87 of the
@@ -62,9 +78,9 @@ LXRect AffineImage::extent_unclamped() const {
 }
 
 bool AffineImage::alpha_one() const {
-  if (!child_->alpha_one()) return false;
+  if (!picture_.alpha_one()) return false;
   const LXRect e = extent();
-  return LXRectIsInfinite(e) || (transform_.isAxisAligned() && is_near_integral(e, 1e-5));
+  return LXRectIsInfinite(e) || (joined_.isAxisAligned() && is_near_integral(e, 1e-5));
 }
 
 PixelFormat AffineImage::output_format() const {
@@ -112,6 +128,14 @@ bool AffineImage::mixes_again(Node* node) const {
   while (object_cast<AffineNode>(node)) node = node->child(0);
   const LeafNode* small = source_of_colors(*image) ? LeafNode::below(*node) : nullptr;
   return small && small->halvings();
+}
+
+// A picture that was turned and turned back is as it was.
+Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                         int32_t useCount) const {
+  if (resamples_ || &picture_ == child_.get())
+    return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
+  return AffineNode::append_to_tree(nodes.node_of(picture_), joined_);
 }
 
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {

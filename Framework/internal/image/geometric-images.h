@@ -25,13 +25,14 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   bool alpha_one() const override;
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override;
-  float headroom() const override { return child_->headroom(); }
+  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 
  private:
@@ -39,8 +40,10 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   bool mixes_again(Node* child) const;
 
   const Affine transform_;
-  const bool resamples_;  // itself, or a transform below that it becomes one with
-  const LXRect extent_;   // of all that the child shows, which may be more than its own extent
+  const Image& picture_;  // below all transforms that become one with this
+  const Affine joined_;   // what they do to it together
+  const bool resamples_;  // so that its pixels are mixed
+  const LXRect extent_;   // of all that the picture shows, which may be more than its own extent
   const Quality quality_;
 };
 

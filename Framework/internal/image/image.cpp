@@ -21,8 +21,10 @@ Image::~Image() = default;
 void Image::stand_on(const Image& child) {
   depth_ = std::max(depth_, child.depth_ + 1);
   sourceCount_ = std::min(sourceCount_ + child.sourceCount_, 1U << 30);
+  brightestBelow_ = std::max(brightestBelow_, child.headroom());
   if (!brightSpace_) brightSpace_ = child.brightSpace_;
   hasReducibleSource_ |= child.hasReducibleSource_;
+  followsWorkingSpace_ |= child.followsWorkingSpace_;
 }
 
 void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_HDR(own) ? own : nullptr; }

@@ -61,8 +61,13 @@ class Image : public GraphObject {
   bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
-  virtual float headroom() const { return 0; }   // 1 is standard range, 0 unknown
+  // How many times brighter than white it gets; 1 is standard range, 0 unknown. Whatever is made of bright images is as
+  // bright as the brightest of them, unless its maker knows better.
+  virtual float headroom() const { return brightestBelow_ > 1 ? brightestBelow_ : 0; }
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
+  // Whether its values are colours in the working space of whichever context renders it. Others are the same numbers
+  // everywhere: masks, maps, and colours that were taken into a space of their own.
+  bool follows_working_space() const { return followsWorkingSpace_; }
   // That of what it was made from: an HDR space if any image below is in one, else its own or that of the first one
   // below that has one.
   LXColorSpace* baseColorspace() const;
@@ -130,9 +135,10 @@ class Image : public GraphObject {
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
+  float brightestBelow_ = 0;  // the greatest headroom of its children
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
-       mayExceedFullAlpha_ = false, hasReducibleSource_ = false;
+       mayExceedFullAlpha_ = false, hasReducibleSource_ = false, followsWorkingSpace_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;
@@ -163,7 +169,7 @@ class ImageWithChild : public Image {
   // For the end of a constructor: both digests follow from the type, the child's and add_args_to_hash.
   void make_digests();
 
-  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const final;
+  Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
   // What the image adds to its child's node.
   virtual Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const = 0;
   bool is_empty_if_regions_of_children_are_empty() const override { return true; }

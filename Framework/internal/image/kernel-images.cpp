@@ -49,17 +49,17 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       format_(format),
       extent_(extent_between_pixels()) {
   cpuRenderable_ = runs_on_processor(kernel);
-  float brightest = 0;
+  for (const Ref<Object>& argument : arguments_)
+    if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
   for (int32_t i = 0; i < child_count(); ++i) {
     stand_on(*child(i));
-    brightest = std::max(brightest, child(i)->headroom());
     cpuRenderable_ &= child(i)->cpu_renderable();
     slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
   fadesAtEdge_ = !LXRectEqualToRect(extent_, drawn_);
   slantsAtEdge_ &= fadesAtEdge_;
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
-  childrensHeadroom_ = child_count() > 1 && brightest > 1 ? brightest : like_first_child() ? child(0)->headroom() : 0;
+  headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
 }
 
 // Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
@@ -221,8 +221,8 @@ Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& reg
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
                                    bool alphaOne, PixelFormat format, float headroom)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
-      headroom_(headroom),
       extentUnclamped_(clamped_part()) {
+  if (headroom >= 1) headroom_ = headroom;
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) continue;
     fadesAtEdge_ |= child(i)->fades_at_edge();

@@ -23,7 +23,7 @@ class KernelImage : public Image {
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   PixelFormat output_format() const override { return format_; }
-  float headroom() const override { return childrensHeadroom_; }
+  float headroom() const override { return headroom_; }
   LXColorSpace* colorspace() const override { return like_first_child() ? child(0)->colorspace() : nullptr; }
   BWDictionary* properties() const override { return source() ? source()->properties() : nullptr; }
   BWObject* rqdepthdata() const override { return source() ? source()->rqdepthdata() : nullptr; }
@@ -55,11 +55,10 @@ class KernelImage : public Image {
   const bool alphaOne_;
   const PixelFormat format_;
   const LXRect extent_;
+  float headroom_;
 
  private:
   LXRect extent_between_pixels() const;
-
-  float childrensHeadroom_;  // a composite is as bright as the brightest of its images
 };
 
 // True when the kernel exists for GPU contexts only and this is another, which then refuses the picture.
@@ -77,7 +76,6 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
   bool alpha_one() const override {
     return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
   }
-  float headroom() const override { return headroom_ >= 1 ? headroom_ : KernelImage::headroom(); }
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
@@ -85,7 +83,6 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
  private:
   LXRect clamped_part() const;
 
-  const float headroom_;
   const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
 };
 
@@ -126,7 +123,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   PixelFormat output_format() const override {
     return LXRectIsInfinite(ImageWithChild::extent()) ? child_->output_format() : kVLFormatNil;
   }
-  float headroom() const override { return child_->headroom(); }
+  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

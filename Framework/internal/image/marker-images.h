@@ -35,7 +35,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return child_->output_format(); }
   BWDictionary* properties() const override { return properties_.get(); }
-  float headroom() const override { return child_->headroom(); }
+  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void print_for_graph_core(FILE*) const override;
 
@@ -55,7 +55,7 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
 
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return child_->output_format(); }
-  float headroom() const override { return child_->headroom(); }
+  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   LXRect region_of_child(const LXRect&, int32_t) const override;
   void add_args_to_hash(XXHashHelper&) const override;

@@ -31,7 +31,7 @@ LXRect ColorMatrixImage::extent_unclamped() const {
 }
 
 float ColorMatrixImage::headroom() const {
-  const float h = child_->headroom();
+  const float h = brightestBelow_;
   if (h < 1) return 0;
   double brightest = 1;
   for (size_t i = 0; i < 3; ++i) {
@@ -61,7 +61,7 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
 GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {}
 
 float GammaImage::headroom() const {
-  const float h = child_->headroom();
+  const float h = brightestBelow_;
   return h < 1 ? 0 : static_cast<float>(std::pow(static_cast<double>(h), value_));
 }
 void GammaImage::print_for_graph_core(FILE* f) const { fprintf(f, "gamma %g", value_); }
@@ -84,7 +84,7 @@ Ref<Node> PremultiplyImage::append_node(Ref<Node> child, Context&, const RegionM
 SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {}
 
 float SRGBImage::headroom() const {
-  const float h = child_->headroom();
+  const float h = brightestBelow_;
   if (h < 1) return 0;
   // Above 1 both curves are in their power segments.
   switch (value_) {

@@ -65,6 +65,7 @@ class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
   bool isSimple() const;
 
   bool alpha_one() const override;
+  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void print_for_graph_core(FILE*) const override;
 

@@ -111,6 +111,7 @@ ProviderImage::ProviderImage(ImageLeafContentDigest digest, std::string name, Pr
       givenMatrix_(yccMatrix),
       sharesFrames_(sharesFrames) {
   if (format_is_ycc_or_ycca(f)) yccMatrix_ = yccMatrix ? yccMatrix : format_get_default_ycc_color_matrix(f);
+  sourcePassthrough_ = true;
   make_digests();
 }
 

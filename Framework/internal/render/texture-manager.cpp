@@ -1,5 +1,6 @@
 #include "render/texture-manager.h"
 
+#include "Basework/Lasting.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/node.h"
@@ -8,9 +9,7 @@
 namespace VL {
 
 const Ref<Plexa>& empty_surface() {
-  static const Ref<Plexa>& surface =
-      *new Ref<Plexa>(CreateSurface(1, 1, 0, PixelFormatType_from_format(kVLFormatBGRA8), false));
-  return surface;
+  return bwLastingObject([] { return CreateSurface(1, 1, 0, PixelFormatType_from_format(kVLFormatBGRA8), false); });
 }
 
 // The same pixels are other content where they are stored in another way.

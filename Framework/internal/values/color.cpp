@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Lattix/Color.h"
+#include "Lattix/ColorInSRGB.h"
 #include "color/color-conversion.h"
 #include "color/color-space.h"
 #include "core/print.h"
@@ -12,14 +12,11 @@ namespace VL {
 
 Color::Color(float red, float green, float blue, float alpha) : r(red), g(green), b(blue), a(alpha) {}
 
-// Inks, L*a*b* and indexed colours in sRGB, beyond whose 0 and 1 they may reach.
+// Inks, L*a*b* and indexed colours in sRGB.
 static Ref<LXColor> asRGB(const Ref<LXColor>& color) {
-  static const auto& transform =
-      *new Ref<LXColorTransform>(LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)));
   const LXColorSpaceModel model = LXColorSpaceGetModel(LXColorGetColorSpace(color));
-  return model == kLXColorSpaceModelRGB || model == kLXColorSpaceModelMonochrome
-             ? color
-             : LXColorTransformConvertColor(transform, color);
+  return model == kLXColorSpaceModelRGB || model == kLXColorSpaceModelMonochrome ? color
+                                                                                 : LXColorCreateCopyInSRGB(color);
 }
 
 Color::Color(const Ref<LXColor>& given) {
@@ -45,6 +42,10 @@ Color::Color(const Ref<LXColor>& given) {
 Color::~Color() = default;
 
 bool Color::isExtended() const { return std::min({r, g, b, a}) < 0 || std::max({r, g, b}) > a || r > 1; }
+
+bool Color::isSameInAllSpaces() const {
+  return a == 0 || (r == g && g == b && (r == 0 || (r == 1 && !ColorSpace_is_HDR(colorSpace.get()))));
+}
 
 Ref<Vector> Color::vector_in_workingspace(const LXColorSpace* workingSpace) const {
   float c[3] = {r, g, b};

@@ -20,6 +20,7 @@ class Color final : public Object, InstanceCounted<Type::Color> {
 
   bool isEmpty() const { return r == 0 && g == 0 && b == 0 && a == 0; }
   bool isExtended() const;
+  bool isSameInAllSpaces() const;  // black, white, or clear
   // Premultiplied, in a context's working space.
   Ref<Vector> vector_in_workingspace(const LXColorSpace* workingSpace) const;
 

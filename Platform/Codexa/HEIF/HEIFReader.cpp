@@ -145,7 +145,8 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
     p.oneByOne = !tiles.areApart;
     // libheif holds the picture twice while it decodes.
-    if (!LXMayTakeMemory(3 * p.width * p.height * p.kind.bytes()))
+    const uint64_t bytes = 3 * p.width * p.height * p.kind.bytes();
+    if (!LXMayTakeMemory(bytes))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     std::optional<LXDecodedPixels> pixels;
     const auto make = [&](size_t width, size_t height, size_t& rowBytes) -> uint8_t* {
@@ -157,9 +158,9 @@ class Reader : public LXFileReader {
     constexpr size_t kMostThreads = 10;
     bool isDecoded = false;
     const auto decode = [&] { isDecoded = module_.decode(*file_, p, make); };
-    if (!work::lendThreads(kMostThreads, decode)) {
+    if (!work::lendThreads(kMostThreads, decode, bytes)) {
       p.oneByOne = true;
-      if (!work::lendThreads(1, decode)) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
+      if (!work::lendThreads(1, decode, bytes)) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
     }
     if (!isDecoded)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");

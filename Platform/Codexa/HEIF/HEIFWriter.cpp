@@ -101,7 +101,8 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   std::vector<uint32_t> items;
   bool hasThreads = true;
   const auto lend = [&](size_t count, const std::function<void()>& call) {
-    return hasThreads = work::lendThreads(count, call);
+    constexpr uint64_t kForPixel = 20, kAlways = 64 << 20;  // x265 ends the process when it is refused memory
+    return hasThreads = work::lendThreads(count, call, kAlways + kForPixel * in.width * in.height);
   };
   if (!module->encode(inputs, lend, file, items))
     return !hasThreads ? LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
@@ -22,6 +23,33 @@ static Ref<LXFileRecord> recordOf(const LXWrittenPicture& p) {
 static bool hasItsFirstSize(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   return record && record->width == p.width && record->height == p.height;
+}
+
+// How it was turned since it lay as in its file, as an orientation: the one that it had there, if it has none now.
+static int turnOf(const LXWrittenPicture& p) {
+  const auto told = (*p.properties)[kLXImagePropertyTurn]->integerValue();
+  if (told >= 2 && told <= 8) return static_cast<int>(told);
+  constexpr uint16_t kOrientation = 0x0112;
+  const auto record = recordOf(p);
+  if (!record || !record->tags.main.contains(kOrientation)) return 1;
+  const int old = static_cast<int>(record->tags.main.at(kOrientation).number());
+  const auto now = (*p.properties)[kLXImagePropertyOrientation]->integerValue();
+  if (old < 2 || old > 8 || (now >= 2 && now <= 8)) return 1;
+  const bool liesAsBefore = (p.width > p.height) == (record->width > record->height);
+  return old < 5 || !liesAsBefore || p.width == p.height ? old : 1;
+}
+static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && turnOf(p) == 1; }
+
+Ref<BWDictionary> LXPropertiesAsItLies(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  if (!record || record->dotsPerInchX == record->dotsPerInchY || !record->hasResolutionOf(*p.properties) ||
+      turnOf(p) < 5)
+    return p.properties;
+  auto properties = make<BWDictionary>();
+  properties->addEntriesFrom(*p.properties);
+  properties->set(kLXImagePropertyDPIWidth, record->dotsPerInchY);
+  properties->set(kLXImagePropertyDPIHeight, record->dotsPerInchX);
+  return properties;
 }
 
 static bool isCropped(const LXWrittenPicture& p) {
@@ -78,11 +106,11 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block.main).tags) block.main.erase(tag);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
-  if (!hasItsFirstSize(p))
+  if (!liesAsInItsFile(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
   // In pixels.
   constexpr uint16_t kSubject[] = {0x9214, 0xA214};
-  if (const auto record = recordOf(p); record && !hasItsFirstSize(p))
+  if (const auto record = recordOf(p); record && !liesAsInItsFile(p))
     for (const uint16_t tag : kSubject)
       if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
         std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
@@ -116,10 +144,31 @@ static bool liesOverThePicture(const LXImageMetadataTag& tag) {
   return tellsOfRegions(tag) || std::ranges::count(kSpaces, tag.space());
 }
 
+// The file's own, by their names. Others were given to the picture as it is now.
+class MarksOfTheFile {
+ public:
+  explicit MarksOfTheFile(const LXFileRecord* record) {
+    if (record && record->xmp)
+      for (const auto& tag : record->xmp->tags())
+        if (liesOverThePicture(*tag)) marks_[{tag->space(), tag->name()}] = tag;
+  }
+  Ref<LXImageMetadataTag> before(const LXImageMetadataTag& tag) const {
+    const auto found = marks_.find({tag.space(), tag.name()});
+    return found == marks_.end() ? nullptr : found->second;
+  }
+  bool has(const LXImageMetadataTag& tag) const {
+    const auto old = before(tag);
+    return old && (old.get() == &tag || old->description() == tag.description());
+  }
+
+ private:
+  std::map<std::pair<std::string, std::string>, Ref<LXImageMetadataTag>> marks_;
+};
+
 // XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.
 static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, const LXTagBlock& before,
                   const LXTagBlock& now) {
-  if (isOfTheOldFile(tag) || (liesOverThePicture(tag) && isCropped(p))) return false;
+  if (isOfTheOldFile(tag)) return false;
   if (tag.space() != kLXTIFFSpace && tag.space() != kLXExifSpace) return true;
   constexpr std::string_view kForm[] = {"BitsPerSample",
                                         "Compression",
@@ -151,38 +200,40 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   return isAsBefore(tag.name()) && (!tag.name().starts_with("GPS") || isAsBefore(tag.name().substr(3) + "Ref"));
 }
 
-// The orientation that the picture had in its file, if it was turned to be upright without it.
-static int orientationUndone(const LXWrittenPicture& p, const LXTagBlock& before, const LXTagBlock& now) {
-  constexpr uint16_t kOrientation = 0x0112;
-  const auto of = [&](const LXTagBlock& block) {
-    const auto found = block.main.find(kOrientation);
-    return found == block.main.end() ? 1 : static_cast<int>(found->second.number());
-  };
-  const int old = of(before);
-  if (old < 2 || old > 8 || of(now) != 1) return 1;
-  const auto record = recordOf(p);
-  const bool liesAsBefore = (p.width > p.height) == (record->width > record->height);
-  return old < 5 || !liesAsBefore || p.width == p.height ? old : 1;
-}
-
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
   const auto record = metadata ? recordOf(p) : nullptr;
   const LXTagBlock before = record ? record->tags : LXTagBlock(), now = metadata ? LXTagsForFile(p) : LXTagBlock();
-  const int turn = record ? orientationUndone(p, before, now) : 1;
+  const int turn = turnOf(p);
   const bool wasTurned = record && turn == 1 &&
                          ((p.width > p.height && record->width < record->height) ||
                           (p.width < p.height && record->width > record->height));  // to whichever side
   const LXOldTexts old = metadata ? oldTextsOf(p) : LXOldTexts();
   LXImageMetadataTag::Children tags;
   const bool liesTheSame = !record || (turn == 1 && hasItsFirstSize(p));
+  const auto placed = [&](Ref<LXImageMetadataTag> tag) {
+    if (!liesTheSame) tag = LXRegionsInShares(tag, record->width, record->height);
+    return turn == 1 ? tag
+                     : LXRegionsMadeUpright(tag, turn,
+                                            static_cast<double>(record->width) / static_cast<double>(record->height));
+  };
+  const MarksOfTheFile marks(record.get());
+  const bool areCutOff = wasTurned || isCropped(p),
+             areMoved = (*p.properties)[kLXImagePropertyIsMovedSinceMetadata]->boolValue();
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
     if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
-    if (wasTurned && liesOverThePicture(*tag)) continue;
-    if (tellsOfRegions(*tag) && !liesTheSame) tag = LXRegionsInShares(tag, record->width, record->height);
-    if (turn > 1 && tellsOfRegions(*tag))
-      tag = LXRegionsMadeUpright(tag, turn, static_cast<double>(record->width) / static_cast<double>(record->height));
-    if (turn == 1 || tellsOfRegions(*tag) || !liesOverThePicture(*tag)) tags.push_back(tag);
+    if (liesOverThePicture(*tag)) {
+      const bool isRegion = tellsOfRegions(*tag);
+      if (marks.has(*tag)) {
+        if (areCutOff || (turn > 1 && !isRegion)) continue;
+        if (isRegion) tag = placed(tag);
+      } else {
+        if (areMoved) continue;
+        if (const auto first = marks.before(*tag); first && isRegion)
+          tag = LXRegionsWithOldOnes(tag, first, [&](const auto& r) { return areCutOff ? nullptr : placed(r); });
+      }
+    }
+    tags.push_back(tag);
   }
   std::erase_if(tags, [](const auto& tag) {  // one of them would cost the file all others
     if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))) return false;
@@ -202,7 +253,7 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   if (!record) return {};
-  auto resources = LXResourcesForFile(record->resources, hasItsFirstSize(p));
+  auto resources = LXResourcesForFile(record->resources, liesAsInItsFile(p));
   const auto press = LXPressRecordOf(resources);
   const auto old = oldTextsOf(p).pressFields;
   if (press.empty() || old.empty()) return resources;

@@ -11,6 +11,8 @@ struct LXWrittenPicture {
   Ref<LXColorSpace> colorSpace;
 };
 LXWrittenPicture LXPictureOf(const LXImageDestination&);
+// The properties with the file's resolutions exchanged, if the picture was turned on its side since.
+Ref<BWDictionary> LXPropertiesAsItLies(const LXWrittenPicture&);
 
 // Cameras that take pictures in Adobe RGB say so in these tags only.
 bool LXTagsTellAdobeRGB(const LXTagBlock&);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/NumbersInText.h"
@@ -75,6 +76,30 @@ std::string rectangleTurned(const std::string& text, int orientation) {
   return bwFormat("%.7g, %.7g, %.7g, %.7g", a.x, a.y, a.width, a.height);
 }
 
+using Places = std::set<std::string>;
+void addPlaces(const Tag::Children& tags, Places& to) {
+  for (const auto& t : tags)
+    if (t->name() == "Area" || t->name() == "Rectangle" || t->name() == "RegionBoundary")
+      to.insert(t->description());
+    else
+      addPlaces(t->children(), to);
+}
+
+using Change = std::function<Ref<Tag>(const Ref<Tag>&)>;
+Ref<Tag> withOldOnes(const Ref<Tag>& tag, const Places& old, const Change& change) {
+  const auto isOld = [&](const Ref<Tag>& region) {
+    Places places;
+    addPlaces({region}, places);
+    return std::ranges::any_of(places, [&](auto& place) { return old.contains(place); });
+  };
+  Tag::Children children;
+  for (const auto& child : tag->children()) {
+    const auto now = !tag->isArray() ? withOldOnes(child, old, change) : isOld(child) ? change(child) : child;
+    if (now) children.push_back(now);
+  }
+  return withContent(*tag, tag->text(), std::move(children));
+}
+
 Ref<BWDictionary> regionOf(const Ref<LXImageMetadataTag>& element) {
   const auto fields = make<LXImageMetadata>(element->children());
   const auto region = make<BWDictionary>();
@@ -119,4 +144,11 @@ Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>& tag, si
   for (const auto& child : parts)
     children.push_back(inPixels ? inShares(child, width, height) : LXRegionsInShares(child, width, height));
   return withContent(*tag, tag->text(), std::move(children));
+}
+
+Ref<LXImageMetadataTag> LXRegionsWithOldOnes(const Ref<LXImageMetadataTag>& tag, const Ref<LXImageMetadataTag>& before,
+                                             const std::function<Ref<Tag>(const Ref<Tag>&)>& change) {
+  Places old;
+  addPlaces({before}, old);
+  return withOldOnes(tag, old, change);
 }

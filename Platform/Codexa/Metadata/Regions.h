@@ -1,5 +1,7 @@
 // Parts of a picture that its XMP marks, such as faces and the focus. For this layer.
 #pragma once
+#include <functional>
+
 #include "Codexa/Metadata.h"
 
 // The "Regions" of ImageProperties.h; nil when there is none with a whole area.
@@ -10,3 +12,7 @@ Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>&);
 Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>&, int orientation, double aspect);
 // Those that are told in pixels of a picture of this size hold for no other until they are shares of it.
 Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>&, size_t width, size_t height);
+// Changes those of a list whose places stood in the list before it already, and leaves out what becomes nil.
+Ref<LXImageMetadataTag> LXRegionsWithOldOnes(
+    const Ref<LXImageMetadataTag>&, const Ref<LXImageMetadataTag>& before,
+    const std::function<Ref<LXImageMetadataTag>(const Ref<LXImageMetadataTag>&)>&);

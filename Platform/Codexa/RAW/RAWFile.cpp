@@ -15,6 +15,7 @@
 namespace {
 
 constexpr size_t kMostPixelsInAByte = 1024;
+constexpr const char* kNoMemory = "There is no memory for the picture.";
 
 // LibRaw takes 0 for a turn.
 bool isOrientation(double v) { return v >= 1 && v <= 8; }
@@ -83,9 +84,8 @@ class Reader : public LXFileReader {
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     const auto& shot = development_.shot;
     const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
-    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    decoder_->setAlone(!work::hasPlentyOfThreads());
-    if (!decoder_->readSensor(pixels.row(0), pixels.rowBytes())) return damaged(error);
+    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, kNoMemory);
+    if (!develop([&] { return decoder_->readSensor(pixels.row(0), pixels.rowBytes()); }, error)) return nullptr;
     tellOfGuesses();
     pixels.fillUnused();
     dng_.correctValues(pixels, shot);
@@ -95,17 +95,16 @@ class Reader : public LXFileReader {
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
     const std::lock_guard guard(lock_);
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
-    decoder_->setAlone(!work::hasPlentyOfThreads());
     Ref<LXImage> image;
-    const bool finished = decoder_->finish(factor > 1, [&](const uint8_t* pixels, size_t width, size_t height) {
+    const auto take = [&](const uint8_t* pixels, size_t width, size_t height) {
       image = cropped(pixels, width, height);
-    });
-    if (!finished) return damaged(error);
+    };
+    if (!develop([&] { return decoder_->finish(factor > 1, take); }, error)) return nullptr;
     tellOfGuesses();
-    return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    return image ? image : LXImageFail(error, kLXImageErrorNoMemory, kNoMemory);
   }
 
-  Ref<LXImage> thumbnail(size_t) const override {
+  Ref<LXImage> thumbnail(size_t) const override try {
     const std::lock_guard guard(lock_);
     const auto jpeg = LXDataWithVector(decoder_->previewJPEG());
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
@@ -115,11 +114,23 @@ class Reader : public LXFileReader {
       image = pictureOf(colors, width, height, {0, 0, width, height}, 1);
     });
     return image;
+  } catch (const std::bad_alloc&) {
+    return nullptr;
   }
 
  private:
-  static std::nullptr_t damaged(Ref<BWError>* error) {
-    return LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
+  // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on this
+  // thread alone, and for one caller at a time.
+  bool develop(const std::function<bool()>& f, Ref<BWError>* error) const try {
+    const uint64_t bytes = 16 * uint64_t{development_.shot.width} * development_.shot.height;
+    decoder_->setAlone(!work::hasPlentyOfThreads(bytes));
+    bool good = false;
+    if (!work::lendThreads(0, [&] { good = f(); }, bytes)) throw std::bad_alloc();
+    if (!good) LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
+    return good;
+  } catch (const std::bad_alloc&) {
+    LXImageFail(error, kLXImageErrorNoMemory, kNoMemory);
+    return false;
   }
 
   void tellOfGuesses() const {
@@ -160,7 +171,7 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
-std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* error) {
+std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* error) try {
   if (LXIsTIFF(*file) && !LXTIFFMayBeRAW(*file)) return nullptr;
   const auto* module = LXGetRAWModule(error);
   if (!module) return nullptr;
@@ -171,6 +182,8 @@ std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* e
   }
   if (!decoder || decoder->shot().width * decoder->shot().height / kMostPixelsInAByte > file->length()) return nullptr;
   return std::make_unique<Reader>(file, std::move(decoder), LXReadTags(*file));
+} catch (const std::bad_alloc&) {
+  return LXImageFail(error, kLXImageErrorNoMemory, kNoMemory);
 }
 
 Ref<BWDictionary> CreateListOfSupportedCamerasAndVersions() {

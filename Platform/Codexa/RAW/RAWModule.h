@@ -52,7 +52,8 @@ struct BadPixels {
   std::optional<uint32_t> value;
 };
 
-// One file, parsed once and unpacked once. For one thread at a time.
+// One file, parsed once and unpacked once. For one thread at a time. Whatever reads pixels throws std::bad_alloc for
+// want of memory, and may then be tried again.
 class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
@@ -73,7 +74,8 @@ class RAWDecoder {
 };
 
 struct RAWModule {
-  std::unique_ptr<RAWDecoder> (*open)(File);  // null for other files; the bytes must outlive the decoder
+  // Null for other files; throws as above. The bytes must outlive the decoder.
+  std::unique_ptr<RAWDecoder> (*open)(File);
   std::vector<std::string> (*cameras)();
 };
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 namespace glyphon {
 
@@ -13,6 +14,17 @@ using Object = BWOwned<void, g_object_unref>;
 using FontOptions = BWOwned<cairo_font_options_t, cairo_font_options_destroy>;
 using Attributes = BWOwned<PangoAttrList, pango_attr_list_unref>;
 using FontDescription = BWOwned<PangoFontDescription, pango_font_description_free>;
+
+constexpr size_t kMostKept = 256;
+
+// Pango keeps a font for each size that it has seen, so now and then it forgets them all.
+static void forgetFonts(std::span<const Run> next, PangoContext* context) {
+  static thread_local std::set<std::pair<std::string, double>> seen;
+  for (const Run& run : next) seen.emplace(run.font, run.size);
+  if (seen.size() <= kMostKept) return;
+  pango_fc_font_map_cache_clear(PANGO_FC_FONT_MAP(pango_context_get_font_map(context)));
+  seen.clear();
+}
 
 // Fonts for this thread alone: font maps can't be shared. Glyphs stand where the font says, not on whole pixels.
 static PangoContext* fonts() {
@@ -48,6 +60,7 @@ static FontDescription installedFont(const std::string& postScriptName) {
 // Whoever asks for a PostScript name that isn't installed still gets its style.
 static const PangoFontDescription* fontNamed(const std::string& name) {
   static thread_local std::map<std::string, FontDescription> known;
+  if (known.size() > kMostKept) known.clear();
   FontDescription& font = known[name];
   if (!font && name.find(' ') == name.npos) font = installedFont(name);
   if (!font) {
@@ -68,6 +81,7 @@ std::string validText(const std::string& text) {
 }
 
 Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
+  forgetFonts(runs, fonts());
   Layout layout(pango_layout_new(fonts()));
   const Attributes attributes(pango_attr_list_new());
   std::string text;

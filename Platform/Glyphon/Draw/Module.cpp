@@ -1,6 +1,7 @@
 // Measures and draws texts.
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 #include "Glyphon/Draw/Layout.h"
 #include "Glyphon/PageModule.h"
@@ -49,16 +50,39 @@ void drawOutlines(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>& r
   } while (pango_layout_iter_next_run(at.get()));
 }
 
+// Glyphs are set on whole rows, up to half a pixel from where they belong. Where that would push some out of a bitmap
+// that has just enough room for them, the text moves until they come to stand on the next row.
+double withinRows(PangoLayout* layout, double y, double scale, double height) {
+  constexpr double kUnseen = 0.02;
+  PangoRectangle ink;
+  pango_layout_get_extents(layout, &ink, nullptr);
+  const Places lines(pango_layout_get_iter(layout));
+  const double first = points(pango_layout_iter_get_baseline(lines.get())) * scale;
+  while (pango_layout_iter_next_line(lines.get())) continue;
+  const double last = points(pango_layout_iter_get_baseline(lines.get())) * scale;
+  const auto above = [&](double top) { return first - points(ink.y) * scale - std::round(top + first); };
+  const auto below = [&](double top) {
+    return std::round(top + last) - last + points(ink.y + ink.height) * scale - height;
+  };
+  const auto fits = [&](double top) { return above(top) < kUnseen && below(top) < kUnseen; };
+  if (fits(y)) return y;
+  constexpr double kJustBeyond = 0.501;
+  for (const double moved : {std::round(y + last) - kJustBeyond - last, std::round(y + first) + kJustBeyond - first})
+    if (fits(moved)) return moved;
+  return y;
+}
+
 bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
           size_t rowBytes) {
   if (width > kLongestBitmapSide || height > kLongestBitmapSide || rowBytes > INT_MAX) return false;
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, static_cast<int>(width),
                                                             static_cast<int>(height), static_cast<int>(rowBytes)));
   const Cairo cairo(cairo_create(surface.get()));
-  cairo_translate(cairo.get(), x, y);
-  cairo_scale(cairo.get(), scale, scale);
   std::vector<int> ends;
   const Layout layout = layoutOf(passage, &ends);
+  const bool hasGround = std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); });
+  cairo_translate(cairo.get(), x, hasGround ? y : withinRows(layout.get(), y, scale, static_cast<double>(height)));
+  cairo_scale(cairo.get(), scale, scale);
   pango_cairo_show_layout(cairo.get(), layout.get());
   drawOutlines(cairo.get(), layout.get(), passage.runs, ends);
   cairo_surface_flush(surface.get());

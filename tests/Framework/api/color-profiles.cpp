@@ -35,18 +35,25 @@ Ref<LXColorSpace> displayWith(std::array<cmsToneCurve*, 3> curves) {
   return spaceOf(profile);
 }
 
-// As scanners have it: a table of what the values mean, and none back.
-Ref<LXColorSpace> scanner() {
+// sRGB by nothing but tables of L*a*b*. Scanners have one of what their values mean, and none back.
+enum class Tables { IntoLab, BothWays };
+Ref<LXColorSpace> spaceOf(Tables tables) {
   const cmsHPROFILE sRGB = cmsCreate_sRGBProfile(), lab = cmsCreateLab4Profile(nullptr);
-  const cmsHTRANSFORM t = cmsCreateTransform(sRGB, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0);
-  const cmsHPROFILE link = cmsTransform2DeviceLink(t, 2.4, 0), profile = cmsCreateProfilePlaceholder(nullptr);
+  const cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
   cmsSetProfileVersion(profile, 2.4);
-  cmsSetDeviceClass(profile, cmsSigInputClass);
+  cmsSetDeviceClass(profile, tables == Tables::IntoLab ? cmsSigInputClass : cmsSigDisplayClass);
   cmsSetColorSpace(profile, cmsSigRgbData);
   cmsSetPCS(profile, cmsSigLabData);
-  cmsWriteTag(profile, cmsSigAToB0Tag, cmsReadTag(link, cmsSigAToB0Tag));
-  cmsDeleteTransform(t);
-  for (const cmsHPROFILE p : {sRGB, lab, link}) cmsCloseProfile(p);
+  const auto write = [&](cmsTagSignature tag, cmsHTRANSFORM t) {
+    const cmsHPROFILE link = cmsTransform2DeviceLink(t, 2.4, 0);
+    cmsWriteTag(profile, tag, cmsReadTag(link, cmsSigAToB0Tag));
+    cmsCloseProfile(link);
+    cmsDeleteTransform(t);
+  };
+  write(cmsSigAToB0Tag, cmsCreateTransform(sRGB, TYPE_RGB_16, lab, TYPE_Lab_16, INTENT_RELATIVE_COLORIMETRIC, 0));
+  if (tables == Tables::BothWays)
+    write(cmsSigBToA0Tag, cmsCreateTransform(lab, TYPE_Lab_16, sRGB, TYPE_RGB_16, INTENT_RELATIVE_COLORIMETRIC, 0));
+  for (const cmsHPROFILE p : {sRGB, lab}) cmsCloseProfile(p);
   return spaceOf(profile);
 }
 
@@ -114,13 +121,14 @@ TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
 }
 
 TEST_P(ColorProfiles, OfScannersAreReadAndNeverWrittenInto) {
-  const auto space = scanner();
+  const auto space = spaceOf(Tables::IntoLab);
   Pixels scan(4, 4, kVLFormatRGBA8), got(4, 4, kVLFormatRGBA8);
   std::ranges::fill(scan.bytes, 128);
   const auto image = scan.image({{kVLImageColorSpace, space}, {kVLImageAlphaOne, true}});
   got.render(context, image, {}, space);
   EXPECT_EQ(*got.at<uint8_t>(0, 0), Pixels::kUntouched);
   EXPECT_FALSE(context->PNGRepresentationOfImage(image, kVLFormatRGBA8, space));
+  EXPECT_FALSE(context->createColorCubeDataForFilters({}, 2, space));
   const auto frame = DQPixelBufferCreate(4, 4, 'BGRA');
   frame->setAttachment(kDQImageBufferICCProfileKey, LXColorSpaceCopyICCData(space));
   context->render(image, frame);
@@ -164,6 +172,75 @@ TEST_P(ColorProfiles, GraysStayGray) {
       }
       EXPECT_EQ(tint, 0) << name << " " << mode;
     }
+}
+
+TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
+  const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
+  const std::vector<uint8_t> green(16 * 3, 60);
+  const auto lab = LXColorSpaceCreateLab({{0.9642, 1, 0.8249}, {}, {-255, 0, 0, 255}});
+  const auto picture = LXImageCreate(
+      {.width = 4, .height = 4, .bitsPerComponent = 8, .bitsPerPixel = 24, .bytesPerRow = 12, .colorSpace = lab},
+      LXDataProviderCreateWithData(BWData::withBytes(green.data(), green.size())));
+  const double same[] = {100 * 60 / 255.0, -195, 60, 1};
+  const auto color = VLImage::imageWithColor(VLColor::colorWithLXColor(LXColorCreate(lab, same)));
+  Pixels pixels(1, 1, kVLFormatRGBAf), stated(1, 1, kVLFormatRGBAf);
+  pixels.render(context, VLImage::imageWithLXImage(picture), {}, wide);
+  stated.render(context, color, {}, wide);
+  EXPECT_LT(stated.row<float>(0)[0], -0.1);
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(pixels.row<float>(0)[i], stated.row<float>(0)[i], 0.01) << i;
+}
+
+// Soft edges have the colours of what they belong to.
+TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
+  Dice dice(12);
+  std::array<RGBA, 32> colors;
+  const auto level = [&] { return dice.between(0, 255) / 255.0; };
+  for (RGBA& c : colors) c = {level(), level(), level(), 1};
+  const auto covered = [&](double alpha) {
+    return floatPixels(32, 1, [&](size_t x, size_t) {
+      const RGBA& c = colors[x];
+      return RGBA{c[0] * alpha, c[1] * alpha, c[2] * alpha, alpha};
+    });
+  };
+  const std::pair<const char*, Ref<LXColorSpace>> spaces[] = {
+      {"tables", spaceOf(Tables::BothWays)},
+      {"a display", displayWith({power(2.2), measured(2.2), power(1)})},
+      {"PQ", LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)},
+      {"HLG", LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_HLG)}};
+  for (const auto& [name, space] : spaces)
+    for (const auto& [from, to] : {std::pair{space, sRGB}, {sRGB, space}}) {
+      Pixels whole(32, 1, kVLFormatRGBAf), half(32, 1, kVLFormatRGBAf);
+      whole.render(context, covered(1).image({{kVLImageColorSpace, from}}), {}, to);
+      half.render(context, covered(0.5).image({{kVLImageColorSpace, from}}), {}, to);
+      for (size_t i = 0; i < 128; ++i)
+        EXPECT_NEAR(2 * half.row<float>(0)[i], i % 4 == 3 ? 1 : whole.row<float>(0)[i], 2e-3)
+            << name << (to == sRGB ? " in " : " out ") << i;
+    }
+}
+
+// As a photographer looks at a photo before it is printed.
+TEST_P(ColorProfiles, ThereAndBackByATableLosesWhatItCannotHold) {
+  const auto table = spaceOf(Tables::BothWays), wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
+  const auto green = floatPixels(1, 1, [](size_t, size_t) { return RGBA{-0.5, 1.02, -0.3, 1}; });
+  const auto image = green.image({{kVLImageColorSpace, wide}});
+  const auto proof =
+      image->imageByColorMatchingWorkingSpaceToColorSpace(table)->imageByColorMatchingColorSpaceToWorkingSpace(table);
+  Pixels got(1, 1, kVLFormatRGBAf);
+  got.render(context, proof, {}, wide);
+  const double most[] = {0, 1, 0};
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got.row<float>(0)[i], most[i], 0.05) << i;
+}
+
+TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
+  const auto ramp = floatPixels(32, 1, [](size_t x, size_t) { return RGBA{x / 40.0, x / 45.0, x / 50.0, 1}; });
+  for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
+    const auto space = LXColorSpaceCreateWithName(name);
+    const auto video = ramp.image({{kVLImageColorSpace, space}});
+    Pixels usual(32, 1, kVLFormatRGBA8), own(32, 1, kVLFormatRGBA8);
+    usual.render(context, video, {}, sRGB);
+    own.render(newContext({{kVLContextWorkingColorSpace, space}}), video, {}, sRGB);
+    EXPECT_LE(stepsApart(usual, own), 1) << name;
+  }
 }
 
 // A photo keeps its colours under a watermark, though the context works in a smaller space.

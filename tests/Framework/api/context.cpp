@@ -376,6 +376,31 @@ TEST(Destination, MixesOnlyWhereARectangleLands) {
   }
 }
 
+// A mask that moves out of the frame hides all of it.
+TEST(Destination, IsHiddenByMasksThatLieBesideIt) {
+  const auto context = VLContext::context();
+  const auto mask = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 6, 1});
+  const auto left = [&](const Ref<VLBlendKernel>& blend, const LXRect& from, LXPoint to, bool isDone) {
+    Pixels p(6, 1, kVLFormatRGBA8);
+    const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 6, 1, p.rowBytes, p.format);
+    context->startTaskToRender(VLImage::blueImage(), d)->waitUntilCompleted();
+    d->setBlendKernel(blend);
+    const auto task = context->startTaskToRender(mask, from, d, to);
+    EXPECT_EQ(static_cast<bool>(task), isDone);
+    task->waitUntilCompleted();
+    std::string shown;
+    for (size_t x = 0; x < 6; ++x) shown += pixel(p, x, 0)[3] ? '#' : '.';
+    return shown;
+  };
+  LogCapture log;
+  const auto in = VLBlendKernel::destinationIn(), over = VLBlendKernel::sourceOver();
+  EXPECT_EQ(left(in, LXRectInfinite, {4, 0}, true), "....##");
+  EXPECT_EQ(left(in, LXRectInfinite, {6, 0}, true), "......");
+  EXPECT_EQ(left(in, {9, 0, 3, 1}, {1, 0}, true), "#...##");
+  EXPECT_EQ(left(in, {0, 0, 6, 1}, {6, 0}, false), "######");
+  EXPECT_EQ(left(over, LXRectInfinite, {6, 0}, false), "######");
+}
+
 TEST(Destination, DithersBetweenItsSteps) {
   // Black and white in turns, in place of noise.
   VLFilter::registerFilterName("VLRandomGenerator", [](std::string_view) -> Ref<VLFilter> {

@@ -283,6 +283,12 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
   const auto small = VLImage::imageWithData(context->PNGRepresentationOfImage(gray, kVLFormatRGBA8, sRGB));
   const auto logo = small->imageByCroppingToRect({0, 0, 2, 2});
   const auto none = make<BWDictionary>();
+  const auto bitmap = [](VLFormat format, size_t pixel, const Ref<LXColorSpace>& space) {
+    const std::vector<uint8_t> zeroes(pixel * 64);
+    return VLImage::imageWithBitmapData(BWData::withBytes(zeroes.data(), zeroes.size()), pixel * 8, {8, 8}, format,
+                                        space);
+  };
+  const auto mask = bitmap(kVLFormatRGBAf, 16, nullptr);
   const struct {
     Ref<VLImage> image;
     Ref<LXColorSpace> space;
@@ -293,6 +299,11 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
                {light->imageBySettingProperties(none), sRGB, 32, true},
                {logo->imageByCompositingOverImage(scan), sRGB, 16, false},
                {logo->imageByCompositingOverImage(light), sRGB, 32, true},
+               {bitmap(kVLFormatRGBA8, 4, sRGB), sRGB, 8, false},
+               {bitmap(kVLFormatRGBA16, 8, sRGB), sRGB, 16, false},
+               {bitmap(kVLFormatRGBAh, 8, sRGB), sRGB, 32, true},
+               {mask, sRGB, 32, true},
+               {small->imageByApplyingFilter("VLBlendWithMask", {{"inputMaskImage", mask}}), sRGB, 8, false},
                {small, linear, 32, true},  // which is for values that whole numbers lack
                {small, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), 16, false}};
   for (const auto& c : cases) {
@@ -322,7 +333,8 @@ TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
                {half->imageByApplyingFilter("VLColorInvert"), "Ann"},
                {part, ""},
                {part->imageByApplyingTransform(LXAffineTransformMakeScale(2, 2)), ""},
-               {image->imageByApplyingOrientation(6), ""}};
+               {image->imageByApplyingOrientation(6), "Ann"},
+               {part->imageByApplyingOrientation(6), ""}};
   for (const auto& c : cases) {
     const auto file = LXImageSourceCreateWithData(context->JPEGRepresentationOfImage(c.image, sRGB));
     const auto told = (*LXImageSourceCopyPropertiesAtIndex(file, 0))[kLXImagePropertyMetadata];
@@ -502,6 +514,73 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
       ASSERT_NEAR(row[x * 4], mixed / 20, 2e-3) << from.x << " " << x;
       ASSERT_NEAR(row[x * 4 + 3], 1, 1e-3) << from.x << " " << x;
     }
+  }
+}
+
+// Where the red of a picture lies, and where the file tells of a face, as middles in shares from the top left.
+struct Marks {
+  LXPoint seen{}, told{};
+};
+Marks marksIn(const Ref<BWData>& file) {
+  const auto source = LXImageSourceCreateWithData(file);
+  const auto image = LXImageSourceCreateImageAtIndex(source, 0);
+  double count = 0;
+  Marks marks;
+  for (size_t y = 0; y < image->height(); y++)
+    for (size_t x = 0; x < image->width(); x++)
+      if (const Values p = pixel(image, x, y); p[0] > 128) {
+        marks.seen.x += (static_cast<double>(x) + 0.5) / static_cast<double>(image->width());
+        marks.seen.y += (static_cast<double>(y) + 0.5) / static_cast<double>(image->height());
+        count++;
+      }
+  marks.seen = {marks.seen.x / count, marks.seen.y / count};
+  const auto metadata = as<LXImageMetadata>((*LXImageSourceCopyPropertiesAtIndex(source, 0))[kLXImagePropertyMetadata]);
+  const auto number = [&](const char* name) {
+    const auto tag = LXImageMetadataCopyTagWithPath(metadata, bwFormat("mwg-rs:Regions.RegionList[0].Area.%s", name));
+    return tag ? std::stod(tag->text()) : -1;
+  };
+  marks.told = {number("x"), number("y")};
+  return marks;
+}
+
+TEST(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
+  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
+  const auto red = VLImage::redImage()->imageByCroppingToRect({4, 20, 8, 6});
+  const auto picture = red->imageByCompositingOverImage(VLImage::greenImage()->imageByCroppingToRect({0, 0, 40, 30}));
+  const auto marked = [](const Ref<VLImage>& image, LXPoint at, int orientation) {
+    const auto properties = image->properties() ? image->properties() : make<BWDictionary>();
+    const auto number = [](double d) { return bwFormat("%.5f", d); };
+    properties->set(kLXImagePropertyMetadata,
+                    LXImageMetadataCreateWithValues("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs",
+                                                    {{"Regions.RegionList[0].Area.x", number(at.x)},
+                                                     {"Regions.RegionList[0].Area.y", number(at.y)},
+                                                     {"Regions.RegionList[0].Area.w", "0.2"},
+                                                     {"Regions.RegionList[0].Area.h", "0.2"}}));
+    if (orientation) properties->set(kLXImagePropertyOrientation, orientation);
+    return image->imageBySettingProperties(properties);
+  };
+  const auto written = [&](const Ref<VLImage>& image) {
+    return context->PNGRepresentationOfImage(image, kVLFormatRGBA8, sRGB);
+  };
+  for (int stored = 1; stored <= 8; stored++) {
+    const auto file = written(marked(picture, {0.2, 7 / 30.0}, stored));
+    const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
+    for (int turn = 1; turn <= 8; turn++) {
+      SCOPED_TRACE(bwFormat("stored as %d, turned as %d", stored, turn));
+      const Marks as = marksIn(written(VLImage::imageWithData(file)->imageByApplyingOrientation(turn)));
+      EXPECT_NEAR(as.told.x, as.seen.x, 1e-3);
+      EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);
+    }
+    // Marks of a program's own lie where it says.
+    SCOPED_TRACE(stored);
+    const Marks made = marksIn(written(upright)), own = marksIn(written(marked(upright, made.seen, 0)));
+    EXPECT_NEAR(made.told.x, made.seen.x, 1e-3);
+    EXPECT_NEAR(made.told.y, made.seen.y, 1e-3);
+    EXPECT_NEAR(own.told.x, own.seen.x, 1e-3);
+    EXPECT_NEAR(own.told.y, own.seen.y, 1e-3);
+    // They are left out when the picture was mirrored since.
+    const LXPoint elsewhere{0.4, 0.4};
+    EXPECT_EQ(marksIn(written(marked(upright, elsewhere, 0)->imageByApplyingOrientation(2))).told.x, -1);
   }
 }
 

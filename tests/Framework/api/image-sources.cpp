@@ -551,6 +551,53 @@ TEST(Archives, HoldPixels) {
   expectPicture(VLImage::imageWithContentsOfFile(folder / "i.tiff"), "TIFF file");
 }
 
+// Masks and maps are no colours: they are the same in every working space, and where alpha is 0.
+TEST(Archives, HoldNumbersAsTheyAre) {
+  const float wide[] = {-2, 0.1f, 412, 0, 1, 0, 0.3f, 0.5f};
+  const uint16_t fine[] = {1, 32768, 65534, 7};
+  const uint8_t mask[] = {0, 1, 128, 254}, packed[] = {200, 100, 50, 0, 3, 5, 7, 9};
+  const struct {
+    VLFormat format;
+    const void* bytes;
+    size_t rowBytes, width;
+    bool premultiplied = true;
+  } cases[] = {{kVLFormatL8, mask, 4, 4},
+               {kVLFormatL16, fine, 8, 4},
+               {kVLFormatRGBAf, wide, 32, 2},
+               {kVLFormatRGBA8, packed, 8, 2},
+               {kVLFormatRGBA8, packed, 8, 2, false}};
+  std::vector<Ref<VLImage>> images;
+  for (const auto& c : cases)
+    images.push_back(VLImage::imageWithBitmapData(
+        BWData::withBytes(c.bytes, c.rowBytes), c.rowBytes, {static_cast<double>(c.width), 1}, c.format,
+        {{kVLImageColorSpace, BWNull::null()}, {kVLImagePremultiplied, c.premultiplied}}));
+  const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 4, 1});
+  images.push_back(images[0]->imageByCroppingToRect({0, 0, 2, 1})->imageByCompositingOverImage(white));
+  // The codes of a colour are numbers too; the colour itself is another one in each space.
+  const auto red = VLImage::withColorR(0.5, 0.2, 0.2, 1)->imageByCroppingToRect({0, 0, 4, 1});
+  images.push_back(red->imageByColorMatchingWorkingSpaceToColorSpace(sRGB()));
+  images.push_back(red);
+  for (const Any& working : {Any(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB)), Any(sRGB())}) {
+    const auto context = VLContext::contextWithOptions(
+        {{kVLContextWorkingColorSpace, working}, {kVLContextWorkingFormat, kVLFormatRGBAf}});
+    for (const auto& image : images) {
+      const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image)));
+      ASSERT_TRUE(back);
+      EXPECT_EQ(back->isOpaque(), image->isOpaque());
+      const Pixels got = Pixels(4, 1, kVLFormatRGBAf).render(context, back, {}, nullptr),
+                   wanted = Pixels(4, 1, kVLFormatRGBAf).render(context, image, {}, nullptr);
+      for (size_t i = 0; i < 16; ++i)
+        EXPECT_NEAR(*got.at<float>(i, 0, 1), *wanted.at<float>(i, 0, 1), &image > &images[5] ? 1e-4 : 1e-5)
+            << &image - images.data() << " " << i;
+    }
+  }
+  // Older readers find the picture that the usual working space shows.
+  std::string text(bwArchivedData(images[0])->text());
+  for (size_t at; (at = text.find("VLLXImagePlain")) != text.npos;) text[at] = 'X';
+  const auto seen = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *BWData::withBytes(text.data(), text.size())));
+  EXPECT_NEAR(firstValue(seen, 2), 128 / 255.0, 0.004);
+}
+
 TEST(Layers, BecomeImages) {
   const auto context = LXBitmapContextCreate(nullptr, description());
   EXPECT_FALSE(LXLayerCreateWithContext(context, {0.4, 100}));

@@ -161,6 +161,12 @@ TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
       recipe(VLImage::imageWithBitmapData(data, 404, {100, 10}, kVLFormatRGBA8, Ref<LXColorSpace>()));
   EXPECT_EQ(bare.find("colormatch"), words.npos) << bare;
 
+  // The last row of a window into a larger picture may end with that one's memory.
+  for (const int missing : {0, 1})
+    EXPECT_EQ(
+        !VLImage::imageWithBitmapData(data->subdata(204, 404 * 10 - 204 - missing), 404, {50, 10}, kVLFormatRGBA8),
+        missing == 1);
+
   const LogCapture log;
   EXPECT_FALSE(recipeOf(404, {100, 11}, kVLFormatRGBA8));
   EXPECT_TRUE(log.has("data length was less than height times bytesPerRow."));

@@ -387,6 +387,21 @@ TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : {736318, 745695, 753052}) expectSameInPieces(context, seed);
 }
 
+// An editor that turns a picture, and turns it back, has the picture that it began with.
+TEST_P(RandomEdges, AreBackWhenAPictureIsTurnedBack) {
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed, false);
+    const Recipe r = cook.recipe();
+    auto back = r.image;
+    for (const double angle : {0.2, -0.5, 0.3})
+      back = back->imageByApplyingTransform(LXAffineTransformMakeRotation(angle));
+    const std::string what = bwFormat("seed %d: %s", seed, r.words);
+    EXPECT_EQ(LXRectIntegral(back->extent()), LXRectIntegral(r.image->extent())) << what;
+    const LXRect rect = cook.region(r.place);
+    expectSame(shown(context, back, rect), shown(context, r.image, rect), 0, 0, 1, what);
+  }
+}
+
 // What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
 TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam(), 100)) {

@@ -448,6 +448,17 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
     EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), before->valueForKey(key).get())) << key;
 }
 
+TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
+  const auto map = VLFilter::filterWithName("VLColorMap");
+  for (const char* key : {"inputImage", "inputGradientImage"}) map->setValue(VLImage::redImage(), key);
+  const auto generator = make<VLFilterGenerator>();
+  for (const char* key : {"outputImage", "inputImage"}) generator->exportKey(key, map);
+  const LogCapture log;
+  ASSERT_TRUE(bwArchivedData(generator));
+  EXPECT_TRUE(log.has("without the image of inputGradientImage"));
+  EXPECT_FALSE(log.has("without the image of inputImage"));
+}
+
 TEST(FilterGenerator, WithoutItsOutputGivesNoPicture) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "old.plist");

@@ -72,7 +72,7 @@ TEST(Text, IsNeverCutOff) {
     const char* words;
     double lineHeight, outline;
     bool grows;
-  } cases[] = {{"Velorin", 1, 0, false}, {"Velorin", 1, 1, false},    {" ", 1, 60, false},
+  } cases[] = {{"Velorin", 1, 0, false}, {"Velorin", 1, 1, false},    {" ", 1, 60, false},       {"a_b", 1, 0, false},
                {"\u1ec4", 1, 0, true},   {"\u00c9ggj", 0.6, 0, true}, {"\u00c9ggj", 1, 16, true}};
   for (const auto& [words, lineHeight, outline, grows] : cases) {
     const auto bare = drawn(words, lineHeight, outline, 0);

@@ -193,5 +193,22 @@ TEST(Tiles, WrapMirror) {
   EXPECT_EQ(wrapped->regionOfInterestForImage(image, {90, 40, 30, 30}), (LXRect{79, 29, 21, 21}));
 }
 
+// A picture that ends between pixels has no seam beside its mirror image.
+TEST(Tiles, MirrorsShowNoSeam) {
+  const auto white =
+      VLImage::whiteImage()->imageByCroppingToRect({0, 0, 40, 30})->imageByApplyingTransform({0.87, 0, 0, 0.91, 3, 2});
+  const LXRect e = white->extent();
+  const auto mirrored = [&](double x, double y, double angle) {
+    return white->imageByApplyingFilter("VLMirror", {{"inputPoint", vector({x, y})}, {"inputAngle", angle}});
+  };
+  for (const auto& image :
+       {white->imageByApplyingFilter("VLWrapMirror"), mirrored(LXRectGetMaxX(e), 9, 0),
+        mirrored(9, LXRectGetMaxY(e), kPi / 2), mirrored(e.x, 9, kPi), mirrored(9, e.y, -kPi / 2)}) {
+    const LXRect inside = LXRectInset(LXRectIntegral(image->extent()), 1, 1);
+    EXPECT_GT(inside.width * inside.height, 1.8 * e.width * e.height);
+    expectPicture(image, inside, [](int, int) { return vec4{1, 1, 1, 1}; });
+  }
+}
+
 }  // namespace
 }  // namespace VL::warps

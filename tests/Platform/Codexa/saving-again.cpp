@@ -159,6 +159,7 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
                     tag("http://ns.google.com/photos/1.0/panorama/", "GPano", "ProjectionType"),
                     tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
   properties->set(kLXImagePropertyMetadata, metadata);
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = metadata;
   const double focalPlane = tags.exif.at(kFocalPlane).number();  // pixels on a stretch of the sensor
   for (const auto& [width, height, marks, area, scale] :
        {std::tuple{16, 16, "old", true, 1.0}, {8, 8, "old", false, 0.5}, {16, 12, "", false, 0.0}}) {
@@ -206,7 +207,8 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
     auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
     record.tags.main[0x0112] = {LXTagType::Short, {static_cast<uint8_t>(c.orientation), 0}};
     record.width = 16, record.height = 12;
-    properties->set(kLXImagePropertyMetadata, make<LXImageMetadata>(Tag::Children{regions, info, press}));
+    record.xmp = make<LXImageMetadata>(Tag::Children{regions, info, press});
+    properties->set(kLXImagePropertyMetadata, record.xmp);
     const bool swapped = c.orientation >= 5;
     const LXDecodedPixels pixels(swapped ? 12 : 16, swapped ? 16 : 12, {});
     const auto again =
@@ -222,6 +224,50 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
       EXPECT_NEAR(std::stod("0" + textAt(again, path + "rbW")), width, 1e-6) << unit;
     }
   }
+}
+
+// A program adds a name to those that the file had.
+TEST(SavingAgain, NewFacesAreWhereTheProgramSawThemAndOldOnesGoAlong) {
+  const auto tag = [](const char* name, Tag::Kind kind, const char* text, Tag::Children children = {}) {
+    return make<Tag>(Tag::Content{"http://r/", "r", name, kind, text, std::move(children)});
+  };
+  const auto face = [&](const char* x, const char* y) {
+    return tag("", Tag::Kind::Structure, "",
+               {tag("Area", Tag::Kind::Structure, "", {tag("x", Tag::Kind::Text, x), tag("y", Tag::Kind::Text, y)})});
+  };
+  const auto listOf = [&](Tag::Children faces) {
+    return make<LXImageMetadata>(Tag::Children{
+        tag("Regions", Tag::Kind::Structure, "", {tag("RegionList", Tag::Kind::Bag, "", std::move(faces))})});
+  };
+  const auto old = face("0.25", "0.1"), added = face("0.3", "0.4");
+  const auto properties = propertiesOfPhoto(false);
+  auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+  record.tags.main[0x0112] = {LXTagType::Short, {6, 0}};
+  record.xmp = listOf({old});
+  properties->set(kLXImagePropertyMetadata, listOf({old, added}));
+  const auto upright = savedAgain(kLXImageTypePNG, properties, picture());
+  EXPECT_EQ(textAt(upright, "r:Regions.RegionList[0].Area.x"), "0.9");
+  EXPECT_EQ(textAt(upright, "r:Regions.RegionList[1].Area.x"), "0.3");
+  properties->set(kLXImagePropertyIsCropped, true);
+  const auto part = savedAgain(kLXImageTypePNG, properties, picture());
+  EXPECT_EQ(textAt(part, "r:Regions.RegionList[0].Area.x"), "0.3");
+  EXPECT_EQ(textAt(part, "r:Regions.RegionList[1].Area.x"), "");
+}
+
+// Fax pages have twice as many pixels to an inch across as down.
+TEST(SavingAgain, ResolutionsAreExchangedWhenAPageIsLaidOnItsSide) {
+  for (const auto& [orientation, across] : {std::pair{3, 204}, {6, 98}})
+    for (const char* type : kTypes) {
+      const auto properties = propertiesOfPhoto(false);
+      auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+      record.tags.main[0x0112] = {LXTagType::Short, {static_cast<uint8_t>(orientation), 0}};
+      record.dotsPerInchX = 204, record.dotsPerInchY = 98;
+      properties->set(kLXImagePropertyDPIWidth, 204);
+      properties->set(kLXImagePropertyDPIHeight, 98);
+      const auto again = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*again)[kLXImagePropertyDPIWidth]->doubleValue(), across, 0.1) << type << orientation;
+      EXPECT_NEAR((*again)[kLXImagePropertyDPIHeight]->doubleValue(), 302 - across, 0.1) << type << orientation;
+    }
 }
 
 TEST(SavingAgain, KeepsTextsForPeople) {

@@ -206,6 +206,13 @@ TEST(TIFFSamples, CountsOfThreeKindsStayAsTheyAre) {
     EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, 70000, 2}, NoExtra, planar)), (Pixel{7, 70000, 2, 1}));
 }
 
+// Maps mark so where nothing is known. Beside nothing but black it is white.
+TEST(TIFFSamples, TheLargestNumberBesideLabelsIsOneOfThem) {
+  constexpr double kLargest = 4294967295;
+  EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, kLargest, 70000}, NoExtra, false)), (Pixel{7, kLargest, 70000, 1}));
+  EXPECT_EQ(read(file(RGB, Unsigned, 32, {0, kLargest, 0}, NoExtra, false)), (Pixel{0, 1, 0, 1}));
+}
+
 TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {
   const Pixel got = read(file(LumaAndChroma, Unsigned, 8, {100, 100, 100}, NoExtra, false)), rgb{61, 130, 50, 255};
   for (int c = 0; c < 4; c++) EXPECT_NEAR(got[c] * 255, rgb[c], 1) << c;

@@ -66,7 +66,7 @@ class RAWDemosaicFilter final : public VLFilter {
     const auto roots = pass(VL::_rawRoots, 2 * kReach, {sensor, lastPixel(sensor), red(), blacks(), scales, black});
     const auto differences = pass(VL::_rawDifferences, 2, {roots, red(), full});
     const auto variations = pass(VL::_rawVariations, 3, {differences});
-    const auto green = pass(VL::_rawGreen, 2, {variations, roots, red(), full});
+    const auto green = pass(VL::_rawGreen, 2, {variations, roots, red(), black, full});
     const auto colors = kernelImage(VL::_rawColors, LXRectInfinite, grownBy(1), {green, red(), neutral, black, full});
     if (noise <= kLeastLosingNoise) return colors->imageByCroppingToRect(crop);
     const auto whole = colors->imageByInsertingIntermediate(false);

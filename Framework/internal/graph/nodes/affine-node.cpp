@@ -20,7 +20,9 @@ namespace VL {
 Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool force) {
   if (!force && (m.isIdentity() || child->type() == Type::FillNode)) return child;
   const auto* below = object_cast<AffineNode>(child.get());
-  if (!below) return make<AffineNode>(std::move(child), m);
+  // What others read too is turned once, and moved to each place where it shows.
+  const bool staysShared = below && below->isMultiUse() && !below->exact() && m.isOrientationWithIntegralTranslation();
+  if (!below || staysShared) return make<AffineNode>(std::move(child), m);
   const Affine both = below->transform() * m;
   Ref<Node> source = adopt_child(*below);
   if (!force && both.isNearIdentity(1e-5)) return source;

@@ -44,14 +44,17 @@ std::vector<size_t> image_arguments(const Kernel& kernel) {
   return indices;
 }
 
-// The exact transform that all inputs can be freed of, when they are fills or moved by whole pixels only.
+// The exact transform that all inputs can be freed of, since they are moved alike or fills. Of pictures that lie here
+// and there on a sheet each keeps its own: what is left of it, or nothing, would make another program of each group.
 const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<size_t>& images) {
   const AffineNode* first = nullptr;
   for (const size_t i : images) {
     const Object* input = arguments[i].get();
     if (input->type() == Type::FillNode) continue;
     if (input->type() != Type::AffineNode || !is_exact_affine(static_cast<const Node*>(input))) return nullptr;
-    if (!first) first = object_cast<AffineNode>(input);
+    const auto* affine = object_cast<AffineNode>(input);
+    if (first && first->transform() != affine->transform()) return nullptr;
+    first = affine;
   }
   return first;
 }

@@ -50,8 +50,11 @@ class Appender {
     const auto& rows = matrix.rows();
     const bool oneOutput = rows[1] == std::array<double, 4>{} && rows[2] == rows[1];
     ColorMatrix m;
-    // The offset of a row goes with alpha, so that premultiplied colours may stay so.
-    for (size_t i = 0; i < 3; i++) std::copy_n(rows[oneOutput ? 0 : i].begin(), 4, m.rows[i].begin());
+    for (size_t i = 0; i < 3; i++) {
+      const auto& row = rows[oneOutput ? 0 : i];
+      std::copy_n(row.begin(), 3, m.rows[i].begin());
+      m.bias[i] = row[3];
+    }
     top_ = ColorMatrixNode::append_to_tree(std::move(top_), m, allow_);
   }
 
@@ -83,10 +86,15 @@ class Appender {
     return t.format == kLXColorNxMPQToneMapping;
   }
 
-  void clamp() { top_ = ClampToZeroToOneNode::append_to_tree(std::move(top_), allow_); }
+  void clampColors() {
+    convert(Alpha::Unpremultiply);
+    clamp();
+    convert(Alpha::Premultiply);
+  }
   Ref<Node> take() { return std::move(top_); }
 
  private:
+  void clamp() { top_ = ClampToZeroToOneNode::append_to_tree(std::move(top_), allow_); }
   void convert(Alpha a) { top_ = PremultiplyNode::append_to_tree(std::move(top_), a, allow_); }
 
   void transfer(const Ref<LXColorTRC>& curve) {
@@ -201,7 +209,7 @@ Ref<Node> AppendConverterArray(Context& context, Ref<Node> node, ImageIndex inde
     else
       chain.curves(step.curves, direction == ConverterDirection::ToHDR);
   }
-  if (clampAtEnd) chain.clamp();
+  if (clampAtEnd) chain.clampColors();
   return chain.take();
 }
 

@@ -34,12 +34,25 @@ bool suitsUsualWay(const libraw_rawdata_t& raw) {
   return filters < kFewestFilters || isBayer(filters);
 }
 
+// Around a corner of a six by six mosaic there may be green alone, and LibRaw leaves that pixel without other colours.
+// It takes those of the pixel next to it inwards.
+void fillCorners(libraw_processed_image_t& picture) {
+  const size_t pixelBytes = size_t{picture.colors} * picture.bits / 8, width = picture.width, height = picture.height;
+  if (width < 4 || height < 4) return;
+  const auto at = [&](size_t x, size_t y) { return picture.data + (y * width + x) * pixelBytes; };
+  for (const bool right : {false, true})
+    for (const bool low : {false, true})
+      std::copy_n(at(right ? width - 2 : 1, low ? height - 2 : 1), pixelBytes,
+                  at(right ? width - 1 : 0, low ? height - 1 : 0));
+}
+
 class Decoder final : public codexa::RAWDecoder {
  public:
   bool open(codexa::File file) {
     auto& settings = raw_.imgdata.params;
     settings.coolscan_nef_gamma = 2.2F;
     settings.adjust_maximum_thr = 0;  // it would take the brightest pixel for white
+    file_ = file;
     if (!raw_.open(file)) return false;
     shot_ = shotOf(raw_, file);
     settings.user_flip = 0;
@@ -59,28 +72,28 @@ class Decoder final : public codexa::RAWDecoder {
   void setAlone(bool alone) override { alone_ = alone; }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
-    return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes));
+    return withFile(
+        [&] { return unpack() && (shot_.red ? readMosaic(pixels, rowBytes) : readDemosaiced(pixels, rowBytes)); });
   }
 
   bool finish(bool halfSize, const codexa::TakePicture& take) override {
-    const auto picture = unpack() ? process(false, halfSize) : Processed(nullptr, nullptr);
-    if (!picture) return false;
-    takeColored(picture->data, picture->width, picture->height, picture->colors, take);
-    return true;
+    return withFile([&] {
+      const auto picture = unpack() ? process(false, halfSize) : Processed(nullptr, nullptr);
+      if (picture) takeColored(picture->data, picture->width, picture->height, picture->colors, take);
+      return picture != nullptr;
+    });
   }
 
   bool hasGuessed() const override { return raw_.hasGuessed(); }
 
   std::vector<uint8_t> previewJPEG() override {
-    const auto& preview = raw_.imgdata.thumbnail;
-    if (!preview.thumb) raw_.unpack_thumb();
+    const auto& preview = this->preview();
     if (!preview.thumb || preview.tformat != LIBRAW_THUMBNAIL_JPEG) return {};
     return {preview.thumb, preview.thumb + preview.tlength};
   }
 
   bool previewPicture(const codexa::TakePicture& take) override {
-    const auto& preview = raw_.imgdata.thumbnail;
-    if (!preview.thumb) raw_.unpack_thumb();
+    const auto& preview = this->preview();
     const size_t count = size_t{preview.twidth} * preview.theight, colors = preview.tlength >= 3 * count ? 3 : 1;
     if (!preview.thumb || preview.tformat != LIBRAW_THUMBNAIL_BITMAP || !count || preview.tlength < count) return false;
     takeColored(reinterpret_cast<const uint8_t*>(preview.thumb), preview.twidth, preview.theight, colors, take);
@@ -96,6 +109,22 @@ class Decoder final : public codexa::RAWDecoder {
     std::vector<uint8_t> colored(colors == 1 ? 3 * width * height : 0);
     for (size_t i = 0; i < colored.size(); i++) colored[i] = pixels[i / 3];
     take(colored.empty() ? pixels : colored.data(), width, height);
+  }
+
+  // LibRaw forgets the file when it is refused memory.
+  bool withFile(auto&& f) {
+    if (!std::exchange(isOpen_, false)) {
+      unpacked_.reset();
+      if (!raw_.open(file_)) return false;
+    }
+    const bool good = f();
+    isOpen_ = true;
+    return good;
+  }
+
+  const libraw_thumbnail_t& preview() {
+    withFile([&] { return raw_.imgdata.thumbnail.thumb || raw_.readPreview(); });
+    return raw_.imgdata.thumbnail;
   }
 
   // LibRaw's loops end the process when they are refused a thread.
@@ -203,14 +232,16 @@ class Decoder final : public codexa::RAWDecoder {
     settings.gamm[0] = linear ? 1 : 1 / 2.4;
     settings.gamm[1] = linear ? 1 : 12.92;
     const auto threads = this->threads();
-    Processed picture(raw_.dcraw_process() == LIBRAW_SUCCESS ? raw_.dcraw_make_mem_image() : nullptr,
-                      &LibRaw::dcraw_clear_mem);
+    Processed picture(raw_.develop(), &LibRaw::dcraw_clear_mem);
     raw_.free_image();
     if (picture && (!picture->width || !picture->height || (picture->colors != 1 && picture->colors != 3)))
       picture.reset();
+    if (picture && unpacked.iparams.filters == LIBRAW_XTRANS) fillCorners(*picture);
     return picture;
   }
 
+  codexa::File file_;
+  bool isOpen_ = true;
   Parser raw_;
   codexa::RAWShot shot_;
   LensHints lens_;

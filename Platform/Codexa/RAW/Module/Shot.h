@@ -1,6 +1,7 @@
 // What LibRaw has found in a file's header.
 #pragma once
 #include <climits>
+#include <new>
 #include <optional>
 
 #include "CleanStream.h"
@@ -12,13 +13,22 @@ class Parser : public LibRaw {
   Parser() : LibRaw(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK) {}
   bool open(codexa::File file) {
     whole_ = file;
-    return open_datastream(&file_.emplace(file)) == LIBRAW_SUCCESS;
+    return isGood(open_datastream(&file_.emplace(file)));
   }
   bool readPixels() {
     file_->clear(&imgdata.rawdata.raw_alloc);
-    const bool good = unpack() == LIBRAW_SUCCESS;
+    keepRoomForLoop();
+    const int result = unpack();
     file_->clear(nullptr);
-    return good;
+    return isGood(result);
+  }
+  bool readPreview() { return isGood(unpack_thumb()); }
+  libraw_processed_image_t* develop() {
+    callbacks.pre_interpolate_cb = [](void*) { keepRoomForLoop(); };
+    if (!isGood(dcraw_process())) return nullptr;
+    int result = 0;
+    auto* const picture = dcraw_make_mem_image(&result);
+    return isGood(result) ? picture : nullptr;
   }
   // The same from uncompressed rows, which for that time take the file's place.
   bool readPixelsFrom(codexa::File rows) {
@@ -37,6 +47,23 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  // Throws for want of memory. LibRaw has forgotten the file then.
+  static bool isGood(int result) {
+    if (result == LIBRAW_UNSUFFICIENT_MEMORY || result == ENOMEM) throw std::bad_alloc();
+    return result == LIBRAW_SUCCESS;
+  }
+  // The process ends when a loop that is spread over threads is refused its memory, also on one thread. So that is
+  // asked for ahead: glibc gives the first large block back to the system, and the next ones of its size to the heap of
+  // this thread.
+  static void keepRoomForLoop() {
+    constexpr size_t kMostForLoop = 26 << 20;
+    for (int i = 0; i < 2; i++) {
+      void* volatile room = std::malloc(kMostForLoop);
+      if (!room) throw std::bad_alloc();
+      std::free(room);
+    }
+  }
+
   codexa::File whole_;
   std::optional<CleanStream> file_;
 };

@@ -122,14 +122,14 @@ bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, co
          part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
 }
 
-float largestColor(TIFF* t, const Layout& l) {
-  uint32_t largest = 0;
+bool holdsPhotograph(TIFF* t, const Layout& l) {
+  ColorRange range(l);
   forEachRun(t, l, [&](const Run& run) {
     for (size_t i = 0; i < run.length; i++)
       for (size_t s = 0; s < run.used && run.first + s < l.colorSamples(); s++)
-        largest = std::max(largest, sampleAt(run.bytes, i * run.stride + s, l.bits));
+        range.add(static_cast<float>(sampleAt(run.bytes, i * run.stride + s, l.bits)));
   });
-  return static_cast<float>(largest);
+  return range.isOfPhotograph();
 }
 
 bool decodeByLibrary(TIFF* t, const Layout& l, const Target& to) {
@@ -160,7 +160,7 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const Layout l(t.get());
   picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
-    picture.isLinear = isWorthReading(t.get(), l, picture, file) && !isPhotograph(largestColor(t.get(), l), l);
+    picture.isLinear = isWorthReading(t.get(), l, picture, file) && !holdsPhotograph(t.get(), l);
   if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
   char why[1024];
   // libtiff would make colours of other inks without regard to what they are.

@@ -37,12 +37,10 @@ void makeFloat(const Run& run, const Layout& l, const Target& to) {
       reinterpret_cast<float*>(to.at(run.x + i, run.y))[run.first + s] = valueAt(i * run.stride + s);
 }
 
-bool isPhotograph(float largest, const Layout& l) { return largest > l.largestNumber() / 256; }
-
 void scalePhotograph(const Layout& l, const Target& to) {
-  float largest = 0;
-  for (size_t color = 0; color < l.colorSamples(); color++) largest = std::max(largest, largestSample(l, to, color));
-  if (!isPhotograph(largest, l)) return;
+  ColorRange range(l);
+  for (size_t color = 0; color < l.colorSamples(); color++) forEachSample(l, to, color, [&](float v) { range.add(v); });
+  if (!range.isOfPhotograph()) return;
   const float white = l.largestNumber();
   const bool inverted = l.photometric == PHOTOMETRIC_MINISWHITE;
   for (size_t color = 0; color < l.colorSamples(); color++)

@@ -46,7 +46,11 @@ TEST(RAWPictures, MosaicsOfSixBySixMayBeOfAnySize) {
   for (const int height : {64, 600}) {
     SCOPED_TRACE(height);
     const Shot shot{.scene = chart, .width = height * 3 / 2, .height = height, .sixBySix = true};
-    expectChart(Developed(shot.plainFilter()));
+    const Developed picture(shot.plainFilter());
+    expectChart(picture);
+    for (const auto& [x, y] :
+         {std::pair(0, 0), {0, height - 1}, {picture.width - 1, 0}, {picture.width - 1, height - 1}})
+      EXPECT_LT(deltaE(picture.at(x, y), picture.at(std::abs(x - 4), std::abs(y - 4))), 2) << x << ", " << y;
     const Developed finished(VLImage::imageWithData(shot.dng()));
     const Developed half(VLImage::imageWithData(shot.dng(), {{kLXImageSourceSubsampleFactor, 2}}));
     EXPECT_EQ(half.width, height * 3 / 4);
@@ -240,6 +244,19 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
   EXPECT_LT(colorfulness(Developed(raw).at(30, 30)), 0.003);
 }
 
+// A full sensor tells nothing of the light: on the bright half of a dress the white balance stays as it is, and at its
+// edge only the other half counts.
+TEST(RAWPictures, AClickOnBurntOutWhiteChangesNothing) {
+  const auto dress = [](double x, double) { return gray(x < 48 ? 0.3 : 9); };
+  const auto raw = Shot{.scene = dress, .light = {0.44807, 0.40755}, .knowsLight = false}.plainFilter();
+  const float asShot = raw->neutralTemperature(), tint = raw->neutralTint();
+  raw->setNeutralLocation({70, 30});
+  EXPECT_EQ(raw->neutralTemperature(), asShot);
+  EXPECT_EQ(raw->neutralTint(), tint);
+  raw->setNeutralLocation({47, 30});
+  EXPECT_NEAR(raw->neutralTemperature(), 2850, 150);
+}
+
 // Where the lens is corrected, the card lies 11 pixels further left than on the sensor.
 TEST(RAWPictures, AClickMeansWhatIsSeenThere) {
   const auto card = [](double x, double) { return std::fabs(x - 23) < 6 ? gray(0.3) : Color{0.4, 0.2, 0.05}; };
@@ -409,6 +426,37 @@ TEST(RAWPictures, EdgesInColoredLightHaveNoDots) {
         most = std::max(most, encoded(mosaic.green(x, y)) - encoded(full.green(x, y)));
     EXPECT_LT(most, limit) << lamp[0];
   }
+}
+
+// Coloured lights in the dark: no pixel is far from what is around it where each has all colours.
+TEST(RAWPictures, SmallThingsInStrongColorsHaveNoDots) {
+  constexpr int kSide = 16;
+  constexpr Color kLights[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 1, 1}, {1, 0, 1}, {1, 1, 0}};
+  const auto lights = [&](double x, double y) {
+    const int column = int(x) / kSide, row = int(y) / kSide;
+    const double away = std::hypot(x - (column + 0.5) * kSide - 0.3 * row, y - (row + 0.5) * kSide - 0.2 * column);
+    const double light = 0.5 / (1 + std::exp((away - 2.5 - row) / 0.35));
+    const auto& [r, g, b] = kLights[std::clamp(column, 0, 5)];
+    return Color{0.01 + light * r, 0.01 + light * g, 0.01 + light * b};
+  };
+  Shot shot{.scene = lights};
+  const Developed mosaic(shot.plainFilter());
+  shot.redSite = -1;
+  const Developed full(shot.plainFilter());
+  double most = 0;
+  for (int y = 4; y < mosaic.height - 4; y++)
+    for (int x = 4; x < mosaic.width - 4; x++)
+      for (size_t i = 0; i < 3; i++) {
+        double least = 1, greatest = 0;
+        for (int near = 0; near < 9; near++) {
+          const double value = encoded(full.at(x + near % 3 - 1, y + near / 3 - 1)[i]);
+          least = std::min(least, value);
+          greatest = std::max(greatest, value);
+        }
+        const double value = encoded(mosaic.at(x, y)[i]);
+        most = std::max({most, least - value, value - greatest});
+      }
+  EXPECT_LT(most, 0.19);
 }
 
 // Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
@@ -679,14 +727,22 @@ TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
 }
 
 TEST(RAWPictures, DraftsHaveNoColoredEdges) {
-  for (int site = 0; site < 4; site++) {
-    const auto raw =
-        Shot{.scene = [](double x, double y) { return gray(std::fmod(x + 0.02 * y, 13) < 6 ? 0.02 : 0.6); },
-             .redSite = site}
-            .plainFilter();
+  const auto colored = [](const Scene& scene, int redSite) {
+    const auto raw = Shot{.scene = scene, .redSite = redSite}.plainFilter();
     raw->setDraftModeEnabled(true);
     raw->setScaleFactor(0.5);
-    EXPECT_LT(Developed(raw).mean({2, 2, 44, 28}, colorfulness), 0.03) << site;
+    return Developed(raw).mean({2, 2, 44, 28}, colorfulness);
+  };
+  for (int site = 0; site < 4; site++) {
+    const auto stripes = [](double x, double y) { return gray(std::fmod(x + 0.02 * y, 13) < 6 ? 0.02 : 0.6); };
+    EXPECT_LT(colored(stripes, site), 0.03) << site;
+    for (int angle = 0; angle < 180; angle += 20) {  // thin lines, as letters have them
+      const double c = std::cos(angle * M_PI / 180), s = std::sin(angle * M_PI / 180);
+      const auto lines = [=](double x, double y) {
+        return gray(0.8 - 0.75 * std::exp(-std::pow((std::fmod(x * c + y * s + 110, 11) - 5.5) / 0.9, 2)));
+      };
+      EXPECT_LT(colored(lines, site), 0.085) << site << ", " << angle;
+    }
   }
 }
 

@@ -56,7 +56,7 @@ TEST(ColorMatch, BecomesAsFewNodesAsItCan) {
 TEST(ColorMatch, CompressesBrightLightWhenAsked) {
   const auto pq = named(kLXColorSpaceITUR_2100_PQ), srgb = named(kLXColorSpaceSRGB);
   const auto toSDR = ColorMatchImage::fromSpace(source(), pq, true);
-  EXPECT_EQ(nodes(toSDR), "unpremul _pq_eotf _pq_tonemapping premul colormatrix clamp_to_zero_one");
+  EXPECT_EQ(nodes(toSDR), "unpremul _pq_eotf _pq_tonemapping premul colormatrix unpremul clamp_to_zero_one premul");
   EXPECT_EQ(toSDR->headroom(), 1);
   EXPECT_EQ(toSDR->colorspace(), named(kLXColorSpaceDisplayP3).get());
   EXPECT_EQ(ColorMatchImage::fromSpaceToHeadroom(source(), pq, 2)->headroom(), 2);

@@ -4,11 +4,13 @@
 #include <cmath>
 
 #include "Basework/Dictionary.h"
+#include "graph/nodes/node-kernels.vlkl.h"
 #include "image/fill-image.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/marker-images.h"
 #include "image/pixel-images.h"
+#include "image/processor-image.h"
 #include "image/switch-image.h"
 #include "kernel/swizzles.vlkl.h"
 #include "support/graphs.h"
@@ -163,6 +165,18 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_TRUE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 3, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 0.5, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 1, -1, 1, 0, 0))->alpha_one());
+  // Transforms are one, so that a picture that is turned back is as it was, however often.
+  const auto turned = [](In image, double by) {
+    return make<AffineImage>(std::move(image), LXAffineTransformMakeRotation(by));
+  };
+  In back = opaque;
+  for (const double by : {0.3, -0.3, 1.1, 0.4, -1.5}) back = turned(back, by);
+  EXPECT_EQ(back->extent(), kExtent);
+  EXPECT_TRUE(back->alpha_one());
+  EXPECT_FALSE(back->fades_at_edge());
+  EXPECT_EQ(turned(turned(opaque, 0.3), 0.4)->extent(), turned(opaque, 0.7)->extent());
+  const double eighth = std::atan(1.0);
+  EXPECT_EQ(turned(turned(opaque, eighth), eighth)->extent(), (LXRect{-50, 0, 50, 100}));
   EXPECT_TRUE(make<SwizzleImage>(source(), kSwizzle_rgb1)->alpha_one());
   EXPECT_FALSE(make<SwizzleImage>(opaque, kSwizzle_rrrr)->alpha_one());
 
@@ -172,6 +186,24 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_EQ(make<ColorMatrixImage>(opaque, ColorMatrix())->headroom(), 2);
   EXPECT_EQ(make<GammaImage>(source(), 2.2)->headroom(), 0);
   EXPECT_EQ(make<ClampToAlphaImage>(opaque)->headroom(), 1);
+  // What is made of bright pictures is as bright, unless its maker says otherwise. Others may have become brighter.
+  const In plain = make<TestSource>("plain", kExtent, SourceTraits{.headroom = 1});
+  const auto made = [](In of, float headroom) {
+    return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(of)}, kExtent, nullptr, false,
+                                  kVLFormatNil, headroom);
+  };
+  const auto processed = [](In a, In b) {
+    return make<ProcessorImage>(std::vector{std::move(a), std::move(b)}, kExtent, Processor());
+  };
+  const std::pair<In, float> bright[] = {{made(opaque, 0), 2},
+                                         {made(opaque, 1), 1},
+                                         {made(plain, 0), 0},
+                                         {pair(plain, opaque), 2},
+                                         {processed(plain, opaque), 2},
+                                         {processed(plain, plain), 0},
+                                         {make<SwizzleImage>(opaque, kSwizzle_rgb1), 2},
+                                         {turned(make<CropImage>(opaque, LXRect{1, 1, 9, 9}), 1), 2}};
+  for (const auto& row : bright) EXPECT_EQ(row.first->headroom(), row.second) << &row - bright;
 
   ColorMatrix fog;
   fog.bias[3] = 0.5;

@@ -41,6 +41,24 @@ Ref<Image> album(int pictures) {
   return all;
 }
 
+// Each is turned in its own way, put in its place, and casts a shadow beside it.
+Ref<Image> wall(int pictures) {
+  ColorMatrix black;
+  for (size_t i = 0; i < 3; ++i) black.rows[i][i] = 0;
+  Ref<Image> all = make<CropImage>(make<FillImage>(1, 1, 1, 1), kAll);
+  for (int i = 0; i < pictures; i++) {
+    const Ref<Image> source = make<TestSource>("picture" + std::to_string(i), LXRect{0, 0, 9, 6});
+    const Ref<Image> picture = make<AffineImage>(source, LXAffineTransformMakeRotation(i % 13 / 10.0 - 0.6));
+    const auto lay = [&](const Ref<Image>& layer, double beside) {
+      const Affine place(1, 0, 0, 1, i % 5 * 3 - 2 + beside, i % 4 * 3 - beside);
+      all = make<ColorKernelImage>(_test_mean, ObjectArray{make<AffineImage>(layer, place), all}, kAll, nullptr);
+    };
+    lay(make<ColorMatrixImage>(picture, black), 1);
+    lay(picture, 0);
+  }
+  return all;
+}
+
 size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
   const auto context = make<GraphContext>();
   context->textureUnits = 9;
@@ -60,6 +78,7 @@ TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
   EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight pictures, those left over
   EXPECT_GT(kinds_of_programs(album(160), false), 15u);
   EXPECT_LE(kinds_of_programs(album(160), true), 5u);
+  EXPECT_LE(kinds_of_programs(wall(160), true), 5u);
   // Nothing is stored where that spares no program, or costs more than one.
   for (const Ref<Image>& recipe : {sheet(160, true), sheet(160, false, 1000)})
     EXPECT_EQ(kinds_of_programs(recipe, true), kinds_of_programs(recipe, false));

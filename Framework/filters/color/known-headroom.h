@@ -1,0 +1,8 @@
+// Results whose brightness is known, whatever the picture's was: tables and thresholds end at white.
+#pragma once
+#include "filters/filter-kit.h"
+
+// For `kernelImage`.
+inline Ref<BWDictionary> upToWhite() { return {{kVLImageContentHeadroom, 1}}; }
+// Like `onStraightColor`, for a kernel whose colours reach so many times white at most.
+Ref<VLImage> onStraightColorUpTo(double headroom, const Ref<VLImage>&, const VL::ColorKernel&, Arguments others = {});
