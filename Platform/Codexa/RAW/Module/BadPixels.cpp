@@ -36,59 +36,16 @@ struct Mosaic {
       return;
     }
   }
-  // Whether it is brighter than the nearest four of its colour by `least`, by more than they are above black, and by
-  // far more than they differ, as they do in noise.
-  bool isHot(size_t x, size_t y, int black, int least) const {
-    constexpr int kDifferences = 3, kLeastSpill = 16;  // each neighbour gets a greater share of the smallest star
-    const uint16_t* v = values + y * pitch + x;
-    const auto at = [&](ptrdiff_t dx, ptrdiff_t dy) { return int{v[dy * static_cast<ptrdiff_t>(pitch) + dx]}; };
-    const auto p = static_cast<ptrdiff_t>(period);
-    const auto [darkest, brightest] = std::minmax({at(-p, 0), at(p, 0), at(0, -p), at(0, p)});
-    const int above = *v - brightest;
-    if (above < std::max({least, brightest - black, kDifferences * (brightest - darkest)})) return false;
-    int spill = 0;
-    for (const int d : {-1, 1}) {
-      spill += std::max(at(d, 0) - at(d * (p + 1), 0), 0);
-      spill += std::max(at(0, d) - at(0, d * (p + 1)), 0);
-    }
-    return kLeastSpill * spill < 4 * above;
-  }
 };
-
-Mosaic mosaicOf(const libraw_rawdata_t& data) {
-  constexpr unsigned kXTrans = 9, kFewestFilters = 1000;
-  const unsigned filters = data.iparams.filters;
-  const size_t period = filters == kXTrans ? 6 : filters > kFewestFilters ? 2 : 1;
-  return {data.raw_image, data.sizes.raw_width, data.sizes.raw_height, data.sizes.raw_pitch / 2, period, {}};
-}
 
 }  // namespace
 
-void fillHotPixels(libraw_rawdata_t& data) {
-  constexpr int kLeastShare = 50;  // of white
-  if (!data.raw_image) return;
-  Mosaic mosaic = mosaicOf(data);
-  const size_t margin = mosaic.period + 1;
-  if (mosaic.width <= 2 * margin || mosaic.height <= 2 * margin) return;
-  const auto& levels = data.color;
-  const int black =
-      static_cast<int>(std::min(levels.black + *std::min_element(levels.cblack, levels.cblack + 4), 65535U));
-  const int least = std::max((static_cast<int>(std::min(levels.maximum, 65535U)) - black) / kLeastShare, 1);
-  std::vector<std::pair<size_t, size_t>> hot;
-  for (size_t y = margin; y < mosaic.height - margin; y++) {
-    const uint16_t* row = mosaic.values + y * mosaic.pitch;
-    for (size_t x = margin; x < mosaic.width - margin; x++)
-      if (row[x] - row[x - mosaic.period] >= least && mosaic.isHot(x, y, black, least)) hot.emplace_back(x, y);
-  }
-  if (hot.empty()) return;
-  mosaic.bad.resize(mosaic.width * mosaic.height);
-  for (const auto& [x, y] : hot) mosaic.bad[y * mosaic.width + x] = true;
-  for (const auto& [x, y] : hot) mosaic.fill(x, y);
-}
-
 void fillBadPixels(libraw_rawdata_t& data, const codexa::BadPixels& told) {
   if (!data.raw_image || (told.areas.empty() && !told.value)) return;
-  Mosaic mosaic = mosaicOf(data);
+  constexpr unsigned kXTrans = 9, kFewestFilters = 1000;
+  const unsigned filters = data.iparams.filters;
+  const size_t period = filters == kXTrans ? 6 : filters > kFewestFilters ? 2 : 1;
+  Mosaic mosaic{data.raw_image, data.sizes.raw_width, data.sizes.raw_height, data.sizes.raw_pitch / 2, period, {}};
   mosaic.bad.resize(mosaic.width * mosaic.height);
 
   size_t left = mosaic.bad.size();  // damaged files could tell of all of it again and again

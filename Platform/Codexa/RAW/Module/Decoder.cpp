@@ -143,7 +143,6 @@ class Decoder final : public codexa::RAWDecoder {
         fillBadPixels(raw_.imgdata.rawdata, bad_);
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
-        fillHotPixels(raw_.imgdata.rawdata);
       }
     }
     return *unpacked_;

@@ -428,31 +428,6 @@ TEST(RAWPictures, EdgesInColoredLightHaveNoDots) {
   }
 }
 
-// One in each hundred squares, of all colours, as long exposures have them. Stars are as small as lenses make them.
-TEST(RAWPictures, HotPixelsDontShowButStarsDo) {
-  const auto isHot = [](double x, double y) { return int(x) % 11 == 5 && int(y) % 11 == 5; };
-  const auto sky = [&](bool hot, bool stars) {
-    return [=](double x, double y) {
-      const double away = std::hypot(std::fmod(x, 11) - 5.5, std::fmod(y, 11) - 5.5);
-      return gray((hot && isHot(x, y) ? 0.4 : 0.02) + (stars ? 0.4 * std::exp(-away * away / 0.7) : 0));
-    };
-  };
-  for (const bool sixBySix : {false, true}) {
-    const auto brightest = [&](bool hot, bool stars) {
-      const Developed picture(Shot{.scene = sky(hot, stars), .sixBySix = sixBySix}.plainFilter());
-      double least = 1, most = 0;
-      for (int y = 16; y < 50; y += 11)
-        for (int x = 16; x < 80; x += 11) {
-          least = std::min(least, luminance(picture.at(x, y)));
-          most = std::max(most, luminance(picture.at(x, y)));
-        }
-      return std::pair(least, most);
-    };
-    EXPECT_LT(brightest(true, false).second, 0.03) << sixBySix;
-    EXPECT_GT(brightest(false, true).first, 0.2) << sixBySix;
-  }
-}
-
 // Coloured lights in the dark: no pixel is far from what is around it where each has all colours.
 TEST(RAWPictures, SmallThingsInStrongColorsHaveNoDots) {
   constexpr int kSide = 16;
