@@ -157,7 +157,8 @@ Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own
       std::ranges::copy(LXColorTransformConvertColor(transform, LXColorCreate(from, color))->components(),
                         color.begin());
       reachOut |= std::ranges::any_of(color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
-      for (double& c : color) c = std::fmin(std::fmax(c, 0), 1);
+      // To the nearest of the module's bytes, since it takes the next lower one of 256 steps.
+      for (double& c : color) c = std::round(std::fmin(std::fmax(c, 0), 1) * 255) / 255;
     });
     if (reachOut && space != spaces.back()) continue;
     runs = std::move(fitted);
