@@ -208,6 +208,47 @@ TEST(ToneMapHeadroom, RisesSmoothlyToTheTarget) {
   EXPECT_EQ(image->imageByApplyingFilter("VLToneMapHeadroom", {{"inputTargetHeadroom", 0}}), image);
 }
 
+// Displays without headroom get bright light compressed, which makes white darker. Where none is left, white is white.
+TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto film =
+      flat({0.9f, 0.9f, 0.9f, 1})
+          ->imageByColorMatchingColorSpaceToWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
+  const auto white = VLImage::whiteImage();
+  const auto row = white->imageByCroppingToRect({0, 0, 2, 1});
+  const struct {
+    const char* filter;
+    Ref<BWDictionary> inputs;
+  } cases[] = {
+      {"VLToneMapHeadroom", nullptr},
+      {"VLColorClamp", nullptr},
+      {"VLColorMap", {{"inputGradientImage", row}}},
+      {"VLColorThreshold", nullptr},
+      {"VLDotScreen", nullptr},
+      {"VLMaskToAlpha", nullptr},
+      {"VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, white}}},
+      {"VLPalettize", {{"inputPaletteImage", row}}},
+      {"VLSmartBlackAndWhite", nullptr},
+      {"VLToneCurve", {{"inputPoint1", LXPoint{0.25, 0.2}}}},
+  };
+  const auto shown = [&](const Ref<VLImage>& image) {
+    vec4 c{};
+    VLContext::context()->render(image, &c, sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
+    return c.y;
+  };
+  EXPECT_LT(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 0.95f);
+  for (const auto& c : cases) {
+    const auto image = film->imageByApplyingFilter(c.filter, c.inputs);
+    EXPECT_EQ(image->contentHeadroom(), 1) << c.filter;
+    EXPECT_NEAR(shown(image), 1, 0.01) << c.filter;
+    EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image)), 1, 0.01)
+        << c.filter;
+  }
+  // A small picture leaves the light beside it.
+  const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
+  EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
+}
+
 TEST(ThresholdOtsu, PartsEachChannelByItself) {
   // Two tones with some spread in red and green; in blue two single ones, the upper just below its bin's middle.
   const auto upper = [](int x, int y) { return vec4{float(x % 7 < 2), float(y % 5 < 3), float((x + y) % 2), 1}; };
