@@ -249,6 +249,10 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
 }
 
+TEST(PhotoGrain, LeavesLightThatIsBrighterThanWhite) {
+  expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {4, 3, 2, 1}, 0.01f);
+}
+
 TEST(ThresholdOtsu, PartsEachChannelByItself) {
   // Two tones with some spread in red and green; in blue two single ones, the upper just below its bin's middle.
   const auto upper = [](int x, int y) { return vec4{float(x % 7 < 2), float(y % 5 < 3), float((x + y) % 2), 1}; };
