@@ -10,6 +10,7 @@
 #include "image/color-match-image.h"
 #include "image/fill-image.h"
 #include "image/image-to-node-map.h"
+#include "image/pixel-images.h"
 
 namespace VL {
 
@@ -18,9 +19,12 @@ static std::atomic<ImageIndex> lastImage{0};
 Image::Image() : index_(++lastImage) {}
 Image::~Image() = default;
 
-// Where bright light was brought down to white, a display without headroom has nothing left to compress.
+// Where bright light was brought down to white, a display without headroom has nothing left to compress. A picture that
+// is only dimmed is shown like the bright one, or it would jump while a slider takes it past white.
 static bool ends_at_white(const Image& image, float brightestBelow) {
-  return brightestBelow > 1 && image.headroom() == 1;
+  if (brightestBelow <= 1 || image.headroom() != 1) return false;
+  const auto* matrix = object_cast<ColorMatrixImage>(&image);
+  return !matrix || matrix->is_biased();
 }
 
 void Image::stand_on(const Image& child) {

@@ -1,5 +1,6 @@
 // Filters that know something of light and of the eye: white balance, Lab, headroom, thresholds, local contrast.
 #include <array>
+#include <cmath>
 
 #include "Lattix/Matrix3.h"
 #include "Velorin/VLColor.h"
@@ -244,6 +245,12 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
     EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image)), 1, 0.01)
         << c.filter;
   }
+  // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
+  const auto dimmed = [&](double stops) {
+    return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
+  };
+  const double stops = -std::log2(film->contentHeadroom());
+  EXPECT_NEAR(dimmed(stops - 0.01), dimmed(stops + 0.01), 0.01);
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
