@@ -1,5 +1,9 @@
 #include "Velorin/VLBlendKernel.h"
 
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
 #include "api/kernel/blend-kernels.vlkl.h"
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
@@ -70,6 +74,27 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
   }
 }
 
+// What a blend mode makes of two colours ends at white. Brighter light shows only where one picture lies alone. Others
+// cut one picture to the shape of the other, whose light doesn't show.
+static Ref<BWDictionary> knownOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
+  const auto ofOne = [](const Ref<VLImage>& one) -> Ref<BWDictionary> {
+    return {{kVLImageContentHeadroom, one->contentHeadroom()}};
+  };
+  const std::string_view name = kernel.is_builtin() ? kernel.name() : "";
+  if (name == "_srcIn" || name == "_srcOut") return ofOne(fore);
+  if (name == "_dstIn" || name == "_dstOut") return ofOne(back);
+  if (name.find("BlendMode") == name.npos) return nullptr;
+  float brightest = 1;
+  for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
+    const LXRect extent = one->extent();
+    if (other->isOpaque() && LXRectContainsRect(other->extent(), extent)) continue;
+    const float headroom = one->contentHeadroom();
+    if (headroom < 1 && !LXRectIsInfinite(extent)) return nullptr;  // unlike a picture, a gradient tells no headroom
+    brightest = std::max(brightest, headroom);
+  }
+  return {{kVLImageContentHeadroom, brightest}};
+}
+
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back) const {
   if (!blendOf(*this)) return nullptr;
   const LXRect foreExtent = fore->extent(), backExtent = back->extent();
@@ -81,7 +106,7 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   // Nobody has promised that a client's kernel is clear elsewhere.
   if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
     return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
-  return applyWithExtent(extent, Arguments{fore, back});
+  return applyWithExtent(extent, Arguments{fore, back}, knownOf(*blendOf(*this), fore, back));
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,

@@ -194,7 +194,8 @@ Ref<VLImage> VLKernel::applyWithExtent(const LXRect& extent, const ROICallback& 
   }
   const VL::GeneralKernelNode::Groups groups{threeOf(options.get(), kVLKernelThreadsPerThreadgroup),
                                              threeOf(options.get(), kVLKernelThreadgroupsPerGrid)};
-  return VLImage::imageWithInternalRepresentation(make<VL::GeneralKernelImage>(
-      *core(), std::move(objects), std::move(inputs), extent, roi ? roi : defaultROI,
-      outputFormatOf(*core(), options.get()), (*options)[kVLImageAlphaOne]->boolValue(), groups));
+  return VLImage::imageWithInternalRepresentation(
+      make<VL::GeneralKernelImage>(*core(), std::move(objects), std::move(inputs), extent, roi ? roi : defaultROI,
+                                   outputFormatOf(*core(), options.get()), (*options)[kVLImageAlphaOne]->boolValue(),
+                                   groups, (*options)[kVLImageContentHeadroom]->floatValue()));
 }

@@ -4,6 +4,7 @@
 #include "core/log.h"
 #include "filters/color/color-maps.vlkl.h"
 #include "filters/color/false-color-maps.h"
+#include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
 
 namespace {
@@ -29,7 +30,7 @@ class VLColorMap final : public VLFilter {
       return nullptr;
     }
     return kernelImage(VL::_colorMap, inputImage->extent(), wholeSecond({0, 0, gradient.width, gradient.height}),
-                       {inputImage, atOrigin(colors), gradient.width - 1});
+                       {inputImage, atOrigin(colors), gradient.width - 1}, upToThoseOf(colors));
   }
 };
 
@@ -57,7 +58,8 @@ class VLSingleChannelColorMap final : public VLFilter {
     if (!channel) return nullptr;
     const auto map = falseColorMap(inputColorMapIndex->intValue() > 0 ? FalseColors::Jet : FalseColors::Parula);
     // The clear pixels around the image would get the map's first colour.
-    return kernelImage(VL::_vlSingleChannelColorMap, LXRectInfinite, wholeSecond(map->extent()), {channel, map})
+    return kernelImage(VL::_vlSingleChannelColorMap, LXRectInfinite, wholeSecond(map->extent()), {channel, map},
+                       upToWhite())
         ->imageByCroppingToRect(extent);
   }
 };
@@ -105,10 +107,11 @@ class VLPalettize final : public VLFilter {
     const auto entries = atOrigin(colors);
     const auto palette =
         kernelImage(VL::_paletteOf, row, {encoded(entries->imageBySettingAlphaOneInExtent(row)), entries});
-    const Ref<VLImage> result = kernelImage(VL::_palettize, inputImage->extent(), wholeSecond(row),
-                                            {encoded(inputImage)->imageByUnpremultiplyingAlpha(), palette, count})
-                                    ->imageByCroppingToRect(inputImage->extent())
-                                    ->imageByPremultiplyingAlpha();
+    const Ref<VLImage> result =
+        kernelImage(VL::_palettize, inputImage->extent(), wholeSecond(row),
+                    {encoded(inputImage)->imageByUnpremultiplyingAlpha(), palette, count}, upToThoseOf(palette))
+            ->imageByCroppingToRect(inputImage->extent())
+            ->imageByPremultiplyingAlpha();
     return perceptual ? result->imageByApplyingFilter("VLSRGBToneCurveToLinear") : result;
   }
 };

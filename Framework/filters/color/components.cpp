@@ -107,21 +107,22 @@ class VLColorPosterize final : public VLFilter {
 };
 
 // Of the colours as they are, multiplied with alpha.
-#define VL_COMPONENT_FILTER(Self, kernelName, sentence, ossa, ...)                                              \
+#define VL_COMPONENT_FILTER(Self, kernelName, headroom, sentence, ossa, ...)                                    \
   class Self final : public VLFilter {                                                                          \
     VL_FILTER(Self, VLFilter, "6", ossa,                                                                        \
               {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, __VA_OPT__(__VA_ARGS__, ) BuiltIn}, \
               sentence)                                                                                         \
     VL_INPUT(VLImage, inputImage);                                                                              \
     Ref<VLImage> output() override {                                                                            \
-      return inputImage ? kernelImage(VL::kernelName, inputImage->extent(), {inputImage}) : nullptr;            \
+      if (!inputImage) return nullptr;                                                                          \
+      return kernelImage(VL::kernelName, inputImage->extent(), {inputImage}, headroom);                         \
     }                                                                                                           \
   };
-VL_COMPONENT_FILTER(VLMinimumComponent, _minimumComponent, "Makes each pixel the gray of its darkest channel.", "10.5",
-                    HighDynamicRange)
-VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, "Makes each pixel the gray of its brightest channel.",
+VL_COMPONENT_FILTER(VLMinimumComponent, _minimumComponent, {}, "Makes each pixel the gray of its darkest channel.",
                     "10.5", HighDynamicRange)
-VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, "Turns a gray mask into white of that opacity.", "10.4")
+VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, {}, "Makes each pixel the gray of its brightest channel.",
+                    "10.5", HighDynamicRange)
+VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, upToWhite(), "Turns a gray mask into white of that opacity.", "10.4")
 
 #define VL_ALPHA_FILTER(Self, operation, sentence)                                                                     \
   class Self final : public VLFilter {                                                                                 \

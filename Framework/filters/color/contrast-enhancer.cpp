@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "filters/color/contrast-enhancer.vlkl.h"
+#include "filters/color/known-headroom.h"
 #include "filters/color/small-copies.h"
 
 namespace {
@@ -24,8 +25,10 @@ class VLContrastEnhancer final : public VLFilter {
     if (const auto made = madeBeforeClamp(*this)) return made;
     const float intensity = inputIntensity->floatValue();
     if (!hasFiniteArea(inputImage) || !(intensity > 0)) return inputImage;
+    const float amount = 2 * intensity;
+    const auto seen = curved(inputImage, "VLLinearToSRGBToneCurve");
     const auto stretched =
-        onStraightColor(curved(inputImage, "VLLinearToSRGBToneCurve"), VL::_CEstretch, {levels(), 2 * intensity});
+        onStraightColorUpTo(amount < 1 ? seen->contentHeadroom() : amount, seen, VL::_CEstretch, {levels(), amount});
     return curved(stretched, "VLSRGBToneCurveToLinear");
   }
 

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "filters/color/document-enhancer.vlkl.h"
+#include "filters/color/known-headroom.h"
 #include "filters/color/small-copies.h"
 
 namespace {
@@ -83,7 +84,7 @@ Ref<VLImage> conditionallyFilteredMaxThreshold(const Ref<VLImage>& above, const 
 Ref<VLImage> lumaSharpened(const Ref<VLImage>& image, double sigma) {
   const auto blurred = image->imageByApplyingGaussianBlurWithSigma(sigma);
   const auto lost = kernelImage(VL::_DE_sub, blurred->extent(), {image, blurred});
-  return kernelImage(VL::_DE_scaleAdd, image->extent(), {image, lost, 0.15});
+  return kernelImage(VL::_DE_scaleAdd, image->extent(), {image, lost, 0.15}, upToWhite());
 }
 
 Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double brightness, double contrast) {

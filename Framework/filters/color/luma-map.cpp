@@ -1,6 +1,7 @@
 // Luma shown in the colours of a table.
 #include <span>
 
+#include "filters/color/known-headroom.h"
 #include "filters/color/luma-map.vlkl.h"
 #include "filters/filter-kit.h"
 
@@ -47,7 +48,7 @@ class VLLumaMap : public VLFilter {
     if (!inputImage || !colors) return nullptr;
     const Region region = [](int i, const LXRect& r) { return i == 0 ? r : LXRect{0, 0, kEntries, 1}; };
     return kernelImage(VL::_lumaMap, inputImage->extent(), region,
-                       {inputImage, tableImage(isa().name, colors, kEntries, 1, kVLFormatBGRA8)});
+                       {inputImage, tableImage(isa().name, colors, kEntries, 1, kVLFormatBGRA8)}, upToWhite());
   }
 };
 

@@ -3,8 +3,8 @@
 #include <numbers>
 
 #include "core/host.h"
+#include "filters/color/known-headroom.h"
 #include "filters/color/smart-black-and-white.vlkl.h"
-#include "filters/filter-kit.h"
 
 namespace {
 
@@ -71,9 +71,9 @@ class VLSmartBlackAndWhite final : public VLFilter {
     const auto hues = hueArrayImage(s, largest);
     if (!hues) return nullptr;
     const double unit = VL::host().desktop ? 1 : 1.0 / kHues;
-    const auto grey = onStraightColor(inputImage, VL::_smartBlackAndWhite,
-                                      {hues, vec(s.weights[0], s.weights[1], s.weights[2], largest),
-                                       vec((kHues - 1) * unit, 0.5 * unit, s.neutralGamma, s.tone)});
+    const auto grey = onStraightColorUpTo(1, inputImage, VL::_smartBlackAndWhite,
+                                          {hues, vec(s.weights[0], s.weights[1], s.weights[2], largest),
+                                           vec((kHues - 1) * unit, 0.5 * unit, s.neutralGamma, s.tone)});
     if (!(inputGrain->doubleValue() > 0)) return grey;
     return grey->imageByApplyingFilter(
         "VLPhotoGrain",

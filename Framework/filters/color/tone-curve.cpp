@@ -2,8 +2,8 @@
 #include <array>
 #include <cmath>
 
+#include "filters/color/known-headroom.h"
 #include "filters/color/tone-curve.vlkl.h"
-#include "filters/filter-kit.h"
 #include "filters/geometry/number-properties.h"
 
 namespace {
@@ -67,8 +67,12 @@ class VLToneCurve final : public VLFilter {
       curve.push_back(s.x);
       curve.push_back(vec(s.a, s.b, s.c, s.d));
     }
-    curve.push_back(inputExtrapolate->boolValue() ? 1.0 : 0.0);
-    return onStraightColor(inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve"), VL::_toneCurve, curve)
+    const bool goesOn = inputExtrapolate->boolValue();
+    curve.push_back(goesOn ? 1.0 : 0.0);
+    double highest = 1;
+    for (const LXPoint& p : points()) highest = std::fmax(highest, p.y);
+    return onStraightColorUpTo(goesOn ? 0 : highest, inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve"),
+                               VL::_toneCurve, curve)
         ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
   }
 

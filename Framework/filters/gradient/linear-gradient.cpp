@@ -13,13 +13,15 @@ class VLLinearGradient : public VLFilter {
   VL_INPUT(VLColor, inputColor1, .type = Color, .def = {0, 0, 0});
 
   Ref<VLImage> output() override {
-    if (alphaOf(inputColor0.object()) == 0 && alphaOf(inputColor1.object()) == 0) return nullptr;
+    const double alpha0 = alphaOf(inputColor0.object()), alpha1 = alphaOf(inputColor1.object());
+    if (alpha0 == 0 && alpha1 == 0) return nullptr;
     const float dx = static_cast<float>(inputPoint1->X()) - static_cast<float>(inputPoint0->X());
     const float dy = static_cast<float>(inputPoint1->Y()) - static_cast<float>(inputPoint0->Y());
     const float squared = dx * dx + dy * dy;
     // Two points in one place: all of it lies before the first.
     return kernelImage(kernel(), LXRectInfinite,
-                       {inputPoint0, inputPoint1, inputColor0, inputColor1, squared > 0 ? 1.0 / squared : 0.0});
+                       {inputPoint0, inputPoint1, inputColor0, inputColor1, squared > 0 ? 1.0 / squared : 0.0},
+                       {{kVLImageAlphaOne, alpha0 == 1 && alpha1 == 1}});
   }
   virtual const VL::ColorKernel& kernel() const { return VL::_linearGradient; }
 };

@@ -18,17 +18,19 @@ class VLRadialGradient final : public VLFilter {
   VL_INPUT(VLColor, inputColor1, .def = {0, 0, 0});
 
   Ref<VLImage> output() override {
-    if (alphaOf(inputColor0.object()) == 0 && alphaOf(inputColor1.object()) == 0) return nullptr;
+    const double alpha0 = alphaOf(inputColor0.object()), alpha1 = alphaOf(inputColor1.object());
+    if (alpha0 == 0 && alpha1 == 0) return nullptr;
     double r0 = inputRadius0->floatValue(), r1 = inputRadius1->floatValue();
     constexpr double kNarrowestRamp = 0.001;
     if (std::fabs(r0 - r1) < kNarrowestRamp) (r0 > r1 ? r1 : r0) -= kNarrowestRamp;
 
     const LXPoint center = inputCenter->LXPointValue();
-    const bool ends = alphaOf((r0 > r1 ? inputColor0 : inputColor1).object()) == 0;
+    const bool ends = (r0 > r1 ? alpha0 : alpha1) == 0;
     const double slope = reciprocal(r1 - r0);
     return kernelImage(VL::_radialGradient,
                        ends ? squareAround(center, std::max(0.0, std::fmax(r0, r1))) : LXRectInfinite,
-                       {vec(center.x, center.y, slope, -r0 * slope), inputColor0, inputColor1});
+                       {vec(center.x, center.y, slope, -r0 * slope), inputColor0, inputColor1},
+                       {{kVLImageAlphaOne, alpha0 == 1 && alpha1 == 1}});
   }
 };
 

@@ -85,7 +85,7 @@ class VLComicEffect final : public VLFilter {
                           ->imageByApplyingFilter("VLSpotColor")
                           ->imageByApplyingFilter("VLCMYKHalftone", {{"inputSharpness", 0.9}, {"inputWidth", 7.0}});
     return kernelImage(VL::_inked, dots->extent(),
-                       {dots, inputImage->imageByApplyingFilter("VLLineOverlay"), inputImage});
+                       {dots, inputImage->imageByApplyingFilter("VLLineOverlay"), inputImage}, upToWhite());
   }
 };
 

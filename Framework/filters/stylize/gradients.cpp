@@ -1,6 +1,7 @@
 // How fast and in which direction a picture changes, and the lines along which it changes the most.
 #include "filters/bank-processor.h"
 #include "filters/blur/own-edge.h"
+#include "filters/color/known-headroom.h"
 #include "filters/stylize/gradients.vlkl.h"
 
 namespace {
@@ -76,7 +77,8 @@ class VLCannyEdgeDetector final : public VLFilter {
     const int passes = low < high ? std::clamp(truncated(inputHysteresisPasses->doubleValue()), 0, kMostPasses) : 0;
     for (int pass = 0; pass < passes; ++pass) edges = stencil(VL::_cannyHysteresis, 1, edges);
     // Stored, so that what scales the result mixes lines and not the classes of edges, in which thin lines get lost.
-    const auto lines = kernelImage(VL::_cannyFinal, LXRectInfinite, {edges})->_imageByRenderingToIntermediate();
+    const auto lines =
+        kernelImage(VL::_cannyFinal, LXRectInfinite, {edges}, upToWhite())->_imageByRenderingToIntermediate();
     const auto byBank = [&] {
       return VLCannyProcessor::shared().applyWithExtent(LXRectInfinite, {smooth},
                                                         {{"low", low}, {"high", high}, {"passes", passes}});

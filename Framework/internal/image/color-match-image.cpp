@@ -33,7 +33,8 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       targetHeadroom(headroom) {
   followsWorkingSpace_ = !child_->follows_working_space();
   if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
-  set_bright_space(toneMap ? nullptr : origin_ ? origin_->baseColorspace() : (source ? source : destination).get());
+  const bool endsAtWhite = toneMap || (origin_ && child_->headroom() == 1);
+  set_bright_space(endsAtWhite ? nullptr : origin_ ? origin_->baseColorspace() : (source ? source : destination).get());
   make_digests();
 }
 

@@ -10,6 +10,7 @@
 #include "image/color-match-image.h"
 #include "image/fill-image.h"
 #include "image/image-to-node-map.h"
+#include "image/pixel-images.h"
 
 namespace VL {
 
@@ -18,11 +19,19 @@ static std::atomic<ImageIndex> lastImage{0};
 Image::Image() : index_(++lastImage) {}
 Image::~Image() = default;
 
+// Where bright light was brought down to white, a display without headroom has nothing left to compress. A picture that
+// is only dimmed is shown like the bright one, or it would jump while a slider takes it past white.
+static bool ends_at_white(const Image& image, float brightestBelow) {
+  if (brightestBelow <= 1 || image.headroom() != 1) return false;
+  const auto* matrix = object_cast<ColorMatrixImage>(&image);
+  return !matrix || matrix->is_biased();
+}
+
 void Image::stand_on(const Image& child) {
   depth_ = std::max(depth_, child.depth_ + 1);
   sourceCount_ = std::min(sourceCount_ + child.sourceCount_, 1U << 30);
   brightestBelow_ = std::max(brightestBelow_, child.headroom());
-  if (!brightSpace_) brightSpace_ = child.brightSpace_;
+  if (!brightSpace_ && !ends_at_white(child, child.brightestBelow_)) brightSpace_ = child.brightSpace_;
   hasReducibleSource_ |= child.hasReducibleSource_;
   followsWorkingSpace_ |= child.followsWorkingSpace_;
 }
@@ -30,13 +39,13 @@ void Image::stand_on(const Image& child) {
 void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_HDR(own) ? own : nullptr; }
 
 LXColorSpace* Image::baseColorspace() const {
-  if (brightSpace_) return brightSpace_;
+  if (brightSpace_ && !ends_at_white(*this, brightestBelow_)) return brightSpace_;
   for (const Image* image = this; image; image = image->child(0)) {
     const auto* match = object_cast<ColorMatchImage>(image);
     while (match && match->origin()) match = object_cast<ColorMatchImage>(image = match->origin());
     // What has been tone-mapped is no longer of its source's range, nor was it ever in the space that it reports.
     if (match && match->toneMap) return nullptr;
-    if (LXColorSpace* space = image->colorspace()) return space;
+    if (LXColorSpace* space = image->colorspace()) return ColorSpace_is_HDR(space) ? nullptr : space;
   }
   return nullptr;
 }

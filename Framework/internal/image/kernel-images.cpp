@@ -257,11 +257,12 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
 
 GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
                                        const LXRect& extent, RoiCallback roi, PixelFormat format, bool alphaOne,
-                                       const GeneralKernelNode::Groups& groups)
+                                       const GeneralKernelNode::Groups& groups, float headroom)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne,
                   format != kVLFormatNil ? format : kernel.outputFormat()),
       roiRects_(std::move(roiRects)),
       groups_(groups) {
+  if (headroom >= 1) headroom_ = headroom;
   make_digests();
 }
 

@@ -90,7 +90,8 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
  public:
   static constexpr Type kType = Type::GeneralKernelImage;
   GeneralKernelImage(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,
-                     PixelFormat = kVLFormatNil, bool alphaOne = false, const GeneralKernelNode::Groups& = {});
+                     PixelFormat = kVLFormatNil, bool alphaOne = false, const GeneralKernelNode::Groups& = {},
+                     float headroom = 0);
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return alphaOne_; }

@@ -86,7 +86,8 @@ SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c
 float SRGBImage::headroom() const {
   const float h = brightestBelow_;
   if (h < 1) return 0;
-  // Above 1 both curves are in their power segments.
+  // Above 1 both curves are in their power segments. White stays exactly that.
+  if (h == 1) return 1;
   switch (value_) {
     case Curve::None: return h;
     case Curve::Encode: return 1.055f * std::pow(h, 0.41666667f) - 0.055f;

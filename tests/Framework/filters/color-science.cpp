@@ -1,5 +1,6 @@
 // Filters that know something of light and of the eye: white balance, Lab, headroom, thresholds, local contrast.
 #include <array>
+#include <cmath>
 
 #include "Lattix/Matrix3.h"
 #include "Velorin/VLColor.h"
@@ -206,6 +207,57 @@ TEST(ToneMapHeadroom, RisesSmoothlyToTheTarget) {
   }
   const auto image = testPicture();
   EXPECT_EQ(image->imageByApplyingFilter("VLToneMapHeadroom", {{"inputTargetHeadroom", 0}}), image);
+}
+
+// Displays without headroom get bright light compressed, which makes white darker. Where none is left, white is white.
+TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto film =
+      flat({0.9f, 0.9f, 0.9f, 1})
+          ->imageByColorMatchingColorSpaceToWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
+  const auto white = VLImage::whiteImage();
+  const auto row = white->imageByCroppingToRect({0, 0, 2, 1});
+  const struct {
+    const char* filter;
+    Ref<BWDictionary> inputs;
+  } cases[] = {
+      {"VLToneMapHeadroom", nullptr},
+      {"VLColorClamp", nullptr},
+      {"VLColorMap", {{"inputGradientImage", row}}},
+      {"VLColorThreshold", nullptr},
+      {"VLDotScreen", nullptr},
+      {"VLMaskToAlpha", nullptr},
+      {"VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, white}}},
+      {"VLPalettize", {{"inputPaletteImage", row}}},
+      {"VLSmartBlackAndWhite", nullptr},
+      {"VLToneCurve", {{"inputPoint1", LXPoint{0.25, 0.2}}}},
+  };
+  const auto shown = [&](const Ref<VLImage>& image) {
+    vec4 c{};
+    VLContext::context()->render(image, &c, sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
+    return c.y;
+  };
+  EXPECT_LT(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 0.95f);
+  for (const auto& c : cases) {
+    const auto image = film->imageByApplyingFilter(c.filter, c.inputs);
+    EXPECT_EQ(image->contentHeadroom(), 1) << c.filter;
+    EXPECT_NEAR(shown(image), 1, 0.01) << c.filter;
+    EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image)), 1, 0.01)
+        << c.filter;
+  }
+  // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
+  const auto dimmed = [&](double stops) {
+    return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
+  };
+  const double stops = -std::log2(film->contentHeadroom());
+  EXPECT_NEAR(dimmed(stops - 0.01), dimmed(stops + 0.01), 0.01);
+  // A small picture leaves the light beside it.
+  const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
+  EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
+}
+
+TEST(PhotoGrain, LeavesLightThatIsBrighterThanWhite) {
+  expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {4, 3, 2, 1}, 0.01f);
 }
 
 TEST(ThresholdOtsu, PartsEachChannelByItself) {
