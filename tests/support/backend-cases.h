@@ -11,6 +11,7 @@
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
 #include "showcase/showcase.h"
+#include "support/exact-copies.h"
 #include "support/formats.h"
 #include "support/own-memory.h"
 #include "support/software-context.h"
@@ -270,6 +271,8 @@ TEST_P(OnBackend, HandsProcessorsTheFormatsThatTheyAskFor) {
     for (int again = 0; again < 2; ++again) expectAsInSoftware(image, source->extent(), context);
   }
 }
+
+TEST_P(OnBackend, CopiesNumbersExactly) { expectExactCopies(newContext()); }
 
 TEST_P(OnBackend, HandsProcessorsVideo) { expectVideoForProcessors(newContext()); }
 

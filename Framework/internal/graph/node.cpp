@@ -6,6 +6,7 @@
 
 #include "core/geometry.h"
 #include "core/hash.h"
+#include "format/pass-format.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/processors/processor-node.h"
@@ -17,6 +18,17 @@ static std::atomic<NodeIndex> lastNode{0};
 Node::Node() : index_(++lastNode) {}
 
 void Node::add_to_kernel_hash(XXHashHelper& hash) const { hash.add(static_cast<uint8_t>(type())); }
+
+PixelFormat Node::format_without_loss(PixelFormat working) const {
+  constexpr int32_t kBitsOfHalves = 11;  // just below 1
+  const Node* node = this;
+  while (node->keeps_values()) node = node->child(0);
+  const TextureDescriptor* source = const_cast<Node*>(node)->texture_bindable();
+  const PixelFormat f = source ? source->format : node->output_format();
+  if (format_is_full_float(working) || format_is_half_float(f) || format_bits_per_component(f) <= kBitsOfHalves)
+    return working;
+  return format_with_channels(f, 4);
+}
 
 Node::UseCountMap Node::BuildMapToUseCount(const Node* root) {
   UseCountMap uses;

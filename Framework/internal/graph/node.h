@@ -69,6 +69,8 @@ class Node : public GraphObject {
   virtual int32_t code_complexity() const { return 1; }
   // Each pixel that comes out is made of exactly one pixel of that child.
   virtual bool keeps_pixels(int32_t child) const { return false; }
+  // Each value that comes out is one of its only child's, perhaps from elsewhere, or it is 0 or 1.
+  virtual bool keeps_values() const { return is_identity(); }
 
   // What comes out.
   virtual bool may_be_extended_range() const = 0;
@@ -78,6 +80,8 @@ class Node : public GraphObject {
   virtual bool output_is_luma() const { return false; }
   virtual int32_t output_depth() const { return 0; }  // 1 needs more than 8 bits, -1 does not, 0 no claim
   virtual PixelFormat output_format() const { return kVLFormatNil; }
+  // The working format, or one that keeps all digits where values are only copied that have more.
+  PixelFormat format_without_loss(PixelFormat working) const;
 
   // Of leaves.
   // Whose values these are, up to sums of channels and a division by alpha. Under a curve they must not be mixed.

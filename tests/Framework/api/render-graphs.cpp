@@ -4,6 +4,7 @@
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
 #include "support/copying-processor.h"
+#include "support/exact-copies.h"
 #include "support/pictures.h"
 #include "support/pixels.h"
 #include "support/renderers.h"
@@ -32,6 +33,8 @@ TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
   soft.render(plain, black->imageByApplyingGaussianBlurWithSigma(1.5), {10, 5});
   EXPECT_NEAR(soft.at<float>(0, 0)[3], 0.37, 0.02);
 }
+
+TEST_P(RenderGraphs, CopyNumbersExactly) { expectExactCopies(newContext()); }
 
 // Whether the kernel is given one picture twice or two equal ones, and even if it asks for no more than the picture.
 TEST_P(RenderGraphs, SamplersFindNothingBeyondAPicture) {

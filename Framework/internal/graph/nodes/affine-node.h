@@ -44,6 +44,7 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
+  bool keeps_values() const override { return exact(); }
   bool alpha_one() const override;
   bool output_is_rg() const override { return alpha_one() && child_->output_is_rg(); }
   bool output_is_r() const override { return alpha_one() && child_->output_is_r(); }

@@ -135,6 +135,8 @@ LXRect ColorKernelNode::seamless() const {
   return LXRectInfinite;
 }
 
+bool ColorKernelNode::keeps_values() const { return kernel_.get() == &_vl_pass_thru; }
+
 bool ColorKernelNode::alpha_one() const {
   return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
 }

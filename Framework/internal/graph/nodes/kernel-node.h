@@ -88,6 +88,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool keeps_pixels(int32_t child) const override { return child_type_is_image(child); }
+  bool keeps_values() const override;
   LXRect seamless() const override;
   bool is_straight() const override { return straight_; }
   bool alpha_one() const override;

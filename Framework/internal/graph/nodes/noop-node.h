@@ -36,6 +36,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   LXRect extent() const override { return below_.extent; }
   LXRect extent_unclamped() const override { return below_.extentUnclamped; }
   LXRect seamless() const override { return LXRectInfinite; }
+  bool keeps_values() const override { return true; }
   bool clear_is_colorless() const override { return below_.clearIsColorless; }
   bool is_straight() const override { return below_.straight; }
   bool may_be_extended_range() const override { return below_.extendedRange; }

@@ -21,6 +21,7 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   LXRect extent_unclamped() const override;
   bool is_warp() const override { return value_ == SampleMode::Nearest; }
   bool keeps_pixels(int32_t) const override { return true; }
+  bool keeps_values() const override { return true; }
   bool alpha_one() const override { return false; }
   // Read between two pixels, it gives one of them.
   LXRect seamless() const override { return value_ == SampleMode::Nearest ? LXRectInfinite : child_->seamless(); }

@@ -2,6 +2,7 @@
 
 #include "core/settings.h"
 #include "device/context.h"
+#include "format/pass-format.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/swizzle-node.h"
 
@@ -28,16 +29,15 @@ static void describe_for_processor(IntermediateDescriptor& d, const Context& con
 
 static PixelFormat intermediate_format(const Node& root, const Context& context) {
   if (const PixelFormat own = root.output_format(); own != kVLFormatNil) return own;
-  const bool r = root.output_is_r(), rg = root.output_is_rg();
-  const bool full = format_is_full_float(context.workingFormat);
-  bool deep = format_is_float(context.workingFormat) || root.output_depth() == 1;
-  const PixelFormat shallow = r ? kVLFormatR8 : rg ? kVLFormatRG8 : kVLFormatBGRA8;
-  if (root.output_depth() == -1 && context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
-    deep = false;
-  if (!context.traits().rendersFewDeepChannels && (full || deep)) return full ? kVLFormatRGBAf : kVLFormatRGBAh;
-  if (r) return full ? kVLFormatRf : deep ? kVLFormatRh : kVLFormatR8;
-  if (rg) return full ? kVLFormatRGf : deep ? kVLFormatRGh : kVLFormatRG8;
-  return full ? kVLFormatRGBAf : deep ? kVLFormatRGBAh : kVLFormatBGRA8;
+  const int32_t channels = root.output_is_r() ? 1 : root.output_is_rg() ? 2 : 4;
+  PixelFormat samples = root.format_without_loss(context.workingFormat);
+  if (!format_is_deep(samples) && root.output_depth() == 1) samples = kVLFormatRGBAh;
+  const PixelFormat shallow = format_with_channels(kVLFormatBGRA8, channels);
+  if (!format_is_full_float(samples) && root.output_depth() == -1 &&
+      context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
+    samples = shallow;
+  const bool fewChannels = context.traits().rendersFewDeepChannels || !format_is_deep(samples);
+  return format_with_channels(samples, fewChannels ? channels : 4);
 }
 
 // Whether the values are those of a source of 8 bits that has no curve. They fit into 8 bits only without one.
@@ -98,9 +98,7 @@ bool widen_for_clear_borders(ProgramNode& root, const Context& context) {
     auto* program = object_cast<ProgramNode>(node);
     if (!program || program == &root || !loses_its_border(*program)) return;
     IntermediateDescriptor& d = program->descriptor;
-    d.format = format_is_full_float(d.format) ? kVLFormatRGBAf
-               : format_is_deep(d.format)     ? kVLFormatRGBAh
-                                              : kVLFormatBGRA8;
+    d.format = format_with_channels(d.format, 4);
     d.srgb = srgb_mode(d.format, context);
     any = true;
   });

@@ -3,6 +3,7 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "format/pass-format.h"
 #include "graph/append.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
@@ -65,18 +66,10 @@ Ref<Node> ProcessorNode::append_to_tree(std::vector<Ref<Node>> inputs, Processor
 
 namespace {
 
-// The formats with one and two channels in the precision of the working format.
-PixelFormat r_format(PixelFormat working) {
-  return format_is_full_float(working) ? kVLFormatRf : format_is_half_float(working) ? kVLFormatRh : kVLFormatR8;
-}
-PixelFormat rg_format(PixelFormat working) {
-  return format_is_full_float(working) ? kVLFormatRGf : format_is_half_float(working) ? kVLFormatRGh : kVLFormatRG8;
-}
-
 PixelFormat format_for_input(const Node& input, bool canReduce, PixelFormat working) {
   if (!canReduce || (!input.output_is_r() && !input.output_is_rg())) return working;
   if (const PixelFormat own = input.output_format(); own != kVLFormatNil) return own;
-  return input.output_is_r() ? r_format(working) : rg_format(working);
+  return format_with_channels(working, input.output_is_r() ? 1 : 2);
 }
 
 }  // namespace
@@ -87,11 +80,16 @@ ProcessorNode::ProcessorNode(std::vector<Ref<Node>> inputs, Processor processor,
   Processor& p = processor_;
   p.inputFormats.resize(children_.size());
   for (size_t i = 0; i < children_.size(); ++i)
-    if (p.inputFormats[i] == kVLFormatNil)
-      p.inputFormats[i] = format_for_input(*children_[i], p.canReduceOutputChannels, working);
+    if (p.inputFormats[i] == kVLFormatNil) {
+      const bool takesAny = i == 0 && p.readsSources;
+      p.inputFormats[i] = format_for_input(*children_[i], p.canReduceOutputChannels,
+                                           takesAny ? children_[i]->format_without_loss(working) : working);
+    }
   if (p.outputFormat == kVLFormatNil) {
     const PixelFormat first = p.canReduceOutputChannels ? p.inputFormat(0) : kVLFormatNil;
-    p.outputFormat = format_is_r(first) ? r_format(working) : format_is_rg(first) ? rg_format(working) : working;
+    p.outputFormat = format_is_r(first)    ? format_with_channels(working, 1)
+                     : format_is_rg(first) ? format_with_channels(working, 2)
+                                           : working;
   }
   p.alphaOne |= p.outputFormat != kVLFormatNil && !format_has_alpha(p.outputFormat);
 }
