@@ -235,6 +235,19 @@ TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
   }
 }
 
+TEST(ImageFiles, PicturesOfAnyShapeAreWrittenWithAThumbnailOrWithoutOne) {
+  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC})
+    for (const auto [width, height] : {std::pair<size_t, size_t>{640, 4}, {641, 4}, {4, 641}, {2000, 1}, {1, 2000}}) {
+      const auto file = written(type, picture(kRGB8, width, height), {{kLXImageDestinationEmbedThumbnail, true}});
+      const auto source = LXImageSourceCreateWithData(file);
+      const auto read = LXImageSourceCreateImageAtIndex(source, 0);
+      ASSERT_TRUE(read) << type << width;
+      EXPECT_EQ(read->width(), width);
+      EXPECT_EQ(read->height(), height);
+      if (width == 640) EXPECT_TRUE(LXImageSourceCreateThumbnailAtIndex(source, 0)) << type;
+    }
+}
+
 // So that a mask fits, whether it is read the same way or made smaller afterwards.
 TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
   constexpr size_t kWidth = 61, kHeight = 45;

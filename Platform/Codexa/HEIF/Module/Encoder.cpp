@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <thread>
 
@@ -102,16 +103,19 @@ bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendT
   heif_image_set_nclx_color_profile(image.get(), color.get());  // what is written; the option is what is converted to
   // Version 5: with alpha, cut to size by a property in place of a grid of one tile, both a profile and colour numbers.
   const heif_encoding_options options{5, 1, 0, 1, color.get(), 0, heif_orientation_normal};
+  // The library makes a thumbnail's sides even by rounding down, and crashes where that leaves nothing.
+  const bool isLong = std::min(in.width, in.height) * in.thumbnailSide < 2 * std::max(in.width, in.height);
+  const int thumbnailSide = isLong ? 0 : in.thumbnailSide;
   heif_image_handle *handle = nullptr, *small = nullptr;
   const auto encode = [&] {
-    if (!isGood(heif_context_encode_image(context, image.get(), made, &options, &handle)) || !in.thumbnailSide) return;
-    heif_context_encode_thumbnail(context, image.get(), handle, made, &options, in.thumbnailSide, &small);
+    if (!isGood(heif_context_encode_image(context, image.get(), made, &options, &handle)) || !thumbnailSide) return;
+    heif_context_encode_thumbnail(context, image.get(), handle, made, &options, thumbnailSide, &small);
   };
   // x265 waits for ever for a thread that it was refused. It needs two for each picture.
   if (!lendThreads(std::thread::hardware_concurrency() + 8, encode)) {
     heif_encoder_set_parameter_string(made, "x265:pools", "none");
     heif_encoder_set_parameter_string(made, "x265:frame-threads", "1");
-    lendThreads(in.thumbnailSide ? 4 : 2, encode);
+    lendThreads(thumbnailSide ? 4 : 2, encode);
   }
   const Handle owner(handle), smallOwner(small);
   if (!handle) return false;
