@@ -25,7 +25,8 @@ class VLImageAccumulator : public BWObject {
   VLFormat format() const;
   Ref<LXColorSpace> colorSpace() const;
   Ref<VLImage> image() const;
-  // Replaces the part of the picture that lies inside the rectangle; where the image has no pixels it becomes clear.
+  // Replaces the part of the picture that lies inside the rectangle; where the image has no pixels it becomes clear. An
+  // image that can't be rendered changes nothing, with a message in the log.
   void setImage(const Ref<VLImage>&, const LXRect& dirtyRect = LXRectInfinite);
   void clear();
   void commitUpdates();  // returns when every update so far is done

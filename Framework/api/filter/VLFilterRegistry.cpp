@@ -15,6 +15,7 @@
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
+#include "core/thrown.h"
 
 namespace {
 
@@ -86,7 +87,14 @@ void VLFilter::unregisterFilterName(std::string_view name) {
 }
 
 std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const std::string&)> block) {
-  return registry().observers.add(std::move(block));
+  // On the library's thread nobody else catches what a client's code throws.
+  return registry().observers.add([block = std::move(block)](const std::string& name) {
+    try {
+      block(name);
+    } catch (...) {
+      vl_logger_filter().log(BWLog::Error, "An observer of registered filters threw an exception: %s", VL::thrown());
+    }
+  });
 }
 
 static Ref<VLFilter> made(std::string_view name) {

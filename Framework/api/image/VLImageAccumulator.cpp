@@ -13,6 +13,7 @@
 #include "Velorin/image/own-kernels.h"
 #include "Work/Queue.h"
 #include "core/log.h"
+#include "core/thrown.h"
 #include "format/pixel-format-type.h"
 #include "surface/planes.h"
 #include "surface/surface.h"
@@ -63,14 +64,15 @@ struct VLImageAccumulator::Store {
                          VL::PixelFormatType_from_format(format), false);
   }
 
-  // Images show their surface in place, so one that an image holds is never drawn into again: the picture goes on in
-  // another.
-  static bool isHeld(const Ref<Plexa>& surface) { return bwRetainCount(surface.get()) > 1; }
-  bool leaveHeldSurface() {
-    if (!isHeld(current)) return true;
-    Ref<Plexa> next = other && !isHeld(other) ? other : makeSurface();
+  // Images show their surface in place, and an update may fail, so each goes into another surface than the last; one
+  // that an image holds is never drawn into again. What is about to be replaced, counted from the bottom left corner,
+  // needn't go along.
+  bool goOnInAnotherSurface(const LXRect& replaced) {
+    const bool isFree = other && bwRetainCount(other.get()) == 1;
+    Ref<Plexa> next = isFree ? other : makeSurface();
     if (!next) return false;
-    if (!cleared) copyPixels(current, next, next == other ? dirty : whole());
+    const LXRect differing = next == other ? dirty : whole();
+    if (!cleared && !LXRectContainsRect(replaced, differing)) copyPixels(current, next, differing);
     dirty = LXRectNull;
     other = std::exchange(current, std::move(next));
     return true;
@@ -81,16 +83,30 @@ struct VLImageAccumulator::Store {
     const auto below = blendKernel ? image() : nullptr;
     const auto update =
         below ? blendKernel->applyWithForeground(given, below)->imageByCroppingToRect(given->extent()) : given;
-    if (!update || !leaveHeldSurface()) return;
-    if (std::exchange(cleared, false)) {
+    const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
+    if (!update || !goOnInAnotherSurface(blendKernel ? LXRectNull : place)) return;
+    const bool wasCleared = std::exchange(cleared, false);
+    if (wasCleared) {
       ClearSurface(current);
       dirty = whole();
     }
     const auto destination = VLRenderDestination::withPlexa(current);
     destination->setColorSpace(storedSpace());
-    const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
-    context->startTaskToRender(update, r, destination, {place.x, place.y})->waitUntilCompleted();
+    const bool done = isRendered(update, r, destination, {place.x, place.y});
     dirty = LXRectUnion(dirty, LXRectIntersection(LXRectIntegral(place), whole()));
+    if (done) return;
+    std::swap(current, other);
+    cleared = wasCleared;
+  }
+
+  // Nobody waits for an update who could catch what a client's code throws in it.
+  bool isRendered(const Ref<VLImage>& update, const LXRect& r, const Ref<VLRenderDestination>& to, LXPoint at) const {
+    try {
+      return static_cast<bool>(context->startTaskToRender(update, r, to, at)->waitUntilCompleted());
+    } catch (...) {
+      vl_logger_api().log(BWLog::Error, "VLImageAccumulator: an update threw an exception: %s", VL::thrown());
+      return false;
+    }
   }
 
   Ref<VLImage> image() const {

@@ -1,5 +1,6 @@
 #include "Velorin/kernel/processor-call.h"
 
+#include "core/thrown.h"
 #include "core/timer.h"
 #include "device/surface-cache.h"
 #include "format/platform-format.h"
@@ -68,17 +69,12 @@ Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendere
 // What a processor throws is its way to fail. The render winds up as after any other failure, and keeps no pixel of it.
 void run(const ProcessorWork& work, const std::string& name, const VLImageProcessorKernel::Inputs& inputs,
          const Ref<VLImageProcessorOutput>& output) {
-  const auto fail = [&](const char* what) {
-    Ref<BWError> error;
-    BWError::set(&error, "VLImageProcessorKernel", 5, bwFormat("%s threw an exception: %s", name, what));
-    output->setError(error);
-  };
   try {
     work(inputs, output);
-  } catch (const std::exception& e) {
-    fail(e.what());
   } catch (...) {
-    fail("of an unknown kind");
+    Ref<BWError> error;
+    BWError::set(&error, "VLImageProcessorKernel", 5, bwFormat("%s threw an exception: %s", name, thrown()));
+    output->setError(error);
   }
 }
 

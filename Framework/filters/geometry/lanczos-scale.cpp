@@ -58,10 +58,16 @@ class VLLanczosProcessor final : public RowProcessor {
   }
 };
 
-// A processor's input is never made piece by piece, so the bank is left alone where that would be huge for a small part
-// of the result.
-Ref<VLImage> reducedByBank(Ref<VLImage> image, double sx, double sy) {
-  if (std::min(sx, sy) < 1.0 / 16 || std::max(sx, sy) > 1) return nullptr;
+// A processor's input is never made piece by piece, and reaches some pixels of the result beyond the picture. Under a
+// sixteenth either may be many times what is needed, unless the picture isn't huge and the result not tiny.
+bool suitsBank(const LXRect& picture, double sx, double sy) {
+  if (std::max(sx, sy) > 1) return false;
+  return std::min(sx, sy) >= 1.0 / 16 ||
+         (picture.width * picture.height <= 1 << 27 && std::min(picture.width * sx, picture.height * sy) >= 32);
+}
+
+Ref<VLImage> reducedByBank(Ref<VLImage> image, const LXRect& picture, double sx, double sy) {
+  if (!suitsBank(picture, sx, sy)) return nullptr;
   const auto stepOf = [](double s) { return s < kHalf ? 0.5 : s < kWhole ? s : 1; };
   while (std::min(sx, sy) < kWhole) {
     const double x = stepOf(sx), y = stepOf(sy);
@@ -88,9 +94,10 @@ class VLLanczosScaleTransform final : public VLFilter {
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
+    const LXRect picture = inputImage->_extentWithoutClamp();
     const Ref<VLImage> endless = inputImage->imageByClampingToExtent(),
-                       image = withinPicture(scaledByKernels(endless, inputImage->_extentWithoutClamp(), sx, sy));
-    return withBankForm(image, [&] { return reducedByBank(endless, sx, sy); })->imageByCroppingToRect(extent);
+                       image = withinPicture(scaledByKernels(endless, picture, sx, sy));
+    return withBankForm(image, [&] { return reducedByBank(endless, picture, sx, sy); })->imageByCroppingToRect(extent);
   }
 };
 

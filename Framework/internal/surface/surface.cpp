@@ -39,6 +39,8 @@ Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlig
 Ref<Plexa> CreateSurfaceWrapped(uint64_t width, uint64_t height, uint32_t code, uint64_t rowBytes, void* base) {
   const uint64_t minimum = min_bytes_per_row(code, width);
   if (!width || !height || !minimum || !base || rowBytes < minimum || is_biplanar(code)) return nullptr;
+  // Callers have other ways for windows of very wide pictures, so there is nothing to complain of.
+  if (std::max(width, height) > kPlexaMaximumWidth || rowBytes > kPlexaMaximumBytesPerRow) return nullptr;
   auto surface = PlexaCreate({.width = width,
                               .height = height,
                               .pixelFormat = code,

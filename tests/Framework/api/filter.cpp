@@ -188,6 +188,7 @@ TEST(Filter, AppliesKernels) {
 
 TEST(Registry, AsksConstructorsFirst) {
   std::atomic<int> told{0};
+  const auto clumsy = VLFilter::observeRegistrations([](const std::string&) { throw std::runtime_error("mine"); });
   const auto handle = VLFilter::observeRegistrations([&](const std::string& name) { told += name == "Plain"; });
   VLFilter::registerFilterName("Plain", [](std::string_view) { return nullptr; },
                                {{kVLAttributeFilterCategories, BWArray::of("VLCategoryBlur")},

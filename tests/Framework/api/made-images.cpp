@@ -148,6 +148,32 @@ TEST(Accumulator, KeepsWhatWasTakenOut) {
   expectColor(colorAt(open, 20, 27), {1, 0, 0, 1}, 0, "held all the time");
 }
 
+// However it fails, and on whichever thread a client's code is called.
+TEST(Accumulator, KeepsThePictureWhenAnUpdateFails) {
+  const auto fail = [] { throw std::runtime_error("mine"); };
+  const auto image = colored(0, 1, 0);
+  const std::pair<const char*, Ref<VLImage>> failing[]{
+      {"choice", VLImage::imageWithArrayOfImages({image}, [=](const BWDictionary*) { return fail(), 0; })},
+      {"region", image->imageWithExtent(
+                     image->extent(), "region", 0, 0, 0, nullptr, [=](int, const LXRect& r) { return fail(), r; },
+                     [](auto&...) {})},
+      {"processor",
+       image->imageWithExtent(image->extent(), "processor", 0, 0, 0, nullptr, nullptr, [=](auto&...) { fail(); })}};
+  for (const auto& [what, update] : failing)
+    for (const bool painted : {true, false}) {
+      const LogCapture log;
+      const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 8, 4}, kVLFormatRGBAf);
+      if (painted) store->setImage(colored(1, 0, 0));
+      store->setImage(update, {1, 1, 4, 2});
+      expectColor(colorAt(store->image(), 2, 2), {painted ? 1. : 0, 0, 0, painted ? 1. : 0}, 0, what);
+      EXPECT_TRUE(log.has("threw an exception: mine")) << what << log.text();
+      store->setImage(VLImage::blueImage(), {2, 2, 1, 1});
+      const auto next = store->image();
+      expectColor(colorAt(next, 2, 2), {0, 0, 1, 1}, 0, what);
+      expectColor(colorAt(next, 1, 1), {painted ? 1. : 0, 0, 0, painted ? 1. : 0}, 0, what);
+    }
+}
+
 TEST(Accumulator, BlendsWithWhatIsThere) {
   LogCapture log;
   const auto with = [](Any kernel) {

@@ -161,8 +161,8 @@ TEST(Scaling, ByMaximumTakesTheLargestOfItsPixels) {
 
 // However often it is halved, a picture stays where it is and keeps its brightness.
 TEST(Scaling, KeepsSmoothPictures) {
-  const auto smooth = [](double x, double y) { return vec4{float(x / 700), float(y / 500), 0.5f, 1}; };
-  const auto image = picture(700, 500, [=](int x, int y) { return smooth(x + 0.5, y + 0.5); });
+  const auto smooth = [](double x, double y) { return vec4{float(x / 1000), float(y / 900), 0.5f, 1}; };
+  const auto image = picture(1000, 900, [=](int x, int y) { return smooth(x + 0.5, y + 0.5); });
   for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
     for (const double s : {0.3, 0.1, 0.04})
       expectPicture(

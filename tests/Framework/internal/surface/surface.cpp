@@ -7,6 +7,7 @@
 #include "color/color-tags.h"
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
+#include "support/log-capture.h"
 #include "surface/planes.h"
 
 using namespace VL;
@@ -46,6 +47,9 @@ TEST(Surface, WrapsMemoryWithRowsLongEnough) {
   EXPECT_FALSE(CreateSurfaceWrapped(5, 5, 'BGRA', 19, memory.data()));
   EXPECT_FALSE(CreateSurfaceWrapped(5, 5, '420v', 20, memory.data()));
   EXPECT_FALSE(CreateSurfaceWrapped(5, UINT64_MAX / 20, 'BGRA', 20, memory.data()));
+  const LogCapture log;
+  EXPECT_FALSE(CreateSurfaceWrapped(5, 1, 'BGRA', 2 * kPlexaMaximumBytesPerRow, memory.data()));
+  EXPECT_EQ(log.text(), "");  // windows of very wide pictures are read in other ways
   const auto surface = CreateSurfaceWrapped(5, 5, 'BGRA', 20, memory.data());
   EXPECT_EQ(PlexaGetAllocSize(surface), 100u);
   ClearSurface(surface);
