@@ -1,5 +1,6 @@
 #include "filters/geometry/homography.h"
 
+#include "Velorin/image/fading-edge.h"
 #include "core/geometry.h"
 #include "filters/geometry/homography.vlkl.h"
 
@@ -44,11 +45,56 @@ LXRect boundsThrough(const LXMatrix3& m, const LXRect& r, double leastDepth) {
   return boundsOf(points);
 }
 
+namespace {
+
+// The picture's edge where a coordinate of the source, from a row of the matrix, is `at`: what gives the distance from
+// it in pixels of the result, towards the inside and half a pixel out.
+LXTriple edgeAt(double at, const LXMatrix3& toSource, size_t row, double inwards) {
+  LXTriple line;
+  for (size_t i = 0; i < 3; i++) line[i] = inwards * (toSource[3 * row + i] - at * toSource[6 + i]);
+  const double slope = std::hypot(line[0], line[1]);
+  // One on the horizon has all of the picture on one side.
+  if (!(slope > 1e-12 * std::fabs(line[2]))) return {0, 0, line[2] > 0 ? 2.0 : 0.0};
+  return {line[0] / slope, line[1] / slope, line[2] / slope + 0.5};
+}
+
+double distanceFrom(const LXTriple& line, LXPoint p) { return line[0] * p.x + line[1] * p.y + line[2]; }
+
+// The picture as far as it reaches between the pixels of the result, of which a rectangle shows. Its edges are as sharp
+// as those, whatever became of the source's pixels.
+Ref<VLImage> endingAt(const std::array<LXTriple, 4>& edges, const Ref<VLImage>& endless, const LXRect& shown) {
+  const Points corners = cornersOf(shown), centres = cornersOf(LXRectInset(shown, 0.5, 0.5));
+  if (std::ranges::all_of(edges, [&](const LXTriple& edge) {
+        return std::ranges::all_of(centres, [&](LXPoint p) { return distanceFrom(edge, p) >= 1; });
+      }))
+    return endless;
+  const auto most = [&](const LXTriple& start, const LXTriple& end) {
+    double size = 0;
+    for (const LXPoint p : corners) size = std::max(size, distanceFrom(start, p) + distanceFrom(end, p) - 1);
+    return std::min(size, 1.0);
+  };
+  const auto line = [](const LXTriple& l) { return VLVector::vectorWithValues(l.data(), l.size()); };
+  const auto& [left, right, bottom, top] = edges;
+  return kernelImage(
+      VL::_perspectiveEdge, LXRectInfinite,
+      {endless, line(left), line(right), line(bottom), line(top), vec(most(left, right), most(bottom, top))});
+}
+
+}  // namespace
+
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin) {
   const Region region = [=](int, const LXRect& r) {
     return LXRectOffset(boundsThrough(toSource, r), origin.x, origin.y);
   };
-  return kernelImage(VL::_perspectiveTransform, LXRectInfinite, region, source,
-                     {rowOf(toSource, 0), rowOf(toSource, 1), rowOf(toSource, 2), vec(origin)})
-      ->imageByCroppingToRect(VL::Rectangle(extent).integralize(0.0001));
+  const auto through = [&](const Ref<VLImage>& image) {
+    return kernelImage(VL::_perspectiveTransform, LXRectInfinite, region, image,
+                       {rowOf(toSource, 0), rowOf(toSource, 1), rowOf(toSource, 2), vec(origin)});
+  };
+  const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
+  if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole)) return through(source)->imageByCroppingToRect(shown);
+  const LXRect e = LXRectOffset(whole, -origin.x, -origin.y);
+  return endingAt({edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),
+                   edgeAt(LXRectGetMinY(e), toSource, 1, 1), edgeAt(LXRectGetMaxY(e), toSource, 1, -1)},
+                  through(source->imageByClampingToExtent()), shown)
+      ->imageByCroppingToRect(shown);
 }

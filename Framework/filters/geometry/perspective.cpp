@@ -90,10 +90,10 @@ class VLPerspectiveCorrection final : public VLFilter {
     const auto h = computeHomogeneousPerspectiveTransformAndInverse(quadrilateral());
     if (!h) return VLImage::emptyImage();
     const auto [width, height] = uprightSize(quadrilateral());
-    const auto whole =
-        projected(inputImage, LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height)),
-                  boundsThrough(LXMatrix3Multiply(scaling(width, height), h->inverse), inputImage->extent()));
-    return inputCrop->boolValue() ? whole->imageByCroppingToRect({0, 0, width, height}) : whole;
+    LXRect shown = boundsThrough(LXMatrix3Multiply(scaling(width, height), h->inverse), inputImage->extent());
+    if (inputCrop->boolValue()) shown = LXRectIntersection(shown, {0, 0, width, height});
+    if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
+    return projected(inputImage, LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height)), shown);
   }
 };
 

@@ -38,10 +38,14 @@ void expectToRead(const Ref<VLImage>& image, const LXRect& rect, const PointMap&
         for (int y = int(top); y < LXRectGetMaxY(piece); y++)
           for (int x = int(left); x < LXRectGetMaxX(piece); x++) {
             const LXPoint want = read({x + 0.5, y + 0.5}), got = placeOf(p.at(x, y));
-            const bool inside = LXRectContainsPoint(LXRectInset(source, 0.5, 0.5), want);
+            const auto corners = cornersOf({double(x), double(y), 1, 1});
+            const auto isShown = [&](LXPoint corner) { return LXRectContainsPoint(source, read(corner)); };
+            const bool inside =
+                LXRectContainsPoint(LXRectInset(source, 0.5, 0.5), want) && std::ranges::all_of(corners, isShown);
             shown += inside;
             if (inside ? length(got - want) <= tolerance && p.at(x, y).w > 0.99f
-                       : p.at(x, y).w == 0 || LXRectContainsPoint(LXRectInset(source, -0.6, -0.6), want))
+                       : p.at(x, y).w == 0 || LXRectContainsPoint(LXRectInset(source, -0.6, -0.6), want) ||
+                             std::ranges::any_of(corners, isShown))
               continue;
             if (!wrong++) first = bwFormat("(%d, %d) shows %g, %g, not %g, %g", x, y, got.x, got.y, want.x, want.y);
           }
@@ -83,6 +87,29 @@ TEST(PerspectiveFilters, PutARectangleOnFourCorners) {
   expectToRead(part->imageByCompositingOverImage(places({0, 200, 1, 1})), kShown,
                [&](LXPoint p) { return LXRectContainsPoint(kBounds, p) ? within(kPart, ofFloor(p)) : kNowhere; });
   EXPECT_FALSE(places()->imageByClampingToExtent()->imageByApplyingFilter("VLPerspectiveTransform"));
+}
+
+// Much larger or smaller than it was, a picture on four corners ends as a turned one does: within a pixel, which shows
+// as much of it as it covers.
+TEST(PerspectiveFilters, EndWithinAPixel) {
+  for (const int side : {3, 40, 900}) {
+    const auto card = VLImage::redImage()->imageByCroppingToRect({7, -5, double(side), double(side)});
+    const auto upright = corners([](double u, double v) { return LXPoint{10 + 90 * u, 20 + 60 * v}; });
+    expectPicture(card->imageByApplyingFilter("VLPerspectiveTransform", upright), {8, 18, 94, 64},
+                  [](int x, int y) { return x >= 10 && x < 100 && y >= 20 && y < 80 ? vec4{1, 0, 0, 1} : vec4{}; });
+    const auto leaning = corners([](double u, double v) { return LXPoint{10 + 90 * u + 9 * v, 20.25 + 60 * v}; });
+    for (const Renderer renderer : kRenderers) {
+      const Picture p =
+          rendered(renderer, card->imageByApplyingFilter("VLPerspectiveTransform", leaning), {0, 18, 120, 66});
+      for (int y = 21; y < 80; y++) {
+        const double from = 10 + 9 * (y + 0.5 - 20.25) / 60;
+        double shown = 0;
+        for (int x = 0; x < 50; x++) shown += p.at(x, y).w;
+        EXPECT_NEAR(shown, 50 - from, 0.05) << side << " " << y;
+      }
+      EXPECT_NEAR(p.at(50, 20).w, 0.75, 0.01) << side;
+    }
+  }
 }
 
 TEST(PerspectiveFilters, TileAFloorUpToItsHorizon) {
