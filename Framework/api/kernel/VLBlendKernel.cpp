@@ -1,57 +1,71 @@
 #include "Velorin/VLBlendKernel.h"
 
 #include <algorithm>
-#include <string_view>
 #include <utility>
 
 #include "api/kernel/blend-kernels.vlkl.h"
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-static Ref<VLBlendKernel> own(const VL::Kernel& k) { return VLBlendKernel::kernelWithInternalRepresentation(&k); }
-Ref<VLBlendKernel> VLBlendKernel::componentAdd() { return own(VL::_add); }
-Ref<VLBlendKernel> VLBlendKernel::componentMultiply() { return own(VL::_multiply); }
-Ref<VLBlendKernel> VLBlendKernel::componentMin() { return own(VL::_min); }
-Ref<VLBlendKernel> VLBlendKernel::componentMax() { return own(VL::_max); }
-Ref<VLBlendKernel> VLBlendKernel::clear() { return own(VL::_clear); }
-Ref<VLBlendKernel> VLBlendKernel::source() { return own(VL::_src); }
-Ref<VLBlendKernel> VLBlendKernel::destination() { return own(VL::_dst); }
-Ref<VLBlendKernel> VLBlendKernel::sourceOver() { return own(VL::_srcOver); }
-Ref<VLBlendKernel> VLBlendKernel::destinationOver() { return own(VL::_dstOver); }
-Ref<VLBlendKernel> VLBlendKernel::sourceIn() { return own(VL::_srcIn); }
-Ref<VLBlendKernel> VLBlendKernel::destinationIn() { return own(VL::_dstIn); }
-Ref<VLBlendKernel> VLBlendKernel::sourceOut() { return own(VL::_srcOut); }
-Ref<VLBlendKernel> VLBlendKernel::destinationOut() { return own(VL::_dstOut); }
-Ref<VLBlendKernel> VLBlendKernel::sourceAtop() { return own(VL::_srcAtop); }
-Ref<VLBlendKernel> VLBlendKernel::destinationAtop() { return own(VL::_dstAtop); }
-Ref<VLBlendKernel> VLBlendKernel::exclusiveOr() { return own(VL::_exclusiveOr); }
-Ref<VLBlendKernel> VLBlendKernel::plusDarker() { return own(VL::_plusDarker); }
-Ref<VLBlendKernel> VLBlendKernel::plusLighter() { return own(VL::_plusLighter); }
-Ref<VLBlendKernel> VLBlendKernel::multiply() { return own(VL::_multiplyBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::screen() { return own(VL::_screenBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::overlay() { return own(VL::_overlayBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::darken() { return own(VL::_darkenBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::lighten() { return own(VL::_lightenBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::colorDodge() { return own(VL::_colorDodgeBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::colorBurn() { return own(VL::_colorBurnBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::hardLight() { return own(VL::_hardLightBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::softLight() { return own(VL::_softLightBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::difference() { return own(VL::_differenceBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::exclusion() { return own(VL::_exclusionBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::subtract() { return own(VL::_subtractBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::divide() { return own(VL::_divideBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::linearBurn() { return own(VL::_linearBurnBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::linearDodge() { return own(VL::_linearDodgeBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::vividLight() { return own(VL::_vividLightBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::linearLight() { return own(VL::_linearLightBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::pinLight() { return own(VL::_pinLightBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::hardMix() { return own(VL::_hardMixBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::darkerColor() { return own(VL::_darkerColorBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::lighterColor() { return own(VL::_lighterColorBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::hue() { return own(VL::_hueBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::saturation() { return own(VL::_saturationBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::color() { return own(VL::_colorBlendMode); }
-Ref<VLBlendKernel> VLBlendKernel::luminosity() { return own(VL::_luminosityBlendMode); }
+// How bright a blend can get: as the brighter picture, as the one that it cuts to the other's shape, or, where both
+// lie, as white.
+enum class Light { OfBoth, OfForeground, OfBackground, EndsAtWhite };
+
+#define VL_BLENDS(X)                                   \
+  X(componentAdd, _add, OfBoth)                        \
+  X(componentMultiply, _multiply, OfBoth)              \
+  X(componentMin, _min, OfBoth)                        \
+  X(componentMax, _max, OfBoth)                        \
+  X(clear, _clear, OfBoth)                             \
+  X(source, _src, OfBoth)                              \
+  X(destination, _dst, OfBoth)                         \
+  X(sourceOver, _srcOver, OfBoth)                      \
+  X(destinationOver, _dstOver, OfBoth)                 \
+  X(sourceIn, _srcIn, OfForeground)                    \
+  X(destinationIn, _dstIn, OfBackground)               \
+  X(sourceOut, _srcOut, OfForeground)                  \
+  X(destinationOut, _dstOut, OfBackground)             \
+  X(sourceAtop, _srcAtop, OfBoth)                      \
+  X(destinationAtop, _dstAtop, OfBoth)                 \
+  X(exclusiveOr, _exclusiveOr, OfBoth)                 \
+  X(plusDarker, _plusDarker, OfBoth)                   \
+  X(plusLighter, _plusLighter, OfBoth)                 \
+  X(multiply, _multiplyBlendMode, EndsAtWhite)         \
+  X(screen, _screenBlendMode, EndsAtWhite)             \
+  X(overlay, _overlayBlendMode, EndsAtWhite)           \
+  X(darken, _darkenBlendMode, EndsAtWhite)             \
+  X(lighten, _lightenBlendMode, EndsAtWhite)           \
+  X(colorDodge, _colorDodgeBlendMode, EndsAtWhite)     \
+  X(colorBurn, _colorBurnBlendMode, EndsAtWhite)       \
+  X(hardLight, _hardLightBlendMode, EndsAtWhite)       \
+  X(softLight, _softLightBlendMode, EndsAtWhite)       \
+  X(difference, _differenceBlendMode, EndsAtWhite)     \
+  X(exclusion, _exclusionBlendMode, EndsAtWhite)       \
+  X(subtract, _subtractBlendMode, EndsAtWhite)         \
+  X(divide, _divideBlendMode, EndsAtWhite)             \
+  X(linearBurn, _linearBurnBlendMode, EndsAtWhite)     \
+  X(linearDodge, _linearDodgeBlendMode, EndsAtWhite)   \
+  X(vividLight, _vividLightBlendMode, EndsAtWhite)     \
+  X(linearLight, _linearLightBlendMode, EndsAtWhite)   \
+  X(pinLight, _pinLightBlendMode, EndsAtWhite)         \
+  X(hardMix, _hardMixBlendMode, EndsAtWhite)           \
+  X(darkerColor, _darkerColorBlendMode, EndsAtWhite)   \
+  X(lighterColor, _lighterColorBlendMode, EndsAtWhite) \
+  X(hue, _hueBlendMode, EndsAtWhite)                   \
+  X(saturation, _saturationBlendMode, EndsAtWhite)     \
+  X(color, _colorBlendMode, EndsAtWhite)               \
+  X(luminosity, _luminosityBlendMode, EndsAtWhite)
+
+#define VL_MAKER(name, own, light) \
+  Ref<VLBlendKernel> VLBlendKernel::name() { return kernelWithInternalRepresentation(&VL::own); }
+VL_BLENDS(VL_MAKER)
+
+static Light lightOf(const VL::Kernel& kernel) {
+#define VL_LIGHT(name, own, light) \
+  if (&kernel == &VL::own) return Light::light;
+  VL_BLENDS(VL_LIGHT)
+  return Light::OfBoth;
+}
 
 Ref<VLBlendKernel> VLBlendKernel::kernelWithInternalRepresentation(Ref<const VL::Kernel> kernel) {
   return VL::object_cast<VL::ColorKernel>(kernel.get()) ? make<VLBlendKernel>(std::move(kernel)) : nullptr;
@@ -74,16 +88,12 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
   }
 }
 
-// What a blend mode makes of two colours ends at white. Brighter light shows only where one picture lies alone. Others
-// cut one picture to the shape of the other, whose light doesn't show.
+// Where one picture lies alone, its light shows whatever the blend makes of two.
 static Ref<BWDictionary> knownOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
-  const auto ofOne = [](const Ref<VLImage>& one) -> Ref<BWDictionary> {
-    return {{kVLImageContentHeadroom, one->contentHeadroom()}};
-  };
-  const std::string_view name = kernel.is_builtin() ? kernel.name() : "";
-  if (name == "_srcIn" || name == "_srcOut") return ofOne(fore);
-  if (name == "_dstIn" || name == "_dstOut") return ofOne(back);
-  if (name.find("BlendMode") == name.npos) return nullptr;
+  const Light light = lightOf(kernel);
+  if (light == Light::OfBoth) return nullptr;
+  if (light != Light::EndsAtWhite)
+    return {{kVLImageContentHeadroom, (light == Light::OfForeground ? fore : back)->contentHeadroom()}};
   float brightest = 1;
   for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
     const LXRect extent = one->extent();

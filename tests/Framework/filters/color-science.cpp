@@ -245,6 +245,9 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
     EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image)), 1, 0.01)
         << c.filter;
   }
+  const auto cut = film->imageByApplyingFilter("VLColorClamp")
+                       ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, film}});
+  EXPECT_EQ(cut->contentHeadroom(), 1);
   // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
   const auto dimmed = [&](double stops) {
     return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
