@@ -115,8 +115,8 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
     for (const uint16_t tag : kSubject)
       if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
         std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
-  if (const auto note = block.exif.find(kLXMakerNoteTag); note != block.exif.end())
-    LXClearPicturesIn(note->second.bytes);
+  for (LXTagDirectory* tags : {&block.main, &block.exif, &block.maker})
+    for (auto& [tag, value] : *tags) LXClearPicturesIn(value.bytes);
   scaleFocalPlane(block.exif, p);
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
@@ -130,9 +130,11 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
 // What stood behind the picture, and forms of it from before it was changed, which may show what was cut off since.
 static bool isOfTheOldFile(const LXImageMetadataTag& tag) {
   constexpr std::string_view kSpaces[] = {kLXGainMapSpace, kLXContainerSpace, "http://ns.google.com/photos/1.0/image/"};
-  constexpr std::string_view kBasic = "http://ns.adobe.com/xap/1.0/",
+  constexpr std::string_view kBasic = "http://ns.adobe.com/xap/1.0/", kMedia = "http://ns.adobe.com/xap/1.0/mm/",
                              kCamera = "http://ns.google.com/photos/1.0/camera/";
-  return std::ranges::count(kSpaces, tag.space()) || (tag.space() == kBasic && tag.name() == "Thumbnails") ||
+  return std::ranges::count(kSpaces, tag.space()) ||
+         (tag.space() == kBasic && (tag.name() == "Thumbnails" || tag.name() == "PageInfo")) ||
+         (tag.space() == kMedia && tag.name() == "Pantry") ||
          (tag.space() == kCamera && (tag.name().starts_with("MotionPhoto") || tag.name().starts_with("MicroVideo")));
 }
 

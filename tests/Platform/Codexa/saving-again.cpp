@@ -155,11 +155,12 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   const auto tag = [](const char* space, const char* prefix, const char* name) {
     return make<Tag>(Tag::Content{space, prefix, name, Tag::Kind::Text, "old"});
   };
-  const auto metadata = make<LXImageMetadata>(
-      Tag::Children{tag("http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"),
-                    tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
-                    tag("http://ns.google.com/photos/1.0/panorama/", "GPano", "ProjectionType"),
-                    tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
+  const auto metadata = make<LXImageMetadata>(Tag::Children{
+      tag("http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"), tag("http://ns.adobe.com/xap/1.0/", "xmp", "PageInfo"),
+      tag("http://ns.adobe.com/xap/1.0/mm/", "xmpMM", "Pantry"),
+      tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
+      tag("http://ns.google.com/photos/1.0/panorama/", "GPano", "ProjectionType"),
+      tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
   properties->set(kLXImagePropertyMetadata, metadata);
   as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = metadata;
   const double focalPlane = tags.exif.at(kFocalPlane).number();  // pixels on a stretch of the sensor
@@ -169,7 +170,7 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
     const LXDecodedPixels pixels(width, height, {});
     const auto again =
         savedAgain(kLXImageTypePNG, properties, pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
-    EXPECT_EQ(textAt(again, "xmp:Thumbnails"), "");
+    for (const char* small : {"xmp:Thumbnails", "xmp:PageInfo", "xmpMM:Pantry"}) EXPECT_EQ(textAt(again, small), "");
     EXPECT_EQ(textAt(again, "GImage:Data"), "");
     EXPECT_EQ(textAt(again, "mwg-rs:Regions"), marks);
     EXPECT_EQ(textAt(again, "GPano:ProjectionType"), marks);
@@ -179,7 +180,7 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   }
 }
 
-// Cameras put them into their notes, press programs beside the captions.
+// Cameras put them into their notes, press programs beside the captions, others into tags of their own.
 TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
   const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
   LXImageDestinationAddImage(destination, picture(), nullptr);
@@ -198,11 +199,16 @@ TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
     const std::string longLength{
         '\x80', 4, 0, 0, static_cast<char>(small.size() >> 8), static_cast<char>(small.size())};
     const std::string press = keyword + "\x1C\2\xCA" + longLength + small + keyword;
-    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources =
-        LXResourcesWithPressRecord(Bytes(press.begin(), press.end()));
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    record->resources = LXResourcesWithPressRecord(Bytes(press.begin(), press.end()));
+    constexpr uint16_t kOwnPreview = 0x501B;
+    record->tags.main[kOwnPreview] = {LXTagType::Undefined, Bytes(small.begin(), small.end())};
     for (const char* type : kTypes) {
       SCOPED_TRACE(bwFormat("%s %d %zu", type, c.first, c.missing));
       const auto again = savedAgain(type, properties, picture(8));
+      const auto& main = recordOf(again).tags.main;
+      if (const auto preview = main.find(kOwnPreview); preview != main.end())
+        EXPECT_EQ(std::ranges::count(preview->second.bytes, 0), small.size());
       const Bytes& kept = recordOf(again).tags.exif.at(kLXMakerNoteTag).bytes;
       EXPECT_TRUE(std::string(kept.begin(), kept.end()) == head + std::string(small.size(), '\0') + c.tail);
       const auto captions = LXPressRecordOf(recordOf(again).resources);
