@@ -200,6 +200,7 @@ class Reader : public LXFileReader {
     for (const auto& file : s_.others) {
       LXJPEGSegments other;
       if (!LXReadJPEGSegments(file, other) || (other.components != 1 && other.components != 3)) continue;
+      if (!isOfUsualSize(other.info)) continue;
       const auto metadata = LXImageMetadataCreateFromXMPData(other.info.xmp);
       const auto ofGainMap = LXGainMapFromCommonForm(metadata);
       if ((ofGainMap ? kLXImageAuxiliaryDataTypeISOGainMap : LXAuxiliaryTypeOf(metadata)) != type) continue;
@@ -209,6 +210,12 @@ class Reader : public LXFileReader {
   }
 
  private:
+  // Programs judge by the picture's size whether they open a stranger's file.
+  bool isOfUsualSize(const LXFileInfo& map) const {
+    constexpr size_t kAlways = 1 << 22, kTimesThePicture = 4;
+    return map.width * map.height <= std::max(kAlways, kTimesThePicture * s_.info.width * s_.info.height);
+  }
+
   Ref<BWData> file_;
   LXJPEGSegments s_;
 };
