@@ -144,8 +144,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
   coder.encodeObject(archivable(properties()), kProperties);
   const auto own = colorSpace();
-  if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !LXColorSpaceIsHDR(own) &&
-      !(isUsual(own) && image_->follows_working_space()))
+  if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !(isUsual(own) && image_->follows_working_space()))
     coder.encodeObject(storedColorSpace(own), kColorSpace);
   coder.encodeBool(true, "VLLXImageInterp");
   coder.encodeInteger(0, "VLLXImageRI");

@@ -522,7 +522,7 @@ TEST(Archives, HoldPixels) {
     const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)));
     EXPECT_NEAR(firstValue(back), wanted, 2e-6 * wanted) << space;
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
-    if (!LXColorSpaceIsHDR(one->colorSpace()) && space != std::string_view(kLXColorSpaceSRGB))
+    if (space != std::string_view(kLXColorSpaceSRGB))  // by which an ordinary display compresses bright light
       EXPECT_TRUE(LXColorSpaceEqualToColorSpace(back->colorSpace(), one->colorSpace())) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
