@@ -248,6 +248,8 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto cut = film->imageByApplyingFilter("VLColorClamp")
                        ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(cut->contentHeadroom(), 1);
+  // Its values are numbers for a file, not light to compress.
+  EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
   // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
   const auto dimmed = [&](double stops) {
     return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
