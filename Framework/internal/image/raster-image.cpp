@@ -145,6 +145,16 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
 }
 
+ImageLeafContentDigest RasterImage::digest_of_smaller(const Halvings& halvings) const {
+  if (!contentDigest_ || !halvings) return contentDigest_;
+  XXHashHelper hash;
+  hash.add(contentDigest_);
+  hash.add(halvings.count);
+  hash.add(uint32_t{halvings.fromRight});
+  hash.add(uint32_t{halvings.fromTop});
+  return hash.digest();
+}
+
 Ref<Node> RasterImage::read_smaller(Context& context, const RasterImage& smaller, const Halvings& halvings,
                                     int32_t useCount) const {
   // The edges may be read, whatever is asked for.
