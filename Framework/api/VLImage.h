@@ -162,7 +162,7 @@ class VLImage : public BWObject {
   Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;
   void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
-  uint64_t digest() const;        // of equal digest are equal pixels; equal pixels may differ in theirs
+  uint64_t digest() const;        // in one process, equal ones mean equal pixels, which may differ in theirs
   uint64_t recipeDigest() const;  // equal for equal operations, whatever the sources hold
 
   // Geometry.

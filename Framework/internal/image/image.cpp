@@ -71,15 +71,15 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
 }
 
 void ImageWithChild::make_digests() {
-  const auto digest = [&](ImageDigest child) {
-    XXHashHelper hash;
+  const auto digest = [&](ImageDigest child, XXHashHelper::Kind kind) {
+    XXHashHelper hash(kind);
     hash.add(type());
     hash.add(child);
     add_args_to_hash(hash);
     return hash.digest();
   };
-  digest_ = digest(child_->digest());
-  recipeDigest_ = digest(child_->recipe_digest());
+  digest_ = digest(child_->digest(), XXHashHelper::Kind::Secret);
+  recipeDigest_ = digest(child_->recipe_digest(), XXHashHelper::Kind::Lasting);
 }
 
 Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,

@@ -80,7 +80,7 @@ LXRect KernelImage::extent_between_pixels() const {
 
 void KernelImage::make_digests() {
   const auto digest = [&](bool recipe) {
-    XXHashHelper hash;
+    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
     hash.add(type());
     add_args_to_hash(hash);
     for (int32_t i = 0; i < child_count(); ++i) hash.add(recipe ? child(i)->recipe_digest() : child(i)->digest());
