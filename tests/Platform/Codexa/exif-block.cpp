@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Codexa/ImageProperties.h"
+#include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/ExifProperties.h"
 
 // Numbers of other types than a tag has by its standard, as damaged files hold them.
@@ -15,4 +16,31 @@ TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   const auto tiff = as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]);
   EXPECT_NEAR((*tiff)["ResolutionUnit"]->doubleValue() / 1e300, 1, 1e-9);
   EXPECT_EQ(LXTagsWithProperties(properties).main[0x0128].number(), 65535);
+}
+
+TEST(ExifBlock, OfAJPEGFileIsTheFirstAndGoesOnInFurtherSegments) {
+  constexpr uint16_t kOrientation = 0x0112, kComment = 0x9286;
+  std::vector<uint8_t> file{0xFF, 0xD8};
+  const auto add = [&](uint8_t marker, std::string_view signature, std::span<const uint8_t> bytes) {
+    const size_t length = 2 + signature.size() + bytes.size();
+    file.insert(file.end(), {0xFF, marker, static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)});
+    file.insert(file.end(), signature.begin(), signature.end());
+    file.insert(file.end(), bytes.begin(), bytes.end());
+  };
+  const auto addBlock = [&](double orientation, size_t comment) {
+    constexpr size_t kMost = 65'000;
+    LXTagBlock block;
+    block.main[kOrientation] = LXTagWithNumber(LXTagType::Short, orientation);
+    block.exif[kComment].bytes.assign(comment, 'c');
+    const auto bytes = LXWriteTags(block);
+    for (size_t at = 0; at < bytes.size(); at += kMost)
+      add(0xE1, kLXExifSignature, std::span(bytes).subspan(at, std::min(kMost, bytes.size() - at)));
+  };
+  addBlock(6, 150'000);
+  addBlock(3, 10);
+  add(0xC0, "", std::vector<uint8_t>{8, 0, 1, 0, 1, 1, 1, 0x11, 0});
+  LXJPEGSegments segments;
+  ASSERT_TRUE(LXReadJPEGSegments(file, segments));
+  EXPECT_EQ(segments.info.tags.main[kOrientation].number(), 6);
+  EXPECT_EQ(segments.info.tags.exif[kComment].bytes.size(), 150'000);
 }
