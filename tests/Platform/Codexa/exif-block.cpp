@@ -18,6 +18,25 @@ TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   EXPECT_EQ(LXTagsWithProperties(properties).main[0x0128].number(), 65535);
 }
 
+// The large form of TIFF has places of 8 bytes, for which there are three types.
+TEST(ExifBlock, IsFoundByPlacesOfAnyType) {
+  constexpr uint8_t kPlace = 13, kLong8 = 16, kPlace8 = 18;
+  for (const bool bigEndian : {false, true})
+    for (const uint8_t type : {uint8_t{4}, kPlace, kLong8, kPlace8}) {
+      std::vector<uint8_t> file(2, bigEndian ? 'M' : 'I');
+      const auto put = [&](std::initializer_list<std::pair<uint64_t, size_t>> numbers) {
+        for (const auto& [value, size] : numbers)
+          for (size_t i = 0; i < size; i++)
+            file.push_back(static_cast<uint8_t>(value >> 8 * (bigEndian ? size - 1 - i : i)));
+      };
+      put({{43, 2}, {8, 2}, {0, 2}, {16, 8}});
+      const size_t size = type < kLong8 ? 4 : 8;
+      put({{1, 8}, {0x8769, 2}, {type, 2}, {1, 8}, {52, size}, {0, 8 - size}, {0, 8}});
+      put({{1, 8}, {0x8827, 2}, {3, 2}, {1, 8}, {400, 2}, {0, 6}, {0, 8}});
+      EXPECT_EQ(LXReadTags(file).exif[0x8827].number(), 400) << bigEndian << " " << int{type};
+    }
+}
+
 TEST(ExifBlock, OfAJPEGFileIsTheFirstAndGoesOnInFurtherSegments) {
   constexpr uint16_t kOrientation = 0x0112, kComment = 0x9286;
   std::vector<uint8_t> file{0xFF, 0xD8};
