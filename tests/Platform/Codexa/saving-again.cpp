@@ -475,6 +475,24 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   }
 }
 
+// Some programs call the record numbers of 4 bytes, and write them with or without the order of the file's others.
+TEST(SavingAgain, CaptionsOfTIFFFilesHaveNoByteOrder) {
+  const Bytes record{0x1C, 2, 120, 0, 3, 's', 'e', 'a'}, reversed{0, 120, 2, 0x1C, 'a', 'e', 's', 3};
+  for (const bool bigEndian : {false, true})
+    for (const Bytes& bytes : {record, reversed}) {
+      LXTagBlock tags;
+      tags.bigEndian = bigEndian;
+      constexpr std::pair<uint16_t, int> kNumbers[] = {{256, 1}, {257, 1}, {258, 8}, {259, 1}, {262, 1},
+                                                       {273, 8}, {277, 1}, {278, 1}, {279, 1}};
+      for (const auto& [tag, number] : kNumbers) tags.main[tag] = LXTagWithNumber(LXTagType::Short, number);
+      tags.main[0x83BB] = {LXTagType::Long, bytes};
+      const Bytes file = LXWriteTags(tags);
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+      const auto again = savedAgain(kLXImageTypeJPEG, LXImageSourceCopyPropertiesAtIndex(source, 0), picture());
+      EXPECT_EQ(LXPressTextOf(LXPressRecordOf(recordOf(again).resources), 120), "sea") << bigEndian;
+    }
+}
+
 // XMP may have keywords of its own.
 TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   const auto properties = propertiesOfPhoto(false);
