@@ -78,6 +78,7 @@ struct BuiltinKernel {
   const char* const* names;  // of the parameters that the caller supplies
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
+  uint32_t guides = 0;  // a bit for each image argument that gives the result none of its colours
 };
 
 class Kernel : public Object {
@@ -94,7 +95,8 @@ class Kernel : public Object {
         types_(k.types),
         staticNames_(k.names),
         flags_(k.flags),
-        outputFormat_(k.outputFormat) {}
+        outputFormat_(k.outputFormat),
+        guides_(k.guides) {}
 
   Type type() const override { return Type::Kernel; }
   void print(FILE*, int) const override {}
@@ -121,6 +123,8 @@ class Kernel : public Object {
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
   bool preserves_colorspace() const { return flags_ & kKernelPreservesColorSpace; }
+  // Whether the argument only says where or how much, as masks and displacements do.
+  bool is_guide(int32_t i) const { return i < 32 && guides_ >> i & 1; }
 
   bool is_builtin() const { return !owned_; }
 
@@ -168,6 +172,7 @@ class Kernel : public Object {
   const char* const* staticNames_ = nullptr;
   uint32_t flags_ = 0;
   PixelFormat outputFormat_ = kVLFormatNil;
+  uint32_t guides_ = 0;
   ISize outputSize_{1, 1};
   Owned* owned_ = nullptr;  // what a kernel built at run time keeps
 };
