@@ -143,8 +143,8 @@ Ref<Object> object_for_argument(const BWObject* o, KernelArgumentType t) {
     case Takes::Nothing: return nullptr;
     case Takes::Image:
     case Takes::Leaf: return Ref<Object>(imageOf(o));
-    case Takes::Number:
-    case Takes::Integer: return vector ? vectorOf(*vector, t) : make<Vector>(o->floatValue());
+    case Takes::Number: return vector ? vectorOf(*vector, t) : make<Vector>(o->floatValue());
+    case Takes::Integer: return make<Vector>(std::array{o->intValue()});
     case Takes::Data: return make<Buffer>(Ref<BWData>(const_cast<BWData*>(bwCast<BWData>(o))));
     case Takes::Vector:
     case Takes::Color:
@@ -156,9 +156,9 @@ Ref<Object> object_for_argument(const BWObject* o, KernelArgumentType t) {
                              vector->count() >= 4 ? static_cast<float>(vector->W()) : 1.0f);
     case Takes::Integers: {
       const auto& array = *bwCast<BWArray>(o);
-      double values[4] = {};
-      for (size_t i = 0; i < array.count() && i < 4; ++i) values[i] = array[i]->floatValue();
-      return make<Vector>(values, array.count());
+      int32_t values[4] = {};
+      for (size_t i = 0; i < array.count() && i < 4; ++i) values[i] = array[i]->intValue();
+      return make<Vector>(std::span(values, ruleOf(t).size));
     }
   }
   return nullptr;
