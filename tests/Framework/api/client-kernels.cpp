@@ -294,6 +294,11 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        tone,
        {data, BWArray::of(0, 4), data},
        [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0}; }},
+      // Whatever lies behind a structure's data is not the kernel's.
+      {nullptr,
+       tone,
+       {data->subdata(0, 20), BWArray::of(0, 4), data},
+       [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0, 0, 0}; }},
       // Whole numbers that floats would round, and such as have no sign.
       {"kernel vec4 f(__sample s, int i) { return s * float(i - 16777216); }", nullptr, {16777217}, itself},
       {nullptr,
