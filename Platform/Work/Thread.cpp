@@ -6,7 +6,7 @@
 #include <exception>
 #include <thread>
 
-#include "Work/Arithmetic.h"
+#include "Work/Undisturbed.h"
 
 bool work::startThread(const char* name, std::function<void()> run) {
   sigset_t all, before;
@@ -16,7 +16,7 @@ bool work::startThread(const char* name, std::function<void()> run) {
   try {
     std::thread([name, run = std::move(run)] {
       pthread_setname_np(pthread_self(), name);
-      const UsualArithmetic ours;
+      const Undisturbed undisturbed;
       run();
     }).detach();
   } catch (const std::exception&) {

@@ -193,6 +193,28 @@ TEST(ContextRender, ComputesAsUsualWhateverItsHostsNumbersNeed) {
   }
 }
 
+TEST(ContextRender, IsFinishedByAThreadThatIsCancelled) {
+  struct {
+    Ref<VLContext> context = VLContext::context();
+    Ref<VLImage> image = VLColorKernel::kernelWithString("kernel vec4 cancelled(float x) { return vec4(x * 5.0); }")
+                             ->applyWithExtent({0, 0, 4, 4}, {0.5});  // the compiler waits for files and threads
+    float pixel[4] = {};
+  } job;
+  const auto run = [](void* given) -> void* {
+    auto& j = *static_cast<decltype(job)*>(given);
+    pthread_cancel(pthread_self());
+    j.context->render(j.image, j.pixel, sizeof j.pixel, {0, 0, 1, 1}, kVLFormatRGBAf, nullptr);
+    pthread_testcancel();
+    return nullptr;
+  };
+  pthread_t thread;
+  void* result = nullptr;
+  ASSERT_EQ(pthread_create(&thread, nullptr, run, &job), 0);
+  pthread_join(thread, &result);
+  EXPECT_EQ(result, PTHREAD_CANCELED);
+  EXPECT_EQ(job.pixel[0], 2.5f);
+}
+
 TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {
   const auto context = VLContext::context();
   const auto gray = named(kLXColorSpaceLinearGray);
