@@ -62,6 +62,7 @@ enum KernelFlags : uint32_t {
 struct KernelArguments {
   std::vector<KernelArgumentType> types;
   std::vector<std::string> names;
+  std::vector<uint32_t> referred;  // of data that a function takes by reference: the bytes that it reads, else 0
 
   static const char* name_for_type(KernelArgumentType);  // null for a value without a name
   void print_names(FILE*) const;
@@ -134,7 +135,8 @@ class Kernel : public Object {
     return i >= 0 && i < num_arguments() ? types_[static_cast<size_t>(i)] : kArgument_nil;
   }
   const char* argument_name(int32_t i) const;
-  int32_t num_apply_arguments() const;  // those that the caller supplies
+  size_t referred_bytes(int32_t i) const;  // that the kernel may read of its data, whatever it is given; 0 for a list
+  int32_t num_apply_arguments() const;     // those that the caller supplies
   int32_t num_image_arguments() const;
   int32_t num_sample_arguments() const;
   int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
