@@ -139,8 +139,9 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
     return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
   const Brightness known = brightnessOf(*blendOf(*this), fore, back);
-  return applyWithExtent(extent, Arguments{fore, back}, {{kVLImageContentHeadroom, known.headroom}})
-      ->_imageWithLightUpTo(known.light);
+  const Ref<BWDictionary> options =
+      known.headroom > 0 ? Ref<BWDictionary>{{kVLImageContentHeadroom, known.headroom}} : nullptr;
+  return applyWithExtent(extent, Arguments{fore, back}, options)->_imageWithLightUpTo(known.light);
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,

@@ -256,6 +256,16 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   };
   const double stops = -std::log2(film->contentHeadroom());
   EXPECT_NEAR(dimmed(stops - 0.01), dimmed(stops + 0.01), 0.01);
+  // And it is the same film again where that is undone.
+  const auto exposed = [](const Ref<VLImage>& image, double ev) {
+    return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
+  };
+  const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film))}) {
+    EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
+    EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(same)),
+                shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 2e-3);
+  }
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
