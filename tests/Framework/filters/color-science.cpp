@@ -248,6 +248,11 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto cut = film->imageByApplyingFilter("VLColorClamp")
                        ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(cut->contentHeadroom(), 1);
+  for (const bool all : {true, false}) {
+    const auto region = VLVector::vectorWithLXRect(all ? film->extent() : LXRect{0, 0, 1, 1});
+    const auto stretched = film->imageByApplyingFilter("VLAreaMinMaxNormalize", {{"inputExtent", region}});
+    EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : film->contentHeadroom());
+  }
   // Its values are numbers for a file, not light to compress.
   EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
   // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
