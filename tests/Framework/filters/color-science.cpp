@@ -227,6 +227,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
       {"VLColorThreshold", nullptr},
       {"VLDotScreen", nullptr},
       {"VLMaskToAlpha", nullptr},
+      {"VLMinimumCompositing", {{kVLInputBackgroundImageKey, white}}},
       {"VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, white}}},
       {"VLPalettize", {{"inputPaletteImage", row}}},
       {"VLSmartBlackAndWhite", nullptr},
