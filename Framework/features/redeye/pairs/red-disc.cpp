@@ -85,7 +85,7 @@ double level(double sample) { return std::log(sample + 10); }
 
 }  // namespace
 
-RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfirmed) {
+RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
   Ways ways;
   for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
@@ -128,11 +128,10 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfi
   const double lightsGreen = level(usual.green) - level(usual.red);
   // The weights are those that part painted red eyes from healthy ones best.
   double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
-                     2.03 * (level(around.red) - level(usual.red)) + 2.91 * lightsGreen + 3.39 * isConfirmed - 4.97;
+                     2.03 * (level(around.red) - level(usual.red)) + 2.91 * lightsGreen - 4.97;
   if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
-  // A reflection may be as pale as that.
-  if (level(color.green) - level(color.red) - lightsGreen > -0.22) certainty = std::min(certainty, 0.0);
-  RedDisc disc{best.center, best.radius, color, certainty};
+  const bool isPale = level(color.green) - level(color.red) - lightsGreen > -0.22;
+  RedDisc disc{best.center, best.radius, color, certainty, isPale};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   fitDisc(plane, (best.prominence.inside + beyond) / 2, disc.center, disc.radius);
   return disc;
