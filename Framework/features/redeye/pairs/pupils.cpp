@@ -1,6 +1,16 @@
 #include "redeye/pairs/pupils.h"
 
 namespace VL::RedEye::Pairs {
+namespace {
+
+// Two pupils are about as bright and as red in one flash. What is reddest in a healthy eye is neither.
+bool isDuller(const MeanColor& healthy, const MeanColor& red) {
+  const auto more = [](double a, double b) { return (a + 10) / (b + 10); };
+  const double brightness = more(healthy.red, red.red), green = more(healthy.green, red.green);
+  return brightness < 0.7 && green > 1.2 * brightness;
+}
+
+}  // namespace
 
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
   if (!before || !after) return {};
@@ -29,14 +39,19 @@ bool covers(const Change& change, const RedDisc& disc) {
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
   constexpr double kBoth = 0.5, kAlone = 3, kHealthy = -1.5;
-  const double a = discs[0].certainty, b = discs[1].certainty;
-  if (std::min(a, b) > kBoth) return {true, true};
-  if (std::max(a, b) < kAlone || std::min(a, b) > kHealthy) return {};
-  return {a > b, b > a};
+  const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
+  const RedDisc &red = discs[redder], &other = discs[1 - redder];
+  if (other.certainty > kBoth) {
+    const bool areRed = !red.isPale || !other.isPale;
+    return {areRed, areRed};
+  }
+  if (red.isPale || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
+    return {};
+  return {redder == 0, redder == 1};
 }
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {
-  constexpr double kLeastArea = 30, kLeastBrightness = 150, kMostUneven = 1.07;
+  constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.05;
   const auto lumaAt = [&](LXPoint p) {
     const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
     return lumaOf(c[0], c[1], c[2]);
