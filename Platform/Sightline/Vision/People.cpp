@@ -15,6 +15,22 @@ cv::Mat1f lookAt(const cv::Mat& colors) {
   return planeOf(output, 0).clone();
 }
 
+// Of a crowd so few, evenly spread, that a look around each takes in the others.
+std::vector<Sighting> thinnedOut(std::vector<Sighting> faces) {
+  constexpr size_t kMost = 16;
+  std::ranges::sort(faces, std::greater(), [](const Sighting& s) { return s.face.size.width; });
+  for (float distance = 1; faces.size() > kMost; distance *= 1.25f) {
+    std::vector<Sighting> apart;
+    for (const Sighting& s : faces)
+      if (std::ranges::none_of(apart, [&](const Sighting& other) {
+            return cv::norm(s.face.center - other.face.center) < distance * other.face.size.width;
+          }))
+        apart.push_back(s);
+    faces = apart;
+  }
+  return faces;
+}
+
 // The network has learnt from pictures of one person, and overlooks many in a group. So everybody whose face is seen is
 // framed as in those pictures, unless the whole picture does that. Passers-by, whose faces are small, get no frame.
 // A frame is a part of the picture, whose sides count as 1.
@@ -25,7 +41,7 @@ std::vector<cv::Rect2f> framesOf(const cv::Mat& colors, float pixelAspect, int d
   const cv::Size2f size = picture.size();
   std::vector<cv::Rect2f> frames;
   float largest = 0;
-  for (const Face& found : findFaces(picture, {.depth = depth, .refinesEyes = false})) {
+  for (const Face& found : confirmFaces(picture, thinnedOut(sightFaces(picture, depth, 1)), false)) {
     const Window face = windowOf(found.mesh).squared();
     largest = std::max(largest, face.size.width);
     if (face.size.width < kPasserBy * largest) continue;
