@@ -36,8 +36,10 @@ std::vector<Sighting> thinnedOut(std::vector<Sighting> faces) {
 // A frame is a part of the picture, whose sides count as 1.
 std::vector<cv::Rect2f> framesOf(const cv::Mat& colors, float pixelAspect, int depth) {
   constexpr float kFacesAcross = 6, kAboveFace = 0.35f, kWhole = 0.8f, kPasserBy = 0.5f;
-  const Pyramid picture(
-      resized(colors, cv::Size2f(colors.cols * std::min(pixelAspect, 1.f), colors.rows / std::max(pixelAspect, 1.f))));
+  constexpr float kNarrowest = 1 / 16.f;  // a strip of which nothing would be left shows nobody
+  const cv::Size2f upright(colors.cols * std::clamp(pixelAspect, kNarrowest, 1.f),
+                           colors.rows * std::clamp(1 / pixelAspect, kNarrowest, 1.f));
+  const Pyramid picture(resized(colors, upright));
   const cv::Size2f size = picture.size();
   std::vector<cv::Rect2f> frames;
   float largest = 0;
