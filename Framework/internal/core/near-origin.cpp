@@ -4,9 +4,9 @@
 
 namespace VL {
 
-// In steps that are wider than most renders, so that what is asked for seldom decides how places are rounded.
+// In wide steps, so that what is asked for seldom decides how places are rounded.
 static double origin_near(double from, double length) {
-  constexpr double kNear = 16384, kStep = 4096;
+  constexpr double kNear = 4096, kStep = 2048;
   const double middle = from + length / 2;
   return std::fabs(middle) < kNear || !std::isfinite(middle) ? 0 : std::round(middle / kStep) * kStep;
 }

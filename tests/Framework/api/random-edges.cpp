@@ -384,8 +384,8 @@ void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
 
 TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
-  // Corners that only long searches met: of what is turned twice, and of a layer beside a crop.
-  for (const uint32_t seed : {736318, 745695, 753052}) expectSameInPieces(context, seed);
+  // Corners that only long searches met: of what is turned twice, of a layer beside a crop, and far from the origin.
+  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204}) expectSameInPieces(context, seed);
 }
 
 // An editor that turns a picture, and turns it back, has the picture that it began with.
