@@ -70,11 +70,13 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   }
 
   if (pair.places[0] && pair.places[1]) {
-    // Both look the same way, so one pupil tells where the other one would be. What is there may only raise doubts.
-    constexpr double kReach = 4;
+    // The other pupil may be where this one is, as both look the same way, or the face's points may be far off. What is
+    // there only raises doubts.
     const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
-    const RedDisc twin = redDiscNear(views[other].pixels, discs[surer].center, kReach);
-    discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));
+    for (const auto& [place, reach] : {std::pair{discs[surer].center, 4.0}, {kMiddle, 20.0}}) {
+      const RedDisc twin = redDiscNear(views[other].pixels, place, reach);
+      discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));
+    }
   }
 
   const std::array<bool, 2> areRed = redPupilsOf(discs);
