@@ -466,6 +466,25 @@ TEST_P(RandomEdges, AreAsClearFarOffAsNearTheOrigin) {
   }
 }
 
+// Laid out millions of pixels away, framed there, and brought back by the transform that turns them.
+TEST_P(RandomEdges, LookTheSameWhereverTheyWereFramed) {
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed, false);
+    const Recipe r = cook.recipe();
+    const LXRect rect = cook.region(r.place);
+    Dice dice(seed);
+    const LXPoint far{dice.between(-3000, 3000) * 1000.0, dice.between(-3000, 3000) * 1000.0};
+    const auto turn = LXAffineTransformMakeRotation(0.613);
+    const auto turned = [&](LXPoint at) {
+      const auto framed = r.image->imageByApplyingTransform({1, 0, 0, 1, at.x, at.y})
+                              ->imageByCroppingToRect(LXRectInset(LXRectOffset(rect, at.x, at.y), 1.25, 1.5));
+      const auto back = LXAffineTransformMakeTranslation(-at.x - rect.x, -at.y - rect.y);
+      return shown(context, framed->imageByApplyingTransform(LXAffineTransformConcat(back, turn)), {-100, 0, 200, 180});
+    };
+    expectSame(turned(far), turned({}), 0, 0, 2, bwFormat("seed %d: %s at %g %g", seed, r.words, far.x, far.y));
+  }
+}
+
 // A drawn shape whose corners lie between pixels fills them, and what comes next must know how far that reaches.
 TEST_P(RandomEdges, OfEnlargedShapesEndWithTheirExtent) {
   const auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator");
