@@ -98,6 +98,47 @@ void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
   }
 }
 
+codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
+  constexpr size_t kPeriod = 6;  // of every mosaic
+  const auto& sizes = data.sizes;
+  auto& levels = data.color;
+  const size_t samples = samplesOf(data), pitch = sizes.raw_pitch / 2;
+  auto* const values = valuesOf(data);
+  if (!values || sizes.left_margin + sizes.width > sizes.raw_width ||
+      sizes.top_margin + sizes.height > sizes.raw_height)
+    return {};
+  const codexa::SensorValues sensor{values + sizes.top_margin * pitch + sizes.left_margin * samples, sizes.width,
+                                    sizes.height, samples, pitch};
+
+  const size_t rows = levels.cblack[4], columns = levels.cblack[5];
+  const bool patterned = rows && columns && rows * columns <= LIBRAW_CBLACK_SIZE - 6;
+  const unsigned filters = data.raw_image ? data.iparams.filters : 0;
+  const auto colorAt = [&](size_t x, size_t y) -> size_t {
+    if (filters == LIBRAW_XTRANS) return static_cast<size_t>(data.iparams.xtrans[y % 6][x % 6]) & 3;
+    return filters > kFewestFilters ? filters >> 2 * (2 * (y & 1) + (x & 1)) & 3 : 0;
+  };
+  constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
+  const auto white = static_cast<float>(levels.maximum);
+  std::vector<float> gains(kPeriod * (patterned ? columns : 1) * samples);
+  for (size_t y = 0; y < sensor.height; y++) {
+    for (size_t i = 0; i < gains.size(); i++) {
+      const size_t x = i / samples, color = colorAt(x, y) + i % samples;
+      const unsigned added = patterned ? levels.cblack[6 + y % rows * columns + x % columns] : 0;
+      gains[i] = kRange / std::max(white - static_cast<float>(levels.black + levels.cblack[color] + added), 1.0f);
+    }
+    uint16_t* row = sensor.row(y);
+    for (size_t i = 0; i < gains.size(); i++)
+      for (size_t x = i; x < sensor.width * samples; x += gains.size()) {
+        const float light = codexa::kSensorWhite - (white - static_cast<float>(row[x])) * gains[i];
+        row[x] = static_cast<uint16_t>(std::clamp<float>(light + 0.5f, 0, codexa::kSensorWhite));
+      }
+  }
+  levels.maximum = codexa::kSensorWhite;
+  levels.black = codexa::kSensorBlack;
+  std::fill_n(levels.cblack, std::size(levels.cblack), 0);
+  return sensor;
+}
+
 void moveBlackPattern(libraw_colordata_t& color, codexa::Site by) {
   const size_t rows = color.cblack[4], columns = color.cblack[5];
   if (!rows || !columns || rows > LIBRAW_CBLACK_SIZE || columns > LIBRAW_CBLACK_SIZE ||

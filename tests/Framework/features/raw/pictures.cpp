@@ -246,6 +246,26 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
   }
 }
 
+// Phones' files have such maps. They are meant for what the sensor saw, whatever becomes of it.
+TEST(RAWPictures, GainMapsEvenOutEverySensorAndFinishedPicturesToo) {
+  const struct {
+    int redSite;
+    bool sixBySix;
+    uint32_t planes;
+  } sensors[] = {{0, false, 1}, {3, false, 1}, {0, true, 1}, {-1, false, 3}};
+  for (const auto& [redSite, sixBySix, planes] : sensors) {
+    const Shot shot{.scene = [](double x, double) { return gray(0.2 / (1 + x / 96)); },
+                    .redSite = redSite,
+                    .sixBySix = sixBySix,
+                    .linearOpcodes = opcode(9, {0, 0, 64, 96, 0, planes, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2})};
+    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))}) {
+      SCOPED_TRACE(testing::Message() << redSite << ' ' << sixBySix);
+      EXPECT_NEAR(picture.green(90, 30) / picture.green(5, 30), 1, 0.02);
+      for (const int x : {5, 90}) EXPECT_LT(colorfulness(picture.at(x, 30)), 0.02);
+    }
+  }
+}
+
 TEST(RAWPictures, APhotoKeepsItsDetail) {
   const Developed photo(showcase::photo());
   const auto raw = Shot{[&](double x, double y) { return photo.at(int(x), int(y)); }, 512, 512}.plainFilter();
