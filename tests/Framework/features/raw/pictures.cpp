@@ -772,6 +772,12 @@ TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
     const Developed picture(raw);
     for (int x = 5; x < 84; x += 4)
       EXPECT_GT(encoded(picture.green(x + 4, 30)) - encoded(picture.green(x, 30)), 0.002) << baseline << " " << x;
+    // They don't burn out as soon as either setting leaves its end.
+    raw->setExtendedDynamicRangeAmount(0.01f);
+    EXPECT_LT(picture.largestDifference(Developed(raw)), 0.03) << baseline;
+    raw->setExtendedDynamicRangeAmount(0);
+    raw->setBaselineExposure(baseline + 0.001f);
+    EXPECT_LT(picture.largestDifference(Developed(raw)), 0.003) << baseline;
   }
 }
 
