@@ -54,6 +54,10 @@ void shareBlack(libraw_rawdata_t& data) {
     float gains[4];
     for (size_t c = 0; c < colors; c++)
       gains[c] = (kWhite - black) / static_cast<float>(whites[c] - color.black - color.cblack[c]);
+    // LibRaw has made up for it in the balance of DNG files.
+    const float lowestGain = *std::min_element(gains, gains + colors);
+    for (size_t c = 0; data.iparams.dng_version && c < colors; c++)
+      for (float* balance : {color.cam_mul, color.pre_mul}) balance[c] *= lowestGain / gains[c];
     for (size_t y = 0; y < data.sizes.raw_height; y++) {
       auto* row = values + y * (data.sizes.raw_pitch / 2);
       for (size_t x = 0; x < data.sizes.raw_width; x++, row += samples)

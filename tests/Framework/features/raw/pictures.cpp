@@ -133,10 +133,13 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
 }
 
 TEST(RAWPictures, WhiteMayDifferByColor) {
-  for (const double black : {0, 900})
-    expectChart(
-        Developed(Shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}}
-                      .plainFilter()));
+  for (const double black : {0, 900}) {
+    Shot shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}};
+    expectChart(Developed(shot.plainFilter()));
+    shot.scene = [](double x, double) { return gray(x / 96); };
+    const Developed finished(VLImage::imageWithData(shot.dng()));
+    for (int x = 4; x < 96; x += 8) EXPECT_LT(colorfulness(finished.at(x, 30)), 0.02) << x;
+  }
 }
 
 TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
