@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -123,19 +124,25 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
   };
   constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
   const auto white = static_cast<float>(levels.maximum);
-  std::vector<float> gains(kPeriod * (patterned ? columns : 1) * samples);
+  std::vector<float> repeated(kPeriod * (patterned ? columns : 1) * samples), gains;
   for (size_t y = 0; y < sensor.height; y++) {
-    for (size_t i = 0; i < gains.size(); i++) {
+    bool differs = gains.empty();  // from the row above, which is rare
+    for (size_t i = 0; i < repeated.size(); i++) {
       const size_t x = i / samples, color = colorAt(x, y) + i % samples;
       const unsigned added = patterned ? levels.cblack[6 + y % rows * columns + x % columns] : 0;
-      gains[i] = kRange / std::max(white - static_cast<float>(levels.black + levels.cblack[color] + added), 1.0f);
+      const auto black = static_cast<float>(levels.black + levels.cblack[color] + added);
+      const float gain = kRange / std::max(white - black, 1.0f);
+      differs |= std::exchange(repeated[i], gain) != gain;
+    }
+    if (differs) {
+      gains.resize(sensor.width * samples);
+      for (size_t i = 0; i < gains.size(); i++) gains[i] = repeated[i % repeated.size()];
     }
     uint16_t* row = sensor.row(y);
-    for (size_t i = 0; i < gains.size(); i++)
-      for (size_t x = i; x < sensor.width * samples; x += gains.size()) {
-        const float light = codexa::kSensorWhite - (white - static_cast<float>(row[x])) * gains[i];
-        row[x] = static_cast<uint16_t>(std::clamp<float>(light + 0.5f, 0, codexa::kSensorWhite));
-      }
+    for (size_t i = 0; i < gains.size(); i++) {
+      const float light = codexa::kSensorWhite - (white - static_cast<float>(row[i])) * gains[i];
+      row[i] = static_cast<uint16_t>(std::clamp<float>(light + 0.5f, 0, codexa::kSensorWhite));
+    }
   }
   levels.maximum = codexa::kSensorWhite;
   levels.black = codexa::kSensorBlack;
