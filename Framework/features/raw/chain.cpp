@@ -37,17 +37,20 @@ void extendToneCurve(VLFilter& curve, double amount) {
 }
 
 // A positive baseline exposure takes much of the light beyond 1. The curve then only reaches white where the sensor is
-// full, and leaves room for what lies below.
-void lengthenShoulder(VLFilter& curve, double baseline) {
-  const double room = 0.08 * within(baseline, 0, 3);  // with more, or other factors, the curve would fall
-  if (room == 0) return;
+// full, and leaves room for what lies below. The further highlights go beyond white, the less of that is needed.
+void lengthenShoulder(VLFilter& curve, double baseline, double extended) {
+  constexpr double kLeastBaseline = 0.25;  // for all of it
+  baseline = within(baseline, 0, 3);       // with more, or other factors, the curve would fall
+  const double share = std::max(1 - extended, 0.0);
+  if (baseline == 0 || share == 0) return;
   const auto change = [&](const char* key, double factor, double offset) {
     curve.setValue(curve.valueForKey(key)->doubleValue() * factor + offset, key);
   };
-  change("inputTRCy3", 1, -0.6 * room);
-  change("inputTRCs3", 1 - 1.6 * room, 0);
-  change("inputTRCy4", 1, -room);
-  change("inputTRCs4", 0, room / (std::exp2(baseline) - 1));
+  const double room = 0.08 * baseline, ofSlope = share * std::min(baseline / kLeastBaseline, 1.0);
+  change("inputTRCy3", 1, -0.6 * room * share);
+  change("inputTRCs3", 1 - 1.6 * room * share, 0);
+  change("inputTRCy4", 1, -room * share);
+  change("inputTRCs4", 1 - ofSlope, ofSlope * room / (std::exp2(baseline) - 1));
 }
 
 }  // namespace
@@ -68,10 +71,8 @@ void VLRAWFilterImpl::writeInputs(VLFilter& stage) {
   } else if (name == "RAWProfileGainTableMap") {
     stage.setValue(inputLocalToneMapAmount->doubleValue() * (1 - 0.2 * extended), "inputStrength");
   } else if (name == "RAWAdjustColorTRC") {
-    if (extended > 0)
-      extendToneCurve(stage, extended);
-    else
-      lengthenShoulder(stage, inputBaselineExposure->doubleValue());
+    if (extended > 0) extendToneCurve(stage, extended);
+    lengthenShoulder(stage, inputBaselineExposure->doubleValue(), extended);
   } else if (name == "RAWHueMagnet") {
     for (const char* key : kHueMagnetKeys)
       stage.setValue(inputBoost->doubleValue() * valueForKey(key)->doubleValue(), key);

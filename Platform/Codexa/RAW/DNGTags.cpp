@@ -236,8 +236,14 @@ codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
   return {levels(kColumns), levels(kRows), moved(shot)};
 }
 
-void LXDNGTags::correctValues(const LXDecodedPixels& sensor, const codexa::RAWShot& shot) const {
-  const bool isLinear = isLossy();  // by the polynomials, as it was decoded
-  for (const auto& opcode : opcodes(bytes(kLinearOpcodes)))
-    if (!isLinear || opcode.id != kMapPolynomial) codexa::correctValues(opcode, sensor, moved(shot));
+codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) const {
+  auto wanted = opcodes(bytes(kLinearOpcodes));
+  std::erase_if(wanted, [&](const Opcode& opcode) {
+    // Lossy files have been through the polynomials when they are decoded.
+    return !codexa::changesValues(opcode.id) || (isLossy() && opcode.id == kMapPolynomial);
+  });
+  if (wanted.empty()) return nullptr;
+  return [wanted, by = moved(shot)](const SensorValues& sensor) {
+    for (const Opcode& opcode : wanted) codexa::correctValues(opcode, sensor, by);
+  };
 }

@@ -1,6 +1,5 @@
 // What a DNG file tells beyond its pixels: colours, the crop, and the corrections that it asks for. For this layer.
 #pragma once
-#include "Codexa/DecodedPixels.h"
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/RAW/Development.h"
 
@@ -9,7 +8,7 @@ class LXDNGTags {
   // Other files have none of these tags, and change nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  void correctValues(const LXDecodedPixels& sensor, const codexa::RAWShot&) const;
+  codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;  // refers to the tags
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   codexa::BadPixels badPixels() const;
   std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;

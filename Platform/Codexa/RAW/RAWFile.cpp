@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "Basework/Log.h"
+#include "Codexa/DecodedPixels.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ModuleAccess.h"
@@ -48,6 +49,7 @@ class Reader : public LXFileReader {
     dng_.describe(development_);
     decoder_->setBlack(dng_.unevenBlack(development_.shot));
     decoder_->setBadPixels(dng_.badPixels());
+    decoder_->setCorrection(dng_.correction(development_.shot));
     decoder_->setRows([file = file_, dng = &dng_] { return dng->rowsOfTiles(*file); });
     complete(tags, development_.shot);
     constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
@@ -88,7 +90,6 @@ class Reader : public LXFileReader {
     if (!develop([&] { return decoder_->readSensor(pixels.row(0), pixels.rowBytes()); }, error)) return nullptr;
     tellOfGuesses();
     pixels.fillUnused();
-    dng_.correctValues(pixels, shot);
     return sensor_ = pixels.image(nullptr);
   }
 

@@ -52,14 +52,24 @@ struct BadPixels {
   std::optional<uint32_t> value;
 };
 
+// The sensor's picture: one value for each pixel of a mosaic, otherwise several. Black and white are as above.
+struct SensorValues {
+  uint16_t* values = nullptr;
+  size_t width = 0, height = 0, samples = 1, pitch = 0;  // from row to row
+
+  uint16_t* row(size_t y) const { return values + y * pitch; }
+};
+
 // One file, parsed once and unpacked once. For one thread at a time. Whatever reads pixels throws std::bad_alloc for
 // want of memory, and may then be tried again.
 class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
-  virtual void setBlack(UnevenBlack) = 0;  // this and the next two before any of the following
+  virtual void setBlack(UnevenBlack) = 0;  // this and the next three before any of the following
   virtual void setBadPixels(BadPixels) = 0;
+  using Correct = std::function<void(const SensorValues&)>;
+  virtual void setCorrection(Correct) = 0;  // of the light that was measured; null for none
   // What stands in for the file where the values are read; none for most, no bytes for a damaged file.
   using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
   virtual void setRows(Rows) = 0;

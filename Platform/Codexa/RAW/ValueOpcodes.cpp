@@ -22,7 +22,7 @@ struct Region {
   Steps down, across;
   size_t firstPlane = 0, endPlane = 0;
 
-  Region(Fields& fields, const LXDecodedPixels& sensor, Site moved) {
+  Region(Fields& fields, const SensorValues& sensor, Site moved) {
     size_t planes = 0;
     for (size_t* field :
          {&down.begin, &across.begin, &down.end, &across.end, &firstPlane, &planes, &down.pitch, &across.pitch})
@@ -31,20 +31,20 @@ struct Region {
     if (!fields.sound) return;
     down.countFrom(static_cast<size_t>(moved.row));
     across.countFrom(static_cast<size_t>(moved.column));
-    down.end = std::min(down.end, sensor.height());
-    across.end = std::min(across.end, sensor.width());
-    endPlane = std::min({firstPlane + planes, sensor.kind().components(), size_t{3}});
+    down.end = std::min(down.end, sensor.height);
+    across.end = std::min(across.end, sensor.width);
+    endPlane = std::min({firstPlane + planes, sensor.samples, size_t{3}});
   }
 };
 
 // `correct` takes light, 1 where the sensor is full, with the row, the column and the plane, and answers another. Rows
 // and columns count within the region.
 template <class Correct>
-void correctLight(const Region& region, const LXDecodedPixels& sensor, const Correct& correct) {
+void correctLight(const Region& region, const SensorValues& sensor, const Correct& correct) {
   constexpr float kRange = kSensorWhite - kSensorBlack;
-  const size_t components = sensor.kind().components(), columns = region.across.count();
+  const size_t components = sensor.samples, columns = region.across.count();
   work::forEach(region.down.count(), SIZE_MAX, [&](size_t row) {
-    auto* values = reinterpret_cast<uint16_t*>(sensor.row(region.down.at(row)));
+    uint16_t* values = sensor.row(region.down.at(row));
     for (size_t plane = region.firstPlane; plane < region.endPlane; plane++)
       for (size_t column = 0; column < columns; column++) {
         uint16_t& value = values[region.across.at(column) * components + plane];
@@ -76,7 +76,7 @@ struct Axis {
   }
 };
 
-void applyGainMap(Fields fields, const Region& region, const LXDecodedPixels& sensor) {
+void applyGainMap(Fields fields, const Region& region, const SensorValues& sensor) {
   Axis down, across;
   for (size_t* field : {&down.points, &across.points}) *field = fields.whole();
   for (double* field : {&down.spacing, &across.spacing, &down.origin, &across.origin}) *field = fields.real();
@@ -87,7 +87,7 @@ void applyGainMap(Fields fields, const Region& region, const LXDecodedPixels& se
   for (float& gain : gains) gain = fields.single();
   if (!fields.sound) return;
 
-  const auto rows = down.under(region.down, sensor.height()), columns = across.under(region.across, sensor.width());
+  const auto rows = down.under(region.down, sensor.height), columns = across.under(region.across, sensor.width);
   correctLight(region, sensor, [&](float light, size_t y, size_t x, size_t plane) {
     const float* map = &gains[std::min(plane - region.firstPlane, mapPlanes - 1)];
     const auto gainAt = [&, row = rows[y]](size_t column) {
@@ -100,12 +100,12 @@ void applyGainMap(Fields fields, const Region& region, const LXDecodedPixels& se
 
 // Curves begin at black. Noise below it stays as far below.
 template <class Curve>
-void applyCurve(const Region& region, const LXDecodedPixels& sensor, const Curve& curve) {
+void applyCurve(const Region& region, const SensorValues& sensor, const Curve& curve) {
   correctLight(region, sensor,
                [&](float light, auto...) { return curve(std::clamp(light, 0.0f, 1.0f)) + std::min(light, 0.0f); });
 }
 
-void applyTable(Fields fields, const Region& region, const LXDecodedPixels& sensor) {
+void applyTable(Fields fields, const Region& region, const SensorValues& sensor) {
   std::vector<float> table(std::min<size_t>(fields.whole(), 65536));
   for (float& entry : table) entry = static_cast<float>(fields.bits(2)) / 65535;
   if (!fields.sound || table.empty()) return;
@@ -113,7 +113,7 @@ void applyTable(Fields fields, const Region& region, const LXDecodedPixels& sens
              [&](float light) { return table[std::min(static_cast<size_t>(light * 65535 + 0.5f), table.size() - 1)]; });
 }
 
-void applyPolynomial(Fields fields, const Region& region, const LXDecodedPixels& sensor) {
+void applyPolynomial(Fields fields, const Region& region, const SensorValues& sensor) {
   constexpr size_t kMostTerms = 9;
   double terms[kMostTerms];
   const size_t count = size_t{fields.whole()} + 1;
@@ -128,7 +128,7 @@ void applyPolynomial(Fields fields, const Region& region, const LXDecodedPixels&
 }
 
 // A number for each row or column of the region.
-void applyNumbers(Fields fields, const Region& region, const LXDecodedPixels& sensor, bool perRow, bool scale) {
+void applyNumbers(Fields fields, const Region& region, const SensorValues& sensor, bool perRow, bool scale) {
   const Steps& steps = perRow ? region.down : region.across;
   const size_t count = fields.whole();
   fields.take(4 * std::min(steps.skipped, count));
@@ -146,7 +146,7 @@ void applyNumbers(Fields fields, const Region& region, const LXDecodedPixels& se
 
 bool changesValues(uint32_t id) { return id >= kMapTable && id <= kScalePerColumn; }
 
-void correctValues(const Opcode& opcode, const LXDecodedPixels& sensor, Site moved) {
+void correctValues(const Opcode& opcode, const SensorValues& sensor, Site moved) {
   if (!changesValues(opcode.id)) return;
   Fields fields = opcode.parameters;
   const Region region(fields, sensor, moved);

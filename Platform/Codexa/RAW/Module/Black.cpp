@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -54,6 +55,10 @@ void shareBlack(libraw_rawdata_t& data) {
     float gains[4];
     for (size_t c = 0; c < colors; c++)
       gains[c] = (kWhite - black) / static_cast<float>(whites[c] - color.black - color.cblack[c]);
+    // LibRaw has made up for it in the balance of DNG files.
+    const float lowestGain = *std::min_element(gains, gains + colors);
+    for (size_t c = 0; data.iparams.dng_version && c < colors; c++)
+      for (float* balance : {color.cam_mul, color.pre_mul}) balance[c] *= lowestGain / gains[c];
     for (size_t y = 0; y < data.sizes.raw_height; y++) {
       auto* row = values + y * (data.sizes.raw_pitch / 2);
       for (size_t x = 0; x < data.sizes.raw_width; x++, row += samples)
@@ -96,6 +101,53 @@ void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
       }
     }
   }
+}
+
+codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
+  constexpr size_t kPeriod = 6;  // of every mosaic
+  const auto& sizes = data.sizes;
+  auto& levels = data.color;
+  const size_t samples = samplesOf(data), pitch = sizes.raw_pitch / 2;
+  auto* const values = valuesOf(data);
+  if (!values || sizes.left_margin + sizes.width > sizes.raw_width ||
+      sizes.top_margin + sizes.height > sizes.raw_height)
+    return {};
+  const codexa::SensorValues sensor{values + sizes.top_margin * pitch + sizes.left_margin * samples, sizes.width,
+                                    sizes.height, samples, pitch};
+
+  const size_t rows = levels.cblack[4], columns = levels.cblack[5];
+  const bool patterned = rows && columns && rows * columns <= LIBRAW_CBLACK_SIZE - 6;
+  const unsigned filters = data.raw_image ? data.iparams.filters : 0;
+  const auto colorAt = [&](size_t x, size_t y) -> size_t {
+    if (filters == LIBRAW_XTRANS) return static_cast<size_t>(data.iparams.xtrans[y % 6][x % 6]) & 3;
+    return filters > kFewestFilters ? filters >> 2 * (2 * (y & 1) + (x & 1)) & 3 : 0;
+  };
+  constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
+  const auto white = static_cast<float>(levels.maximum);
+  std::vector<float> repeated(kPeriod * (patterned ? columns : 1) * samples), gains;
+  for (size_t y = 0; y < sensor.height; y++) {
+    bool differs = gains.empty();  // from the row above, which is rare
+    for (size_t i = 0; i < repeated.size(); i++) {
+      const size_t x = i / samples, color = colorAt(x, y) + i % samples;
+      const unsigned added = patterned ? levels.cblack[6 + y % rows * columns + x % columns] : 0;
+      const auto black = static_cast<float>(levels.black + levels.cblack[color] + added);
+      const float gain = kRange / std::max(white - black, 1.0f);
+      differs |= std::exchange(repeated[i], gain) != gain;
+    }
+    if (differs) {
+      gains.resize(sensor.width * samples);
+      for (size_t i = 0; i < gains.size(); i++) gains[i] = repeated[i % repeated.size()];
+    }
+    uint16_t* row = sensor.row(y);
+    for (size_t i = 0; i < gains.size(); i++) {
+      const float light = codexa::kSensorWhite - (white - static_cast<float>(row[i])) * gains[i];
+      row[i] = static_cast<uint16_t>(std::clamp<float>(light + 0.5f, 0, codexa::kSensorWhite));
+    }
+  }
+  levels.maximum = codexa::kSensorWhite;
+  levels.black = codexa::kSensorBlack;
+  std::fill_n(levels.cblack, std::size(levels.cblack), 0);
+  return sensor;
 }
 
 void moveBlackPattern(libraw_colordata_t& color, codexa::Site by) {

@@ -11,6 +11,8 @@ void restoreWhite(libraw_colordata_t&);
 void shareBlack(libraw_rawdata_t&);
 // Makes black the same in all of the unpacked picture. LibRaw only adds the means of the differences to its level.
 void evenBlack(libraw_rawdata_t&, const codexa::UnevenBlack&);
+// Puts black at kSensorBlack and white at kSensorWhite, and answers the picture; nothing where there is none.
+codexa::SensorValues spreadLight(libraw_rawdata_t&);
 // Lets a repeated pattern of levels begin where the picture does. Before unpacking, which sorts them by colour.
 void moveBlackPattern(libraw_colordata_t&, codexa::Site by);
 // Takes up to so much off all levels of black, and answers how much. Below its black, LibRaw cuts off noise.

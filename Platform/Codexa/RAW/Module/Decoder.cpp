@@ -69,6 +69,7 @@ class Decoder final : public codexa::RAWDecoder {
 
   void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
   void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
+  void setCorrection(Correct correct) override { correct_ = std::move(correct); }
   void setRows(Rows rows) override { rows_ = std::move(rows); }
   void setAlone(bool alone) override { alone_ = alone; }
 
@@ -145,6 +146,8 @@ class Decoder final : public codexa::RAWDecoder {
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
         fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
+        if (correct_)
+          if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values) correct_(sensor);
       }
     }
     return *unpacked_;
@@ -249,6 +252,7 @@ class Decoder final : public codexa::RAWDecoder {
   LensHints lens_;
   codexa::UnevenBlack black_;
   codexa::BadPixels bad_;
+  Correct correct_;
   Rows rows_;
   bool alone_ = false;
   std::optional<bool> unpacked_;

@@ -133,10 +133,13 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
 }
 
 TEST(RAWPictures, WhiteMayDifferByColor) {
-  for (const double black : {0, 900})
-    expectChart(
-        Developed(Shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}}
-                      .plainFilter()));
+  for (const double black : {0, 900}) {
+    Shot shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}};
+    expectChart(Developed(shot.plainFilter()));
+    shot.scene = [](double x, double) { return gray(x / 96); };
+    const Developed finished(VLImage::imageWithData(shot.dng()));
+    for (int x = 4; x < 96; x += 8) EXPECT_LT(colorfulness(finished.at(x, 30)), 0.02) << x;
+  }
 }
 
 TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
@@ -243,6 +246,26 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
     EXPECT_NEAR(picture.green(28, 28), 0.2, 0.001);
     EXPECT_NEAR(picture.green(perRow ? 60 : 28, perRow ? 28 : 60), 0.2, 0.001);
     EXPECT_GT(picture.green(perRow ? 28 : 60, perRow ? 60 : 28), 0.24);
+  }
+}
+
+// Phones' files have such maps. They are meant for what the sensor saw, whatever becomes of it.
+TEST(RAWPictures, GainMapsEvenOutEverySensorAndFinishedPicturesToo) {
+  const struct {
+    int redSite;
+    bool sixBySix;
+    uint32_t planes;
+  } sensors[] = {{0, false, 1}, {3, false, 1}, {0, true, 1}, {-1, false, 3}};
+  for (const auto& [redSite, sixBySix, planes] : sensors) {
+    const Shot shot{.scene = [](double x, double) { return gray(0.2 / (1 + x / 96)); },
+                    .redSite = redSite,
+                    .sixBySix = sixBySix,
+                    .linearOpcodes = opcode(9, {0, 0, 64, 96, 0, planes, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2})};
+    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))}) {
+      SCOPED_TRACE(testing::Message() << redSite << ' ' << sixBySix);
+      EXPECT_NEAR(picture.green(90, 30) / picture.green(5, 30), 1, 0.02);
+      for (const int x : {5, 90}) EXPECT_LT(colorfulness(picture.at(x, 30)), 0.02);
+    }
   }
 }
 
@@ -752,6 +775,12 @@ TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
     const Developed picture(raw);
     for (int x = 5; x < 84; x += 4)
       EXPECT_GT(encoded(picture.green(x + 4, 30)) - encoded(picture.green(x, 30)), 0.002) << baseline << " " << x;
+    // They don't burn out as soon as either setting leaves its end.
+    raw->setExtendedDynamicRangeAmount(0.01f);
+    EXPECT_LT(picture.largestDifference(Developed(raw)), 0.03) << baseline;
+    raw->setExtendedDynamicRangeAmount(0);
+    raw->setBaselineExposure(baseline + 0.001f);
+    EXPECT_LT(picture.largestDifference(Developed(raw)), 0.003) << baseline;
   }
 }
 
