@@ -267,7 +267,8 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
     return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
   };
   const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film))}) {
+  const auto lab = film->imageByApplyingFilter("VLConvertRGBtoLab")->imageByApplyingFilter("VLConvertLabToRGB");
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab}) {
     EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
     EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(same)),
                 shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 2e-3);
