@@ -282,6 +282,12 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
       VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { return s * vec4(16.0, 16.0, 16.0, 1.0); }");
   EXPECT_NEAR(whiteOver(brighter->applyWithExtent(film->extent(), BWArray::of(exposed(film, -4)))), whiteOver(film),
               2e-3);
+  // The mean of 16 frames.
+  const auto frame = exposed(film, -4);
+  auto mean = frame;
+  for (int i = 1; i < 16; i++)
+    mean = mean->imageByApplyingFilter("VLAdditionCompositing", {{kVLInputBackgroundImageKey, frame}});
+  EXPECT_NEAR(whiteOver(mean), whiteOver(film), 2e-3);
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
