@@ -84,12 +84,20 @@ Ref<LXColorTRC> lxCurveBeforeInverse(const LXColorTRC& curve) {
   return curve.function().type == kLXColorTRCSampled ? power : lxLinearCurve();
 }
 
+// Screens may reach their white before the end of the scale. White is written as its far end then, also where rounding
+// took a little from it.
 static std::vector<float> inverseSamples(std::span<const float> samples) {
   std::vector<float> result(kLXCurveSamples);
   const double last = static_cast<double>(samples.size() - 1);
+  const bool endsFlat = samples[samples.size() - 2] >= samples.back();
+  const auto light = [](size_t i) { return std::pow(static_cast<double>(i) / (kLXCurveSamples - 1), kTablePower); };
   size_t j = 0;
   for (size_t i = 0; i < kLXCurveSamples; i++) {
-    const double y = std::pow(static_cast<double>(i) / (kLXCurveSamples - 1), kTablePower);
+    const double y = light(i);
+    if (endsFlat && light(i + 1) >= samples.back()) {
+      result[i] = 1;
+      continue;
+    }
     while (j + 2 < samples.size() && samples[j + 1] < y) j++;
     const double low = samples[j], high = samples[j + 1];
     result[i] = static_cast<float>(std::clamp((j + (high > low ? (y - low) / (high - low) : 0)) / last, 0.0, 1.0));

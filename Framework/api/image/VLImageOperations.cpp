@@ -206,7 +206,7 @@ float VLImage::_light() const {
 }
 
 Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {
-  return brightest == _light() ? self() : append<VL::SetPropsImage>(std::max(brightest, 1.0f));
+  return brightest == _light() ? self() : append<VL::SetPropsImage>(brightest);
 }
 
 Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const {

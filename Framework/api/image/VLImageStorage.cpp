@@ -124,7 +124,9 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
                  {"VLLXImageBPC", picture->bitsPerComponent()}, {"VLLXImageBPP", picture->bitsPerPixel()},
                  {"VLLXImageBPR", picture->bytesPerRow()},      {"VLLXImageAlphaInfo", picture->bitmapInfo()}};
   for (const auto& n : numbers) coder.encodeInteger(static_cast<int64_t>(n.value), n.key);
-  if (const float headroom = contentHeadroom(); headroom >= 1) coder.encodeDouble(headroom, kHeadroom);
+  // In spaces for bright light a headroom of 1 reads as one that isn't known.
+  const float headroom = LXColorSpaceIsHDR(colorSpace()) ? _light() : contentHeadroom();
+  if (headroom >= 1) coder.encodeDouble(headroom, kHeadroom);
   // Archives without them are of pictures whose corner is at the origin.
   if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
@@ -166,8 +168,10 @@ bool VLImage::initWithCoder(BWCoder& coder) {
                                                        : imageWithLXImage(picture, options);
   // Files that are written of it keep its profile.
   if (const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
-      VL::ColorSpace_is_RGB_and_supports_output(own.get()))
+      VL::ColorSpace_is_RGB_and_supports_output(own.get())) {
     image = image->imageByTaggingWithColorSpace(own);
+    if (headroom == 1) image = image->_imageWithLightUpTo(1);
+  }
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;

@@ -8,6 +8,7 @@
 #include "core/hash.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
+#include "image/marker-images.h"
 
 static Ref<BWObject> option(const BWDictionary* options, const char* key) {
   return options ? (*options)[key] : nullptr;
@@ -103,6 +104,9 @@ VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpace>& space, const LeafOptions& o) {
   const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
   if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap);
+  // A picture of standard range in a space for more: its white is that of displays.
+  if (o.headroom == 1 && LXColorSpaceIsHDR(space) && !o.toneMap)
+    leaf = make<VL::SetPropsImage>(std::move(leaf), o.headroom);
   if (o.flipped && size.height != 1)
     leaf = VL::AffineImage::append_and_unref(std::move(leaf), {1, 0, 0, -1, 0, height});
   if (o.orientation >= 2)

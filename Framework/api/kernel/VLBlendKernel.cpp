@@ -8,12 +8,12 @@
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-// How bright a blend can get: as the brighter picture, as the darker one, or as white, either where both lie or
-// everywhere.
-enum class Light { OfBrighter, OfDarker, EndsAtWhite, White };
+// How bright a blend can get: as both pictures together, as the brighter one, as the darker one, or as white, either
+// where both lie or everywhere.
+enum class Light { OfBoth, OfBrighter, OfDarker, EndsAtWhite, White };
 
 #define VL_BLENDS(X)                                   \
-  X(componentAdd, _add, OfBrighter)                    \
+  X(componentAdd, _add, OfBoth)                        \
   X(componentMultiply, _multiply, OfBrighter)          \
   X(componentMin, _min, OfDarker)                      \
   X(componentMax, _max, OfBrighter)                    \
@@ -30,7 +30,7 @@ enum class Light { OfBrighter, OfDarker, EndsAtWhite, White };
   X(destinationAtop, _dstAtop, OfBrighter)             \
   X(exclusiveOr, _exclusiveOr, OfBrighter)             \
   X(plusDarker, _plusDarker, White)                    \
-  X(plusLighter, _plusLighter, OfBrighter)             \
+  X(plusLighter, _plusLighter, OfBoth)                 \
   X(multiply, _multiplyBlendMode, EndsAtWhite)         \
   X(screen, _screenBlendMode, EndsAtWhite)             \
   X(overlay, _overlayBlendMode, EndsAtWhite)           \
@@ -115,6 +115,16 @@ Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   return all;
 }
 
+// The mean of many frames is a sum of dimmed ones. An ordinary picture adds nothing, or a title would dim the film.
+float lightOfBoth(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
+  const auto ofFilm = [](const Ref<VLImage>& image) {
+    const VL::Image* recipe = image->_internalRepresentation();
+    return recipe && recipe->bright_light().space ? recipe->bright_light().most : 0;
+  };
+  const float a = ofFilm(fore), b = ofFilm(back);
+  return a > 0 && b > 0 ? a + b : std::max(fore->_light(), back->_light());
+}
+
 Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   // One may be cut to the other's shape.
   if (kernel.is_guide(0) || kernel.is_guide(1)) {
@@ -122,6 +132,7 @@ Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore,
     return {shown->contentHeadroom(), shown->_light()};
   }
   switch (lightOf(kernel)) {
+    case Light::OfBoth: return {0, lightOfBoth(fore, back)};
     case Light::OfBrighter: return {0, std::max(fore->_light(), back->_light())};
     case Light::OfDarker: {
       const float a = headroomOf(fore), b = headroomOf(back);

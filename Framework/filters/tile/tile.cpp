@@ -15,7 +15,7 @@ class VLSimpleTile final : public VLFilter {
     const LXRect e = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(e)) return inputImage;
     if (LXRectIsEmpty(e)) return VLImage::emptyImage();
-    return repeated(inputImage->imageByClampingToExtent(), e, e);
+    return repeated(inputImage->imageByClampingToExtent(), e, e)->_imageWithLightUpTo(inputImage->_light());
   }
 
  private:

@@ -38,13 +38,16 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
   make_digests();
 }
 
-// What went into a space with room for its light comes back as bright as it was.
+// What went into a space with room for its light comes back as bright as it was, also by way of numbers that are no
+// light, such as L*a*b*.
 void ColorMatchImage::follow_light() {
   if (!source) {
     if (!LXColorSpaceIsHDR(destination) && !LXColorSpaceUsesExtendedRange(destination)) brightLight_ = {};
     brightLight_.codes = destination.get();
   } else if (brightLight_.codes == source.get()) {
     brightLight_.codes = nullptr;
+  } else if (origin_) {
+    brightLight_ = origin_->bright_light();
   } else {
     set_light_of(source.get(), brightestBelow_);
   }

@@ -31,6 +31,7 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (!all.codes) all.codes = light.codes;
   all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);
+  all.undimmed = std::max(all.undimmed, light.undimmed);
 }
 
 // Content without a headroom of its own has that of its space's transfer function.
@@ -40,7 +41,9 @@ float Image::headroom_in(const LXColorSpace* space, float headroom) {
 
 void Image::set_light_of(LXColorSpace* own, float headroom) {
   brightLight_ = {};
-  if (ColorSpace_is_HDR(own)) brightLight_ = {.space = own, .most = headroom_in(own, headroom)};
+  if (!ColorSpace_is_HDR(own)) return;
+  brightLight_.space = own;
+  end_light_at(headroom_in(own, headroom));
 }
 
 LXColorSpace* Image::baseColorspace() const {

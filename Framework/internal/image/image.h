@@ -1,6 +1,7 @@
 // The recipe of a picture: an immutable graph of images, each an operation on its children or a source. Recipes are
 // shared freely between threads; nothing is computed before a context renders one.
 #pragma once
+#include <algorithm>
 #include <map>
 
 #include "core/geometry.h"
@@ -34,6 +35,7 @@ inline bool lies_within(const LXRect& r, const LXRect& other) {
 struct BrightLight {
   LXColorSpace* space = nullptr;  // that of the first one, or none
   float least = 0, most = 0;      // in multiples of white, as far as is known
+  float undimmed = 0;             // the most there was before steps that are known to dim it
   LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space
 };
 
@@ -144,7 +146,12 @@ class Image : public GraphObject {
   void stand_on(const Image& child, Gives = Gives::Colors);
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
-  void end_light_at(float headroom) { brightLight_.least = 0, brightLight_.most = headroom; }
+  void end_light_at(float headroom) {
+    brightLight_.least = 0;
+    brightLight_.most = brightLight_.undimmed = headroom;
+  }
+  // For steps of a client's own, which may undo what dimmed it.
+  void undim_light() { brightLight_.most = std::max(brightLight_.most, brightLight_.undimmed); }
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 

@@ -57,6 +57,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
     slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
+  if (!kernel.is_builtin()) undim_light();
   fadesAtEdge_ = !LXRectEqualToRect(extent_, drawn_);
   slantsAtEdge_ &= fadesAtEdge_;
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());

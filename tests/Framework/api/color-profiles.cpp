@@ -243,6 +243,16 @@ TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
   }
 }
 
+TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
+  const auto white = floatPixels(2, 1, [](size_t, size_t) { return RGBA{0.5807, 0.5807, 0.5807, 1}; });
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  for (const auto& [headroom, shown] : {std::pair{0.0, 229}, {1.0, 255}, {1.001, 255}}) {
+    Pixels got(2, 1, kVLFormatRGBA8);
+    got.render(context, white.image({{kVLImageColorSpace, pq}, {kVLImageContentHeadroom, headroom}}), {}, sRGB);
+    EXPECT_NEAR(got.row<uint8_t>(0)[0], shown, 1) << headroom;
+  }
+}
+
 // A photo keeps its colours under a watermark, though the context works in a smaller space.
 TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020);

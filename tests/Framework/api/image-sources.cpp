@@ -502,20 +502,24 @@ TEST(Archives, HoldPixels) {
   const struct {
     VLFormat format;
     const char* space;
-    float red;
+    float red, headroom = 0;
   } deep[] = {{kVLFormatRGBAf, kLXColorSpaceExtendedLinearSRGB, 412},
               {kVLFormatRGBAf, kLXColorSpaceSRGB, 0.50001f},
               {kVLFormatRGBAf, kLXColorSpaceDisplayP3, 1},
               {kVLFormatRGBAf, kLXColorSpaceITUR_2100_PQ, 0.9f},
+              {kVLFormatRGBAf, kLXColorSpaceITUR_2100_PQ, 0.5f, 1},
+              {kVLFormatRGBAf, kLXColorSpaceITUR_2100_PQ, 0.5f, 2},
               {kVLFormatRGBAf, kLXColorSpaceITUR_2100_HLG, 0.9f}};
-  for (const auto& [format, space, red] : deep) {
+  for (const auto& [format, space, red, headroom] : deep) {
     const float pixel[] = {red, 0, 0, 1};
-    const auto one = VLImage::imageWithBitmapData(BWData::withBytes(pixel, sizeof pixel), sizeof pixel, {1, 1}, format,
-                                                  {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}});
+    const auto one = VLImage::imageWithBitmapData(
+        BWData::withBytes(pixel, sizeof pixel), sizeof pixel, {1, 1}, format,
+        {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}, {kVLImageContentHeadroom, headroom}});
     const float wanted = firstValue(one);
     const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)));
     EXPECT_NEAR(firstValue(back), wanted, 2e-6 * wanted) << space;
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
+    EXPECT_EQ(back->_light(), one->_light()) << space << headroom;
     if (space != std::string_view(kLXColorSpaceSRGB))  // by which an ordinary display compresses bright light
       EXPECT_TRUE(LXColorSpaceEqualToColorSpace(back->colorSpace(), one->colorSpace())) << space;
   }

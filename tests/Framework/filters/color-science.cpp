@@ -2,8 +2,10 @@
 #include <array>
 #include <cmath>
 
+#include "Basework/Array.h"
 #include "Lattix/Matrix3.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLColorKernel.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLToneMapHeadroom.h"
 #include "Velorin/VLVector.h"
@@ -267,11 +269,25 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
     return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
   };
   const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film))}) {
+  const auto lab = film->imageByApplyingFilter("VLConvertRGBtoLab")->imageByApplyingFilter("VLConvertLabToRGB");
+  const auto whiteOver = [&](const Ref<VLImage>& image) {
+    return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
+  };
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab}) {
     EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
-    EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(same)),
-                shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 2e-3);
+    EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
+  // Nobody knows what a client's kernel does.
+  const auto brighter =
+      VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { return s * vec4(16.0, 16.0, 16.0, 1.0); }");
+  EXPECT_NEAR(whiteOver(brighter->applyWithExtent(film->extent(), BWArray::of(exposed(film, -4)))), whiteOver(film),
+              2e-3);
+  // The mean of 16 frames.
+  const auto frame = exposed(film, -4);
+  auto mean = frame;
+  for (int i = 1; i < 16; i++)
+    mean = mean->imageByApplyingFilter("VLAdditionCompositing", {{kVLInputBackgroundImageKey, frame}});
+  EXPECT_NEAR(whiteOver(mean), whiteOver(film), 2e-3);
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());

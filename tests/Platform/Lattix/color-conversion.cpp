@@ -113,6 +113,25 @@ TEST(ColorConversion, GivesPublishedValues) {
   }
 }
 
+TEST(ColorConversion, WhiteIsTheEndOfTheScaleWhereScreensReachItEarlier) {
+  const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
+  for (const double brightest : {1., 0.97}) {
+    std::array<uint16_t, 256> samples;
+    for (size_t i = 0; i < 256; i++)
+      samples[i] = static_cast<uint16_t>(65535 * std::min(std::pow(static_cast<double>(i) / 230, 2.), brightest));
+    cmsToneCurve* curve = cmsBuildTabulatedToneCurve16(nullptr, samples.size(), samples.data());
+    cmsToneCurve* const curves[] = {curve, curve, curve};
+    const auto screen = fromProfile(cmsCreateRGBProfile(&kD65, &kWide, curves));
+    cmsFreeToneCurve(curve);
+    const Triple white = convert(linear, screen, {0.9998, 0.9998, 0.9998}),
+                 gray = convert(linear, screen, {0.5, 0.5, 0.5});
+    for (int i = 0; i < 3; i++) {
+      EXPECT_NEAR(white[i], 1, 1e-3) << brightest;
+      EXPECT_NEAR(gray[i], std::sqrt(0.5) * 230 / 255, 1e-3) << brightest;
+    }
+  }
+}
+
 TEST(ColorConversion, EverySpaceLeadsThereAndBack) {
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : kNamedSpaces)
