@@ -63,6 +63,7 @@ void Context::copySettings(const Context& o) {
   quality_ = o.quality_;
   downsampleQuality_ = o.downsampleQuality_;
   cacheVolatility_ = o.cacheVolatility_;
+  choices = o.choices;
   others_ = o.others_;
   othersSeen_ = o.othersSeen_.load();
   abortsForGood_ = o.abortsForGood_;
@@ -74,6 +75,7 @@ void Context::beginFrame(const LXRect& rect) {
   ++frameNumber;
   renderRect = rect;
   tileCounter = 0;
+  choices.clear();
   ++frame_;
   if (!abortsForGood_) othersSeen_ = othersAborts();
 }
