@@ -256,12 +256,26 @@ TEST(Accumulator, RendersWithTheOptionsOfContexts) {
   }
 }
 
+TEST(Accumulator, KeepsPixelsWhereTheyAre) {
+  const auto source =
+      floatPixels(12, 8, [](size_t x, size_t y) { return RGBA{x / 16., y / 16., (x ^ y) & 1 ? 1. : 0, 1}; });
+  const auto picture = source.image();
+  for (const LXRect& extent : {LXRect{1.5, 1.25, 8.75, 4}, LXRect{10.25, 5.25, -8.75, -4}}) {
+    const auto store = VLImageAccumulator::imageAccumulatorWithExtent(extent, kVLFormatRGBAf,
+                                                                      {{kVLContextWorkingColorSpace, BWNull::null()}});
+    EXPECT_EQ(store->extent(), (LXRect{1, 1, 8, 4}));
+    for (int i = 0; i < 2; i++) store->setImage(i ? store->image() : picture);
+    for (const double x : {1., 4., 8.}) expectColor(colorAt(store->image(), x, 3), colorAt(picture, x, 3), 0, "pixel");
+  }
+}
+
 TEST(Accumulator, RefusesWhatItCantStore) {
   const LogCapture log;
   EXPECT_EQ(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatRGBA8)->format(), kVLFormatBGRA8);
   EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatL8));
   EXPECT_TRUE(log.has("failed because the format 'L8' is not supported."));
   EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({}, kVLFormatRGBA8));
+  EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({NAN, 0, 4, 4}, kVLFormatRGBA8));
   EXPECT_TRUE(log.has("failed because the extent is empty."));
 }
 
