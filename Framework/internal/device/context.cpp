@@ -63,7 +63,6 @@ void Context::copySettings(const Context& o) {
   quality_ = o.quality_;
   downsampleQuality_ = o.downsampleQuality_;
   cacheVolatility_ = o.cacheVolatility_;
-  choices = o.choices;
   others_ = o.others_;
   othersSeen_ = o.othersSeen_.load();
   abortsForGood_ = o.abortsForGood_;
@@ -119,6 +118,7 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
   const auto turn = other ? other->takeTurn() : std::unique_lock<std::mutex>();
   if (!turn) return nullptr;
   other->copySettings(*this);
+  other->choices = choices;
   other->setPriority(priority());
   other->invalidate_switch_dictionary();
   return other;
