@@ -154,13 +154,21 @@ static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   return own;
 }
 
-Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXRect& extent, VLFormat format,
+// Between pixels a picture would be mixed anew by each update.
+static LXRect roundedDown(const LXRect& rect) {
+  const LXRect r = LXRectStandardize(rect);
+  const bool isFinite = std::isfinite(r.x + r.y + r.width + r.height);
+  return isFinite ? LXRect{std::floor(r.x), std::floor(r.y), std::floor(r.width), std::floor(r.height)} : LXRectNull;
+}
+
+Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXRect& given, VLFormat format,
                                                                        const Ref<BWDictionary>& options) {
   const auto refuse = [](const char* why, const auto&... a) -> Ref<VLImageAccumulator> {
     if (*why) vl_logger_api().log(BWLog::Error, why, kMethod, a...);
     vl_logger_api().log(BWLog::Error, "%{public}s failed.\n", kMethod);
     return nullptr;
   };
+  const LXRect extent = roundedDown(given);
   if (LXRectIsEmpty(extent)) return refuse("%{public}s failed because the extent is empty.\n");
   auto store = std::make_shared<Store>();
   store->format = storedFormat(format);

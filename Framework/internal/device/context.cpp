@@ -74,6 +74,7 @@ void Context::beginFrame(const LXRect& rect) {
   ++frameNumber;
   renderRect = rect;
   tileCounter = 0;
+  choices.clear();
   ++frame_;
   if (!abortsForGood_) othersSeen_ = othersAborts();
 }
@@ -117,6 +118,7 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
   const auto turn = other ? other->takeTurn() : std::unique_lock<std::mutex>();
   if (!turn) return nullptr;
   other->copySettings(*this);
+  other->choices = choices;
   other->setPriority(priority());
   other->invalidate_switch_dictionary();
   return other;

@@ -3,6 +3,7 @@
 #pragma once
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -110,6 +111,7 @@ class Context : public Object {
   // What a switch image's chooser is asked with.
   virtual BWDictionary* switch_dictionary() const { return nullptr; }
   virtual void invalidate_switch_dictionary() {}
+  std::map<ImageIndex, int32_t> choices;  // what the choosers have answered for this frame
 
   // A drawing destination of the client's.
   void setCTM(const LXAffineTransform& m) { ctm_ = m; }

@@ -1,7 +1,9 @@
 #include "gpu/quarn-context.h"
 
+#include "Basework/Array.h"
 #include "Basework/Dictionary.h"
 #include "Basework/Number.h"
+#include "Basework/Value.h"
 #include "Lattix/ColorSpace.h"
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
@@ -259,6 +261,13 @@ bool QuarnContext::set_texture_destination(std::function<Texture()> provider, LX
 
 // What is to be read back stays until then.
 void QuarnContext::unset_destination() {
+  if (clientBuffer_ && renderMode == RenderMode::Render) {
+    const Ref<BWDictionary>& notes = clientBuffer_->userDictionary();
+    if (!(*notes)[kPromised]) notes->set(kPromised, make<BWArray>());
+    for (const Ref<QRNTexture>& plane : destination_.planes)
+      if (plane)
+        as<BWArray>((*notes)[kPromised])->push_back(BWValue::of(VLQuarnTextureGetMemory(plane), "VLPixelMemory"));
+  }
   if (!destination_.readBack) destination_ = {};
   clientBuffer_ = nullptr;
 }

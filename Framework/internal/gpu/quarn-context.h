@@ -18,6 +18,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   static constexpr Type kType = Type::QuarnContext;
   // The second plane of a destination is bound here, behind all inputs.
   static constexpr uint64_t kPlaneTexture = 31;
+  // In the user dictionary of a client's command buffer: the memory that it will fill, as values of PixelMemory.
+  static constexpr const char* kPromised = "org.velorin.promised";
 
   // The label must outlive the context. Without a queue nothing can be rendered.
   QuarnContext(Ref<QRNCommandQueue>, const char* label, const ContextOptions&);
@@ -130,6 +132,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   QuarnContext(const Context&, Ref<QRNCommandQueue>, const char* label);
   void begin();
   void begin_pass(const parentROI&, bool own);
+  bool comes_too_early(ProgramNode&) const;  // for pixels that it reads
   void commit(Ref<QRNCommandBuffer>);
   void hand_over();
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,

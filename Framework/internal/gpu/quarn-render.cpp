@@ -5,7 +5,9 @@
 #include <cstring>
 #include <optional>
 
+#include "Basework/Array.h"
 #include "Basework/Error.h"
+#include "Basework/Value.h"
 #include "Work/Shortage.h"
 #include "core/clock.h"
 #include "core/timer.h"
@@ -14,6 +16,7 @@
 #include "gpu/quarn-texture-manager.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/argument-bytes.h"
@@ -34,6 +37,8 @@ struct ThreadGrid {
 namespace {
 
 constexpr int32_t kPrintGPU = 0x100;
+constexpr const char* kTooEarly =
+    "a processor reads a texture that the same command buffer is yet to fill; commit it first";
 
 bool is_quarn_program(const MainProgram* p) {
   return p && (p->type() == Type::QuarnMainProgram || p->type() == Type::QuarnDAG);
@@ -132,6 +137,24 @@ void QuarnContext::begin_pass(const parentROI& self, bool own) {
   if (processor && !processor->processor().readsSources) hand_over();  // it may wait for its inputs
 }
 
+// Processors that wait for their inputs run before a client commits its buffer, and so does all that is made for them.
+bool QuarnContext::comes_too_early(ProgramNode& program) const {
+  if (!clientBuffer_) return false;
+  const ProcessorNode* processor = ProcessorNode::from(program.root());
+  const bool waits = processor && processor->processor().synchronizeInputs;
+  const auto promised = as<BWArray>((*clientBuffer_->userDictionary())[kPromised]);
+  if (!promised || (current_ == clientBuffer_ && !waits)) return false;
+  for (int32_t i = 0; i < program.child_count(); ++i) {
+    const Node* source = program.child(i);
+    while (source && source->type() == Type::NoopNode) source = source->child(0);
+    if (!source || !is_image_type(source->type())) continue;
+    const PixelMemory read = static_cast<const LeafNode*>(source)->memory();
+    for (const Ref<BWObject>& value : *promised)
+      if (PixelMemory made; as<BWValue>(value)->getValue(made) && read.overlaps(made)) return true;
+  }
+  return false;
+}
+
 LXRect QuarnContext::plain_destination() const {
   const Ref<QRNTexture>& to = destination_.planes[0];
   if (!to->plexa() || PlexaGetPlaneCount(to->plexa()) > 1) return LXRectNull;
@@ -146,7 +169,9 @@ void QuarnContext::render_root_node(TileTask& task, const parentROI& self, Closu
   const LXRect place{0, 0, static_cast<double>(to->width()), static_cast<double>(to->height())};
   std::vector<SurfaceUse> sources;
   std::string reason;
-  if (!render_processor_node(*this, task, self, to->plexa(), texture_of(to)))
+  if (comes_too_early(static_cast<ProgramNode&>(*self.node)))
+    reason = kTooEarly;
+  else if (!render_processor_node(*this, task, self, to->plexa(), texture_of(to)))
     reason = render_node(task, self, {destination_.planes, place}, sources);
   rendered_ = reason.empty();
   if (current_ == clientBuffer_)
@@ -162,7 +187,9 @@ void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& sel
   begin_pass(self, synchronizeInputs);
   std::vector<SurfaceUse> sources;
   std::string reason;
-  if (!render_processor_node(*this, task, self, to.surface.surface(), to.texture)) {
+  if (comes_too_early(static_cast<ProgramNode&>(*self.node))) {
+    reason = kTooEarly;
+  } else if (!render_processor_node(*this, task, self, to.surface.surface(), to.texture)) {
     const Ref<QRNTexture> planes[2] = {plane_of(to.texture), plane_of(to.texture, 1)};
     reason = render_node(task, self, {planes, LXRectFromIRect(IRectFromLXRect(to.roi))}, sources);
   }

@@ -37,11 +37,10 @@ RegionMap Image::BuildMapToUnionRoi(const Image* root, const LXRect& rect) {
   return regions;
 }
 
-UseCountMap Image::BuildMapToUseCount(const Image* root, const Context& context) {
+UseCountMap Image::BuildMapToUseCount(const Image* root, Context& context) {
   UseCountMap uses;
   traverse_preorder_stoppable(root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
-    if (const auto* choice = object_cast<SwitchImage>(parent); choice && choice->callCallback(context) != i)
-      return true;
+    if (const auto* choice = object_cast<SwitchImage>(parent); choice && choice->choice(context) != i) return true;
     return ++uses[image->digest()] > 1;
   });
   return uses;

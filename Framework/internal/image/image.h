@@ -104,7 +104,7 @@ class Image : public GraphObject {
   virtual LXRect region_of_child(const LXRect&, int32_t i) const;
   static RegionMap BuildMapToUnionRoi(const Image* root, const LXRect&);
   LXRect union_roi(const RegionMap&) const;  // null when nothing is asked
-  static UseCountMap BuildMapToUseCount(const Image* root, const Context&);
+  static UseCountMap BuildMapToUseCount(const Image* root, Context&);
 
   // Building the render graph, children before parents: `render_graph_early_out` before an image's children (true: they
   // are not needed), `add_render_graph_to_map` after them.

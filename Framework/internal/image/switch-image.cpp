@@ -40,13 +40,18 @@ void SwitchImage::add_args_to_hash(XXHashHelper& hash) const {
   if (name_.empty()) hash.add(index());
 }
 
-int32_t SwitchImage::callCallback(const Context& context) const { return chooser_(context.switch_dictionary()); }
+int32_t SwitchImage::choice(Context& context) const {
+  auto& known = context.choices;
+  if (const auto found = known.find(index()); found != known.end()) return found->second;
+  const int32_t chosen = chooser_(context.switch_dictionary());
+  return known[index()] = chosen;
+}
 
 void SwitchImage::print_for_graph_core(FILE* f) const { fprintf(f, "switch"); }
 
 Ref<Node> SwitchImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t) const {
-  return node_of_child(nodes, regions, callCallback(context));
+  return node_of_child(nodes, regions, choice(context));
 }
 
 }  // namespace VL

@@ -9,12 +9,12 @@ namespace VL {
 class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::SwitchImage> {
  public:
   static constexpr Type kType = Type::SwitchImage;
-  // Answers a child's index, the same one for the same options. Any other value gives the empty image.
+  // Answers a child's index. Any other value gives the empty image.
   using Chooser = std::function<int32_t(const BWDictionary* options)>;
   // Choosers of one name choose alike. Nothing is known of those without a name.
   SwitchImage(std::vector<Ref<Image>> children, Chooser, const char* name = "");
 
-  int32_t callCallback(const Context&) const;
+  int32_t choice(Context&) const;  // that of the context's current frame, for which the chooser is asked once
 
   Type type() const override { return kType; }
   LXRect extent() const override { return extent_; }

@@ -8,6 +8,7 @@
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
+#include "image/switch-image.h"
 #include "render/graph-print.h"
 #include "render/many-pictures.h"
 #include "render/output-image.h"
@@ -32,7 +33,7 @@ class OptimizedGraph final : public NodeWithChildren, InstanceCounted<Type::Opti
 };
 
 // What decides the shape of the graph: the images with their arguments, but not what their sources hold.
-RenderGraphDigestMap gather_digests(const Context& context, const Image* root) {
+RenderGraphDigestMap gather_digests(Context& context, const Image* root) {
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "traverse_gathering_digests", 34);
   RenderGraphDigestMap digests;
   std::map<ImageDigest, int32_t> numbers;  // images of equal pixels share one node, so they count as one
@@ -44,6 +45,7 @@ RenderGraphDigestMap gather_digests(const Context& context, const Image* root) {
     hash.add(numbers.try_emplace(image->digest(), number).first->second);
     image->add_args_to_hash(hash);
     image->add_delivery_to_hash(hash);
+    if (const auto* images = object_cast<SwitchImage>(image)) hash.add(images->choice(context));
     for (int32_t i = 0; i < image->child_count(); ++i) hash.add(digests[image->child(i)->index()]);
     digests[image->index()] = hash.digest();
   });

@@ -15,8 +15,8 @@ const Ref<VLContext>& context() {
   return c;
 }
 // One pixel, as it is.
-RGBA colorAt(const Ref<VLImage>& image, double x = 0, double y = 0) {
-  const Pixels p = Pixels(1, 1, kVLFormatRGBAf).render(context(), image, {x, y});
+RGBA colorAt(const Ref<VLImage>& image, double x = 0, double y = 0, const Ref<VLContext>& on = context()) {
+  const Pixels p = Pixels(1, 1, kVLFormatRGBAf).render(on, image, {x, y});
   const float* c = p.at<float>(0, 0);
   return {c[0], c[1], c[2], c[3]};
 }
@@ -109,6 +109,22 @@ TEST(Choices, AreMadeByEachRender) {
   EXPECT_FALSE(VLImage::imageWithArrayOfImages({red, nullptr}, [](auto*) { return 0; }));
   EXPECT_TRUE(log.has("object at index 1 of array is not a VLImage."));
   EXPECT_FALSE(VLImage::imageWithArrayOfImages({}, [](auto*) { return 0; }));
+}
+
+// By a client's own state as well, whatever was kept of the render before; and once, so that all its parts agree.
+TEST(Choices, AreMadeAnewByTheNextRender) {
+  const auto red = colored(1, 0, 0), blue = colored(0, 0, 1);
+  int asked = 0;
+  const auto either = VLImage::imageWithArrayOfImages({red, blue}, [&asked](auto*) { return asked++ % 2; });
+  const auto image = either->imageByApplyingFilter("VLMedianFilter")->imageByCompositingOverImage(either);
+  for (const int software : {0, 1, 2}) {
+    const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, software}});
+    for (int i = 0; i < 4; i++) {
+      const double isBlue = asked % 2, before = asked;
+      expectColor(colorAt(image, 2, 2, context), {1 - isBlue, 0, isBlue, 1}, 1e-3, "next");
+      EXPECT_EQ(asked, before + 1) << software;
+    }
+  }
 }
 
 TEST(Regions, TellWhatAnImageBelowNeeds) {
@@ -240,12 +256,26 @@ TEST(Accumulator, RendersWithTheOptionsOfContexts) {
   }
 }
 
+TEST(Accumulator, KeepsPixelsWhereTheyAre) {
+  const auto source =
+      floatPixels(12, 8, [](size_t x, size_t y) { return RGBA{x / 16., y / 16., (x ^ y) & 1 ? 1. : 0, 1}; });
+  const auto picture = source.image();
+  for (const LXRect& extent : {LXRect{1.5, 1.25, 8.75, 4}, LXRect{10.25, 5.25, -8.75, -4}}) {
+    const auto store = VLImageAccumulator::imageAccumulatorWithExtent(extent, kVLFormatRGBAf,
+                                                                      {{kVLContextWorkingColorSpace, BWNull::null()}});
+    EXPECT_EQ(store->extent(), (LXRect{1, 1, 8, 4}));
+    for (int i = 0; i < 2; i++) store->setImage(i ? store->image() : picture);
+    for (const double x : {1., 4., 8.}) expectColor(colorAt(store->image(), x, 3), colorAt(picture, x, 3), 0, "pixel");
+  }
+}
+
 TEST(Accumulator, RefusesWhatItCantStore) {
   const LogCapture log;
   EXPECT_EQ(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatRGBA8)->format(), kVLFormatBGRA8);
   EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 4, 4}, kVLFormatL8));
   EXPECT_TRUE(log.has("failed because the format 'L8' is not supported."));
   EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({}, kVLFormatRGBA8));
+  EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({NAN, 0, 4, 4}, kVLFormatRGBA8));
   EXPECT_TRUE(log.has("failed because the extent is empty."));
 }
 

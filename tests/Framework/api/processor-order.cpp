@@ -118,6 +118,41 @@ TEST(ProcessorOrder, HoldsWhileTheQueueIsBusy) {
     }
 }
 
+// A processor on the CPU can't wait for what its client has yet to commit. One on the device runs in its place there.
+TEST(ProcessorOrder, NothingIsReadBeforeItsCommandBufferFillsIt) {
+  const auto queue = device()->newCommandQueue();
+  const auto context = VLContext::contextWithQRNCommandQueue(queue, exactOptions());
+  const auto first = newTexture(64, 48), second = newTexture(64, 48);
+  const auto made = VLImage::imageWithQRNTexture(first);
+  const auto taskFor = [&](const Ref<VLImage>& image, const Ref<QRNTexture>& to,
+                           const Ref<QRNCommandBuffer>& commands) {
+    return context->startTaskToRender(image, VLRenderDestination::withQRNTexture(to, commands));
+  };
+  struct Way {
+    Ref<VLImage> image;
+    bool sameBuffer, works;
+  };
+  for (const auto& [image, sameBuffer, works] :
+       {Way{onGPU(made), true, true}, Way{onCPU(made), true, false}, Way{onCPU(dimmed(made)), true, false},
+        Way{onCPU(made), false, true}}) {
+    SCOPED_TRACE(testing::Message() << image->description() << sameBuffer);
+    auto commands = queue->commandBuffer();
+    const auto before = taskFor(VL::testPicture(), first, commands);
+    if (!sameBuffer) {
+      commands->commit();
+      commands = queue->commandBuffer();
+    }
+    const LogCapture log;
+    const auto task = taskFor(image, second, commands);
+    commands->commit();
+    EXPECT_TRUE(before->waitUntilCompleted());
+    Ref<BWError> error;
+    EXPECT_EQ(task && task->waitUntilCompleted(&error), works);
+    if (!works) EXPECT_TRUE(log.has("commit it first")) << log.text();
+    if (works) expectTexture(second, [](int x, int y) { return step(VL::testColor(x, y), y); });
+  }
+}
+
 TEST(ProcessorOrder, ProcessorsMayRenderThemselves) {
   const auto rendering = [](In in, Out out) {
     const auto inner = out->quarnContext();

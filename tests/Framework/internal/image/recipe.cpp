@@ -140,12 +140,13 @@ TEST(Recipe, SwitchesFollowTheOptions) {
   const In choice = make<SwitchImage>(std::vector<In>{a, b},
                                       [](const BWDictionary* o) { return o ? (*o)["branch"]->intValue() : -1; });
   const char* const graphs[] = {"premul(gamma 3(unpremul(a)))", "premul(gamma 5(unpremul(b)))", "fill clear"};
-  for (int branch = 0; branch < 3; ++branch) {
-    context->options = Ref<BWDictionary>{{"branch", branch}};
-    EXPECT_EQ(in_words(render_graph(choice, kExtent, *context).get()), graphs[branch]);
-  }
-  context->options = nullptr;
-  EXPECT_EQ(in_words(render_graph(choice, kExtent, *context).get()), "fill clear");
+  const auto nextFrame = [&](Ref<BWDictionary> options) {
+    context->options = std::move(options);
+    context->beginFrame(kExtent);
+    return in_words(render_graph(choice, kExtent, *context).get());
+  };
+  for (int branch = 0; branch < 3; ++branch) EXPECT_EQ(nextFrame({{"branch", branch}}), graphs[branch]);
+  EXPECT_EQ(nextFrame(nullptr), "fill clear");
 
   // Only those of one name are known to choose alike.
   const auto digest = [&](const char* name) {
