@@ -14,7 +14,8 @@ class VLDroste final : public VLFilter {
            .about = "How often the image goes around in one turn; at least once.");
   VL_INPUT(BWNumber, inputPeriodicity, .type = Scalar, .def = 1, .min = 1, .sliderMin = 1, .sliderMax = 5,
            .about = "How many copies deeper one turn of the spiral leads.");
-  VL_INPUT(BWNumber, inputRotation, .type = Angle, .def = 0, .sliderMin = 0, .sliderMax = 2 * kPi);
+  VL_INPUT(BWNumber, inputRotation, .type = Angle, .def = 0, .sliderMin = 0, .sliderMax = 2 * kPi,
+           .about = "How far the copies are turned, beside a turn that grows with the number of the image's pixels.");
   VL_INPUT(BWNumber, inputZoom, .type = Scalar, .def = 1, .min = 0.01, .sliderMin = 0.01, .sliderMax = 5);
 
   Ref<VLImage> output() override {

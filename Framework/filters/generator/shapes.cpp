@@ -1,4 +1,5 @@
 // Discs and rectangles of one colour, in images that end where they do.
+#include <algorithm>
 #include <cmath>
 
 #include "filters/generator/shapes.vlkl.h"
@@ -35,7 +36,7 @@ class VLCircleGenerator final : public VLFilter {
            .about = "The width of the edge, half of which lies outside.");
 
   Ref<VLImage> output() override {
-    const double radius = inputRadius->floatValue(), edge = inputEdgeBlur->floatValue();
+    const double radius = inputRadius->floatValue(), edge = std::max(0.f, inputEdgeBlur->floatValue());
     const LXPoint center = inputCenter->LXPointValue();
     return kernelImage(VL::_circle, squareAround(center, radius + edge / 2),
                        {vec(center.x, center.y, radius, reciprocal(edge)), inputColor});
@@ -53,7 +54,7 @@ class VLRectangleGenerator final : public VLFilter {
 
   Ref<VLImage> output() override {
     const LXRect r = LXRectStandardize(inputRectangle->LXRectValue());
-    const double edge = inputEdgeBlur->floatValue(), s = edge == 0 ? 100000 : reciprocal(edge);
+    const double edge = std::max(0.f, inputEdgeBlur->floatValue()), s = edge == 0 ? 100000 : reciprocal(edge);
     const auto offsets = vec(0.5 + r.x * s, 0.5 - (r.x + r.width) * s, 0.5 + r.y * s, 0.5 - (r.y + r.height) * s);
     return kernelImage(VL::_rectangle, LXRectInset(r, -edge / 2, -edge / 2), {vec(-s, s, -s, s), offsets, inputColor});
   }

@@ -15,7 +15,10 @@ class _VLScreenFilter : public VLFilter {
   VL_FILTER(_VLScreenFilter, VLFilter, "6", "10.4", {HalftoneEffect, Video, StillImage, BuiltIn},
             "What the screens on a square grid have in common.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputCenter, .about = "The point about which the pattern turns.");
+  VL_INPUT(VLVector, inputCenter,
+           .about =
+               "The point about which the pattern turns. Where it moves, keep it whole: half a pixel shifts the "
+               "pattern by half its width.");
   VL_INPUT(BWNumber, inputAngle);
   VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 6, .min = 1, .sliderMin = 2, .sliderMax = 50,
            .about = "The distance at which the pattern repeats.");
@@ -71,7 +74,10 @@ class VLCMYKHalftone final : public VLFilter {
   VL_FILTER(VLCMYKHalftone, VLFilter, "9", "10.4", {HalftoneEffect, Video, StillImage, BuiltIn},
             "Prints a picture as dots of cyan, magenta, yellow and black ink on white paper.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputCenter, .about = "The point about which the screens turn.");
+  VL_INPUT(VLVector, inputCenter,
+           .about =
+               "The point about which the screens turn. Where it moves, keep it whole: half a pixel shifts them by "
+               "half their width.");
   VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 6, .min = -2, .sliderMin = 2, .sliderMax = 100, .identity = 6,
            .ui = Basic, .about = "The distance from one dot to the next.");
   VL_INPUT(BWNumber, inputAngle);

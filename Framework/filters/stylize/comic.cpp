@@ -1,4 +1,6 @@
 // A picture as a comic book prints it: lines of ink, a few flat colours, and both together.
+#include <algorithm>
+
 #include "filters/blur/noise-reduction.h"
 #include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
@@ -64,7 +66,9 @@ class VLSpotColor final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
     const auto color = [](const VLInput<VLColor>& input) { return orClear(input.object()); };
-    const auto slope = [](const Ref<BWNumber>& contrast) { return 1 / (1.000001f - contrast->floatValue()); };
+    const auto slope = [](const Ref<BWNumber>& contrast) {
+      return 1 / (1.000001f - std::min(contrast->floatValue(), 1.f));
+    };
     return kernelImage(
         VL::_spotColor, inputImage->extent(),
         {inputImage, color(inputCenterColor1), color(inputReplacementColor1), color(inputCenterColor2),

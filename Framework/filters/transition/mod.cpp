@@ -22,7 +22,10 @@ class VLModTransition final : public VLFilter {
             "Shows the next picture through a turning lattice of holes that grow until they meet.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputTargetImage);
-  VL_INPUT(VLVector, inputCenter, .about = "The point about which the lattice turns.");
+  VL_INPUT(VLVector, inputCenter,
+           .about =
+               "The point about which the lattice turns. Where it moves, keep it whole: half a pixel shifts the holes "
+               "by half their distance.");
   VL_INPUT(BWNumber, inputTime);
   VL_INPUT(BWNumber, inputAngle, .def = 2, .sliderMin = -2 * pi, .sliderMax = 2 * pi,
            .about = "The lattice's angle at the end; it starts at an eighth of a turn.");

@@ -83,6 +83,13 @@ TEST(Stylize, SpotColoursAreLaidOverWhiteInTheirOrder) {
     }
     return inside(kPicture, x, y) ? paper * colorAt(x, y).w : vec4{};
   });
+  // No edge is harder than a hard one.
+  const auto withContrast = [&](double contrast) {
+    inputs->set("inputContrast1", contrast);
+    return filtered("VLSpotColor", inputs);
+  };
+  const Picture hard = rendered(withContrast(1), kRect);
+  expectPicture(withContrast(1.5), kRect, [&](int x, int y) { return hard.at(x, y); });
 }
 
 TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
