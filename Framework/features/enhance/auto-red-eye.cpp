@@ -34,10 +34,38 @@ Bitmap rendered(const Ref<VLContext>& context, const Ref<VLImage>& image, const 
   return bitmap;
 }
 
-// Both take a picture whose corner is at the origin.
+// What the engines have found, face by face. The picture is not turned, and neither are these repairs.
+struct SearchedPair : EyePair {
+  std::optional<HullEngine::HullRepair> face;  // only where the hull engine has searched it
+};
 
-Ref<BWArray> hullRepairs(const Ref<VLContext>& context, const Ref<VLImage>& upright, FaceArray faces, int orientation,
-                         const Ref<BWDictionary>& clientOptions) {
+std::vector<SearchedPair> pairsOfHulls(const VLRedEyeRepair3& engine) {
+  std::map<int32_t, SearchedPair> pairs;
+  for (const HullEngine::HullRepair& face : engine.searchedFaces()) {
+    SearchedPair& pair = pairs[face.settings.faceIndex];
+    pair.iod = face.settings.IOD;
+    for (const size_t side : {0, 1})
+      if (const HullEngine::Eye& eye = face.face.eyes[side]; !eye.rect.empty()) pair.places[side] = eye.point;
+    pair.face = face;
+  }
+  const Ref<BWArray> repairs = engine.repairArray();
+  for (const Ref<BWObject>& dictionary : *repairs) {
+    const auto repair = HullEngine::checkedRepair(dictionary);
+    if (!repair) continue;
+    SearchedPair& pair = pairs[repair->settings.faceIndex];
+    const auto side = size_t(repair->settings.side);
+    pair.repairs[side] = dictionary;
+    pair.places[side] = repair->eye().point;  // it follows the pupil that was found
+  }
+  std::vector<SearchedPair> found;
+  for (auto& [index, pair] : pairs) found.push_back(std::move(pair));
+  return found;
+}
+
+// Both engines take a picture whose corner is at the origin.
+
+std::vector<SearchedPair> searchedByHulls(const Ref<VLContext>& context, const Ref<VLImage>& upright, FaceArray faces,
+                                          int orientation, const Ref<BWDictionary>& clientOptions) {
   const LXRect picture = upright->extent();
   const auto options = make<BWDictionary>();
   options->addEntriesFrom(*clientOptions);
@@ -52,10 +80,10 @@ Ref<BWArray> hullRepairs(const Ref<VLContext>& context, const Ref<VLImage>& upri
   const LXRect support = VLRedEyeRepair3::supportRectangleWithFaceArray(faces, options);
   const Bitmap pixels =
       rendered(context, upright, support, kVLFormatBGRA8, LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
-  if (!pixels) return nullptr;
+  if (!pixels) return {};
   VLRedEyeRepair3 engine(pixels.baseAddress, support, pixels.rowBytes, options);
   engine.autoRepairWithFaceArray(faces);
-  return engine.repairArray();
+  return pairsOfHulls(engine);
 }
 
 // In sRGB, where the thresholds that this engine records are replayed.
@@ -69,31 +97,6 @@ Ref<BWArray> pointRepairs(const Ref<VLContext>& context, const Ref<VLImage>& ima
   VLRedEyeRepair engine(pixels.baseAddress, support, size, pixels.rowBytes, cameraModel->str());
   engine.autoRepairWithFaceArray(faces);
   return engine.repairArray();
-}
-
-// What the engines have found, face by face. The picture is not turned, and neither are these repairs.
-
-struct SearchedPair : EyePair {
-  std::optional<HullEngine::HullRepair> traced;  // one of its repairs, if the hull engine has made it
-};
-
-std::vector<SearchedPair> pairsOfHulls(const Ref<BWArray>& repairs) {
-  std::map<int32_t, SearchedPair> pairs;
-  for (const Ref<BWObject>& dictionary : *repairs) {
-    auto repair = HullEngine::checkedRepair(dictionary);
-    if (!repair) continue;
-    SearchedPair& pair = pairs[repair->settings.faceIndex];
-    const auto own = size_t(repair->settings.side), other = 1 - own;
-    pair.iod = repair->settings.IOD;
-    pair.repairs[own] = dictionary;
-    // An eye follows the pupil that was found in it; the other pupil's repair has it where the face's points are.
-    if (!pair.places[own]) pair.places[own] = repair->eye().point;
-    if (!repair->face.eyes[other].rect.empty()) pair.places[other] = repair->face.eyes[other].point;
-    pair.traced = std::move(repair);
-  }
-  std::vector<SearchedPair> found;
-  for (auto& [index, pair] : pairs) found.push_back(std::move(pair));
-  return found;
 }
 
 LXPoint placeOfPointRepair(const Ref<BWObject>& repair, const Ref<VLImage>& picture) {
@@ -141,8 +144,8 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
     };
-    const auto traced = [&](LXPoint pupil, double radius, const MeanColor& color) -> Ref<BWObject> {
-      return pair.traced ? repairDictionary(twinAt(*pair.traced, pupil, radius, color)) : nullptr;
+    const auto traced = [&](size_t side, LXPoint pupil, double radius, const MeanColor& color) -> Ref<BWObject> {
+      return pair.face ? repairDictionary(pupilAt(*pair.face, side, pupil, radius, color)) : nullptr;
     };
     judge.settle(pair, {found, traced});
     for (const Ref<BWObject>& repair : pair.repairs)
@@ -182,8 +185,8 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
   const Ref<BWString> cameraModel = as<BWString>((*tiff)[kLXImagePropertyTIFFModel]);
   const Ref<VLImage> picture = atOrigin(searched);
   std::vector<SearchedPair> pairs =
-      byHulls ? pairsOfHulls(hullRepairs(context, picture->imageByApplyingOrientation(frames.orientation), records,
-                                         frames.orientation, options))
+      byHulls ? searchedByHulls(context, picture->imageByApplyingOrientation(frames.orientation), records,
+                                frames.orientation, options)
               : pairsOfPoints(pointRepairs(context, picture, records, cameraModel), records, picture);
   const Ref<BWArray> repairs = settledRepairs(std::move(pairs), context, picture, cameraModel);
   if (!repairs->count()) return nullptr;

@@ -56,7 +56,7 @@ void RasterImage::add_identity_to_hash(XXHashHelper& hash) const { hash.add(inde
 
 void RasterImage::make_digests() {
   const auto digest = [&](bool recipe) {
-    XXHashHelper hash;
+    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
     hash.add(type());
     if (!recipe && contentDigest_) hash.add(contentDigest_);
     if (!recipe && !contentDigest_) add_identity_to_hash(hash);

@@ -369,7 +369,8 @@ const LXTag* LXTagOfXMPProperty(const LXTagBlock& block, std::string_view space,
     return found == tags.end() ? nullptr : &found->second;
   };
   if (space == kLXTIFFSpace) return among(block.main, kMain);
-  if (space != kLXExifSpace) return nullptr;
+  if (space != kLXExifSpace && space != kLXNewerExifSpace) return nullptr;
+  if (name == "PhotographicSensitivity") name = "ISOSpeedRatings";  // its name before
   const LXTag* tag = among(block.exif, kExif);
   return tag ? tag : among(block.gps, kGPS);
 }

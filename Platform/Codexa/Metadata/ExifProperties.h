@@ -6,6 +6,7 @@
 // The namespaces in which XMP repeats such tags.
 inline constexpr std::string_view kLXTIFFSpace = "http://ns.adobe.com/tiff/1.0/";
 inline constexpr std::string_view kLXExifSpace = "http://ns.adobe.com/exif/1.0/";
+inline constexpr std::string_view kLXNewerExifSpace = "http://cipa.jp/exif/1.0/";  // of tags since version 2.3
 
 void LXAddTagProperties(const LXTagBlock&, BWDictionary& properties);
 // What the properties hold of a camera's tags, without those that only the written file can know. Tags that stand in

@@ -26,6 +26,15 @@ LXTriple whiteOf(const LXTagBlock& tags) {
   return std::min(x, y) > kLeast && x + y < 1 && std::max(x, y) < kMost ? LXChromaticityToXYZ({x, y}) : LXWhiteD50;
 }
 
+// Some programs call the press's record numbers of 4 bytes, which takes it for reversed in files of the other order.
+std::vector<uint8_t> pressRecordIn(std::span<const uint8_t> tag) {
+  constexpr uint8_t kMark = 0x1C;
+  std::vector<uint8_t> record(tag.begin(), tag.end());
+  if (record.size() >= 4 && record[0] != kMark && record[3] == kMark)
+    for (size_t i = 0; i + 4 <= record.size(); i += 4) std::reverse(&record[i], &record[i] + 4);
+  return record;
+}
+
 // The tags are read here; the module knows the pixels.
 class Reader : public LXFileReader {
  public:
@@ -96,7 +105,7 @@ class Reader : public LXFileReader {
     info.xmp = bytes(kXMP);
     info.resources.assign(bytes(kResources).begin(), bytes(kResources).end());
     if (LXPressRecordOf(info.resources).empty() && !bytes(kPressRecord).empty()) {
-      const auto apart = LXResourcesWithPressRecord(bytes(kPressRecord));
+      const auto apart = LXResourcesWithPressRecord(pressRecordIn(bytes(kPressRecord)));
       info.resources.insert(info.resources.end(), apart.begin(), apart.end());
     }
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));

@@ -1,4 +1,6 @@
 // A search for faces: sight them, fit each, and keep one fit of every face.
+#include "Sightline/Vision/Faces.h"
+
 #include "Sightline/Vision/Engines.h"
 #include "Sightline/Vision/FaceFitting.h"
 #include "Sightline/Vision/FaceSightings.h"
@@ -35,7 +37,10 @@ bool areOneFace(const Window& a, const Window& b) {
 }  // namespace
 
 std::vector<Face> findFaces(const Pixels& pixels, const FaceSearch& search) {
-  const Pyramid picture(uprightColors(pixels));
+  return findFaces(Pyramid(uprightColors(pixels)), search);
+}
+
+std::vector<Face> findFaces(const Pyramid& picture, const FaceSearch& search) {
   const std::vector<Sighting> sightings = sightFaces(picture, search.depth, search.angles);
   std::vector<std::optional<Fit>> tried(sightings.size());
   inParallel(sightings.size(), [&](size_t i) { tried[i] = fitOf(picture, sightings[i], search.refinesEyes); });

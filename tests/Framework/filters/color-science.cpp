@@ -235,7 +235,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto shown = [&](const Ref<VLImage>& image) {
     vec4 c{};
     VLContext::context()->render(image, &c, sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
-    return c.y;
+    return std::min(c.y, 1.0f);  // where displays end
   };
   EXPECT_LT(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 0.95f);
   for (const auto& c : cases) {

@@ -491,6 +491,15 @@ TEST(ImageFiles, PicturesMuchLargerThanTheyAreSaidToBeAreNotDecoded) {
   EXPECT_FALSE(decoded());
 }
 
+TEST(ImageFiles, PicturesThatDontTellTheirSizeAreNone) {
+  std::string file(written(kLXImageTypeHEIC, picture(kRGB8, 64, 64))->text());
+  for (size_t at = 0; (at = file.find("ispe", at)) != std::string::npos;) file.replace(at, 4, "free");
+  Ref<BWError> error;
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()), nullptr, &error);
+  EXPECT_FALSE(source);
+  EXPECT_TRUE(error);
+}
+
 TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {

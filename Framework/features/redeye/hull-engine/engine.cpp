@@ -65,6 +65,7 @@ void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& setting
   const FaceImage image(pixels, context->FR);
   HullRepair known{imageSize_,         *context,          settings, gatherFaceStatistics(pixels),
                    context->FR.mincol, context->FR.minrow};
+  undoOrientation(searchedFaces_.emplace_back(known), orientation_);
   Pupils found;
   for (const size_t side : {0, 1}) {
     known.settings.side = int32_t(side);

@@ -37,6 +37,8 @@ class VLRedEyeRepair3 {
   // Adds a repair for each red or flash-lit pupil of faces whose eyes are 54 pixels apart or more.
   void autoRepairWithFaceArray(const FaceArray&);
   Ref<BWArray> repairArray() const;  // new dictionaries, of all repairs so far
+  // The faces that were searched, as repairs that lack their pupil.
+  const std::vector<HullEngine::HullRepair>& searchedFaces() const { return searchedFaces_; }
 
   // Works out the repaired pixels, in place of those of an earlier call.
   HullEngine::Failure executeRepair(const Any& repair);
@@ -53,7 +55,7 @@ class VLRedEyeRepair3 {
   HullEngine::RepairSettings settings_;
   BitmapRect subRectangle_;
   Bitmap fullBitmap_;
-  std::vector<HullEngine::HullRepair> repairs_;
+  std::vector<HullEngine::HullRepair> repairs_, searchedFaces_;
   HullEngine::RepairMap repairMap_;
 };
 

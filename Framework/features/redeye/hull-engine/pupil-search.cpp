@@ -81,6 +81,12 @@ std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& tw
   return std::nullopt;
 }
 
+void centerLids(Eye& eye, LXPoint pupil) {
+  eye.point = pupil;
+  const LXPoint off = pupil - meanOf(eye.polygon);
+  for (LXPoint& p : eye.polygon) p = p + off;
+}
+
 }  // namespace
 
 OrFailure<HullRepair> searchPupil(const FaceImage& face, const HullRepair& repair) {
@@ -94,34 +100,34 @@ void completePair(const FaceImage& face, Pupils& found) {
   dropDoubtful(found);
 }
 
-HullRepair twinAt(const HullRepair& repair, LXPoint center, double radius, const MeanColor& color) {
+HullRepair pupilAt(const HullRepair& face, size_t side, LXPoint center, double radius, const MeanColor& color) {
   constexpr int kCorners = 24;
-  HullRepair twin = repair;
-  twin.settings.side = 1 - repair.settings.side;
-  twin.pupil.hull.clear();
-  for (int i = 0; i < kCorners; i++) twin.pupil.hull.push_back(center + direction(2 * kPi * i / kCorners) * radius);
-
+  constexpr double kMaskReach = 1;  // solid masks end so far beyond their hull
+  HullRepair repair = face;
+  repair.settings.side = int32_t(side);
+  repair.pupil.hull.clear();
+  const double reach = std::max(radius - kMaskReach, 0.6 * radius);
+  for (int i = 0; i < kCorners; i++) repair.pupil.hull.push_back(center + direction(2 * kPi * i / kCorners) * reach);
   const SpotColor spot(color);
-  twin.pupil.facts = {repair.pupil.facts.xPosition, float(spot.hue), float(spot.saturation), float(spot.luminance)};
+  repair.pupil.facts = {0, float(spot.hue), float(spot.saturation), float(spot.luminance)};
 
-  const LXPoint offset = center - centroidOf(repair.pupil.hull);
-  Eye& eye = twin.face.eyes[size_t(twin.settings.side)];
-  eye = repair.eye();
-  eye.rect = offsetBitmapRect(eye.rect, roundToInt(offset.x), roundToInt(offset.y));
-  eye.point = eye.point + offset;
-  for (LXPoint& p : eye.polygon) p = p + offset;
-  twin.face.FR = unionBitmapRects(twin.face.FR, eye.rect);
-  return twin;
+  Eye& eye = repair.face.eyes[side];
+  if (eye.rect.empty()) eye = face.face.eyes[1 - side];
+  const LXPoint middle{(eye.rect.mincol + eye.rect.maxcol) / 2.0, (eye.rect.minrow + eye.rect.maxrow) / 2.0};
+  eye.rect = offsetBitmapRect(eye.rect, roundToInt(center.x - middle.x), roundToInt(center.y - middle.y));
+  centerLids(eye, center);
+  repair.face.FR = unionBitmapRects(repair.face.FR, eye.rect);
+
+  const double step = 1 / double(repair.settings.scale);
+  const LXRect inPicture = imageRectWithBitmapRect(eye.rect, repair.imageSize);
+  repair.settings.transform = {step, 0, 0, step, inPicture.x, inPicture.y};
+  repair.settings.height = truncateToInt(inPicture.height / step);
+  return repair;
 }
 
 void moveLidsToTwins(Pupils& found) {
   if (!found[0] || !found[1] || !areTwins(found[0]->pupil, found[1]->pupil)) return;
-  for (const size_t side : {0, 1}) {
-    Eye& eye = found[side]->face.eyes[side];
-    eye.point = centroidOf(found[side]->pupil.hull);
-    const LXPoint off = eye.point - meanOf(eye.polygon);
-    for (LXPoint& p : eye.polygon) p = p + off;
-  }
+  for (const size_t side : {0, 1}) centerLids(found[side]->face.eyes[side], centroidOf(found[side]->pupil.hull));
 }
 
 }  // namespace VL::RedEye::HullEngine

@@ -8,12 +8,7 @@ using namespace Pairs;
 namespace {
 
 constexpr int kViewSize = 53;  // two thirds of the distance between the eyes
-
-// Whether the repair covers the disc, and not much else.
-bool covers(const Spot& repaired, const Disc& disc) {
-  return length(repaired.center - disc.center) < 0.4 * disc.radius + 0.5 && repaired.radius > 0.8 * disc.radius &&
-         repaired.radius < 1.3 * disc.radius + 1.7;
-}
+constexpr LXPoint kMiddle{(kViewSize - 1) / 2.0, (kViewSize - 1) / 2.0};
 
 }  // namespace
 
@@ -23,10 +18,7 @@ struct PairJudge::View {
   double scale = 1;
   Bitmap pixels;
 
-  LXPoint inPicture(LXPoint p) const {
-    constexpr double kMiddle = (kViewSize - 1) / 2.0;
-    return eye + (p - LXPoint{kMiddle, kMiddle}) * (1 / scale);
-  }
+  LXPoint inPicture(LXPoint p) const { return eye + (p - kMiddle) * (1 / scale); }
 };
 
 PairJudge::PairJudge(Ref<VLContext> context, Ref<VLImage> picture, Ref<BWString> cameraModel)
@@ -44,52 +36,52 @@ PairJudge::View PairJudge::viewOf(const Ref<VLImage>& image, LXPoint eye, double
   return view;
 }
 
-PairJudge::View PairJudge::repaired(const View& view, const Ref<BWObject>& repair) const {
-  return viewOf(picture_->imageByApplyingFilter("VLRedEyeCorrections", {{"inputCameraModel", cameraModel_},
-                                                                        {"inputCorrectionInfo", BWArray::of(repair)}}),
-                view.eye, view.scale);
+Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const {
+  if (!repair || !view.pixels) return {};
+  const Ref<VLImage> repaired = picture_->imageByApplyingFilter(
+      "VLRedEyeCorrections", {{"inputCameraModel", cameraModel_}, {"inputCorrectionInfo", BWArray::of(repair)}});
+  return changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
 }
 
 void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   if (!(pair.iod > 0)) return;
-  const bool areTwo = pair.places[0] && pair.places[1];
-  const LXPoint axis = areTwo ? *pair.places[1] - *pair.places[0] : LXPoint{};
-  const auto changedBy = [&](const Ref<BWObject>& repair, const View& view) {
-    return repair ? changedSpot(view.pixels, repaired(view, repair).pixels) : Spot{};
-  };
-
   std::array<View, 2> views;
-  std::array<Spot, 2> pupils;
-  bool mayBeIrises = true;
+  std::array<Change, 2> changes;
+  std::array<RedDisc, 2> discs;
+  bool areWhite = true;
   for (const size_t side : {0, 1}) {
     if (!pair.places[side]) continue;
     const View& view = views[side] = viewOf(picture_, *pair.places[side], kDistanceOfEyes / pair.iod);
-    Ref<BWObject>& repair = pair.repairs[side];
-    if (!repair) continue;
-    if (const Spot changed = changedBy(repair, view)) {
-      pupils[side] = withoutRim(changed, view.pixels);
-      mayBeIrises &= mayBeIris(pupils[side], view.pixels, axis);
-    } else {
-      repair = nullptr;
+    if (!view.pixels) return;
+    constexpr double kReach = 10;
+    discs[side] = redDiscNear(view.pixels, kMiddle, kReach);
+    const Change& change = changes[side] = changeBy(pair.repairs[side], view);
+    if (change) {
+      const RedDisc found = redDiscNear(view.pixels, change.center, change.radius / 2 + 1, true);
+      if (found.certainty > discs[side].certainty) discs[side] = found;
     }
+    areWhite &= change && isWhitePupil(change, view.pixels);
   }
-  if (mayBeIrises) pair.repairs = {};
-  if (!areTwo || bool(pair.repairs[0]) == bool(pair.repairs[1])) return;
 
-  const size_t other = pair.repairs[0] ? 1 : 0;
-  const View& view = views[other];
-  const auto [disc, color, certainty] = twinOf(pupils[1 - other], view.pixels);
-  constexpr double kMayBeRed = 0.13, kIsRed = 0.28;
-  if (certainty < kMayBeRed) return;
-  if (certainty >= kIsRed) {
+  const std::array<bool, 2> areRed = redPupilsOf(discs);
+  if (areWhite && !areRed[0] && !areRed[1]) return;
+  for (const size_t side : {0, 1}) {
+    Ref<BWObject>& repair = pair.repairs[side];
+    if (!areRed[side]) {
+      repair = nullptr;
+      continue;
+    }
+    const View& view = views[side];
+    const RedDisc& disc = discs[side];
+    if (covers(changes[side], disc)) continue;
     const LXPoint place = view.inPicture(disc.center);
-    Ref<BWObject>& repair = pair.repairs[other];
-    repair = repairs.traced(place, disc.radius / view.scale, color);
-    if (covers(changedBy(repair, view), disc)) return;
-    repair = repairs.found(other, place);
-    if (covers(changedBy(repair, view), disc)) return;
+    repair = repairs.traced(side, place, disc.radius / view.scale, disc.color);
+    if (covers(changeBy(repair, view), disc)) continue;
+    repair = repairs.found(side, place);
+    if (covers(changeBy(repair, view), disc)) continue;
+    pair.repairs = {};  // two red pupils look better than one
+    return;
   }
-  pair.repairs = {};  // two red pupils look better than one
 }
 
 }  // namespace VL::RedEye

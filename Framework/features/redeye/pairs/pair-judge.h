@@ -6,6 +6,7 @@
 #include "Velorin/VLContext.h"
 #include "filters/geometry/warp-geometry.h"
 #include "redeye/bitmap/spot-color.h"
+#include "redeye/pairs/pupils.h"
 
 namespace VL::RedEye {
 
@@ -18,8 +19,8 @@ struct EyePair {
 
 // How to repair another pupil of the face. Both may answer nothing.
 struct PupilRepairs {
-  std::function<Ref<BWObject>(size_t side, LXPoint)> found;                       // if there is a red one
-  std::function<Ref<BWObject>(LXPoint, double radius, const MeanColor&)> traced;  // whatever is there
+  std::function<Ref<BWObject>(size_t side, LXPoint)> found;                                    // if there is a red one
+  std::function<Ref<BWObject>(size_t side, LXPoint, double radius, const MeanColor&)> traced;  // whatever is there
 };
 
 class PairJudge {
@@ -31,7 +32,7 @@ class PairJudge {
  private:
   struct View;
   View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
-  View repaired(const View&, const Ref<BWObject>& repair) const;
+  Pairs::Change changeBy(const Ref<BWObject>& repair, const View&) const;
 
   Ref<VLContext> context_;
   Ref<VLImage> picture_;

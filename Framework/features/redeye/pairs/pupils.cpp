@@ -1,98 +1,56 @@
 #include "redeye/pairs/pupils.h"
 
 namespace VL::RedEye::Pairs {
-namespace {
 
-LXPoint middleOf(const Bitmap& eye) { return {(eye.width - 1) / 2.0, (eye.height - 1) / 2.0}; }
-
-double lumaOf(const MeanColor& c) { return RedEye::lumaOf(c.red, c.green, c.blue); }
-
-Bitmap planeOf(const Bitmap& eye, auto&& sample) {
-  Bitmap plane = initBitmap(eye.width, eye.height);
-  for (int32_t y = 0; y < plane.height; y++)
-    for (int32_t x = 0; x < plane.width; x++) {
-      const uint8_t* p = eye.pixel(x, y);
-      plane.at(x, y) = clampToByte(roundToInt(sample(MeanColor{double(p[0]), double(p[1]), double(p[2])})));
+Change changeBetween(const Bitmap& before, const Bitmap& after) {
+  if (!before || !after) return {};
+  constexpr int kVisible = 12, kLeastPixels = 8;
+  Change change;
+  for (int32_t y = 0; y < before.height; y++)
+    for (int32_t x = 0; x < before.width; x++) {
+      const uint8_t *a = before.pixel(x, y), *b = after.pixel(x, y);
+      if (std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])}) > kVisible)
+        change.pixels.push_back({double(x), double(y)});
     }
-  return plane;
+  if (change.pixels.size() < kLeastPixels) return {};
+  change.center = HullEngine::meanOf(change.pixels);
+  change.radius = std::sqrt(double(change.pixels.size()) / kPi);
+  return change;
 }
 
-// Of all pixels within the radius of the eye's picture.
-MeanColor meanColor(const Bitmap& eye, LXPoint center, double radius) {
-  ColorSum sum;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++)
-      if (length(LXPoint{double(x), double(y)} - center) < radius) {
-        const uint8_t* p = eye.pixel(x, y);
-        sum.add(p[0], p[1], p[2]);
-      }
-  return sum.mean();
+bool covers(const Change& change, const RedDisc& disc) {
+  const auto within = [&](double radius) {
+    return double(std::ranges::count_if(change.pixels, [&](LXPoint p) { return length(p - disc.center) <= radius; }));
+  };
+  const double area = kPi * disc.radius * disc.radius;
+  return within(disc.radius) > 0.55 * area &&
+         double(change.pixels.size()) - within(1.3 * disc.radius + 2) < 0.15 * area;
 }
 
-// A colour beside that of the whole eye, so that the light doesn't matter.
-struct InItsLight {
-  double green;  // how much it has beside its red
-  double glow;   // how much red it has
-
-  InItsLight(const MeanColor& c, const Bitmap& eye) {
-    const MeanColor all = meanColor(eye, middleOf(eye), HUGE_VAL);
-    green = c.green * all.red / std::max(c.red * all.green, 1.0);
-    glow = c.red / std::max(all.red, 1.0);
-  }
-};
-
-// Red pupils differ from irises and skin mostly by how little green and blue they have beside their red.
-std::array<double, 3> tintOf(const MeanColor& c) {
-  const double red = c.red + 20;
-  return {200 * (c.red - c.green) / red, 100 * (c.red - c.blue) / red, 60 * std::log(red)};
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
+  constexpr double kBoth = 0.5, kAlone = 3, kHealthy = -1.5;
+  const double a = discs[0].certainty, b = discs[1].certainty;
+  if (std::min(a, b) > kBoth) return {true, true};
+  if (std::max(a, b) < kAlone || std::min(a, b) > kHealthy) return {};
+  return {a > b, b > a};
 }
 
-double difference(const MeanColor& a, const MeanColor& b) {
-  const auto s = tintOf(a), t = tintOf(b);
-  return std::hypot(s[0] - t[0], s[1] - t[1], s[2] - t[2]);
-}
-
-// In a plane of how much each pixel is like the pupil, and not like what surrounds that.
-Disc discLike(const Spot& pupil, const Bitmap& eye, std::span<const double> sizes, LXPoint place, double reach) {
-  const double unlike = std::max(difference(pupil.color, pupil.around), 25.0);
-  const Bitmap likeness =
-      planeOf(eye, [&](const MeanColor& c) { return 255 * std::max(1 - difference(c, pupil.color) / unlike, 0.0); });
-  std::vector<double> radii;
-  for (const double size : sizes) radii.push_back(size * pupil.radius);
-  return clearestDisc(likeness, Tone::Bright, radii,
-                      [&](LXPoint center, double) { return length(center - place) <= reach; });
-}
-
-}  // namespace
-
-Spot withoutRim(const Spot& spot, const Bitmap& eye) {
-  constexpr double kSizes[] = {0.45, 0.52, 0.6, 0.69, 0.79, 0.9, 1};
-  const Disc disc = discLike(spot, eye, kSizes, spot.center, 0.4 * spot.radius);
-  return disc.contrast > 0.4 ? spotAt(eye, disc.center, disc.radius) : spot;
-}
-
-bool mayBeIris(const Spot& spot, const Bitmap& eye, LXPoint eyeAxis) {
-  const InItsLight color(spot.color, eye);
-  if (color.glow > 0.85 || color.green < 0.55) return false;
-  constexpr double kRadii[] = {1.4, 1.7, 2.1, 2.5, 3, 3.6, 4.3, 5.2};
-  const Disc pupil = clearestDisc(planeOf(eye, lumaOf), Tone::Dark, kRadii, [&](LXPoint center, double radius) {
-    const LXPoint way = center - spot.center;
-    const double gap = length(way) / (spot.radius + radius);
-    return gap > 0.45 && gap < 1.25 && std::abs(HullEngine::cross(eyeAxis, way)) < 0.7 * std::abs(dot(eyeAxis, way));
-  });
-  return pupil.contrast > 0.25 && pupil.inside < 0.75 * lumaOf(spot.color);
-}
-
-Twin twinOf(const Spot& pupil, const Bitmap& eye) {
-  constexpr double kSizes[] = {0.7, 0.84, 1, 1.2};
-  const Disc disc = discLike(pupil, eye, kSizes, middleOf(eye), 0.2 * kDistanceOfEyes);
-  if (disc.contrast == 0) return {};
-  const MeanColor color = meanColor(eye, disc.center, 0.9 * disc.radius);
-  const auto [green, glow] = InItsLight(color, eye);
-  // The weights are those that part painted red eyes from healthy ones best.
-  return {disc, color,
-          disc.contrast * disc.inside / 255 + 0.25 * (glow - green) -
-              1.2 * length(disc.center - middleOf(eye)) / kDistanceOfEyes};
+bool isWhitePupil(const Change& change, const Bitmap& eye) {
+  constexpr double kLeastArea = 30, kLeastBrightness = 150, kMostUneven = 1.07;
+  const auto lumaAt = [&](LXPoint p) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    return lumaOf(c[0], c[1], c[2]);
+  };
+  const double brightest = lumaAt(*std::ranges::max_element(change.pixels, {}, lumaAt));
+  std::vector<LXPoint> bright;
+  std::ranges::copy_if(change.pixels, std::back_inserter(bright),
+                       [&](LXPoint p) { return lumaAt(p) > 0.65 * brightest; });
+  const double area = double(bright.size());
+  if (area < kLeastArea || brightest < kLeastBrightness) return false;
+  const LXPoint center = HullEngine::meanOf(bright);
+  double moment = 0;
+  for (const LXPoint& p : bright) moment += dot(p - center, p - center);
+  return moment < kMostUneven * area * area / (2 * kPi);  // that of a disc
 }
 
 }  // namespace VL::RedEye::Pairs

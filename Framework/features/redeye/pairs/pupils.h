@@ -1,27 +1,28 @@
-// What tells red pupils from the rest of an eye, once it is known how one of them looks. Sizes are those of eyes that
-// are `kDistanceOfEyes` pixels apart.
+// What tells red pupils from the rest of an eye, and whether a repair changes them and nothing else. The pictures of
+// eyes are R, G, B, A bytes in sRGB, in which the eyes are `kDistanceOfEyes` pixels apart.
 #pragma once
-#include "redeye/pairs/disc.h"
-#include "redeye/pairs/spot.h"
+#include "redeye/pairs/red-disc.h"
 
 namespace VL::RedEye::Pairs {
 
 inline constexpr int kDistanceOfEyes = 80;
 
-// The pupil in a spot that was repaired: such spots reach over its rim, which has other colours.
-Spot withoutRim(const Spot&, const Bitmap& eye);
+// What differs between two pictures of an eye. False when hardly anything does.
+struct Change {
+  std::vector<LXPoint> pixels;
+  LXPoint center;
+  double radius = 0;  // of a disc of as many pixels
 
-// A spot of a brown iris is darker than skin and hardly redder, and has the healthy pupil beside it: to its left or
-// right in the face, where no lid or lash is.
-bool mayBeIris(const Spot&, const Bitmap& eye, LXPoint eyeAxis);
-
-struct Twin {
-  Disc disc;
-  MeanColor color;
-  double certainty = -1;  // most healthy eyes have one below 0.1, and red ones above 0.28
+  explicit operator bool() const { return radius > 0; }
 };
+Change changeBetween(const Bitmap& before, const Bitmap& after);
 
-// What looks most like the other eye's pupil, near the picture's middle.
-Twin twinOf(const Spot& pupil, const Bitmap& eye);
+bool covers(const Change&, const RedDisc&);  // that, and not much else
+
+// Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is.
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);
+
+// Whether what was changed is a pupil that shines white. Catch-lights are smaller, or no discs.
+bool isWhitePupil(const Change&, const Bitmap& eye);
 
 }  // namespace VL::RedEye::Pairs

@@ -18,7 +18,7 @@ namespace VL {
 // follow the order of the tree, so that equal trees of other renders give the same. Every place that reads an input
 // binds it by itself: small pictures laid out anew find their programs, whichever of them stands where.
 ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
-  XXHashHelper hash;
+  XXHashHelper hash(XXHashHelper::Kind::Lasting);
   std::unordered_map<uint64_t, uint64_t> numbers;
   std::vector<uint64_t> warps{0};  // above the nodes of each level
   traverse_graph_preorder_stoppable([&](const TreeVisit& v) {

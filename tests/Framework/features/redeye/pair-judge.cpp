@@ -12,12 +12,14 @@ HullRepair leftRepairOf(const RedEyedFace& face) {
   return *HullEngine::checkedRepair((*repairsOf(face.photo, {face.record}))[0]);
 }
 
-// The face's repairs after the judge had only this one.
-Ref<BWArray> settled(const DrawnFace& face, const HullRepair& only, bool canTrace = true) {
+enum class Found { Nothing, One };
+
+// The face's repairs after the judge had only this one, or none.
+Ref<BWArray> settled(const DrawnFace& face, const HullRepair& only, bool canTrace = true, Found found = Found::One) {
   EyePair pair{distanceOfEyes(face.record), {face.record.leftEye.center, face.record.rightEye.center}};
-  pair.repairs[size_t(only.settings.side)] = repairDictionary(only);
-  const auto traced = [&](LXPoint center, double radius, const MeanColor& color) -> Ref<BWObject> {
-    return canTrace ? repairDictionary(twinAt(only, center, radius, color)) : nullptr;
+  if (found == Found::One) pair.repairs[size_t(only.settings.side)] = repairDictionary(only);
+  const auto traced = [&](size_t side, LXPoint center, double radius, const MeanColor& color) -> Ref<BWObject> {
+    return canTrace ? repairDictionary(pupilAt(only, side, center, radius, color)) : nullptr;
   };
   PairJudge(VLContext::context(), face.photo.image(), nullptr)
       .settle(pair, {[](size_t, LXPoint) { return Ref<BWObject>(); }, traced});
@@ -39,12 +41,29 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
       EXPECT_LE(face.rednessLeftIn(after), 0.15);
       EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.12);
       EXPECT_EQ(settled(face, left, false)->count(), 0u);
+      EXPECT_EQ(settled(face, left, true, Found::Nothing)->count(), 2u);
 
       DrawnFace half = drawFace(iod);
       FaceRecord red = half.record;
       red.rightEye.contour = {};
       paintRedEyes(half.photo, red, {0.09, color});
       EXPECT_EQ(settled(half, left)->count(), 1u);
+    }
+}
+
+// Whatever an engine takes for a pupil.
+TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
+  for (const RGB& light : {RGB{255, 255, 255}, RGB{255, 215, 190}, RGB{190, 150, 140}, RGB{120, 110, 105}})
+    for (const double diameter : {0.03, 0.06}) {
+      SCOPED_TRACE(testing::Message() << light[1] << " " << diameter);
+      DrawnFace face = drawFace(120);
+      paintRedEyes(face.photo, face.record, {diameter, light});
+      const HullRepair left = leftRepairOf(RedEyedFace(120, {diameter}));
+      EyePair pair{120, {face.record.leftEye.center, face.record.rightEye.center}};
+      for (const size_t side : {0, 1})
+        pair.repairs[side] = repairDictionary(pupilAt(left, side, *pair.places[side], diameter * 60, {}));
+      PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
+      EXPECT_FALSE(pair.repairs[0] || pair.repairs[1]);
     }
 }
 
@@ -55,8 +74,8 @@ TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
     paintRedEyes(face.photo, face.record, {0.06, {14, 12, 14}});
     const LXPoint eye = face.record.rightEye.center;
     const HullRepair left = leftRepairOf(RedEyedFace(120));
-    const HullRepair beside =
-        twinAt(left, eye + LXPoint{0.065 * 120, 0}, 0.03 * 120, {double(iris[0]), double(iris[1]), double(iris[2])});
+    const HullRepair beside = pupilAt(left, 1, eye + LXPoint{0.065 * 120, 0}, 0.03 * 120,
+                                      {double(iris[0]), double(iris[1]), double(iris[2])});
     EXPECT_GT(reachOfChanges(face.photo, repaired(face.photo, BWArray::of(repairDictionary(beside))), face.record), 0);
     EXPECT_EQ(settled(face, beside)->count(), 0u) << iris[0];
     EXPECT_EQ(settled(drawFace(120), left)->count(), 0u);

@@ -1,0 +1,141 @@
+#include "redeye/pairs/red-disc.h"
+
+#include "redeye/bitmap/lookup.h"
+
+namespace VL::RedEye::Pairs {
+namespace {
+
+MeanColor meanWhere(const Bitmap& eye, auto&& isMeant) {
+  ColorSum sum;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++)
+      if (isMeant(LXPoint{double(x), double(y)})) {
+        const uint8_t* p = eye.pixel(x, y);
+        sum.add(p[0], p[1], p[2]);
+      }
+  return sum.mean();
+}
+
+// By how much red exceeds green, each beside what the whole picture has of it: skin of any brightness has none in any
+// light.
+Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
+  constexpr double kGain = 150;
+  Bitmap plane = initBitmap(eye.width, eye.height);
+  for (int32_t y = 0; y < plane.height; y++)
+    for (int32_t x = 0; x < plane.width; x++) {
+      const uint8_t* p = eye.pixel(x, y);
+      const double excess = p[0] / std::max(usual.red, 1.0) - p[1] / std::max(usual.green, 1.0);
+      plane.at(x, y) = clampToByte(roundToInt(kGain * excess));
+    }
+  return plane;
+}
+
+constexpr int kDirections = 16;
+using Ways = std::array<LXPoint, kDirections>;
+
+struct Prominence {
+  double inside = 0, outside = 0;  // means, from 0 to 1
+  double step = 0;                 // how clearly the disc ends
+};
+
+Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius, const Ways& ways) {
+  constexpr int kCovered = 4;  // so many directions may show a lid or a catch-light
+  Prominence p;
+  std::array<double, kDirections> steps;
+  for (int i = 0; i < kDirections; i++) {
+    const auto at = [&](double distance) {
+      const LXPoint place = center + ways[size_t(i)] * distance;
+      return bilinearLookup(plane, float(place.x), float(place.y)) / 255.0;
+    };
+    const double inside = (at(0.4 * radius) + at(0.8 * radius)) / 2, outside = at(1.2 * radius + 0.9);
+    p.inside += inside / kDirections;
+    p.outside += outside / kDirections;
+    steps[size_t(i)] = inside - outside;
+  }
+  std::ranges::sort(steps);
+  p.step = steps[kCovered] + steps[kDirections / 2] / 2;
+  return p;
+}
+
+// The disc that has the most above the given level, and the least below it. Its edge is where the pupil's is, however
+// soft that is, and whatever a catch-light hides.
+void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& radius) {
+  constexpr double kReach = 2.5, kLeastRadius = 1.5, kMostRadius = 6.5, kStep = 0.5;
+  const LXPoint start = center;
+  double most = -HUGE_VAL;
+  for (double dy = -kReach; dy <= kReach; dy += kStep)
+    for (double dx = -kReach; dx <= kReach; dx += kStep) {
+      const LXPoint c = start + LXPoint{dx, dy};
+      std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1>
+          gains{};  // by the least radius that has them
+      for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)
+        for (int32_t x = int32_t(c.x - kMostRadius); x <= int32_t(c.x + kMostRadius) + 1; x++) {
+          const double beyond = std::max(length(LXPoint{double(x), double(y)} - c) - kLeastRadius, 0.0);
+          const auto ring = size_t(std::ceil(beyond / kStep));
+          if (ring < gains.size() && plane.bounds().contains(x, y)) gains[ring] += plane.at(x, y) / 255.0 - edgeLevel;
+        }
+      double sum = 0;
+      for (size_t i = 0; i < gains.size(); i++)
+        if (sum += gains[i]; sum > most) most = sum, center = c, radius = kLeastRadius + double(i) * kStep;
+    }
+}
+
+// In the logarithm, so that only proportions matter. The offset keeps the noise of dark pixels out.
+double level(double sample) { return std::log(sample + 10); }
+
+}  // namespace
+
+RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfirmed) {
+  constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
+  Ways ways;
+  for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
+  const MeanColor usual = meanWhere(eye, [](LXPoint) { return true; });
+  const Bitmap plane = excessOfRed(eye, usual);
+
+  struct Candidate {
+    LXPoint center;
+    double radius = 0, score = -HUGE_VAL;
+    Prominence prominence;
+  };
+  std::vector<Candidate> candidates;  // the best radius at each place
+  for (int32_t y = 0; y < plane.height; y++)
+    for (int32_t x = 0; x < plane.width; x++) {
+      const LXPoint center{double(x), double(y)};
+      const double offset = length(center - place);
+      if (offset > reach) continue;
+      Candidate& best = candidates.emplace_back();
+      for (const double radius : kRadii) {
+        const Prominence p = prominenceAt(plane, center, radius, ways);
+        const double score = p.step - 0.012 * offset + 0.024 * std::log(radius);
+        if (score > best.score) best = {center, radius, score, p};
+      }
+    }
+  if (candidates.empty()) return {};
+  const Candidate best = *std::ranges::max_element(candidates, {}, &Candidate::score);
+  double rival = -HUGE_VAL;  // the best one beside it
+  for (const Candidate& c : candidates)
+    if (length(c.center - best.center) > 1.5 * best.radius + 2) rival = std::max(rival, c.score);
+
+  const auto between = [&](double near, double far) {
+    return meanWhere(eye, [&](LXPoint p) {
+      const double distance = length(p - best.center);
+      return distance >= near && distance < far;
+    });
+  };
+  const double rim = 1.25 * best.radius + 1;
+  const MeanColor color = between(0, 0.85 * best.radius), around = between(rim, rim + 2);
+  const double glow = level(color.red) - level(usual.red);
+  const double lightsGreen = level(usual.green) - level(usual.red);
+  // The weights are those that part painted red eyes from healthy ones best.
+  double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
+                     2.03 * (level(around.red) - level(usual.red)) + 2.91 * lightsGreen + 3.39 * isConfirmed - 4.97;
+  if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
+  // A reflection may be as pale as that.
+  if (level(color.green) - level(color.red) - lightsGreen > -0.22) certainty = std::min(certainty, 0.0);
+  RedDisc disc{best.center, best.radius, color, certainty};
+  const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
+  fitDisc(plane, (best.prominence.inside + beyond) / 2, disc.center, disc.radius);
+  return disc;
+}
+
+}  // namespace VL::RedEye::Pairs

@@ -1,0 +1,20 @@
+// Where an eye is as red as a pupil in a flash, whatever an engine makes of it.
+#pragma once
+#include "redeye/bitmap/bitmap.h"
+#include "redeye/bitmap/spot-color.h"
+#include "redeye/hull-engine/plane.h"
+
+namespace VL::RedEye::Pairs {
+
+struct RedDisc {
+  LXPoint center;
+  double radius = 0;
+  MeanColor color;
+  double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
+};
+
+// The reddest one whose middle lies within so many pixels of a place. The picture is R, G, B, A bytes in sRGB, in which
+// the eyes are 80 pixels apart. An engine that has found a pupil there makes it surer.
+RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfirmed = false);
+
+}  // namespace VL::RedEye::Pairs
