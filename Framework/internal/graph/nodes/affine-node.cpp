@@ -76,7 +76,10 @@ struct Origin {
       if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
-      if (const auto* affine = object_cast<AffineNode>(node.get()); affine && (merges || is_exact_affine(affine))) {
+      const auto* affine = object_cast<AffineNode>(node.get());
+      // What goes on beyond the edge is another picture, from which a crop cut this one.
+      if (affine && !is_exact_affine(affine) && LXRectIsInfinite(affine->edge()) && !LXRectIsInfinite(edge)) return;
+      if (affine && (merges || is_exact_affine(affine))) {
         placement = affine->transform() * placement;
         edge = is_exact_affine(affine) ? affine->transform().inverse().applyToRect(edge) : affine->edge();
       } else if (!merges || (!(crop && crop->is_resampled()) && !(noop && noop->reason() == NoopReason::Affine))) {
