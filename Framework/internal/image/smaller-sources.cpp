@@ -51,7 +51,7 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
   bool picks = false;
   for (const auto* affine = object_cast<AffineImage>(image); affine; affine = object_cast<AffineImage>(image)) {
     if (!last && !affine->transform().isOrientationWithIntegralTranslation()) last = affine;
-    placement = affine->transform() * placement;
+    if (last) placement = affine->transform() * placement;
     picks |= affine->quality() == AffineImage::Quality::Pixels;
     image = below_tags(affine->child(0));
   }

@@ -171,14 +171,17 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
     LXAffineTransform transform;
     bool reads;  // fewer pixels
     bool rough = false;
-    LXAffineTransform before = {};  // by whole pixels
+    LXAffineTransform before = {}, after = {1, 0, 0, 1, 2, 1};
   } cases[] = {{"small", {0.06, 0, 0, 0.06, 3.25, 0.5}, true},
                {"narrow", {0.05, 0, 0, 0.2, 0, 0}, true},
                {"turned", {0.07, 0.04, -0.04, 0.07, 70, 0}, true},
                {"large", {0.6, 0, 0, 0.6, 0, 0}, false},
                {"small without care", {0.06, 0, 0, 0.06, 0, 0}, false, true},
                {"moved, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {1, 0, 0, 1, 300, 150}},
-               {"by its side, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {0, 1, -1, 0, kHigh, 0}}};
+               {"by its side, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {0, 1, -1, 0, kHigh, 0}},
+               {"about its centre", {0.05, 0, 0, 0.05, 60, 60}, true, false, {1, 0, 0, 1, kWide / -2.0, kHigh / -2.0}},
+               {"small, then turned", {0.06, 0, 0, 0.06, 0, 0}, true, false, {}, {0.8, 0.6, -0.6, 0.8, 60, 1}},
+               {"turned, then by its side", {0.05, 0.02, -0.02, 0.05, 0, 0}, true, false, {}, {0, 1, -1, 0, 100, 40}}};
   for (const auto& c : cases)
     for (const bool flipped : {true, false}) {
       SCOPED_TRACE(bwFormat("%s %d", c.what, flipped));
@@ -187,7 +190,7 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
         // How pixels are mixed is for the one to say who mixes them.
         const auto small = photo->imageByApplyingTransform(c.before)
                                ->imageByApplyingTransform(c.transform, !c.rough)
-                               ->imageByApplyingTransform(LXAffineTransformMakeTranslation(2, 1));
+                               ->imageByApplyingTransform(c.after);
         const uint64_t before = LXImageSourceGetBytesInUse();
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
         if (!now) EXPECT_EQ(LXImageSourceGetBytesInUse() - before < kWide * kHigh, c.reads);

@@ -384,8 +384,10 @@ void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
 
 TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
-  // Corners that only long searches met: of what is turned twice, of a layer beside a crop, and far from the origin.
-  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204}) expectSameInPieces(context, seed);
+  // Corners that only long searches met: of what is turned twice, of a layer beside a crop, far from the origin, and of
+  // clamps that end between pixels, or that a crop has cut before two transforms.
+  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204, 502135, 600300})
+    expectSameInPieces(context, seed);
 }
 
 // An editor that turns a picture, and turns it back, has the picture that it began with.

@@ -76,7 +76,10 @@ struct Origin {
       if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
-      if (const auto* affine = object_cast<AffineNode>(node.get()); affine && (merges || is_exact_affine(affine))) {
+      const auto* affine = object_cast<AffineNode>(node.get());
+      // What goes on beyond the edge is another picture, from which a crop cut this one.
+      if (affine && !is_exact_affine(affine) && LXRectIsInfinite(affine->edge()) && !LXRectIsInfinite(edge)) return;
+      if (affine && (merges || is_exact_affine(affine))) {
         placement = affine->transform() * placement;
         edge = is_exact_affine(affine) ? affine->transform().inverse().applyToRect(edge) : affine->edge();
       } else if (!merges || (!(crop && crop->is_resampled()) && !(noop && noop->reason() == NoopReason::Affine))) {
@@ -98,10 +101,19 @@ static Ref<Node> with_far_corners(Ref<Node> node) {
   return make<CropNode>(adopt_child(*adopt_child(*crop)), rect);
 }
 
+// Null for one that other steps than transforms lie above. An earlier transform has let its edge pixels go on already.
+static const LeafNode* source_of_transforms(Node& node) {
+  Node* below = &node;
+  if (below->type() == Type::ClampNode) below = below->child(0);
+  if (const auto* noop = object_cast<NoopNode>(below); noop && noop->reason() == NoopReason::SampleMode)
+    below = below->child(0);
+  return LeafNode::below(*below);
+}
+
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   node = with_far_corners(std::move(node));
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
-  const LeafNode* source = LeafNode::below(*node);
+  const LeafNode* source = source_of_transforms(*node);
   const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);
   // Where it has no pixels there is nothing to mix.
   if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))

@@ -46,7 +46,8 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
     if (LXRectEqualToRect(rect, crop->extent()) && LXRectIsInfinite(source->extent()) &&
         LXRectEqualToRect(rect, source->extent_unclamped()))
       return adopt_child(*crop);
-    if (LXRectContainsRect(crop->rect(), rect)) return append_to_tree(adopt_child(*crop), rect);
+    // A clamp that ends between pixels repeats something of those that it shares with the crop's edge.
+    if (LXRectContainsRect(crop->rect(), pixels_around(rect))) return append_to_tree(adopt_child(*crop), rect);
   }
   auto node = make<ClampNode>(std::move(child), rect);
   // One that ends between pixels repeats what lies there.
