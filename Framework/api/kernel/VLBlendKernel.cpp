@@ -1,8 +1,10 @@
 #include "Velorin/VLBlendKernel.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
+#include "Velorin/image/fill-color.h"
 #include "api/kernel/blend-kernels.vlkl.h"
 #include "image/image.h"
 
@@ -133,7 +135,11 @@ Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore,
   }
   switch (lightOf(kernel)) {
     case Light::OfBoth: return {0, lightOfBoth(fore, back)};
-    case Light::OfBrighter: return {0, std::max(fore->_light(), back->_light())};
+    case Light::OfBrighter:
+      // A film that fades to a colour laid over it.
+      if (const auto color = &kernel == &VL::_srcOver ? fillColorOf(*fore, back->extent()) : std::nullopt)
+        return {0, std::lerp(back->_light(), 1.0f, std::clamp((*color)[3], 0.0f, 1.0f))};
+      return {0, std::max(fore->_light(), back->_light())};
     case Light::OfDarker: {
       const float a = headroomOf(fore), b = headroomOf(back);
       return {a == 1 || b == 1 ? 1 : std::min(a, b), std::min(fore->_light(), back->_light())};

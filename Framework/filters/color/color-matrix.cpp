@@ -23,8 +23,11 @@ class VLColorMatrix final : public VLFilter {
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent())) return inputImage;
     const auto row = [](const VLVector& v) { return std::array{v.X(), v.Y(), v.Z(), v.W()}; };
-    return inputImage->_imageByApplyingColorMatrix(
+    const auto image = inputImage->_imageByApplyingColorMatrix(
         {row(*inputRVector), row(*inputGVector), row(*inputBVector), row(*inputAVector), row(*inputBiasVector)});
+    const VLVector& a = *inputAVector;
+    const bool fades = !a.X() && !a.Y() && !a.Z() && a.W() < 1 && !inputBiasVector->W();
+    return fades ? image->_imageWithLightBetween(nullptr, image, a.W()) : image;
   }
 };
 
@@ -136,8 +139,7 @@ class VLOpacity final : public VLFilter {
     const double opacity = within(inputOpacity->floatValue(), 0, 1);  // an animation may overshoot
     if (!inputImage || opacity == 1) return inputImage;
     if (opacity == 0) return VLImage::nullImage();
-    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, opacity)}})
-        ->_imageWithLightBetween(nullptr, inputImage, opacity);
+    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, opacity)}});
   }
 };
 

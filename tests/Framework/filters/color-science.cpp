@@ -288,6 +288,16 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   for (int i = 1; i < 16; i++)
     mean = mean->imageByApplyingFilter("VLAdditionCompositing", {{kVLInputBackgroundImageKey, frame}});
   EXPECT_NEAR(whiteOver(mean), whiteOver(film), 2e-3);
+  // Layers that fade, and colours that cover them, end as if there were no film.
+  for (const double opacity : {0.001, 0.5}) {
+    const auto layer =
+        film->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", VLVector::vectorWithX(0, 0, 0, opacity)}});
+    const auto covered = VLImage::withColorR(0, 0, 0, 1 - opacity)->imageByCompositingOverImage(film);
+    for (const auto& image : {layer->imageByCompositingOverImage(row), covered}) {
+      EXPECT_GT(whiteOver(image), whiteOver(film) + 0.01f) << opacity;
+      if (opacity < 0.5) EXPECT_NEAR(whiteOver(image), 1, 2e-3);
+    }
+  }
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
