@@ -4,6 +4,7 @@
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"
+#include "Codexa/FileFormat.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
 #include "Dequel/PixelBuffer.h"
@@ -411,6 +412,18 @@ Ref<VLImage> gainMap(std::vector<std::pair<std::string, std::string>> other) {
       buffer('L008', {255, 255}),
       {{kVLImageColorSpace, BWNull::null()},
        {kVLImageProperties, BWDictionary::of({{kLXImageAuxiliaryDataInfoMetadata, metadata}})}});
+}
+
+// A file for whose metadata there is no memory left.
+TEST(ImageFiles, AreNeverReadWithoutTheirMetadata) {
+  struct Reader : LXFileReader {
+    Ref<BWDictionary> properties(size_t) const override { throw std::bad_alloc(); }
+    Ref<LXImage> image(size_t, size_t, Ref<BWError>*) const override { return picture(); }
+  };
+  const auto source = make<LXImageSource>(kLXImageTypeJPEG, std::make_unique<Reader>(), nullptr);
+  const LogCapture log;
+  EXPECT_FALSE(VLImage::imageWithLXImageSource(source, 0));
+  EXPECT_TRUE(log.has("There is no memory for the picture."));
 }
 
 TEST(GainMaps, BrightenUpToAHeadroom) {
