@@ -96,7 +96,9 @@ class AuxiliaryPicture {
   // The first type that the file has.
   bool find(std::initializer_list<const char*> types) {
     for (const char* type : types) {
-      info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type);
+      Ref<BWError> lack;
+      info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type, &lack);
+      if (lack) throw std::bad_alloc();  // or a picture would be taken for one without a gain map
       if (info_->count()) return true;
     }
     return false;
