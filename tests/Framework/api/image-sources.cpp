@@ -445,6 +445,10 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
     EXPECT_NEAR(firstValue(bright, 7), firstValue(base) * c.gain, 1e-3) << c.headroom;
   }
   EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(gainMap({}), 2)->contentHeadroom(), 2);
+  // No farther than light can be held.
+  const auto glaring = gainMap({{"AlternateHeadroom", "200"}, {"ChannelMetadata[0].GainMapMax", "200"}});
+  EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(glaring)->contentHeadroom(), 65536);
+  EXPECT_TRUE(std::isfinite(firstValue(base->imageByApplyingGainMap(glaring), 7)));
 
   LogCapture log;
   EXPECT_EQ(base->imageByApplyingGainMap(nullptr), base);
