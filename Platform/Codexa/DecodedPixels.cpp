@@ -1,6 +1,7 @@
 #include "Codexa/DecodedPixels.h"
 
 #include <atomic>
+#include <bit>
 #include <cstring>
 
 #include "Codexa/ImageSource.h"
@@ -36,6 +37,25 @@ void LXDecodedPixels::fillUnused() const {
   for (size_t y = 0; y < height_; y++)
     for (size_t x = 0; x < width_; x++)
       std::memcpy(row(y) + (4 * x + 3) * sample, &ones[static_cast<int>(kind_.sample)], sample);
+}
+
+template <class Bits>
+static void makeRowFinite(uint8_t* row, size_t samples, Bits infinity, Bits most) {
+  constexpr Bits kSign = Bits(1) << (8 * sizeof(Bits) - 1), kValue = kSign - 1;
+  auto* bits = reinterpret_cast<Bits*>(row);
+  for (size_t i = 0; i < samples; i++) {
+    const Bits value = bits[i] & kValue;
+    bits[i] = value < infinity ? bits[i] : value > infinity ? 0 : (bits[i] & kSign) | most;
+  }
+}
+
+void LXDecodedPixels::makeFinite() const {
+  const size_t samples = width_ * kind_.components();
+  for (size_t y = 0; y < height_ && kind_.isFloat(); y++)
+    if (kind_.sample == LXSample::Float16)
+      makeRowFinite<uint16_t>(row(y), samples, 0x7c00, 0x7bff);
+    else
+      makeRowFinite<uint32_t>(row(y), samples, 0x7f800000, std::bit_cast<uint32_t>(65504.f));
 }
 
 Ref<LXColorSpace> LXUntaggedColorSpace(bool gray) {

@@ -24,6 +24,9 @@ class LXDecodedPixels {
   uint8_t* row(size_t y) const { return base_ + y * rowBytes_; }
 
   void fillUnused() const;  // gives the component without a meaning its largest value
+  // For light in floats: what was too bright for a half stands in files as infinity, and what a program couldn't
+  // compute as no number. Matrices and blurs would spread both, and they would show through whatever lies over them.
+  void makeFinite() const;
 
   Ref<LXImage> image(const Ref<LXColorSpace>&) const;  // nothing is written after this
 

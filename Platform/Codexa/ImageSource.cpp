@@ -189,7 +189,7 @@ Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, si
 }
 
 Ref<BWDictionary> LXImageSourceCopyAuxiliaryDataInfoAtIndex(const Ref<LXImageSource>& s, size_t index,
-                                                            std::string_view type) {
+                                                            std::string_view type, Ref<BWError>* error) {
   if (!has(s, index)) return nullptr;
-  return unlessMemoryLacks(nullptr, [&] { return s->reader().auxiliary(index, type); });
+  return unlessMemoryLacks(error, [&] { return s->reader().auxiliary(index, type); });
 }

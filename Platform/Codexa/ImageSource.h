@@ -63,6 +63,7 @@ uint64_t LXImageSourceGetBytesInUse();
 Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>&, size_t index,
                                                  const Ref<BWDictionary>& options = nullptr,
                                                  Ref<BWError>* error = nullptr);
-// The description of a picture beside the main one (AuxiliaryData.h); nil when the file has none of that type.
+// The description of a picture beside the main one (AuxiliaryData.h); nil when the file has none of that type, which is
+// no error, and when there is no memory for it.
 Ref<BWDictionary> LXImageSourceCopyAuxiliaryDataInfoAtIndex(const Ref<LXImageSource>&, size_t index,
-                                                            std::string_view type);
+                                                            std::string_view type, Ref<BWError>* error = nullptr);

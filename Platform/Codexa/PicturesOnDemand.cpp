@@ -1,7 +1,7 @@
 #include "Codexa/PicturesOnDemand.h"
 
 #include <algorithm>
-#include <deque>
+#include <list>
 #include <map>
 #include <mutex>
 
@@ -10,7 +10,8 @@
 
 namespace {
 
-// The pixels that were asked for last: a render asks for a picture tile by tile.
+// The pixels that were asked for last: a render asks for a picture tile by tile. Nothing takes memory to be forgotten,
+// which also happens when there is none left.
 class LatestPixels {
  public:
   Ref<LXImage> of(const void* picture) {
@@ -19,14 +20,14 @@ class LatestPixels {
     return found == all_.end() ? nullptr : found->pixels;
   }
   void add(const void* picture, const Ref<LXImage>& pixels) {
-    std::deque<Entry> released;  // after the lock
+    std::list<Entry> released;  // after the lock
     const std::lock_guard guard(lock_);
     all_.push_back({picture, pixels});
     bytes_ += bytesOf(pixels);
     while (bytes_ > kMostBytes && all_.size() > 1) release(all_.begin(), released);
   }
   void forget(const void* picture) {
-    std::deque<Entry> released;
+    std::list<Entry> released;
     const std::lock_guard guard(lock_);
     if (const auto found = std::ranges::find(all_, picture, &Entry::picture); found != all_.end())
       release(found, released);
@@ -39,14 +40,13 @@ class LatestPixels {
     Ref<LXImage> pixels;
   };
   static uint64_t bytesOf(const Ref<LXImage>& image) { return image->bytesPerRow() * image->height(); }
-  void release(std::deque<Entry>::iterator entry, std::deque<Entry>& to) {
+  void release(std::list<Entry>::iterator entry, std::list<Entry>& to) {
     bytes_ -= bytesOf(entry->pixels);
-    to.push_back(std::move(*entry));
-    all_.erase(entry);
+    to.splice(to.end(), all_, entry);
   }
 
   std::mutex lock_;
-  std::deque<Entry> all_;
+  std::list<Entry> all_;
   uint64_t bytes_ = 0;
 };
 LatestPixels& latest() {
@@ -62,17 +62,17 @@ bool isOf(const LXPictureForm& form, const Ref<LXImage>& image) {
 class Picture : public std::enable_shared_from_this<Picture> {
  public:
   Picture(const LXPictureForm& form, std::function<Ref<LXImage>()> decode) : form_(form), decode_(std::move(decode)) {}
-  ~Picture() { latest().forget(this); }
+  ~Picture() { latest_.forget(this); }
   Picture(const Picture&) = delete;
   Picture& operator=(const Picture&) = delete;
 
   // Whoever asks while it is being decoded waits for that.
   Ref<LXImageProvider> pixels() {
     const std::lock_guard guard(lock_);
-    auto image = latest().of(this);
+    auto image = latest_.of(this);
     if (!image && (image = decode_())) {
       if (!isOf(form_, image)) return nullptr;
-      latest().add(this, image);
+      latest_.add(this, image);
     }
     return image->imageProvider();
   }
@@ -97,6 +97,7 @@ class Picture : public std::enable_shared_from_this<Picture> {
 
  private:
   static constexpr size_t kSmallest = 16, kLargestSquare = 32;  // of the sides of a smaller picture, and its squares
+  LatestPixels& latest_ = latest();                             // made by now, whatever the destructor finds
   const LXPictureForm form_;
   const std::function<Ref<LXImage>()> decode_;
   std::mutex lock_;

@@ -67,6 +67,37 @@ TEST(Host, LosesOneRenderToAFailedAllocation) {
   }
 }
 
+// A bright photo of somebody's, which lies on its side.
+TEST(Host, ReadsAPhotoWholeOrNotAtAll) {
+  const auto context = VLContext::context();
+  const auto square = blurredSquare()->imageByCroppingToRect({48, 48, 64, 32});
+  const auto properties = BWDictionary::of(
+      {{kLXImagePropertyOrientation, 6}, {kLXImagePropertyTIFFDictionary, BWDictionary::of({{"Artist", "Somebody"}})}});
+  const auto file = context->JPEGRepresentationOfImage(
+      square->imageBySettingProperties(properties), sRGB(),
+      {{kVLImageRepresentationHDRImage, square->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}})}});
+  ASSERT_TRUE(file);
+  for (const bool lazily : {false, true})
+    for (const bool bright : {false, true}) {
+      const Ref<BWDictionary> options = {
+          {kVLImageApplyOrientationProperty, true}, {kVLImageCacheImmediately, !lazily}, {kVLImageExpandToHDR, bright}};
+      const auto told = [](const Ref<VLImage>& i) {
+        const auto tags = as<BWDictionary>((*i->properties())[kLXImagePropertyTIFFDictionary]);
+        return std::tuple((*tags)["Artist"]->description(), i->contentHeadroom(), i->extent().width);
+      };
+      const auto wanted = told(VLImage::imageWithData(file, options));
+      int failures = 0;
+      for (int64_t granted = 0;; granted++) {
+        grants = granted;
+        const auto photo = VLImage::imageWithData(file, options);
+        if (grants.exchange(INT64_MAX) >= 0) break;
+        failures += !photo;
+        ASSERT_TRUE(!photo || told(photo) == wanted) << granted << " " << lazily << bright;
+      }
+      EXPECT_GT(failures, 0);
+    }
+}
+
 TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {
   for (const rlim_t room : {4 << 20, 100 << 20, 200 << 20}) {
     const auto renderTwice = [room] {

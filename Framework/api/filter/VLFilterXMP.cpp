@@ -1,6 +1,7 @@
 // Filters as metadata of an image: the adjustments of a photo travel with it.
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
 #include "Basework/PropertyList.h"
@@ -306,12 +307,24 @@ static void appendOrder(BWArray& properties, const std::vector<std::string>& nam
   properties.push_back(metadataPropertyWithArray(kOrder, order));
 }
 
+// Those that the names don't tell of come last. A file may have any number of both.
 static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
-  auto next = filters.begin();
-  for (const auto& name : names) {
-    const auto found = std::find_if(next, filters.end(), [&](const auto& f) { return is(*f, name->description()); });
-    if (found != filters.end()) std::rotate(next++, found, found + 1);
+  std::map<std::string, std::vector<size_t>, std::less<>> places;  // the last one first
+  for (size_t i = filters.size(); i-- > 0;) {
+    places[filters[i]->isa().name].push_back(i);
+    if (filters[i]->name() != filters[i]->isa().name) places[filters[i]->name()].push_back(i);
   }
+  std::vector<Ref<VLFilter>> ordered;
+  for (const auto& name : names) {
+    const auto found = places.find(name->description());
+    if (found == places.end()) continue;
+    auto& left = found->second;
+    while (!left.empty() && !filters[left.back()]) left.pop_back();
+    if (!left.empty()) ordered.push_back(std::move(filters[left.back()]));
+  }
+  for (auto& f : filters)
+    if (f) ordered.push_back(std::move(f));
+  filters = std::move(ordered);
 }
 
 Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {

@@ -9,8 +9,18 @@
 #include "Mediary/PicturePixels.h"
 #include "Velorin/VLRAWFilter.h"
 #include "Velorin/image/leaf-options.h"
+#include "Work/Shortage.h"
 #include "color/color-space.h"
 #include "image/image.h"
+
+// Nil for pictures that the file doesn't have. They tell how a photo lies and whose it is: without memory for them it
+// isn't read at all.
+static Ref<BWDictionary> propertiesOf(const Ref<LXImageSource>& source, size_t index,
+                                      const Ref<BWDictionary>& options = nullptr) {
+  auto properties = LXImageSourceCopyPropertiesAtIndex(source, index, options);
+  if (!properties && index < LXImageSourceGetCount(source)) throw std::bad_alloc();
+  return properties;
+}
 
 // A RAW file developed with the light that it has beyond white; nil when that isn't asked for, and for other files.
 static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDictionary>& options) {
@@ -86,7 +96,9 @@ class AuxiliaryPicture {
   // The first type that the file has.
   bool find(std::initializer_list<const char*> types) {
     for (const char* type : types) {
-      info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type);
+      Ref<BWError> lack;
+      info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type, &lack);
+      if (lack) throw std::bad_alloc();  // or a picture would be taken for one without a gain map
       if (info_->count()) return true;
     }
     return false;
@@ -105,7 +117,7 @@ class AuxiliaryPicture {
     if (!buffer) return nullptr;
     auto properties = make<BWDictionary>();
     if (optionBool(given_.get(), {kVLImageApplyOrientationProperty}, false)) {
-      const auto orientation = (*LXImageSourceCopyPropertiesAtIndex(source_, index_))[kLXImagePropertyOrientation];
+      const auto orientation = (*propertiesOf(source_, index_))[kLXImagePropertyOrientation];
       if (orientation->integerValue() >= 1 && orientation->integerValue() <= 8) {
         own_->set(kVLImageApplyOrientationProperty, true);
         properties->set(kLXImagePropertyOrientation, orientation);
@@ -149,7 +161,7 @@ static Ref<BWDictionary> decodingOptions(const Ref<LXImageSource>& source, size_
   own->set(kLXImageSourceShouldCacheImmediately, !asked || keeps);
   if ((*own)[kVLImageProperties]) return own;
 
-  const auto properties = editableOptions(LXImageSourceCopyPropertiesAtIndex(source, index, own));
+  const auto properties = editableOptions(propertiesOf(source, index, own));
   const auto jpeg = as<BWDictionary>((*properties)[kLXImagePropertyJPEGDictionary]);
   for (const char* key : {kLXImagePropertyJPEGChromaSubsamplingX, kLXImagePropertyJPEGChromaSubsamplingY})
     if ((*jpeg)[key]->integerValue() == 1) own->set(kRequestSurfaceFormat, uint32_t{'BGRA'});
@@ -170,9 +182,8 @@ static Ref<VLImage> expanded(const Ref<VLImage>& image, const Ref<VLImage>& gain
   return bright->imageByTaggingWithColorSpace(space)->imageBySettingProperties(properties);
 }
 
-// No error, but nil, when the file lacks the auxiliary picture that is asked for.
-static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options,
-                            Ref<BWError>* error) {
+static Ref<VLImage> read(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options,
+                         Ref<BWError>* error) {
   if (!source) return nullptr;
   for (const auto& which : kAuxiliaries)
     if (optionBool(options.get(), {which.option}, false)) return auxiliaryImage(which, source, index, options);
@@ -183,6 +194,15 @@ static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, cons
   const auto image = picture ? VLImage::imageWithLXImage(picture, own) : nullptr;
   if (!image || !optionFlag(options.get(), kVLImageExpandToHDR)) return image;
   return expanded(image, AuxiliaryPicture(source, index, options).gainMap());
+}
+
+// No error, but nil, when the file lacks the auxiliary picture that is asked for.
+static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options,
+                            Ref<BWError>* error) {
+  Ref<VLImage> image;
+  if (!work::hadMemoryFor([&] { image = read(source, index, options, error); }))
+    return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  return image;
 }
 
 Ref<VLImage> VLImage::imageWithLXImageSource(const Ref<LXImageSource>& source, size_t index,

@@ -1,4 +1,5 @@
 // Gain maps: small pictures that tell how much brighter each pixel of a photo is to become on a bright display.
+#include <algorithm>
 #include <cmath>
 
 #include "Basework/Number.h"
@@ -21,6 +22,12 @@ class Values {
     return tag->kind() == LXImageMetadataTag::Kind::Text ? tag->text() : "";
   }
   int64_t version(const char* path) const { return BWNumber::truncated(bwDoubleFromText(text(path))); }
+  // A half ends 16 stops above white. Infinite light would show through whatever lies over it.
+  float stops(const std::string& path) const { return inRange(number(path)); }
+  vec3 stopsOfChannels(const char* name) const {
+    const vec3 v = channels(name);
+    return {inRange(v.x), inRange(v.y), inRange(v.z)};
+  }
   float number(const std::string& path) const {
     const std::string t = text(path);
     return t.empty() ? NAN : static_cast<float>(bwDoubleFromText(t));
@@ -36,6 +43,7 @@ class Values {
   }
 
  private:
+  static float inRange(float stops) { return std::clamp(stops, -16.0f, 16.0f); }  // NaN stays
   const Ref<LXImageMetadata> metadata_;
 };
 
@@ -56,8 +64,8 @@ Ref<VLImage> stretched(const Ref<VLImage>& map, const LXRect& over) {
 // With a range for each channel. Headrooms of the metadata are in stops.
 Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map, const Values& values,
                                float headroom) {
-  const float from = values.number("HDRToneMap:BaseHeadroom"), to = values.number("HDRToneMap:AlternateHeadroom");
-  const vec3 least = values.channels("GainMapMin"), most = values.channels("GainMapMax"),
+  const float from = values.stops("HDRToneMap:BaseHeadroom"), to = values.stops("HDRToneMap:AlternateHeadroom");
+  const vec3 least = values.stopsOfChannels("GainMapMin"), most = values.stopsOfChannels("GainMapMax"),
              gamma = values.channels("Gamma"), before = values.channels("BaseOffset"),
              after = values.channels("AlternateOffset");
   const vec3 inverse{1 / gamma.x, 1 / gamma.y, 1 / gamma.z};

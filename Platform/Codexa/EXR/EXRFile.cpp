@@ -1,7 +1,6 @@
 #include <OpenEXR/openexr.h>
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -147,17 +146,6 @@ bool decode(const File& f, const LXFileInfo& info, const LXEXRPicture& picture, 
   return good;
 }
 
-// Light that was too bright for a half stands in files as infinity, of which matrices and blurs make no number.
-template <class Bits>
-void makeFinite(const LXDecodedPixels& pixels, Bits infinity, Bits most) {
-  constexpr Bits kSign = Bits(1) << (8 * sizeof(Bits) - 1), kValue = kSign - 1;
-  const size_t samples = pixels.width() * pixels.kind().components();
-  for (size_t y = 0; y < pixels.height(); y++) {
-    auto* row = reinterpret_cast<Bits*>(pixels.row(y));
-    for (size_t i = 0; i < samples; i++) row[i] = (row[i] & kValue) == infinity ? (row[i] & kSign) | most : row[i];
-  }
-}
-
 class Reader : public LXFileReader {
  public:
   explicit Reader(const Ref<BWData>& file) : file_(file) {}
@@ -238,10 +226,7 @@ class Reader : public LXFileReader {
                : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
     pixels.fillUnused();
-    if (picture_.light && info_.kind.sample == LXSample::Float16)
-      makeFinite<uint16_t>(pixels, 0x7c00, 0x7bff);
-    else if (picture_.light)
-      makeFinite<uint32_t>(pixels, 0x7f800000, std::bit_cast<uint32_t>(65504.f));
+    if (picture_.light) pixels.makeFinite();
     return pixels.image(info_.colorSpace);
   }
 

@@ -87,6 +87,7 @@ class Reader : public LXFileReader {
     for (size_t y = 0; alpha && y < info.height; y++)
       for (size_t x = 0; x < info.width; x++) reinterpret_cast<uint16_t*>(pixels.row(y))[4 * x + 3] = *alpha++;
     pixels.fillUnused();
+    if (!info.kind.gray) pixels.makeFinite();  // gray floats may be measurements, with marks where there is none
     return pixels.image(space);
   }
 

@@ -404,6 +404,25 @@ TEST_P(FileOutput, ShowsInfiniteLightAsWhite) {
   }
 }
 
+// As programs write them where they have no colour.
+TEST_P(FileOutput, HidesWhatIsNoNumberUnderAPicture) {
+  const auto odd = floatPixels(8, 8, [](size_t x, size_t) {
+    const double light = x < 4 ? NAN : INFINITY;
+    return RGBA{light, light, light, 1};
+  });
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const auto image = odd.image({{kVLImageColorSpace, linear}});
+  for (const auto& file : {context->OpenEXRRepresentationOfImage(image),
+                           context->TIFFRepresentationOfImage(image, kVLFormatRGBAf, linear)}) {
+    const auto below = VLImage::imageWithData(file);
+    ASSERT_TRUE(below);
+    Pixels p(8, 1, kVLFormatRGBA8);
+    p.render(context, VLImage::whiteImage()->imageByCroppingToRect({0, 0, 8, 8})->imageByCompositingOverImage(below),
+             {0, 4}, sRGB);
+    for (size_t x = 0; x < 8; ++x) EXPECT_EQ(p.at<uint8_t>(x, 0)[0], 255) << x;
+  }
+}
+
 TEST_P(FileOutput, LeavesNoHalfFiles) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "picture.png");

@@ -4,6 +4,7 @@
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"
+#include "Codexa/FileFormat.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
 #include "Dequel/PixelBuffer.h"
@@ -416,6 +417,18 @@ Ref<VLImage> gainMap(std::vector<std::pair<std::string, std::string>> other) {
        {kVLImageProperties, BWDictionary::of({{kLXImageAuxiliaryDataInfoMetadata, metadata}})}});
 }
 
+// A file for whose metadata there is no memory left.
+TEST(ImageFiles, AreNeverReadWithoutTheirMetadata) {
+  struct Reader : LXFileReader {
+    Ref<BWDictionary> properties(size_t) const override { throw std::bad_alloc(); }
+    Ref<LXImage> image(size_t, size_t, Ref<BWError>*) const override { return picture(); }
+  };
+  const auto source = make<LXImageSource>(kLXImageTypeJPEG, std::make_unique<Reader>(), nullptr);
+  const LogCapture log;
+  EXPECT_FALSE(VLImage::imageWithLXImageSource(source, 0));
+  EXPECT_TRUE(log.has("There is no memory for the picture."));
+}
+
 TEST(GainMaps, BrightenUpToAHeadroom) {
   const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 8, 4});
   const struct {
@@ -435,6 +448,10 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
     EXPECT_NEAR(firstValue(bright, 7), firstValue(base) * c.gain, 1e-3) << c.headroom;
   }
   EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(gainMap({}), 2)->contentHeadroom(), 2);
+  // No farther than light can be held.
+  const auto glaring = gainMap({{"AlternateHeadroom", "200"}, {"ChannelMetadata[0].GainMapMax", "200"}});
+  EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(glaring)->contentHeadroom(), 65536);
+  EXPECT_TRUE(std::isfinite(firstValue(base->imageByApplyingGainMap(glaring), 7)));
 
   LogCapture log;
   EXPECT_EQ(base->imageByApplyingGainMap(nullptr), base);

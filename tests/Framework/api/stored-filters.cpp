@@ -286,6 +286,18 @@ TEST(StoredFilter, APhotosEditsKeepTheirOrder) {
     ASSERT_EQ(names(back), names(filters));
   } while (std::next_permutation(filters.begin(), filters.end(), less));
 
+  // A stranger's order, of many edits that the photo doesn't have.
+  auto lines = make<BWArray>(), order = make<BWArray>();
+  for (int i = 0; i < 40000; i++) lines->push_back(BWString::box("VLExposureAdjust,EV=0.5"));
+  for (int i = 0; i < 40000; i++) order->push_back(BWString::box(i ? "VLVibrance" : "VLSepiaTone"));
+  lines->push_back(BWString::box("VLSepiaTone,Intensity=0.5"));
+  const auto many = VLFilter::_filterArrayFromProperties(
+      BWArray::of(metadataPropertyWithArray({kAdjustmentSpace, kAdjustmentPrefix, "Filters"}, lines),
+                  metadataPropertyWithArray({kAdjustmentSpace, kAdjustmentPrefix, "Order"}, order)),
+      photo);
+  ASSERT_EQ(many.size(), 40001u);
+  EXPECT_EQ(many[0]->name(), "VLSepiaTone");
+
   // What a client calls them changes nothing.
   const auto xmp = VLFilter::serializedXMPFromFilters(filters, photo);
   for (const auto& f : filters) f->setName("Edit");
