@@ -162,7 +162,7 @@ class VLImage : public BWObject {
   Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;
   void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
-  uint64_t digest() const;        // of equal digest are equal pixels; equal pixels may differ in theirs
+  uint64_t digest() const;        // in one process, equal ones mean equal pixels, which may differ in theirs
   uint64_t recipeDigest() const;  // equal for equal operations, whatever the sources hold
 
   // Geometry.
@@ -323,6 +323,12 @@ class VLImage : public BWObject {
   LXRect _extentWithoutClamp() const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
+  // The light that displays without high dynamic range make room for, in multiples of white; the same picture with
+  // another measure of it; and one on its way from a picture to another (nil: from none), with a measure between
+  // theirs, so that white doesn't jump at the end.
+  float _light() const;
+  Ref<VLImage> _imageWithLightUpTo(float) const;
+  Ref<VLImage> _imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
   Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // of linear colours, or back
   struct Vector3 {

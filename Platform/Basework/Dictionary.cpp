@@ -1,7 +1,7 @@
 #include "Basework/Dictionary.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <map>
 
 BW_CLASS_IMPLEMENT(BWDictionary, BWObject)
 
@@ -9,13 +9,10 @@ namespace {
 
 constexpr size_t kMany = 64;  // fewer are found as fast one by one
 
-struct KeyHash : std::hash<std::string_view> {
-  using is_transparent = void;
-};
-
 }  // namespace
 
-struct BWDictionary::Places : std::unordered_map<std::string, size_t, KeyHash, std::equal_to<>> {};
+// In order: strangers can choose thousands of keys that have one hash.
+struct BWDictionary::Places : std::map<std::string, size_t, std::less<>> {};
 void BWDictionary::Free::operator()(Places* places) const { delete places; }
 
 size_t BWDictionary::placeOf(std::string_view key) const {

@@ -17,12 +17,6 @@ Ref<BWNumber> whole(std::string_view text) {
   return r.ec == std::errc() && r.ptr == text.data() + text.size() ? BWNumber::box(value) : nullptr;
 }
 
-Ref<BWNumber> integerFromText(std::string_view text) {
-  if (text.starts_with('+')) text.remove_prefix(1);
-  auto number = whole<int64_t>(text);
-  return number ? number : whole<uint64_t>(text);
-}
-
 // Builds the tree while the parser walks the text.
 class Reader {
  public:
@@ -109,7 +103,7 @@ class Reader {
     const size_t first = std::min(text_.find_first_not_of(" \t\r\n"), text_.size());
     const std::string_view number =
         std::string_view(text_).substr(first, text_.find_last_not_of(" \t\r\n") + 1 - first);
-    if (name == "integer") return integerFromText(number);
+    if (name == "integer") return bwIntegerFromText(number);
     if (name == "real" && !number.empty()) return BWNumber::box(bwDoubleFromText(number));
     return nullptr;
   }
@@ -135,6 +129,12 @@ class Reader {
 };
 
 }  // namespace
+
+Ref<BWNumber> bwIntegerFromText(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  auto number = whole<int64_t>(text);
+  return number ? number : whole<uint64_t>(text);
+}
 
 Ref<BWObject> bwPropertyListFromData(std::span<const uint8_t> xml, Ref<BWError>* error) {
   return Reader().read(xml, error);

@@ -43,7 +43,7 @@ Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>&, LXSize part, size_t width
 // Each pixel the mean of `step` by `step`, counted from the lower left corner; those at the other edges cover what is
 // left there. Only so much of the image counts, from its upper left corner.
 Ref<LXImage> LXImageCreateSubsampled(const Ref<LXImage>&, double step, double width, double height);
-// Each pixel has the mean light of `step` by `step`, counted from the upper left corner, as renders make it; the last
-// row and column are repeated for what they lack. For opaque pictures in integers; it has 16 bits.
+// Each pixel has the mean light of its square, as renders make it; the edge pixels are repeated for what lies beyond
+// them. For opaque pictures in integers; it has 16 bits.
 bool LXCanReduceLight(const LXPixelKind&, const Ref<LXColorSpace>&);
-Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>&, size_t step);
+Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>&, const LXImageSquares&);

@@ -1,14 +1,11 @@
 #include "Codexa/ModuleAccess.h"
 
-#include "Basework/Lasting.h"
-#include "Basework/Module.h"
+#include "Basework/LastingModule.h"
 
 template <class Module>
 static const Module* open(const char* file, const char* kind, Ref<BWError>* error) {
-  static BWLasting<const Module> lasting;
   std::string problem;
-  const auto* module =
-      lasting.get([&] { return static_cast<const Module*>(bwOpenModule(file, codexa::kModuleSymbol, problem)); });
+  const auto* module = bwLastingModule<Module>(file, codexa::kModuleSymbol, problem);
   if (!module)
     LXImageFail(error, kLXImageErrorMissingModule,
                 bwFormat("The module for %s files can't be opened: %s", kind, problem));

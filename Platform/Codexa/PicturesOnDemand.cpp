@@ -1,8 +1,8 @@
 #include "Codexa/PicturesOnDemand.h"
 
 #include <algorithm>
-#include <array>
 #include <deque>
+#include <map>
 #include <mutex>
 
 #include "Codexa/DecodedPixels.h"
@@ -78,31 +78,29 @@ class Picture : public std::enable_shared_from_this<Picture> {
   }
 
   // Decodes, and keeps nothing but the small picture, and that no longer than others.
-  Ref<LXImage> smaller(int halvings) {
-    if (halvings < 1 || static_cast<size_t>(halvings) > smaller_.size()) return nullptr;
-    const size_t step = size_t{1} << halvings;
-    const auto side = [&](size_t whole) { return (whole + step - 1) / step; };
-    const LXPictureForm form{
-        side(form_.width), side(form_.height), {LXSample::Integer16, form_.kind.gray, LXAlpha::None}, form_.space};
-    if (std::min(form.width, form.height) < kSmallest || !LXCanReduceLight(form_.kind, form_.space)) return nullptr;
+  Ref<LXImage> smaller(const LXImageSquares& squares) {
+    if (squares.side < 2 || squares.side > kLargestSquare || !LXCanReduceLight(form_.kind, form_.space)) return nullptr;
+    if (std::min(form_.width, form_.height) <= (kSmallest - 1) * squares.side) return nullptr;
+    const LXPixelKind kind{LXSample::Integer16, form_.kind.gray, LXAlpha::None};
+    const LXPictureForm form{squares.width, squares.height, kind, form_.space};
     const std::lock_guard guard(lock_);
-    auto& made = smaller_[static_cast<size_t>(halvings) - 1];
+    auto& made = smaller_[squares];
     if (!made)
-      made = LXPictureOnDemand(form, [step, of = form_, own = weak_from_this(), decode = decode_]() -> Ref<LXImage> {
+      made = LXPictureOnDemand(form, [squares, of = form_, own = weak_from_this(), decode = decode_]() -> Ref<LXImage> {
         const auto whole = own.lock();
         auto image = whole ? latest().of(whole.get()) : nullptr;
         if (!image) image = decode();
-        return image && isOf(of, image) ? LXImageCreateWithReducedLight(image, step) : nullptr;
+        return image && isOf(of, image) ? LXImageCreateWithReducedLight(image, squares) : nullptr;
       });
     return made;
   }
 
  private:
-  static constexpr size_t kSmallest = 16;  // of the sides of a smaller picture
+  static constexpr size_t kSmallest = 16, kLargestSquare = 32;  // of the sides of a smaller picture, and its squares
   const LXPictureForm form_;
   const std::function<Ref<LXImage>()> decode_;
   std::mutex lock_;
-  std::array<Ref<LXImage>, 5> smaller_;  // by their halvings
+  std::map<LXImageSquares, Ref<LXImage>> smaller_;
 };
 
 Ref<LXImage> imageOf(const LXPictureForm& form, const std::shared_ptr<Picture>& picture) {
@@ -113,7 +111,9 @@ Ref<LXImage> imageOf(const LXPictureForm& form, const std::shared_ptr<Picture>& 
   callbacks.copyPlexa = [picture](LXImageProvider&, const Ref<BWDictionary>& options) {
     return LXImageProviderCopyPlexa(picture->pixels(), options);
   };
-  callbacks.copySmaller = [picture](LXImageProvider&, int halvings) { return picture->smaller(halvings); };
+  callbacks.copySmaller = [picture](LXImageProvider&, const LXImageSquares& squares) {
+    return picture->smaller(squares);
+  };
   return LXImageWithPixels(form.width, form.height, form.kind, form.space, std::move(callbacks));
 }
 

@@ -116,41 +116,44 @@ void addLight(const T* row, const float* light, std::span<const Covered> columns
   }
 }
 
+// Of the i-th square along one side. The first and last pixels count for those that lie before and after them.
+Covered ofSquare(int64_t first, size_t i, size_t side, size_t whole) {
+  const auto length = static_cast<int64_t>(side), from = first + static_cast<int64_t>(i) * length;
+  const auto inside = [&](int64_t at) { return std::clamp<int64_t>(at, 0, static_cast<int64_t>(whole) - 1); };
+  const int64_t begin = inside(from), last = inside(from + length - 1);
+  Covered c(static_cast<double>(begin), static_cast<double>(last + 1));
+  c.ofWhole = 1 / static_cast<float>(side);
+  c.ofFirst = begin == last ? 1 : static_cast<float>(begin - from + 1) * c.ofWhole;
+  c.ofLast = static_cast<float>(from + length - last) * c.ofWhole;
+  return c;
+}
+
 }  // namespace
 
 bool LXCanReduceLight(const LXPixelKind& kind, const Ref<LXColorSpace>& space) {
   return kind.alpha == LXAlpha::None && !kind.isFloat() && LXLightCodes::exist(space);
 }
 
-Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>& image, size_t step) {
+Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>& image, const LXImageSquares& squares) {
   const LXPixelKind kind = LXPixelKindOf(image);
-  const size_t width = (image->width() + step - 1) / step, height = (image->height() + step - 1) / step;
   const LXRect all{0, 0, static_cast<double>(image->width()), static_cast<double>(image->height())};
   const auto blocks = LXImageProviderCopyImageBlockSet(image->imageProvider(), all);
   const auto block = blocks->count() == 1 ? (*blocks)[0] : nullptr;
   if (!LXCanReduceLight(kind, image->colorSpace())) return nullptr;
   const LXLightCodes codes(image->colorSpace(), kind.sampleBytes() == 1 ? 0xff : 0xffff);
-  const LXDecodedPixels pixels(width, height, {LXSample::Integer16, kind.gray, LXAlpha::None});
+  const LXDecodedPixels pixels(squares.width, squares.height, {LXSample::Integer16, kind.gray, LXAlpha::None});
   if (!block->data() || !pixels) return nullptr;
-  // Where the old pixels end too early, the last one counts for those that are missing.
-  const auto covered = [&](size_t i, size_t end) {
-    Covered c(static_cast<double>(i * step), static_cast<double>(std::min((i + 1) * step, end)));
-    c.ofFirst = c.ofWhole = 1 / static_cast<float>(step);
-    c.ofLast = static_cast<float>(step - (c.last - c.first)) * c.ofWhole;
-    if (c.first == c.last) c.ofFirst = 1;
-    return c;
-  };
   std::vector<Covered> columns;
-  for (size_t x = 0; x < width; x++) columns.push_back(covered(x, image->width()));
+  for (size_t x = 0; x < squares.width; x++) columns.push_back(ofSquare(squares.x, x, squares.side, image->width()));
   const auto add = [&](const uint8_t* row, float weight, float* sums) {
     const auto* wide = reinterpret_cast<const uint16_t*>(row);
     if (kind.sampleBytes() == 1)
       return (kind.gray ? addLight<1, uint8_t> : addLight<4, uint8_t>)(row, codes.light(), columns, weight, sums);
     return (kind.gray ? addLight<1, uint16_t> : addLight<4, uint16_t>)(wide, codes.light(), columns, weight, sums);
   };
-  work::forEach(height, work::processorCount(), [&](size_t y) {
-    const Covered lines = covered(y, image->height());
-    std::vector<float> sums(width * (kind.gray ? 1 : 3));
+  work::forEach(squares.height, work::processorCount(), [&](size_t y) {
+    const Covered lines = ofSquare(squares.y, y, squares.side, image->height());
+    std::vector<float> sums(squares.width * (kind.gray ? 1 : 3));
     for (size_t row = lines.first; row <= lines.last; row++)
       add(block->data() + row * block->bytesPerRow(), lines.shareOf(row), sums.data());
     auto* to = reinterpret_cast<uint16_t*>(pixels.row(y));

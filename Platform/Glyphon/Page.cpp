@@ -4,20 +4,15 @@
 #include <cmath>
 #include <cstring>
 
-#include "Basework/Lasting.h"
-#include "Basework/Module.h"
+#include "Basework/LastingModule.h"
 #include "Lattix/BitmapContext.h"
 #include "Work/LentThreads.h"
 
 using glyphon::Segment;
 
 static const glyphon::PageModule* module() {
-  static BWLasting<const glyphon::PageModule> lasting;
-  return lasting.get([] {
-    std::string problem;
-    return static_cast<const glyphon::PageModule*>(
-        bwOpenModule("glyphon-draw.so", glyphon::kPageModuleSymbol, problem));
-  });
+  std::string problem;
+  return bwLastingModule<glyphon::PageModule>("glyphon-draw.so", glyphon::kPageModuleSymbol, problem);
 }
 
 static LXImageDescription bitmapOf(size_t width, size_t height) {

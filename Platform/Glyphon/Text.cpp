@@ -4,8 +4,7 @@
 #include <cmath>
 
 #include "Basework/Coder.h"
-#include "Basework/Lasting.h"
-#include "Basework/Module.h"
+#include "Basework/LastingModule.h"
 #include "Lattix/ColorInSRGB.h"
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Lattix/ToneCurve.h"
@@ -41,11 +40,8 @@ bool GYFont::initWithCoder(BWCoder& coder) {
 }
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {
-  static BWLasting<const glyphon::DrawModule> lasting;
   std::string problem;
-  const auto* found = lasting.get([&] {
-    return static_cast<const glyphon::DrawModule*>(bwOpenModule("glyphon-draw.so", glyphon::kModuleSymbol, problem));
-  });
+  const auto* found = bwLastingModule<glyphon::DrawModule>("glyphon-draw.so", glyphon::kModuleSymbol, problem);
   if (!found)
     BWError::set(error, kGYErrorDomain, kGYErrorMissingModule,
                  "The module that draws text can't be opened: " + problem);

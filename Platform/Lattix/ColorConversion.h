@@ -115,6 +115,7 @@ struct LXColorConversionOptions {
   float referenceWhite = 203;  // cd/m²
   // Into a space without high dynamic range, brighter light is compressed up to this many times white.
   float targetHeadroom = 1;
+  float brightest = 0;  // that there is, in multiples of white; 0 for the usual 1000 cd/m², beyond which it is cut
 };
 
 // Any of these may refuse by answering false; the conversion is then given up.

@@ -1,5 +1,6 @@
 #include "Lattix/ColorSteps.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Lattix/ProfileTables.h"
@@ -77,6 +78,14 @@ bool addTables(const Definition& d, bool intoSpace, LXColorConversionSteps& step
   return !made.empty();
 }
 
+// The light that is to be compressed, in cd/m². Of a picture that ends at white there is none, whatever white is.
+double peakOf(const LXColorConversionOptions& options) {
+  const double white = options.referenceWhite, usual = kLXHLGPeak / 203;
+  if (!(options.brightest > 0 && options.brightest < usual)) return kLXHLGPeak;
+  const double share = std::log(std::max<double>(options.brightest, 1)) / std::log(usual);
+  return white * std::pow(kLXHLGPeak / white, share);
+}
+
 }  // namespace
 
 bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConversionOptions& options,
@@ -99,9 +108,11 @@ bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConv
   const bool toneMap = near.transfer != LXTransfer::Curve && far.transfer == LXTransfer::Curve && !far.extended;
   const bool inNits = toneMap && !(options.targetHeadroom > 1);
   build.decode(near, inNits ? 1 : white);
-  if (toneMap)
-    build.transform(inNits ? lxPQToneMapping(near.luminance, white)
-                           : lxLuminanceGain(near.luminance, white, options.targetHeadroom));
+  if (toneMap) {
+    const double peak = peakOf(options);
+    build.transform(inNits ? lxPQToneMapping(near.luminance, white, peak)
+                           : lxLuminanceGain(near.luminance, white, options.targetHeadroom, peak));
+  }
 
   const double scale = inNits ? 1 / static_cast<double>(white) : 1;
   LXMatrix3 matrix = LXMatrix3Identity;

@@ -79,8 +79,8 @@ Ref<Plexa> LXImageProviderCopyPlexa(const Ref<LXImageProvider>& p, const Ref<BWD
   return p && p->callbacks().copyPlexa ? p->callbacks().copyPlexa(*p, options) : nullptr;
 }
 
-Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>& p, int halvings) {
-  return p && p->callbacks().copySmaller ? p->callbacks().copySmaller(*p, halvings) : nullptr;
+Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>& p, const LXImageSquares& squares) {
+  return p && p->callbacks().copySmaller ? p->callbacks().copySmaller(*p, squares) : nullptr;
 }
 
 namespace {

@@ -68,12 +68,21 @@ inline constexpr const char* kLXImageProviderAlphaIsNotPremultiplied = "kLXImage
 inline constexpr const char* kLXImageProviderPrefersBandedDecoding = "kLXImageProviderPrefersBandedDecoding";
 inline constexpr const char* kLXImageProviderPreferedBandHeight = "kLXImageProviderPreferedBandHeight";
 
+// Pixels of a smaller picture, and where the whole one has them: squares from (x, y) on, which may lie beyond its
+// sides.
+struct LXImageSquares {
+  size_t side = 1;
+  int64_t x = 0, y = 0;
+  size_t width = 0, height = 0;  // so many squares
+  auto operator<=>(const LXImageSquares&) const = default;
+};
+
 // What the functions capture is kept as long as the provider lives. They may be called on any thread, also at once.
 struct LXImageProviderCallbacks {
   std::function<Ref<LXImageBlockSet>(LXImageProvider&, const LXRect&, const Ref<BWDictionary>& options)>
       copyImageBlockSet;
   std::function<Ref<Plexa>(LXImageProvider&, const Ref<BWDictionary>& options)> copyPlexa;  // may be empty
-  std::function<Ref<LXImage>(LXImageProvider&, int halvings)> copySmaller;                  // may be empty
+  std::function<Ref<LXImage>(LXImageProvider&, const LXImageSquares&)> copySmaller;         // may be empty
 };
 
 class LXImageProvider : public BWObject {
@@ -116,6 +125,6 @@ Ref<LXImageBlockSet> LXImageProviderCopyImageBlockSetWithOptions(const Ref<LXIma
 Ref<LXImageBlock> LXImageBlockSetGetImageBlock(const Ref<LXImageBlockSet>&, size_t index);
 // The whole image as a surface, which the caller may keep; nil when the provider makes none.
 Ref<Plexa> LXImageProviderCopyPlexa(const Ref<LXImageProvider>&, const Ref<BWDictionary>& options);
-// The image with its sides halved so often, counted from the upper left corner: each pixel has the mean light of those
-// it covers. Nil when the provider would have to keep all pixels for it, or can't mix them.
-Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>&, int halvings);
+// The image made smaller: each pixel has the mean light of its square, for which the image's edge pixels go on beyond
+// it. Nil when the provider would have to keep all pixels for it, or can't mix them.
+Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>&, const LXImageSquares&);

@@ -252,12 +252,24 @@ static void convertPlainInks(uint16_t* p, size_t count) {
 // Print has colours that sRGB lacks.
 static Ref<LXColorSpace> wideSpace() { return LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020); }
 
+// Beside its tables a profile can have steps of any number, which lcms would prefer. One of some kilobytes may name the
+// same step thousands of times, and each pixel takes them all.
+static Profile withTablesAlone(const BWData& profile) {
+  constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
+  std::vector<uint8_t> bytes(profile.bytes(), profile.bytes() + profile.length());
+  if (bytes.size() < kTags) return nullptr;
+  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];  // lcms takes no more than 100
+  for (size_t i = 0, at = kTags; i < count && at + kTagSize <= bytes.size(); i++, at += kTagSize)
+    if (std::memcmp(&bytes[at], "D2B", 3) == 0) bytes[at] = 'd';
+  return lxOpenProfile(*BWData::withBytesNoCopy(bytes.data(), bytes.size()));
+}
+
 // The darkest print becomes black, as other programs show it.
 LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pixels) {
   constexpr size_t kWorthATable = 1 << 19;
   auto rgb = wideSpace();
   const cmsUInt32Number table = pixels < kWorthATable ? cmsFLAGS_NOOPTIMIZE : cmsFLAGS_HIGHRESPRECALC;
-  if (auto convert = conversion(lxOpenProfile(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb,
+  if (auto convert = conversion(withTablesAlone(*LXColorSpaceCopyICCData(inks)), TYPE_CMYK_16, rgb,
                                 cmsFLAGS_BLACKPOINTCOMPENSATION | table))
     return {std::move(convert), std::move(rgb)};
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};

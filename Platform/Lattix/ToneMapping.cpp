@@ -20,8 +20,9 @@ Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& w, double exponent, do
 
 // The roll-off of ITU-R BT.2390 between a mastering peak and a smaller target, on PQ signals.
 struct RollOff {
-  double peak = lxPQFromLight(kLXHLGPeak / kLXPQPeak), target, knee;
-  explicit RollOff(double brightest) {
+  double peak, target, knee;
+  RollOff(double mastered, double brightest) {
+    peak = lxPQFromLight(mastered / kLXPQPeak);
     target = std::min(lxPQFromLight(brightest / kLXPQPeak) / peak, 1.0);
     knee = 1.5 * target - 0.5;
   }
@@ -37,20 +38,20 @@ struct RollOff {
 // Parameters: 0, 1 the exponents and 2 to 4 the constants of PQ; 5, 6 peak and black of the mastering screen, 7, 8
 // brightest and darkest of the target, 9 the knee and 10 one over what is above it, all as PQ signals; 14 to 17
 // weights.
-Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& w, double white) {
-  const RollOff curve(white);
+Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& w, double white, double peak) {
+  const RollOff curve(peak, white);
   float p[18] = {0.1593017578125f, 78.84375f, 0.8359375f, 18.8515625f, 18.6875f};
   p[5] = static_cast<float>(curve.peak);
   p[7] = static_cast<float>(curve.target);
   p[9] = static_cast<float>(curve.knee);
-  p[10] = static_cast<float>(1 / (1 - curve.knee));
+  p[10] = static_cast<float>(1 / std::max(1 - curve.knee, 1e-4));
   for (int i = 0; i < 3; i++) p[14 + i] = static_cast<float>(w[i]);
   return make<LXColorNxMTransform>(kLXColorNxMPQToneMapping, 0, bytesOf(p));
 }
 
-Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& w, double white, double headroom) {
+Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& w, double white, double headroom, double peak) {
   constexpr uint64_t count = kLXCurveSamples;
-  const RollOff curve(white * headroom);
+  const RollOff curve(peak, white * headroom);
   std::vector<std::byte> data(36 + count * sizeof(float));
   float p[7] = {static_cast<float>(kLXPQPeak / white), static_cast<float>(headroom)};
   for (int i = 0; i < 3; i++) p[2 + i] = static_cast<float>(w[i] * white / kLXPQPeak);
@@ -82,7 +83,7 @@ static double pqToneMapping(const float* p, const LXTriple& rgb) {
   if (light == 0) return 1;
   double e = lxPQFromLight(light / kLXPQPeak) / p[5];
   if (e >= p[9]) {
-    const double x = (e - p[9]) * p[10], x2 = x * x, x3 = x2 * x;
+    const double x = std::min((e - p[9]) * p[10], 2.0), x2 = x * x, x3 = x2 * x;
     e = (2 * x3 - 3 * x2 + 1) * p[9] + (x3 - 2 * x2 + x) * (1 - p[9]) + (3 * x2 - 2 * x3) * p[7];
   }
   return lxLightFromPQ(e * p[5]) * kLXPQPeak / light;

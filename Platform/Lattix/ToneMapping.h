@@ -9,9 +9,9 @@ inline constexpr double kLXHLGSystemGamma = 1.2;
 
 // Scales each pixel by gain · Y^exponent, Y being its luminance.
 Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& weights, double exponent, double gain);
-// Compresses light made for a screen of 1000 cd/m² so that `white` is the brightest. Takes and gives cd/m².
-Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& weights, double white);
+// Compresses light of up to `peak` cd/m² so that `white` is the brightest. Takes and gives cd/m².
+Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& weights, double white, double peak);
 // The same for a brightest value above white. Takes and gives multiples of white.
-Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& weights, double white, double headroom);
+Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& weights, double white, double headroom, double peak);
 
 void lxEvaluateTransform(const LXColorNxMTransformFunction&, LXTriple& rgb);

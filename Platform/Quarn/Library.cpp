@@ -96,6 +96,16 @@ const std::vector<QRNArgument>& QRNFunction::arguments() const {
   static const std::vector<QRNArgument> none;
   return code_ ? code_->arguments : none;
 }
+uint32_t QRNFunction::referredBytes(size_t argument) const {
+  if (argument >= arguments().size() || arguments()[argument].dataType != QRNDataTypePointer) return 0;
+  for (const Parameter& p : code_->parameters) {
+    // Of functions that are linked by name, structures are listed as their members.
+    const size_t listed = functionType() == QRNFunctionTypeExtern ? std::max<size_t>(p.members.size(), 1) : 1;
+    if (argument < listed) return p.address || !p.members.empty() ? 0 : p.size;
+    argument -= listed;
+  }
+  return 0;
+}
 std::vector<QRNFunctionConstant> QRNFunction::functionConstants() const {
   std::vector<QRNFunctionConstant> all;
   if (code_) collectConstants(*code_, all);

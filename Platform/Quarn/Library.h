@@ -46,6 +46,8 @@ class QRNFunction : public BWObject {
   QRNFunctionType functionType() const;
   QRNDataType returnType() const;
   const std::vector<QRNArgument>& arguments() const;
+  // The bytes behind an argument that is taken by reference; 0 for others, and for pointers, which may be to lists.
+  uint32_t referredBytes(size_t argument) const;
   std::vector<QRNFunctionConstant> functionConstants() const;  // those that its code uses
   std::vector<std::string> namedConstants() const;             // the same for people: "name : type = value"
   Ref<QRNFunction> withName(std::string name) const;  // the same function, for graphs that have another of its name

@@ -4,9 +4,8 @@
 #include <cmath>
 #include <span>
 
-#include "Basework/Lasting.h"
+#include "Basework/LastingModule.h"
 #include "Basework/Log.h"
-#include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Scribbet/Languages.h"
 #include "Sightline/Engines.h"
@@ -20,12 +19,8 @@ constexpr float kSureConfidence = 0.7f, kSureOfOneCharacter = 0.9f;
 constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
 
 const reader::Module* readerModule() {
-  static BWLasting<const reader::Module> lasting;
   std::string problem;
-  const auto open = [&] {
-    return static_cast<const reader::Module*>(bwOpenModule("scribbet-reader.so", reader::kModuleSymbol, problem));
-  };
-  return lasting.get(open, [&] {
+  return bwLastingModule<reader::Module>("scribbet-reader.so", reader::kModuleSymbol, problem, [&] {
     BWLog("org.velorin", "text").log(BWLog::Error, "The module that reads can't be opened: %s", problem);
   });
 }

@@ -31,9 +31,10 @@ static Ref<BWArray> observationsOf(const Ref<DQPixelBuffer>& map) {
 
 Ref<BWArray> OQGeneratePersonSegmentationRequest::perform(const sightline::Picture& picture) {
   const LXSize size = picture.uprightSize();
-  return observationsOf(sightline::drawnMap<uint8_t>(
-      static_cast<int>(size.width), static_cast<int>(size.height),
-      [&](const auto& plane) { picture.engines.personMask(picture.pixels, qualityLevel != Fast, plane); }));
+  return observationsOf(
+      sightline::drawnMap<uint8_t>(static_cast<int>(size.width), static_cast<int>(size.height), [&](const auto& plane) {
+        picture.engines.personMask(picture.pixels, pixelAspect, qualityLevel != Fast, plane);
+      }));
 }
 
 Ref<BWArray> OQGenerateAttentionBasedSaliencyImageRequest::perform(const sightline::Picture& picture) {

@@ -21,6 +21,7 @@ class OQGeneratePersonSegmentationRequest final : public OQRequest {
   BW_CLASS(OQGeneratePersonSegmentationRequest)
   enum QualityLevel { Accurate, Balanced, Fast };  // a fast mask is not drawn to the edges of the picture
   QualityLevel qualityLevel = Accurate;
+  float pixelAspect = 1;  // width over height, for a picture that was stretched
 
  private:
   Ref<BWArray> perform(const sightline::Picture&) override;

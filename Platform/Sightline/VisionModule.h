@@ -108,9 +108,10 @@ struct Module {
   void (*setLoops)(size_t threads, ForEach);                     // before all others: what their loops run on
   std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);  // the largest first
   std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
-  void (*personMask)(const Pixels&, bool followsEdges, const Plane<uint8_t>&);      // of the upright picture's size
-  void (*saliency)(const Pixels&, const Plane<float>&);                             // stretched over it
-  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);             // from the top down
+  // Of the upright picture's size. Pixels of a picture that was stretched are pixelAspect times as wide as high.
+  void (*personMask)(const Pixels&, float pixelAspect, bool followsEdges, const Plane<uint8_t>&);
+  void (*saliency)(const Pixels&, const Plane<float>&);                  // stretched over it
+  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);  // from the top down
   // From an ONNX file. A width or height that it leaves free is the given one.
   std::unique_ptr<const Model> (*loadModel)(std::span<const uint8_t> file, int freeSide);
   // The turn, of less than 15°, that makes the lines in the middle of a picture level or upright; 0 without lines.

@@ -5,9 +5,8 @@
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
-#include "Basework/Lasting.h"
+#include "Basework/LastingModule.h"
 #include "Basework/Log.h"
-#include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Strixel/CodesModule.h"
 #include "Strixel/QRPayload.h"
@@ -19,14 +18,13 @@ struct STXBConfig {
 };
 
 static const codes::Module* module(std::string& problem) {
-  static BWLasting<const codes::Module> lasting;
-  const auto open = [&] {
-    const auto* module =
-        static_cast<const codes::Module*>(bwOpenModule("strixel-codes.so", codes::kModuleSymbol, problem));
-    if (!module) problem = "The module for codes can't be opened: " + problem;
-    return module;
+  std::string reason;
+  const auto tell = [&] {
+    BWLog("org.velorin", "codes").log(BWLog::Error, "The module for codes can't be opened: %s", reason);
   };
-  return lasting.get(open, [&] { BWLog("org.velorin", "codes").log(BWLog::Error, "%s", problem); });
+  const auto* found = bwLastingModule<codes::Module>("strixel-codes.so", codes::kModuleSymbol, reason, tell);
+  if (!found) problem = "The module for codes can't be opened: " + reason;
+  return found;
 }
 
 STXBConfig* STXBConfigCreate() {

@@ -6,6 +6,8 @@
 #include <exception>
 #include <thread>
 
+#include "Work/Undisturbed.h"
+
 bool work::startThread(const char* name, std::function<void()> run) {
   sigset_t all, before;
   sigfillset(&all);
@@ -14,6 +16,7 @@ bool work::startThread(const char* name, std::function<void()> run) {
   try {
     std::thread([name, run = std::move(run)] {
       pthread_setname_np(pthread_self(), name);
+      const Undisturbed undisturbed;
       run();
     }).detach();
   } catch (const std::exception&) {

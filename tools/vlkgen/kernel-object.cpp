@@ -13,7 +13,7 @@ using namespace quill;
 
 namespace {
 
-// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name) and blend(words).
+// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name), blend(words) and guides(names).
 constexpr struct {
   std::string_view keyword;
   const char* flag;
@@ -75,7 +75,7 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
            : samplers                    ? "GeneralKernel"
                                          : "ColorKernel";
   for (const Attribute& a : kernel.attributes) {
-    const bool known = a.keyword == "general" || a.keyword == "blend" ||
+    const bool known = a.keyword == "general" || a.keyword == "blend" || a.keyword == "guides" ||
                        (a.keyword == "outputFormat" && a.hasArguments) ||
                        std::any_of(std::begin(kAttributes), std::end(kAttributes),
                                    [&](const auto& row) { return row.keyword == a.keyword; });
@@ -83,6 +83,7 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
   }
 
   if (const Attribute* blend = kernel.attribute("blend")) setBlend(blend->arguments);
+  if (const Attribute* guides = kernel.attribute("guides")) setGuides(guides->arguments);
 
   const std::optional<std::vector<int>> taps = tapsOf(kernel);
   letters_ = warp ? "f2" : writes_ ? "none" : "f4";
@@ -107,11 +108,29 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
     for (const Diagnostic& d : unsupportedIn(*f)) diagnostics_.push_back(d);
 }
 
+// The words between the commas.
+static std::vector<std::string> wordsIn(const std::string& text) {
+  std::vector<std::string> words;
+  std::istringstream list(text);
+  for (std::string word; std::getline(list >> std::ws, word, ',');)
+    words.push_back(word.substr(0, word.find_last_not_of(" \n") + 1));
+  return words;
+}
+
+void KernelObject::setGuides(const std::string& names) {
+  for (const std::string& name : wordsIn(names)) {
+    const auto& all = kernel_.parameters;
+    const auto p = std::find_if(all.begin(), all.end(), [&](const auto& v) { return v->name == name; });
+    if (p == all.end() || !((*p)->type.isImage() || (*p)->type.role == Role::Sample) || p - all.begin() > 31)
+      refuse("guides(...) takes the names of image arguments");
+    else
+      guides_ |= 1U << (p - all.begin());
+  }
+}
+
 void KernelObject::setBlend(const std::string& words) {
   std::string extent = "ColorKernel::kExtentUnion", behavior;
-  std::istringstream list(words);
-  for (std::string word; std::getline(list >> std::ws, word, ',');) {
-    word.erase(word.find_last_not_of(" \n") + 1);
+  for (const std::string& word : wordsIn(words)) {
     const auto* row = std::find_if(std::begin(kBlendWords), std::end(kBlendWords),
                                    [&](const auto& known) { return known.word == word; });
     if (row == std::end(kBlendWords))
@@ -181,7 +200,7 @@ std::string KernelObject::definition() const {
          (writes_            ? "None"
           : result == "vec2" ? "Float2"
                              : "Float4") +
-         ", " + name + "_types, " + name + "_names, " + flags() + (format ? ", kVLFormat" + format->arguments : "") +
-         "}" + blend_ + ");\nVL_LIST_KERNEL(" + name + ")\n}\n\n";
+         ", " + name + "_types, " + name + "_names, " + flags() + ", kVLFormat" + (format ? format->arguments : "Nil") +
+         (guides_ ? ", " + std::to_string(guides_) : "") + "}" + blend_ + ");\nVL_LIST_KERNEL(" + name + ")\n}\n\n";
   return out;
 }

@@ -18,6 +18,7 @@ class KernelObject {
  private:
   std::string flags() const;
   void setBlend(const std::string& words);
+  void setGuides(const std::string& names);
   void refuse(const char* what) { diagnostics_.push_back({quill::Severity::Error, kernel_.at, what}); }
 
   const quill::Program& program_;
@@ -25,5 +26,6 @@ class KernelObject {
   quill::Diagnostics diagnostics_;
   const char* class_ = "ColorKernel";
   bool writes_ = false;  // writes its destination itself
+  uint32_t guides_ = 0;  // a bit for each parameter that gives no colours
   std::string codes_, letters_, types_, names_, parameters_, arguments_, blend_;
 };

@@ -3,6 +3,7 @@
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/turn.h"
+#include "Work/Undisturbed.h"
 #include "color/color-space.h"
 #include "core/timer.h"
 #include "device/surface-cache.h"
@@ -63,6 +64,7 @@ void VLContext::abort() {
 void VLContext::_renderInTurn(const std::function<void()>& render) {
   constexpr uint32_t kFrameBegins = 0x2b420004, kFrameEnds = 0x2b420008;
   inTurn(*context_, "render", [&] {
+    const work::Undisturbed undisturbed;
     const uint32_t index = context_->index();
     if (VL_KDEBUG()) VL::tracePoint(kFrameBegins, index, context_->frameNumber + 1);
     {

@@ -8,13 +8,13 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/context/auxiliary-images.h"
+#include "Velorin/image/source-samples.h"
 #include "Work/Priority.h"
 #include "color/color-space.h"
 #include "color/color-tags.h"
 #include "core/complaints.h"
 #include "device/context.h"
 #include "format/pixel-format.h"
-#include "image/color-match-image.h"
 #include "image/image.h"
 #include "surface/planes.h"
 
@@ -229,43 +229,13 @@ VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>& space) {
   return isGray(space) ? VL::kVLFormatL8 : VL::kVLFormatRGBX8;
 }
 
-// What the sources have that an image is made of. A watermark's 8 bits say nothing of the scan below it, and metadata
-// that are gone nothing of the pixels. Masks and maps count for nothing below a picture: they are read without colours.
-struct Samples {
-  bool deep = false, isFloat = false;
-  explicit Samples(const VLImage& image) {
-    add(image.properties().get());
-    const VL::Image* const root = image._internalRepresentation();
-    VL::GraphObject::traverse_unique(root, [&](const VL::Image* at, int32_t) {
-      const auto* match = VL::object_cast<VL::ColorMatchImage>(at);
-      if (match && match->toWorkingSpace()) add(*match->child(0));
-      if (!root->follows_working_space()) add(*at);
-    });
-  }
-
- private:
-  void add(const BWDictionary* properties) {
-    if (!properties) return;
-    deep |= (*properties)[kLXImagePropertyDepth]->intValue() > 8;
-    isFloat |= (*properties)[kLXImagePropertyIsFloat]->boolValue();
-  }
-  // A file says how fine it is, whatever its pixels are held in.
-  void add(const VL::Image& source) {
-    const BWDictionary* const properties = source.properties();
-    add(properties);
-    if (!VL::is_raster_TypeImage(source.type()) || (properties && (*properties)[kLXImagePropertyDepth])) return;
-    deep |= VL::format_is_deep(source.output_format());
-    isFloat |= VL::format_is_float(source.output_format());
-  }
-};
-
 // The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
 // and more than 8 bits, or floats, where what the image came from has them and the new one can. Values below
 // 0 and above 1 need floats.
 VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& kind, const VLImage& image,
                           const Ref<LXColorSpace>& space) {
   if (asked != kVLFormatNil) return VL::format_modernize(asked, caller);
-  const Samples samples(image);
+  const SourceSamples samples(image);
   if (&kind == &kTIFF && (samples.isFloat || LXColorSpaceUsesExtendedRange(space)))
     return isGray(space)      ? image.isOpaque() ? VL::kVLFormatLf : VL::kVLFormatLAf
            : image.isOpaque() ? VL::kVLFormatRGBXf

@@ -81,9 +81,7 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   const auto format = static_cast<VL::PixelFormat>(d.format());
   const bool matches = !VL_NO_CM() && !VL::format_only_alpha(format);
   const auto space = matches ? d.colorSpace() : nullptr;
-  if (const auto base = image->baseColorSpace(); space && VL::ColorSpace_is_HDR(base.get()) &&
-                                                 !VL::ColorSpace_is_HDR(space.get()) &&
-                                                 !LXColorSpaceUsesExtendedRange(space))
+  if (const auto base = image->baseColorSpace(); image->_internalRepresentation()->outshines(space.get()))
     image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
   blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr, inRect);

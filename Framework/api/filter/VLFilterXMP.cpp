@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "Basework/PropertyList.h"
 #include "Basework/XML.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLTypedFilter.h"
@@ -145,7 +146,13 @@ static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::
   filters.push_back(cropper);
 }
 
-// Other filters are a line of text each: "VLExposureAdjust,EV=0.5".
+// Those with properties of their own come first, as photos have long been edited.
+static constexpr std::string_view kReadFirst[] = {
+    "VLRedEyeCorrections",     "VLFaceBalance",     "VLVibrance", "VLToneCurve",
+    "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};
+
+// Other filters are a line of text each: "VLExposureAdjust,EV=0.5". So are those whose own properties a photo has
+// already, from one before them.
 
 static bool isSerializable(const BWClass& c) {
   const auto categories = classCategoriesForClass(&c);
@@ -179,22 +186,24 @@ static std::string withoutEscapes(std::string_view text) {
   return plain;
 }
 
-Ref<BWString> VLFilter::_serializedXMPString() const {
-  if (isNil() || !isSerializable(isa())) return nullptr;
-  std::string text = isa().name;
-  for (const auto& key : inputKeys()) {
+static Ref<BWString> lineOf(const VLFilter& f) {
+  std::string text = f.isa().name;
+  for (const auto& key : f.inputKeys()) {
     if (key == kVLInputImageKey) continue;
-    const auto value = valueForKey(key);
+    const auto value = f.valueForKey(key);
     const auto string = as<BWString>(value);
     text += "," + std::string(shortInputKey(key)) + "=";
     if (!value) {
       text += "nil";
     } else if (value->isKindOf<BWNumber>() || value->isKindOf<VLVector>()) {
       text += value->description();
+    } else if (BWAffineTransform::Struct m;
+               key == kVLInputTransformKey && BWAffineTransform::fromObject(value.get(), m)) {
+      text += VLVector::vectorWithValues({m.m11, m.m12, m.m21, m.m22, m.tX, m.tY})->description();
     } else if (std::string ignored; string && !bwAppendXMLText(ignored, string->str())) {
       vl_logger_api().log(
           BWLog::Error, "VLFilter %{public}@ cannot be serialized because %{public}@ holds a character that XML can't.",
-          name(), key);
+          f.name(), key);
       return nullptr;
     } else if (string) {
       text += quoted(string->str());
@@ -202,11 +211,15 @@ Ref<BWString> VLFilter::_serializedXMPString() const {
       vl_logger_api().log(BWLog::Error,
                           "VLFilter %{public}@ cannot be serialized because %{public}@ value is a %{public}@. Only "
                           "BWString, BWNumber and VLVector is supported at this time.",
-                          name(), key, value->isa().name);
+                          f.name(), key, value->isa().name);
       return nullptr;
     }
   }
   return BWString::box(text);
+}
+
+Ref<BWString> VLFilter::_serializedXMPString() const {
+  return !isNil() && isSerializable(isa()) ? lineOf(*this) : nullptr;
 }
 
 static std::string_view upTo(std::string_view& text, char separator) {
@@ -219,7 +232,7 @@ static std::string_view upTo(std::string_view& text, char separator) {
 Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
   const std::string_view name = upTo(text, ',');
   const BWClass* c = filterClassNamed(name);
-  if (!c || !isSerializable(*c)) return nullptr;
+  if (!c || (!isSerializable(*c) && std::ranges::find(kReadFirst, name) == std::end(kReadFirst))) return nullptr;
   auto filter = filterWithName(name);
   while (!text.empty()) {
     std::string_view value = upTo(text, ',');
@@ -229,12 +242,16 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
     const std::string& key = *found;
     if (value == "nil")
       filter->setValue(nullptr, key);
+    else if (value.size() > 2 && value.front() == '[' && key == kVLInputTransformKey)
+      filter->setValue(VLObjectFromTransform(VLVector::vectorWithString(value)->LXAffineTransformValue()), key);
     else if (value.size() > 2 && value.front() == '[')
       filter->setValue(VLVector::vectorWithString(value), key);
     else if (value.size() > 2 && value.front() == '"')
       filter->setValue(value.substr(1, value.size() - 2), key);
     else if (value.size() > 1 && value.front() == '\'')
       filter->setValue(withoutEscapes(value.substr(1, value.size() - 2)), key);
+    else if (const auto integer = bwIntegerFromText(value))
+      filter->setValue(integer, key);
     else
       filter->setValue(bwDoubleFromText(value), key);
   }
@@ -278,17 +295,12 @@ static bool appendOnce(BWArray& properties, const BWArray& more) {
   return true;
 }
 
-// Those with properties of their own come first, as photos have long been edited.
-static constexpr std::string_view kReadFirst[] = {
-    "VLRedEyeCorrections",     "VLFaceBalance",     "VLVibrance", "VLToneCurve",
-    "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};
-
-static void appendOrder(BWArray& properties, const std::vector<std::string>& names, bool cropFirst) {
+static void appendOrder(BWArray& properties, const std::vector<std::string>& names, bool cropFirst, bool repeated) {
   const auto place = [&](std::string_view name) {
     const auto at = 2 * (std::ranges::find(kReadFirst, name) - kReadFirst);
     return cropFirst && name == "VLCrop" ? at - 3 : at;  // before the turn
   };
-  if (std::ranges::is_sorted(names, {}, place)) return;
+  if (!repeated && std::ranges::is_sorted(names, {}, place)) return;
   auto order = make<BWArray>();
   for (const auto& name : names) order->push_back(BWString::box(name));
   properties.push_back(metadataPropertyWithArray(kOrder, order));
@@ -314,13 +326,14 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     if (is(*f, "VLCrop") && f->_outputProperties()) cropper.push_back(f.get());
   }
   std::vector<std::string> stored;
-  bool placed = false;
+  bool placed = false, repeated = false;
   for (const auto& f : withCropsJoined(filters)) {
     const auto own = f->_outputProperties();
     const bool fits = appendOnce(*properties, *own);
-    if (!fits)
+    const auto line = fits ? f->_serializedXMPString() : lineOf(*f);
+    if (!fits && !line)
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
-    const auto line = f->_serializedXMPString();
+    repeated |= !fits;
     if (line) lines->push_back(line);
     if (line || (own && fits)) stored.push_back(f->isa().name);
     placed |= own->count() && (is(*f, "VLAffineTransform") || is(*f, "VLCrop") || hasRadius(*f));
@@ -336,7 +349,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
                                             cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
   if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
-  appendOrder(*properties, stored, cropFirst);
+  appendOrder(*properties, stored, cropFirst, repeated);
   return properties;
 }
 

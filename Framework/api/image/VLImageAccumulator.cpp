@@ -48,6 +48,7 @@ struct VLImageAccumulator::Store {
 
   Ref<Plexa> current, other;
   bool cleared = true;
+  bool hasColors = false;     // or only numbers, such as masks, that are the same in every working space
   LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
 
   // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB; without
@@ -85,6 +86,10 @@ struct VLImageAccumulator::Store {
         below ? blendKernel->applyWithForeground(given, below)->imageByCroppingToRect(given->extent()) : given;
     const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
     if (!update || !goOnInAnotherSurface(blendKernel ? LXRectNull : place)) return;
+    // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask.
+    const VL::Image& recipe = *given->_internalRepresentation();
+    const bool hadColors =
+        std::exchange(hasColors, recipe.follows_working_space() || (cleared ? !recipe.source_count() : hasColors));
     const bool wasCleared = std::exchange(cleared, false);
     if (wasCleared) {
       ClearSurface(current);
@@ -97,6 +102,7 @@ struct VLImageAccumulator::Store {
     if (done) return;
     std::swap(current, other);
     cleared = wasCleared;
+    hasColors = hadColors;
   }
 
   // Nobody waits for an update who could catch what a client's code throws in it.
@@ -111,8 +117,11 @@ struct VLImageAccumulator::Store {
 
   Ref<VLImage> image() const {
     if (cleared) return clearImage(extent);
-    return VLImage::imageWithPlexa(current, {{kVLImageColorSpace, storedSpace()}})
-        ->imageByApplyingTransform({1, 0, 0, 1, extent.x, extent.y});
+    auto image = VLImage::imageWithPlexa(current, {{kVLImageColorSpace, storedSpace()}});
+    if (!hasColors && storedSpace())
+      image = image->imageByColorMatchingWorkingSpaceToColorSpace(context->workingColorSpace())
+                  ->imageByTaggingWithColorSpace(nullptr);
+    return image->imageByApplyingTransform({1, 0, 0, 1, extent.x, extent.y});
   }
 };
 

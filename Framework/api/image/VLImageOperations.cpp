@@ -1,5 +1,6 @@
 // Operations on images. The three answers of an operation that has nothing to do, or nothing to do it to, are nil for
 // no image, so that no operation asks for itself.
+#include <algorithm>
 #include <cmath>
 
 #include "Basework/DeepCopy.h"
@@ -150,9 +151,9 @@ Ref<VLImage> VLImage::imageByColorMatchingWorkingSpaceToColorSpace(const Ref<LXC
   if (!space) return self();
   if (LXRectIsEmpty(extent())) return empty();
   // Bright light that the space can't hold is compressed first.
-  const Ref<LXColorSpace> base = baseColorSpace();
-  if (!VL_NO_CM() && VL::ColorSpace_is_HDR(base.get()) && !VL::ColorSpace_is_HDR(space.get()) &&
-      !LXColorSpaceUsesExtendedRange(space) && VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get())) {
+  if (!VL_NO_CM() && image_ && image_->outshines(space.get()) &&
+      VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get())) {
+    const Ref<LXColorSpace> base = baseColorSpace();
     return matchedToSpace(base, kName)->imageByToneMappingColorSpaceToWorkingSpace(base)->matchedToSpace(space, kName);
   }
   return matchedToSpace(space, kName);
@@ -197,6 +198,19 @@ Ref<VLImage> VLImage::imageByTaggingWithColorSpace(const Ref<LXColorSpace>& spac
   if (space && !VL::ColorSpace_is_RGB(space.get()))
     return refused("%{public}s ColorSpace must be an RGB LXColorSpaceRef.", "imageByTaggingWithColorSpace");
   return append<VL::TagColorSpaceImage>(space);
+}
+
+float VLImage::_light() const {
+  if (!image_ || !image_->bright_light().space) return 1;
+  return std::max(image_->bright_light().most, 1.0f);
+}
+
+Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {
+  return brightest == _light() ? self() : append<VL::SetPropsImage>(std::max(brightest, 1.0f));
+}
+
+Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const {
+  return _imageWithLightUpTo(std::lerp(from->_light(), to->_light(), static_cast<float>(std::clamp(share, 0.0, 1.0))));
 }
 
 // What renders do with it.

@@ -11,6 +11,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/filter/stored-color-space.h"
+#include "Velorin/image/source-samples.h"
 #include "color/color-space.h"
 #include "core/log.h"
 #include "format/pixel-format.h"
@@ -53,46 +54,31 @@ static bool isUsual(const Ref<LXColorSpace>& space) {
          LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
-namespace {
-
-// What the sources of an image have.
-struct Samples {
-  int32_t bits = 0;
-  bool whole;  // the image's own values are theirs, from 0 to 1
-  explicit Samples(const VL::Image& image) : whole(image.source_passthrough()) {
-    VL::GraphObject::traverse_unique(&image, [&](const VL::Image* i, int32_t) {
-      if (i->child_count()) return;
-      const VL::PixelFormat f = i->output_format();
-      bits = std::max(bits, VL::format_bits_per_component(f));
-      whole &= !VL::format_is_extended(f) && !VL::format_is_ycc_or_ycca(f);
-    });
-  }
-  VL::PixelFormat formatWith(int32_t needed) const {
-    if (whole && needed <= 16) return needed > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
-    return bits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
-  }
-};
-
-}  // namespace
+static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
+  if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
+  return samples.heldBits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+}
 
 // An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
 // those very colours; others lie between them and beyond their range.
-static VL::PixelFormat archivedFormat(const VL::Image& image) {
-  const Samples samples(image);
-  const Ref<LXColorSpace> space(image.baseColorspace());
+static VL::PixelFormat archivedFormat(const VLImage& image) {
+  const SourceSamples samples(image);
+  const VL::Image& recipe = *image._internalRepresentation();
+  const Ref<LXColorSpace> space(recipe.baseColorspace());
   if (LXColorSpaceIsHDR(space)) return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
   // Numbers are stored apart. This is what older readers see of them.
-  if (!image.follows_working_space())
-    return samples.whole && samples.bits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
-  return samples.formatWith(isUsual(space) ? samples.bits : INT32_MAX);
+  if (!recipe.follows_working_space())
+    return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
+  return formatWith(samples, isUsual(space) ? samples.heldBits : INT32_MAX);
 }
 
 // Masks, maps and other numbers that are no colours. Of device RGB they would become others in each working space, and
 // where alpha is 0 they would be lost. Archives hold them as they are beside the picture that older readers look for.
 static bool encodeNumbers(BWCoder& coder, const Ref<VLImage>& image, const LXRect& all) {
   const bool opaque = image->isOpaque();
-  const Samples samples(*image->_internalRepresentation());
-  VL::PixelFormat format = samples.formatWith(opaque ? samples.bits : 2 * samples.bits);  // colours times alpha
+  const SourceSamples samples(*image);
+  VL::PixelFormat format =
+      formatWith(samples, opaque ? samples.heldBits : 2 * samples.heldBits);  // colours times alpha
   if (opaque) format = VL::format_with_x_for_format(format);
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
   const size_t rowBytes = VL::format_bytes_per_row(format, width);
@@ -123,7 +109,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   if (LXRectIsInfinite(all)) return coder.fail("Velorin doesn't support archiving infinite images.");
   if (LXRectIsEmpty(all)) return;
   // The same colours, but what is brighter than white would be tone-mapped for device RGB.
-  const VL::PixelFormat format = archivedFormat(*image_);
+  const VL::PixelFormat format = archivedFormat(*this);
   const auto space = VL::format_is_float(format) ? LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)
                                                  : LXColorSpaceCreateDeviceRGB();
   const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, space, false);

@@ -31,7 +31,11 @@ float OptionHeadroom(const BWDictionary* options) {
 uint64_t getContentDigestFromOptions(const BWDictionary* options, const char* key) {
   constexpr size_t kShortest = 16;
   const auto hashed = [&](const void* bytes, size_t length, const char* problem) -> uint64_t {
-    if (length >= kShortest) return XXH64(bytes, length, 0);
+    if (length >= kShortest) {
+      VL::XXHashHelper hash;
+      hash.add(bytes, length);
+      return hash.digest();
+    }
     vl_logger_api().log(BWLog::Error, problem, "getContentDigestFromOptions", key);
     return 0;
   };

@@ -4,32 +4,33 @@
 #include <utility>
 
 #include "api/kernel/blend-kernels.vlkl.h"
+#include "image/image.h"
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-// How bright a blend can get: as the brighter picture, as the one that it cuts to the other's shape, or, where both
-// lie, as white.
-enum class Light { OfBoth, OfForeground, OfBackground, EndsAtWhite };
+// How bright a blend can get: as the brighter picture, as the darker one, or as white, either where both lie or
+// everywhere.
+enum class Light { OfBrighter, OfDarker, EndsAtWhite, White };
 
 #define VL_BLENDS(X)                                   \
-  X(componentAdd, _add, OfBoth)                        \
-  X(componentMultiply, _multiply, OfBoth)              \
-  X(componentMin, _min, OfBoth)                        \
-  X(componentMax, _max, OfBoth)                        \
-  X(clear, _clear, OfBoth)                             \
-  X(source, _src, OfBoth)                              \
-  X(destination, _dst, OfBoth)                         \
-  X(sourceOver, _srcOver, OfBoth)                      \
-  X(destinationOver, _dstOver, OfBoth)                 \
-  X(sourceIn, _srcIn, OfForeground)                    \
-  X(destinationIn, _dstIn, OfBackground)               \
-  X(sourceOut, _srcOut, OfForeground)                  \
-  X(destinationOut, _dstOut, OfBackground)             \
-  X(sourceAtop, _srcAtop, OfBoth)                      \
-  X(destinationAtop, _dstAtop, OfBoth)                 \
-  X(exclusiveOr, _exclusiveOr, OfBoth)                 \
-  X(plusDarker, _plusDarker, OfBoth)                   \
-  X(plusLighter, _plusLighter, OfBoth)                 \
+  X(componentAdd, _add, OfBrighter)                    \
+  X(componentMultiply, _multiply, OfBrighter)          \
+  X(componentMin, _min, OfDarker)                      \
+  X(componentMax, _max, OfBrighter)                    \
+  X(clear, _clear, OfBrighter)                         \
+  X(source, _src, OfBrighter)                          \
+  X(destination, _dst, OfBrighter)                     \
+  X(sourceOver, _srcOver, OfBrighter)                  \
+  X(destinationOver, _dstOver, OfBrighter)             \
+  X(sourceIn, _srcIn, OfBrighter)                      \
+  X(destinationIn, _dstIn, OfBrighter)                 \
+  X(sourceOut, _srcOut, OfBrighter)                    \
+  X(destinationOut, _dstOut, OfBrighter)               \
+  X(sourceAtop, _srcAtop, OfBrighter)                  \
+  X(destinationAtop, _dstAtop, OfBrighter)             \
+  X(exclusiveOr, _exclusiveOr, OfBrighter)             \
+  X(plusDarker, _plusDarker, White)                    \
+  X(plusLighter, _plusLighter, OfBrighter)             \
   X(multiply, _multiplyBlendMode, EndsAtWhite)         \
   X(screen, _screenBlendMode, EndsAtWhite)             \
   X(overlay, _overlayBlendMode, EndsAtWhite)           \
@@ -64,7 +65,7 @@ static Light lightOf(const VL::Kernel& kernel) {
 #define VL_LIGHT(name, own, light) \
   if (&kernel == &VL::own) return Light::light;
   VL_BLENDS(VL_LIGHT)
-  return Light::OfBoth;
+  return Light::OfBrighter;
 }
 
 Ref<VLBlendKernel> VLBlendKernel::kernelWithInternalRepresentation(Ref<const VL::Kernel> kernel) {
@@ -88,22 +89,51 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
   }
 }
 
-// Where one picture lies alone, its light shows whatever the blend makes of two.
-static Ref<BWDictionary> knownOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
-  const Light light = lightOf(kernel);
-  if (light == Light::OfBoth) return nullptr;
-  if (light != Light::EndsAtWhite)
-    return {{kVLImageContentHeadroom, (light == Light::OfForeground ? fore : back)->contentHeadroom()}};
-  float brightest = 1;
-  for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
-    const LXRect extent = one->extent();
-    if (other->isOpaque() && LXRectContainsRect(other->extent(), extent)) continue;
-    const float headroom = one->contentHeadroom();
-    if (headroom < 1 && !LXRectIsInfinite(extent)) return nullptr;  // unlike a picture, a gradient tells no headroom
-    brightest = std::max(brightest, headroom);
-  }
-  return {{kVLImageContentHeadroom, brightest}};
+namespace {
+
+struct Brightness {
+  float headroom = 1;  // 0: not known
+  float light = 1;     // that displays make room for
+};
+
+// 0 where it isn't known. What is made of colours alone ends at white.
+float headroomOf(const Ref<VLImage>& image) {
+  const VL::Image* recipe = image->_internalRepresentation();
+  const bool isColor = !recipe || recipe->source_count() == 0;
+  return std::max(image->contentHeadroom(), isColor ? 1.f : 0.f);
 }
+
+// Where one picture lies alone, its light shows whatever the blend makes of two.
+Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
+  Brightness all;
+  for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
+    if (other->isOpaque() && LXRectContainsRect(other->extent(), one->extent())) continue;
+    all.light = std::max(all.light, one->_light());
+    const float headroom = headroomOf(one);
+    all.headroom = headroom == 0 || all.headroom == 0 ? 0 : std::max(all.headroom, headroom);
+  }
+  return all;
+}
+
+Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
+  // One may be cut to the other's shape.
+  if (kernel.is_guide(0) || kernel.is_guide(1)) {
+    const auto& shown = kernel.is_guide(1) ? fore : back;
+    return {shown->contentHeadroom(), shown->_light()};
+  }
+  switch (lightOf(kernel)) {
+    case Light::OfBrighter: return {0, std::max(fore->_light(), back->_light())};
+    case Light::OfDarker: {
+      const float a = headroomOf(fore), b = headroomOf(back);
+      return {a == 1 || b == 1 ? 1 : std::min(a, b), std::min(fore->_light(), back->_light())};
+    }
+    case Light::EndsAtWhite: return ofSingle(fore, back);
+    case Light::White: return {};
+  }
+  return {};
+}
+
+}  // namespace
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back) const {
   if (!blendOf(*this)) return nullptr;
@@ -116,7 +146,10 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   // Nobody has promised that a client's kernel is clear elsewhere.
   if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
     return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
-  return applyWithExtent(extent, Arguments{fore, back}, knownOf(*blendOf(*this), fore, back));
+  const Brightness known = brightnessOf(*blendOf(*this), fore, back);
+  const Ref<BWDictionary> options =
+      known.headroom > 0 ? Ref<BWDictionary>{{kVLImageContentHeadroom, known.headroom}} : nullptr;
+  return applyWithExtent(extent, Arguments{fore, back}, options)->_imageWithLightUpTo(known.light);
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,

@@ -1,6 +1,7 @@
 #include "Velorin/kernel/kernel-arguments.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "Velorin/VLColor.h"
 #include "Velorin/VLConstants.h"
@@ -109,6 +110,15 @@ Ref<Object> vectorOf(const VLVector& v, KernelArgumentType t) {
   }
 }
 
+// What a client's data lack of the kernel's structure is 0: compilers leave out the end of some.
+Ref<BWData> filled(Ref<BWData> data, size_t length) {
+  if (data->length() >= length) return data;
+  uint8_t* bytes = nullptr;
+  auto whole = BWData::withLength(length, &bytes);
+  if (whole && data->length()) std::memcpy(bytes, data->bytes(), data->length());
+  return whole;
+}
+
 }  // namespace
 
 bool verify_argument_type(const BWObject* o, KernelArgumentType t, bool onePixelImages) {
@@ -136,16 +146,16 @@ bool verify_argument_type(const BWObject* o, KernelArgumentType t, bool onePixel
 
 std::string expected_argument_type(KernelArgumentType t) { return ruleOf(t).expected; }
 
-Ref<Object> object_for_argument(const BWObject* o, KernelArgumentType t) {
+Ref<Object> object_for_argument(const BWObject* o, KernelArgumentType t, size_t referred) {
   if (!o) return nullptr;
   auto* vector = bwCast<VLVector>(o);
   switch (ruleOf(t).takes) {
     case Takes::Nothing: return nullptr;
     case Takes::Image:
     case Takes::Leaf: return Ref<Object>(imageOf(o));
-    case Takes::Number:
-    case Takes::Integer: return vector ? vectorOf(*vector, t) : make<Vector>(o->floatValue());
-    case Takes::Data: return make<Buffer>(Ref<BWData>(const_cast<BWData*>(bwCast<BWData>(o))));
+    case Takes::Number: return vector ? vectorOf(*vector, t) : make<Vector>(o->floatValue());
+    case Takes::Integer: return make<Vector>(std::array{o->intValue()});
+    case Takes::Data: return make<Buffer>(filled(const_cast<BWData*>(bwCast<BWData>(o)), referred));
     case Takes::Vector:
     case Takes::Color:
       if (auto* color = bwCast<VLColor>(o)) return make<VL::Color>(color->lxColor());
@@ -156,9 +166,9 @@ Ref<Object> object_for_argument(const BWObject* o, KernelArgumentType t) {
                              vector->count() >= 4 ? static_cast<float>(vector->W()) : 1.0f);
     case Takes::Integers: {
       const auto& array = *bwCast<BWArray>(o);
-      double values[4] = {};
-      for (size_t i = 0; i < array.count() && i < 4; ++i) values[i] = array[i]->floatValue();
-      return make<Vector>(values, array.count());
+      int32_t values[4] = {};
+      for (size_t i = 0; i < array.count() && i < 4; ++i) values[i] = array[i]->intValue();
+      return make<Vector>(std::span(values, ruleOf(t).size));
     }
   }
   return nullptr;
@@ -238,7 +248,7 @@ bool argumentsOf(const Kernel& kernel, const VLKernel::Arguments& arguments, boo
     // One pixel, read as if it were everywhere.
     const auto pixel = isFourNumbers(t) ? as<VLImage>(o) : nullptr;
     objects.push_back(pixel ? Ref<Object>(pixel->imageByClampingToExtent()->_internalRepresentation())
-                            : object_for_argument(o.get(), t));
+                            : object_for_argument(o.get(), t, kernel.referred_bytes(i)));
   }
   return true;
 }

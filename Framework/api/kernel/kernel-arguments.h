@@ -7,7 +7,8 @@
 // Whether the object can be the argument. `onePixelImages`: an image of one pixel may stand for four numbers.
 bool verify_argument_type(const BWObject*, VL::KernelArgumentType, bool onePixelImages);
 std::string expected_argument_type(VL::KernelArgumentType);  // for messages
-Ref<VL::Object> object_for_argument(const BWObject*, VL::KernelArgumentType);
+// `referred`: the least length of data.
+Ref<VL::Object> object_for_argument(const BWObject*, VL::KernelArgumentType, size_t referred = 0);
 // The class of objects for a parameter, and their size, if they have one.
 void describe_argument_type(VL::KernelArgumentType, BWDictionary&);
 

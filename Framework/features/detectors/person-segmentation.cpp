@@ -19,6 +19,7 @@ class VLPersonSegmentationKernel final : public MapProcessor {
   Ref<OQRequest> request(const BWDictionary& arguments) const override {
     const auto request = make<OQGeneratePersonSegmentationRequest>();
     request->qualityLevel = static_cast<OQGeneratePersonSegmentationRequest::QualityLevel>(arguments["q"]->intValue());
+    request->pixelAspect = arguments["pixelAspect"]->floatValue();
     return request;
   }
 
@@ -40,7 +41,9 @@ class VLPersonSegmentation final : public VLFilter {
             "Makes a mask of the people in a picture: it lies in the red channel, at the origin, in a size of its own.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputQualityLevel, .type = Integer, .def = 0, .min = 0, .max = 2, .sliderMin = 0, .sliderMax = 2,
-           .about = "The size of the mask: 0 for 2016 by 1512, 1 for 512 by 384, 2 for 192 by 256.");
+           .about =
+               "The size of the mask: 0 for 2016 by 1512, 1 for 512 by 384, and 2, which may lack people of a group, "
+               "for 192 by 256.");
 
   Ref<VLImage> output() override {
     if (!inputImage || LXRectIsInfinite(inputImage->extent()))
@@ -49,8 +52,10 @@ class VLPersonSegmentation final : public VLFilter {
     const auto asked = static_cast<uint64_t>(inputQualityLevel->integerValue());
     const uint64_t quality = asked < std::size(kSizeOfQuality) ? asked : 0;
     const LXSize size = kSizeOfQuality[quality];
-    return VLPersonSegmentationKernel::shared().mapOf(stretchedTo(inputImage, size), {0, 0, size.width, size.height},
-                                                      {{"q", quality}});
+    const LXRect original = inputImage->extent();
+    return VLPersonSegmentationKernel::shared().mapOf(
+        stretchedTo(inputImage, size), {0, 0, size.width, size.height},
+        {{"q", quality}, {"pixelAspect", original.width / size.width * size.height / original.height}});
   }
 };
 

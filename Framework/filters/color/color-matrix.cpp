@@ -136,7 +136,8 @@ class VLOpacity final : public VLFilter {
     const double opacity = within(inputOpacity->floatValue(), 0, 1);  // an animation may overshoot
     if (!inputImage || opacity == 1) return inputImage;
     if (opacity == 0) return VLImage::nullImage();
-    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, opacity)}});
+    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, opacity)}})
+        ->_imageWithLightBetween(nullptr, inputImage, opacity);
   }
 };
 

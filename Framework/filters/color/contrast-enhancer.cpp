@@ -27,8 +27,9 @@ class VLContrastEnhancer final : public VLFilter {
     if (!hasFiniteArea(inputImage) || !(intensity > 0)) return inputImage;
     const float amount = 2 * intensity;
     const auto seen = curved(inputImage, "VLLinearToSRGBToneCurve");
+    const float before = seen->contentHeadroom(), headroom = amount >= 1 ? amount : std::lerp(before, 1.f, amount);
     const auto stretched =
-        onStraightColorUpTo(amount < 1 ? seen->contentHeadroom() : amount, seen, VL::_CEstretch, {levels(), amount});
+        onStraightColorUpTo(before > 1 || amount >= 1 ? headroom : before, seen, VL::_CEstretch, {levels(), amount});
     return curved(stretched, "VLSRGBToneCurveToLinear");
   }
 

@@ -32,7 +32,7 @@ float contrastAt(float iso) {
 
 LXAffineTransform shiftFor(double seed) {
   if (seed == 0) return LXAffineTransformIdentity;
-  VL::XXHashHelper hash;
+  VL::XXHashHelper hash(VL::XXHashHelper::Kind::Lasting);
   hash.add(seed);
   return LXAffineTransformMakeTranslation(double(hash.digest() & 0x1FF), double(hash.digest() >> 9 & 0x1FF));
 }

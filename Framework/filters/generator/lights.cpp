@@ -31,7 +31,7 @@ class VLSunbeamsGenerator final : public VLFilter {
     const auto size = [](const VLInput<BWNumber>& input) { return std::fmax(input->floatValue(), 0.0); };
     const double radius = size(inputSunRadius), reach = size(inputMaxStriationRadius) * radius;
     const Striations beams(size(inputStriationStrength), inputStriationContrast->floatValue());
-    const LXPoint center = inputCenter->LXPointValue(), noise = noiseCenterAt(inputTime->floatValue());
+    const LXPoint center = inputCenter->LXPointValue(), noise = noiseCenterAt(inputTime->doubleValue());
     return kernelImage(VL::_sunbeams, squareAround(center, reach), noiseAround(noise),
                        {VLImage::noiseImage(), vec(center.x, center.y, noise.x, noise.y),
                         vec(radius * radius, reciprocal(reach), beams.slope, beams.offset), inputColor});
@@ -59,7 +59,7 @@ class VLLenticularHaloGenerator final : public VLFilter {
     const double width = inputHaloWidth->floatValue(), step = (1 - inputHaloOverlap->floatValue()) * width;
     const double blue = inputHaloRadius->floatValue(), green = blue + step, red = green + step;
     const Striations streaks(inputStriationStrength->floatValue(), inputStriationContrast->floatValue());
-    const LXPoint noise = noiseCenterAt(inputTime->floatValue());
+    const LXPoint noise = noiseCenterAt(inputTime->doubleValue());
     // An overlap above 1 turns the order of the rings around.
     const LXRect extent = squareAround(inputCenter->LXPointValue(), std::max(red, blue) + width);
     return kernelImage(VL::_lenticularHalo, extent, noiseAround(noise),

@@ -24,7 +24,7 @@ class VLMix final : public VLFilter {
     const double k = within(inputAmount->floatValue(), 0, 1);
     if (k == 0) return b;
     if (k == 1) return f;
-    return kernelImage(VL::_mix, LXRectUnion(f->extent(), b->extent()), {f, b, k});
+    return kernelImage(VL::_mix, LXRectUnion(f->extent(), b->extent()), {f, b, k})->_imageWithLightBetween(b, f, k);
   }
 };
 
@@ -46,7 +46,8 @@ class VLBlendWithMask : public VLFilter {
     if (!hasPixels(inputImage) && !hasPixels(inputBackgroundImage)) return VLImage::emptyImage();
     if (!hasPixels(inputMaskImage)) return inputBackgroundImage;
     const MaskChannel mask = channel();
-    if (const auto color = fillColorOf(*inputMaskImage)) {
+    const LXRect both = LXRectUnion(inputImage->extent(), inputBackgroundImage->extent());
+    if (const auto color = fillColorOf(*inputMaskImage, both)) {
       const double weight = (*color)[mask.index];
       if (weight < 1e-10) return inputBackgroundImage;
       if (weight > 1 - 1e-10) return inputImage;

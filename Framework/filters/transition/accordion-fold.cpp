@@ -54,8 +54,9 @@ class VLAccordionFoldTransition final : public VLFilter {
     if (!(time > 0)) return inputImage;
     if (time >= 1) return inputTargetImage;
     const Standing source(from), target(to);
-    return target.place.height < source.place.height ? unfolded(target, source, 1 - time)
-                                                     : unfolded(source, target, time);
+    return (target.place.height < source.place.height ? unfolded(target, source, 1 - time)
+                                                      : unfolded(source, target, time))
+        ->_imageWithLightBetween(from, to, time);
   }
 
   Ref<VLImage> unfolded(const Standing& low, const Standing& tall, double open) const {

@@ -70,7 +70,8 @@ class VLBarsSwipeTransition final : public VLFilter {
     return kernelImage(VL::_barsSwipe, LXRectInfinite, region, source,
                        {vec(across.x, across.y, -first), vec(slide), progress})
         ->imageByCompositingOverImage(uncovered(inputTargetImage, source, time))
-        ->imageByCroppingToRect(area);
+        ->imageByCroppingToRect(area)
+        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
   }
 };
 

@@ -19,10 +19,13 @@ class VLDissolveTransition final : public VLFilter {
     if (!inputImage) return faded(inputTargetImage, time);
     if (!inputTargetImage) return faded(inputImage, 1 - time);
     return kernelImage(VL::_disolve, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
-                       {inputTargetImage, inputImage, time});
+                       {inputTargetImage, inputImage, time})
+        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
   }
   static Ref<VLImage> faded(const Ref<VLImage>& image, float opacity) {
-    return image ? kernelImage(VL::_fadeDissolve, image->extent(), {image, opacity}) : nullptr;
+    return image ? kernelImage(VL::_fadeDissolve, image->extent(), {image, opacity})
+                       ->_imageWithLightBetween(nullptr, image, opacity)
+                 : nullptr;
   }
 };
 
@@ -54,10 +57,11 @@ class VLDisintegrateWithMaskTransition final : public VLFilter {
       return moved(inputMaskImage->imageByClampingToExtent(), dx, dy)->imageByCroppingToRect(inputMaskImage->extent());
     };
     return kernelImage(
-        VL::_disintegrateWithMask, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
-        {inputImage, inputTargetImage, inputMaskImage, neighbour(1, 0), neighbour(0, 1),
-         moved(inputMaskImage, inputShadowOffset->X(), inputShadowOffset->Y()),
-         vec(kBrightening, reciprocal(inputShadowRadius->floatValue()), inputShadowDensity->floatValue(), time)});
+               VL::_disintegrateWithMask, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
+               {inputImage, inputTargetImage, inputMaskImage, neighbour(1, 0), neighbour(0, 1),
+                moved(inputMaskImage, inputShadowOffset->X(), inputShadowOffset->Y()),
+                vec(kBrightening, reciprocal(inputShadowRadius->floatValue()), inputShadowDensity->floatValue(), time)})
+        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
   }
 };
 

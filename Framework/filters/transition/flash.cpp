@@ -49,7 +49,8 @@ class VLFlashTransition final : public VLFilter {
     return kernelImage(VL::_flashColor, LXRectUnion(both, squareAround(center, reach)),
                        {inputImage, inputTargetImage, inputCenter, inputColor, noise,
                         vec(100, radius * radius, reciprocal(reach), fade), vec(rays.slope, rays.offset)})
-        ->imageByCroppingToRect(LXRectUnion(both, filled));
+        ->imageByCroppingToRect(LXRectUnion(both, filled))
+        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
   }
 };
 

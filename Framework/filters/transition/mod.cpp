@@ -40,7 +40,8 @@ class VLModTransition final : public VLFilter {
     const auto axes =
         turnedAxes(std::lerp(pi / 4, inputAngle->floatValue(), time), reciprocal(inputRadius->floatValue()));
     return kernelImage(VL::_modTransition, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
-                       {inputImage, inputTargetImage, inputCenter, parms, axes, lowerArc(), upperArc()});
+                       {inputImage, inputTargetImage, inputCenter, parms, axes, lowerArc(), upperArc()})
+        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
   }
 };
 

@@ -56,7 +56,8 @@ class VLPageCurlTransition final : public VLFilter {
                      pageCurlROI(curl, flat, ball),
                      shaded ? joined({{front, back, shading}, curl.arguments(), {VLVector::vectorWithLXRect(ball)}})
                             : joined({{front, back}, curl.arguments()}),
-                     uncovered(inputTargetImage, front, time));
+                     uncovered(inputTargetImage, front, time))
+        ->_imageWithLightBetween(front, inputTargetImage, time);
   }
 };
 
@@ -106,7 +107,8 @@ class VLPageCurlWithShadowTransition final : public VLFilter {
     return rolledOff(shadowed ? VL::_pageCurlWithShadowTransition : VL::_pageCurlNoShadowTransition,
                      LXRectInset(curl.extentOf(flat), -margin, -margin), pageCurlROI(curl, flat),
                      joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}),
-                     uncovered(inputTargetImage, front, time));
+                     uncovered(inputTargetImage, front, time))
+        ->_imageWithLightBetween(front, inputTargetImage, time);
   }
 };
 

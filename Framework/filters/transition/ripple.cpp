@@ -47,7 +47,8 @@ class VLRippleTransition final : public VLFilter {
                             ->imageByClampingToExtent(),
                         inputCenter, vec(inputTime->floatValue() * way - width, reciprocal(width / 9), 1.0 / 3, scale),
                         vec(ball.width, ball.height)})
-        ->imageByCroppingToRect(extent);
+        ->imageByCroppingToRect(extent)
+        ->_imageWithLightBetween(inputImage, inputTargetImage, inputTime->floatValue());
   }
 };
 

@@ -39,7 +39,8 @@ class VLSwipeTransition final : public VLFilter {
                            within(inputOpacity->floatValue(), 0, 1));
     return kernelImage(VL::_swipeTransition, LXRectInfinite,
                        {inputImage, inputTargetImage, orClear(inputColor.object()), parms})
-        ->imageByCroppingToRect(LXRectUnion(inputImage->extent(), inputTargetImage->extent()));
+        ->imageByCroppingToRect(LXRectUnion(inputImage->extent(), inputTargetImage->extent()))
+        ->_imageWithLightBetween(inputImage, inputTargetImage, inputTime->floatValue());
   }
 };
 
@@ -74,7 +75,8 @@ class VLCopyMachineTransition final : public VLFilter {
                        {inputImage, inputTargetImage, vec(-1 / (1 - peak), 1 / (1 - peak), 1 / peak),
                         vec(-band.slope.x, -band.slope.y, band.way, band.start), vec(red, green, blue, alpha),
                         vec(progress, inputOpacity->floatValue(), returns)})
-        ->imageByCroppingToRect(LXRectUnion(LXRectUnion(inputImage->extent(), inputTargetImage->extent()), crossed));
+        ->imageByCroppingToRect(LXRectUnion(LXRectUnion(inputImage->extent(), inputTargetImage->extent()), crossed))
+        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
   }
 };
 

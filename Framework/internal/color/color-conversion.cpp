@@ -72,10 +72,12 @@ bool get_colorspace_gamma_and_matrix(const LXColorSpace* s, double& gamma, CMatr
   }
 }
 
-ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom) {
+ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom,
+                                    float brightest) {
   const LXColorConversionOptions options{.hlgOpticalScale = hlgScale,
                                          .referenceWhite = hlgScale != 0 ? 100.0f : 203.0f,
-                                         .targetHeadroom = std::max(headroom, 1.0f)};
+                                         .targetHeadroom = std::max(headroom, 1.0f),
+                                         .brightest = brightest};
   ConverterArray steps;
   const LXColorConversionCallbacks callbacks{
       .curve = [&](const auto& c) { return steps.push_back({.curves = c}), true; },

@@ -20,7 +20,8 @@ bool get_colorspace_gamma_and_matrix(const LXColorSpace*, double& gamma, CMatrix
 using ConverterArray = LXColorConversionSteps;
 // hlgScale: 0, or what HLG scene light is multiplied with. headroom: that to which brighter light is brought, from 1
 // on; 0 when none is asked for.
-ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom);
+ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom,
+                                    float brightest = 0);
 
 // Converts one colour that is not premultiplied. A conversion that can't be done is logged and changes nothing.
 void match_color(float rgb[3], const LXColorSpace* from, const LXColorSpace* to);

@@ -1,5 +1,7 @@
 #include "core/hash.h"
 
+#include <random>
+
 #include "Basework/Array.h"
 #include "Basework/Data.h"
 #include "Lattix/Color.h"
@@ -7,6 +9,16 @@
 namespace VL {
 
 static constexpr uint32_t kNothing = 0;
+
+const XXHashHelper::Secret& XXHashHelper::secret() {
+  static const Secret numbers = [] {
+    Secret made;
+    std::random_device source;
+    for (uint64_t& number : made) number = uint64_t{source()} << 32 | source();
+    return made;
+  }();
+  return numbers;
+}
 
 void XXHashHelper::add(const BWString* text) { text ? addstr(*text) : add(kNothing); }
 

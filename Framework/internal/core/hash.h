@@ -3,6 +3,7 @@
 #define XXH_STATIC_LINKING_ONLY  // shows the size of the state
 #include <xxhash.h>
 
+#include <array>
 #include <string_view>
 #include <type_traits>
 
@@ -16,12 +17,17 @@ namespace VL {
 
 class XXHashHelper {
  public:
-  XXHashHelper() { reset(); }
-  void reset() { XXH64_reset(&state_, 0); }
-  uint64_t digest() const { return XXH64_digest(&state_); }
+  // Strangers choose much of what pictures are made of: profiles, tables, numbers. Whoever could foresee a digest would
+  // make contents that count as somebody else's, and are then used in their place. So digests hang on a secret of the
+  // process. Lasting ones, which archives hold or people compare, are no proof of equal contents.
+  enum class Kind { Secret, Lasting };
+  explicit XXHashHelper(Kind kind = Kind::Secret) : lasting_(kind == Kind::Lasting) {
+    lasting_ ? XXH64_reset(&plain_, 0) : XXH3_64bits_reset_withSecret(&state_, secret().data(), sizeof(Secret));
+  }
+  uint64_t digest() const { return lasting_ ? XXH64_digest(&plain_) : XXH3_64bits_digest(&state_); }
 
   void add(const void* bytes, size_t count) {
-    if (count) XXH64_update(&state_, bytes, count);
+    if (count) lasting_ ? XXH64_update(&plain_, bytes, count) : XXH3_64bits_update(&state_, bytes, count);
   }
   // Feeds exactly the bytes of the value, which has no padding. Name the width at the call, and widen flags to 32 bits.
   template <class T>
@@ -40,7 +46,14 @@ class XXHashHelper {
   void add(const LXColor* color);
 
  private:
-  XXH64_state_t state_;
+  using Secret = std::array<uint64_t, 24>;
+  static const Secret& secret();
+
+  const bool lasting_;
+  union {
+    XXH64_state_t plain_;
+    XXH3_state_t state_;
+  };
 };
 
 }  // namespace VL

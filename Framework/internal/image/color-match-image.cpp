@@ -1,5 +1,6 @@
 #include "image/color-match-image.h"
 
+#include <algorithm>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -33,9 +34,23 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       targetHeadroom(headroom) {
   followsWorkingSpace_ = !child_->follows_working_space();
   if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
-  const bool endsAtWhite = toneMap || (origin_ && child_->headroom() == 1);
-  set_bright_space(endsAtWhite ? nullptr : origin_ ? origin_->baseColorspace() : (source ? source : destination).get());
+  follow_light();
   make_digests();
+}
+
+// What went into a space with room for its light comes back as bright as it was.
+void ColorMatchImage::follow_light() {
+  if (!source) {
+    if (!LXColorSpaceIsHDR(destination) && !LXColorSpaceUsesExtendedRange(destination)) brightLight_ = {};
+    brightLight_.codes = destination.get();
+  } else if (brightLight_.codes == source.get()) {
+    brightLight_.codes = nullptr;
+  } else {
+    set_light_of(source.get(), brightestBelow_);
+  }
+  if (!toneMap) return;
+  brightest_ = std::max(brightLight_.most, 1.0f);
+  brightLight_ = {};
 }
 
 Ref<ColorMatchImage> ColorMatchImage::toSpace(Ref<Image> child, Ref<LXColorSpace> output) {
@@ -49,13 +64,8 @@ Ref<ColorMatchImage> ColorMatchImage::fromSpaceToHeadroom(Ref<Image> child, Ref<
       new ColorMatchImage(std::move(child), std::move(space), nullptr, headroom != 0, headroom));
 }
 
-// Content without a headroom of its own has that of its space's transfer function.
-static float headroom_in(float childs, const Ref<LXColorSpace>& space) {
-  return childs <= 1 && LXColorSpaceIsHDR(space) ? 1000.0f / 203 : childs;
-}
-
 float ColorMatchImage::headroom() const {
-  return toneMap ? targetHeadroom : headroom_in(brightestBelow_, source ? source : destination);
+  return toneMap ? targetHeadroom : headroom_in((source ? source : destination).get(), brightestBelow_);
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
@@ -69,6 +79,7 @@ void ColorMatchImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(destination.get());
   hash.add(static_cast<uint32_t>(toneMap));
   hash.add(targetHeadroom);
+  hash.add(brightest_);
 }
 
 void ColorMatchImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
@@ -161,7 +172,7 @@ struct Matcher {
     return ColorMatrixNode::append_to_tree(std::move(node), rows, allow);
   }
 
-  Ref<Node> to_linear(Ref<Node> node, const LXColorSpace& from, bool toneMap, float headroom) const {
+  Ref<Node> to_linear(Ref<Node> node, const LXColorSpace& from, bool toneMap, float headroom, float brightest) const {
     double gamma;
     CMatrix m;
     if (get_colorspace_gamma_and_matrix(&from, gamma, m)) {
@@ -173,7 +184,7 @@ struct Matcher {
     const float scale = context.HLGOpticalScale();
     const auto make = [&] {
       const bool extended = !toneMap || !VL_EXTENDED_PCS();
-      return createConverterArray(&from, linear_srgb(extended).get(), scale, headroom);
+      return createConverterArray(&from, linear_srgb(extended).get(), scale, headroom, brightest);
     };
     static auto& cache = *new StepCache;
     const bool keeps = !toneMap && (scale == 2 || !ColorSpace_is_HDR(&from));
@@ -208,16 +219,16 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
   const LXColorSpace *from = (source ? source : working).get(), *to = (destination ? destination : working).get();
   if (!from || !to || (from == to && !toneMap)) return child;
   const Matcher match{context, index(), render_graph_allow_reorder()};
-  return match.from_linear(match.to_linear(std::move(child), *from, toneMap, targetHeadroom), *to);
+  return match.from_linear(match.to_linear(std::move(child), *from, toneMap, targetHeadroom, brightest_), *to);
 }
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
     : ImageWithChild(std::move(child)), space_(std::move(space)) {
-  set_bright_space(space_.get());
+  set_light_of(space_.get(), brightestBelow_);
   make_digests();
 }
 
-float TagColorSpaceImage::headroom() const { return headroom_in(brightestBelow_, space_); }
+float TagColorSpaceImage::headroom() const { return headroom_in(space_.get(), brightestBelow_); }
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
 void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
 

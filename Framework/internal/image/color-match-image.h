@@ -39,7 +39,10 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
  private:
   ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> source, Ref<LXColorSpace> destination, bool toneMap,
                   float headroom);
+  void follow_light();
+
   const Image* origin_ = nullptr;
+  float brightest_ = 0;  // what is compressed, in multiples of white
 };
 
 // Says which space its child is in, and converts nothing.

@@ -1,5 +1,7 @@
 // Images that change where pixels are, or which of them exist, and compute no colours.
 #pragma once
+#include <algorithm>
+
 #include "core/geometry.h"
 #include "image/value-image.h"
 
@@ -85,7 +87,10 @@ class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
 class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::ClampToAlphaImage> {
  public:
   static constexpr Type kType = Type::ClampToAlphaImage;
-  explicit ClampToAlphaImage(Ref<Image> child) : ImageWithChild(std::move(child)) { make_digests(); }
+  explicit ClampToAlphaImage(Ref<Image> child) : ImageWithChild(std::move(child)) {
+    end_light_at(std::min(brightLight_.most, 1.0f));
+    make_digests();
+  }
 
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return child_->output_format(); }

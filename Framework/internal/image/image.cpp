@@ -10,7 +10,6 @@
 #include "image/color-match-image.h"
 #include "image/fill-image.h"
 #include "image/image-to-node-map.h"
-#include "image/pixel-images.h"
 
 namespace VL {
 
@@ -19,27 +18,35 @@ static std::atomic<ImageIndex> lastImage{0};
 Image::Image() : index_(++lastImage) {}
 Image::~Image() = default;
 
-// Where bright light was brought down to white, a display without headroom has nothing left to compress. A picture that
-// is only dimmed is shown like the bright one, or it would jump while a slider takes it past white.
-static bool ends_at_white(const Image& image, float brightestBelow) {
-  if (brightestBelow <= 1 || image.headroom() != 1) return false;
-  const auto* matrix = object_cast<ColorMatrixImage>(&image);
-  return !matrix || matrix->is_biased();
-}
-
-void Image::stand_on(const Image& child) {
+void Image::stand_on(const Image& child, Gives gives) {
   depth_ = std::max(depth_, child.depth_ + 1);
   sourceCount_ = std::min(sourceCount_ + child.sourceCount_, 1U << 30);
-  brightestBelow_ = std::max(brightestBelow_, child.headroom());
-  if (!brightSpace_ && !ends_at_white(child, child.brightestBelow_)) brightSpace_ = child.brightSpace_;
   hasReducibleSource_ |= child.hasReducibleSource_;
   followsWorkingSpace_ |= child.followsWorkingSpace_;
+  if (gives == Gives::Nothing) return;
+  brightestBelow_ = std::max(brightestBelow_, child.headroom());
+  BrightLight& all = brightLight_;
+  const BrightLight& light = child.brightLight_;
+  if (!all.space) all.space = light.space;
+  if (!all.codes) all.codes = light.codes;
+  all.least = std::min(all.least, light.least);
+  all.most = std::max(all.most, light.most);
 }
 
-void Image::set_bright_space(LXColorSpace* own) { brightSpace_ = ColorSpace_is_HDR(own) ? own : nullptr; }
+// Content without a headroom of its own has that of its space's transfer function.
+float Image::headroom_in(const LXColorSpace* space, float headroom) {
+  return headroom <= 1 && ColorSpace_is_HDR(space) ? 1000.0f / 203 : headroom;
+}
+
+void Image::set_light_of(LXColorSpace* own, float headroom) {
+  brightLight_ = {};
+  if (ColorSpace_is_HDR(own)) brightLight_ = {.space = own, .most = headroom_in(own, headroom)};
+}
 
 LXColorSpace* Image::baseColorspace() const {
-  if (brightSpace_ && !ends_at_white(*this, brightestBelow_)) return brightSpace_;
+  const BrightLight& light = brightLight_;
+  if (light.codes ? ColorSpace_is_HDR(light.codes) : light.space != nullptr)
+    return light.codes ? light.codes : light.space;
   for (const Image* image = this; image; image = image->child(0)) {
     const auto* match = object_cast<ColorMatchImage>(image);
     while (match && match->origin()) match = object_cast<ColorMatchImage>(image = match->origin());
@@ -48,6 +55,12 @@ LXColorSpace* Image::baseColorspace() const {
     if (LXColorSpace* space = image->colorspace()) return ColorSpace_is_HDR(space) ? nullptr : space;
   }
   return nullptr;
+}
+
+bool Image::outshines(const LXColorSpace* output) const {
+  if (!output || ColorSpace_is_HDR(output) || LXColorSpaceUsesExtendedRange(const_cast<LXColorSpace*>(output)))
+    return false;
+  return ColorSpace_is_HDR(baseColorspace()) && (brightLight_.codes || brightLight_.most > 1);
 }
 
 void Image::set_url(Ref<BWObject> o) { url_ = std::move(o); }
@@ -71,15 +84,15 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
 }
 
 void ImageWithChild::make_digests() {
-  const auto digest = [&](ImageDigest child) {
-    XXHashHelper hash;
+  const auto digest = [&](ImageDigest child, XXHashHelper::Kind kind) {
+    XXHashHelper hash(kind);
     hash.add(type());
     hash.add(child);
     add_args_to_hash(hash);
     return hash.digest();
   };
-  digest_ = digest(child_->digest());
-  recipeDigest_ = digest(child_->recipe_digest());
+  digest_ = digest(child_->digest(), XXHashHelper::Kind::Secret);
+  recipeDigest_ = digest(child_->recipe_digest(), XXHashHelper::Kind::Lasting);
 }
 
 Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,

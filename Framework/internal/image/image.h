@@ -30,6 +30,13 @@ inline bool lies_within(const LXRect& r, const LXRect& other) {
   return LXRectContainsRect(LXRectInset(other, 0.001, 0.001), r);
 }
 
+// What pictures of high dynamic range lend an image: displays without such a range must make room for it.
+struct BrightLight {
+  LXColorSpace* space = nullptr;  // that of the first one, or none
+  float least = 0, most = 0;      // in multiples of white, as far as is known
+  LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space
+};
+
 class Image : public GraphObject {
  public:
   static constexpr TypeRole kRole = TypeRole::Image;
@@ -71,6 +78,9 @@ class Image : public GraphObject {
   // That of what it was made from: an HDR space if any image below is in one, else its own or that of the first one
   // below that has one.
   LXColorSpace* baseColorspace() const;
+  const BrightLight& bright_light() const { return brightLight_; }
+  // Whether it has light that the output space can't hold, which is to be compressed first.
+  bool outshines(const LXColorSpace* output) const;
 
   // Of the source, handed upwards.
   virtual BWDictionary* properties() const = 0;
@@ -128,14 +138,19 @@ class Image : public GraphObject {
   // An empty one where this image reads nothing of the child: the node that others need may have no edge.
   Ref<Node> node_of_child(const ImageToNodeMap&, const RegionMap&, int32_t i) const;
 
-  // For constructors: what is known from the start of all that lies below.
-  void stand_on(const Image& child);
-  void set_bright_space(LXColorSpace* own);  // for an image that is in a space of its own
+  // For constructors: what is known from the start of all that lies below. Brightness comes from those that give their
+  // colours alone, not from masks and guides.
+  enum class Gives : bool { Nothing, Colors };
+  void stand_on(const Image& child, Gives = Gives::Colors);
+  void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
+  static float headroom_in(const LXColorSpace*, float headroom);
+  void end_light_at(float headroom) { brightLight_.least = 0, brightLight_.most = headroom; }
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   float brightestBelow_ = 0;  // the greatest headroom of its children
+  BrightLight brightLight_;
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
        mayExceedFullAlpha_ = false, hasReducibleSource_ = false, followsWorkingSpace_ = false;
@@ -145,7 +160,6 @@ class Image : public GraphObject {
 
   const ImageIndex index_;
   uint32_t depth_ = 0;
-  LXColorSpace* brightSpace_ = nullptr;  // the first one with high dynamic range, which this image or one below keeps
   Ref<BWObject> url_, userInfo_, baseObj_;
 };
 

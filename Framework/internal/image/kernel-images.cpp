@@ -52,7 +52,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   for (const Ref<Object>& argument : arguments_)
     if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
   for (int32_t i = 0; i < child_count(); ++i) {
-    stand_on(*child(i));
+    const bool guides = kernel.is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]));
+    stand_on(*child(i), guides ? Gives::Nothing : Gives::Colors);
     cpuRenderable_ &= child(i)->cpu_renderable();
     slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
@@ -80,7 +81,7 @@ LXRect KernelImage::extent_between_pixels() const {
 
 void KernelImage::make_digests() {
   const auto digest = [&](bool recipe) {
-    XXHashHelper hash;
+    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
     hash.add(type());
     add_args_to_hash(hash);
     for (int32_t i = 0; i < child_count(); ++i) hash.add(recipe ? child(i)->recipe_digest() : child(i)->digest());
@@ -222,7 +223,7 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
                                    bool alphaOne, PixelFormat format, float headroom)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
       extentUnclamped_(clamped_part()) {
-  if (headroom >= 1) headroom_ = headroom;
+  if (headroom >= 1) end_light_at(headroom_ = headroom);
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) continue;
     fadesAtEdge_ |= child(i)->fades_at_edge();
@@ -262,7 +263,7 @@ GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray argumen
                   format != kVLFormatNil ? format : kernel.outputFormat()),
       roiRects_(std::move(roiRects)),
       groups_(groups) {
-  if (headroom >= 1) headroom_ = headroom;
+  if (headroom >= 1) end_light_at(headroom_ = headroom);
   make_digests();
 }
 

@@ -36,7 +36,13 @@ Ref<Node> SampleModeImage::append_node(Ref<Node> child, Context&, const RegionMa
                                       : node;
 }
 
-void SetPropsImage::print_for_graph_core(FILE* f) const { fprintf(f, "setprops"); }
+void SetPropsImage::add_args_to_hash(XXHashHelper& hash) const {
+  if (brightest_ > 0) hash.add(brightest_);
+}
+void SetPropsImage::print_for_graph_core(FILE* f) const {
+  fprintf(f, "setprops");
+  if (brightest_ > 0) fprintf(f, " light up to %g", brightest_);
+}
 
 NoopImage::NoopImage(Ref<Image> child, Trilean cached, bool whole)
     : ImageWithChild(std::move(child)), cached_(cached), whole_(whole) {

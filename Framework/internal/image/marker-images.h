@@ -24,11 +24,18 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
+// What is to be known of the picture besides its pixels.
 class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetPropsImage> {
  public:
   static constexpr Type kType = Type::SetPropsImage;
   SetPropsImage(Ref<Image> child, Ref<BWDictionary> properties)
       : ImageWithChild(std::move(child)), properties_(std::move(properties)) {
+    make_digests();
+  }
+  // The same properties, and the light that displays make room for, in multiples of white.
+  SetPropsImage(Ref<Image> child, float brightest)
+      : ImageWithChild(std::move(child)), properties_(child_->properties()), brightest_(brightest) {
+    end_light_at(brightest);
     make_digests();
   }
 
@@ -37,6 +44,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   BWDictionary* properties() const override { return properties_.get(); }
   float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
@@ -44,6 +52,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
 
  private:
   const Ref<BWDictionary> properties_;
+  const float brightest_ = 0;
 };
 
 // An intermediate is made here.

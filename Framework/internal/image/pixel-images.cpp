@@ -24,6 +24,17 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
   mayExceedFullAlpha_ |= !m.is_alpha_preserving();
+  if (brightLight_.codes) return;  // they are no light
+  const BrightLight before = brightLight_;
+  brightLight_.least = brightLight_.most = 0;
+  for (size_t i = 0; i < 3; ++i) {
+    const ColorMatrix::Row& row = m.rows[i];
+    for (const float gray : {before.least, before.most}) {
+      const auto after = static_cast<float>((row[0] + row[1] + row[2]) * gray + row[3] + m.bias[i]);
+      brightLight_.least = std::min(brightLight_.least, after);
+      brightLight_.most = std::max(brightLight_.most, after);
+    }
+  }
 }
 
 LXRect ColorMatrixImage::extent_unclamped() const {
@@ -33,6 +44,8 @@ LXRect ColorMatrixImage::extent_unclamped() const {
 float ColorMatrixImage::headroom() const {
   const float h = brightestBelow_;
   if (h < 1) return 0;
+  // Light that was dimmed before is as bright again as it was.
+  if (brightLight_.space && !brightLight_.codes) return std::max(brightLight_.most, 1.0f);
   double brightest = 1;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = value_.rows[i];
@@ -58,7 +71,10 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
   return ColorMatrixNode::append_to_tree(std::move(child), value_, render_graph_allow_reorder());
 }
 
-GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {}
+GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {
+  if (!brightLight_.codes)
+    brightLight_.most = static_cast<float>(std::pow(static_cast<double>(brightLight_.most), gamma));
+}
 
 float GammaImage::headroom() const {
   const float h = brightestBelow_;
@@ -81,20 +97,22 @@ Ref<Node> PremultiplyImage::append_node(Ref<Node> child, Context&, const RegionM
   return PremultiplyNode::append_to_tree(std::move(child), value_, render_graph_allow_reorder());
 }
 
-SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {}
-
-float SRGBImage::headroom() const {
-  const float h = brightestBelow_;
-  if (h < 1) return 0;
-  // Above 1 both curves are in their power segments. White stays exactly that.
-  if (h == 1) return 1;
-  switch (value_) {
-    case Curve::None: return h;
-    case Curve::Encode: return 1.055f * std::pow(h, 0.41666667f) - 0.055f;
-    case Curve::Decode: return std::pow(0.9478672743f * h + 0.0521327f, 2.4f);
+// White stays exactly that.
+static float on_curve(float v, Curve curve) {
+  if (v == 1) return 1;
+  switch (curve) {
+    case Curve::None: return v;
+    case Curve::Encode: return v < 0.0031308f ? 12.92f * v : 1.055f * std::pow(v, 0.41666667f) - 0.055f;
+    case Curve::Decode: return v < 0.04045f ? v / 12.92f : std::pow(0.9478672743f * v + 0.0521327f, 2.4f);
   }
   return 0;
 }
+
+SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {
+  if (!brightLight_.codes) brightLight_.most = on_curve(brightLight_.most, c);
+}
+
+float SRGBImage::headroom() const { return brightestBelow_ < 1 ? 0 : on_curve(brightestBelow_, value_); }
 void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_curve(value_)); }
 
 Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {

@@ -10,7 +10,6 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
  public:
   ColorMatrixImage(Ref<Image> child, const ColorMatrix&);
   static bool is_identity(const ColorMatrix& m) { return m.is_identity(); }
-  bool is_biased() const { return value_.is_biased(); }
 
   LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : ImageWithChild::extent(); }
   LXRect extent_unclamped() const override;

@@ -40,8 +40,8 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
       processor_(resolved(std::move(processor), children_.size())),
       extent_(extent) {
   const Processor& p = processor_;
-  const auto digest = [&](ImageDigest (Image::*of)() const) {
-    XXHashHelper hash;
+  const auto digest = [&](ImageDigest (Image::*of)() const, XXHashHelper::Kind kind) {
+    XXHashHelper hash(kind);
     hash.add(kType);
     for (const Ref<Image>& child : children_) hash.add((*child.*of)());
     hash.add(extent_);
@@ -50,8 +50,8 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
     if (!p.argumentsDigest && of == &Image::digest) hash.add(index());
     return hash.digest();
   };
-  digest_ = digest(&Image::digest);
-  recipeDigest_ = digest(&Image::recipe_digest);
+  digest_ = digest(&Image::digest, XXHashHelper::Kind::Secret);
+  recipeDigest_ = digest(&Image::recipe_digest, XXHashHelper::Kind::Lasting);
 }
 
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {

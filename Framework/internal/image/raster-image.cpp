@@ -56,7 +56,7 @@ void RasterImage::add_identity_to_hash(XXHashHelper& hash) const { hash.add(inde
 
 void RasterImage::make_digests() {
   const auto digest = [&](bool recipe) {
-    XXHashHelper hash;
+    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
     hash.add(type());
     if (!recipe && contentDigest_) hash.add(contentDigest_);
     if (!recipe && !contentDigest_) add_identity_to_hash(hash);
@@ -143,6 +143,16 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   }
   if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_, held == f ? code_scale(f, context) : 1);
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
+}
+
+ImageLeafContentDigest RasterImage::digest_of_smaller(const Halvings& halvings) const {
+  if (!contentDigest_ || !halvings) return contentDigest_;
+  XXHashHelper hash;
+  hash.add(contentDigest_);
+  hash.add(halvings.count);
+  hash.add(uint32_t{halvings.fromRight});
+  hash.add(uint32_t{halvings.fromTop});
+  return hash.digest();
 }
 
 Ref<Node> RasterImage::read_smaller(Context& context, const RasterImage& smaller, const Halvings& halvings,

@@ -52,6 +52,7 @@ class RasterImage : public Image {
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
   // The node of a picture that is a smaller form of this one.
   Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
+  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 where the content has none
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
   bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
 

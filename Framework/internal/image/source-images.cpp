@@ -48,22 +48,24 @@ LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDig
       image_(std::move(image)),
       fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
   sourcePassthrough_ = true;
-  hasReducibleSource_ = modes_.edge == EdgeMode::Black && !modes_.nearest && smaller(1);
-  set_bright_space(colorspace());
+  hasReducibleSource_ = modes_.edge == EdgeMode::Black && !modes_.nearest && smaller({.count = 1});
+  set_light_of(colorspace(), headroom_);
   make_digests();
 }
 
-Ref<LXImage> LXImageLeaf::smaller(int32_t halvings) const {
+Ref<LXImage> LXImageLeaf::smaller(const Halvings& h) const {
   const Ref<LXImageProvider>& provider = image_->imageProvider();
   // The provider mixes light as its own space has it, and copies can be in another.
-  return provider && provider->colorSpace() == image_->colorSpace() ? LXImageProviderCopySmaller(provider, halvings)
-                                                                    : nullptr;
+  if (!provider || provider->colorSpace() != image_->colorSpace()) return nullptr;
+  const IPoint origin = h.origin(size_);
+  const ISize size = h.of(size_);
+  return LXImageProviderCopySmaller(provider, {h.side(), origin.x, origin.y, size.width, size.height});
 }
 
 Halvings LXImageLeaf::halvings(const Halvings& most) const {
-  int32_t n = most.count;
-  while (n > 0 && !smaller(n)) n--;
-  return {n};
+  for (int32_t n = most.count; n > 0; n--)
+    if (const auto h = Halvings::of_source(n, most, size_); smaller(h)) return h;
+  return {};
 }
 
 void LXImageLeaf::add_identity_to_hash(XXHashHelper& hash) const { hash.add(LXImageGetIdentifier(image_)); }
@@ -78,7 +80,7 @@ void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
 Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
   if (const Halvings h = nodes.halvings_of(*this))
-    return read_smaller(context, *make<LXImageLeaf>(smaller(h.count), headroom_, contentDigest_, nullptr, modes_), h,
+    return read_smaller(context, *make<LXImageLeaf>(smaller(h), headroom_, digest_of_smaller(h), nullptr, modes_), h,
                         useCount);
   const PixelFormat f = tileable() ? ProviderNode::FormatConversion(format_) : format_;
   return read_with(context, regions, f, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
@@ -89,8 +91,8 @@ Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap&
 bool LXImageLeaf::restore_resources(Node& node) const {
   auto* own = object_cast<LXNode>(&node);
   if (!own) return false;
-  const Ref<LXImage> image = own->halvings() ? smaller(own->halvings().count) : image_;
-  if (own->image() != image) own->set_image(image, contentDigest_, fillQueue_);
+  const Ref<LXImage> image = own->halvings() ? smaller(own->halvings()) : image_;
+  if (own->image() != image) own->set_image(image, digest_of_smaller(own->halvings()), fillQueue_);
   return true;
 }
 
@@ -126,8 +128,7 @@ void ProviderImage::set_light(Ref<LXColorSpace> space) {
 
 Halvings ProviderImage::halvings(const Halvings& most) const {
   if (!light_ || most.count < SmallerTiles::kHalvings) return {};
-  const uint64_t side = 1 << SmallerTiles::kHalvings;
-  return {SmallerTiles::kHalvings, most.fromRight && size_.width % side, most.fromTop && size_.height % side, 1};
+  return Halvings::of_source(SmallerTiles::kHalvings, most, size_);
 }
 
 // Kept, because the surfaces with its tiles are.
@@ -135,11 +136,6 @@ Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
   const std::lock_guard guard(lock_);
   Ref<ProviderImage>& made = smaller_[halvings];
   if (made) return made;
-  XXHashHelper digest;
-  digest.add(contentDigest_);
-  digest.add(halvings.count);
-  digest.add(uint32_t{halvings.fromRight});
-  digest.add(uint32_t{halvings.fromTop});
   const auto whole = make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_, grid_, format_,
                                         format_, modes_, sharesFrames_);
   const auto tiles = std::make_shared<const SmallerTiles>(whole, format_, size_, light_, halvings);
@@ -148,7 +144,7 @@ Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
     tiles->write(static_cast<uint8_t*>(memory), rowBytes,
                  {static_cast<int32_t>(x), static_cast<int32_t>(y), width, height});
   };
-  made = make<ProviderImage>(contentDigest_ ? digest.digest() : 0, name_, block, tiles->size(), tiles->grid(),
+  made = make<ProviderImage>(digest_of_smaller(halvings), name_, block, tiles->size(), tiles->grid(),
                              SmallerTiles::kFormat, headroom_, 0, nullptr, modes_, sharesFrames_);
   return made;
 }

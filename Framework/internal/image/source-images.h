@@ -19,13 +19,12 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
 
   const Ref<LXImage>& image() const { return image_; }
   bool tileable() const { return static_cast<bool>(image_->imageProvider()); }
-  // The picture with its sides halved so often, in mean light; nil when it doesn't come so.
-  Ref<LXImage> smaller(int32_t halvings) const;
+  Ref<LXImage> smaller(const Halvings&) const;  // in mean light; nil when it doesn't come so
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
   LXColorSpace* colorspace() const override { return image_->colorSpace().get(); }
-  const LXColorSpace* light() const override { return smaller(1) ? colorspace() : nullptr; }
+  const LXColorSpace* light() const override { return has_reducible_source() ? colorspace() : nullptr; }
   Halvings halvings(const Halvings& most) const override;
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

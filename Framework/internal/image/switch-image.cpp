@@ -10,7 +10,7 @@ namespace VL {
 
 SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, const char* name)
     : ImageWithChildren(std::move(children)), chooser_(std::move(chooser)), name_(name) {
-  XXHashHelper digest, recipe;
+  XXHashHelper digest, recipe(XXHashHelper::Kind::Lasting);
   digest.add(kType);
   recipe.add(kType);
   for (const Ref<Image>& child : children_) {

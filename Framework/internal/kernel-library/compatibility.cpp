@@ -18,7 +18,7 @@ static const BWDictionary& libraryTable() {
 }
 
 uint64_t kernel_text_hash(std::string_view text) {
-  XXHashHelper hash;
+  XXHashHelper hash(XXHashHelper::Kind::Lasting);
   hash.addstr(text.substr(0, text.find('\0')));
   return hash.digest();
 }

@@ -14,6 +14,7 @@ struct Element {
   QRNDataType type;
   bool isTexture = false;  // a parameter of its own, not the part of a sampler or destination
   KernelArgumentType destination = kArgument_nil;
+  uint32_t referred = 0;  // bytes
 };
 
 KernelArgumentType destination_named(std::string_view name) {
@@ -30,7 +31,9 @@ std::vector<Element> elements_of(const QRNFunction& function) {
   std::vector<Element> all;
   for (const QRNArgument& a : function.arguments()) {
     if (a.dataType != QRNDataTypeStruct) {
-      all.push_back({a.name, a.dataType, a.type == QRNArgumentTypeTexture});
+      const auto place = static_cast<size_t>(&a - function.arguments().data());
+      all.push_back(
+          {a.name, a.dataType, a.type == QRNArgumentTypeTexture, kArgument_nil, function.referredBytes(place)});
     } else if (const KernelArgumentType destination = destination_named(a.structName)) {
       all.push_back({a.name, a.dataType, false, destination});
     } else {
@@ -82,8 +85,9 @@ class Reader {
   int destinationParts = 0;
 
  private:
-  void add(KernelArgumentType t, std::string name) {
+  void add(KernelArgumentType t, std::string name, uint32_t referred = 0) {
     arguments.types.push_back(t);
+    arguments.referred.push_back(referred);
     arguments.names.push_back(name.empty() ? KernelArguments::name_for_type(t) : std::move(name));
   }
   int samplerParts_ = 0;
@@ -122,7 +126,7 @@ Reader::Result Reader::take(const Element& e, bool isLast) {
     case QRNDataTypeSampler: return samplerParts_ == 1 ? samplerParts_ = 2, Taken : Unsupported;
     case QRNDataTypePointer:
       if (samplerParts_ == 2) return samplerParts_ = 3, Taken;
-      return add(isMember ? kArgument_buffer : kArgument_buffer_reference, e.name), Taken;
+      return add(isMember ? kArgument_buffer : kArgument_buffer_reference, e.name, e.referred), Taken;
     default: break;
   }
   const KernelArgumentType type = plain_type(e.type);

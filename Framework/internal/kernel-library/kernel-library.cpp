@@ -32,7 +32,7 @@ Ref<QRNLibrary> compile(const Ref<QRNDevice>& device, const std::string& source,
 }
 
 uint64_t digestOf(std::string_view bytes) {
-  VL::XXHashHelper hash;
+  VL::XXHashHelper hash(VL::XXHashHelper::Kind::Lasting);
   hash.addstr(bytes);
   return hash.digest();
 }

@@ -113,7 +113,7 @@ QuarnKernel::QuarnKernel(std::string name, Ref<VLKernelLibrary> library, bool st
       halves_(std::move(halves)),
       constants_(constants),
       constantTypes_(std::move(constantTypes)) {
-  XXHashHelper hash;
+  XXHashHelper hash(XXHashHelper::Kind::Lasting);
   add_constants_to_digest(hash, constants_.get(), constantTypes_.get());
   constantsDigest_ = hash.digest();
   if (!VL_LOG_QUARN_FUNCTION_HASH()) return;
@@ -144,7 +144,7 @@ bool QuarnKernel::isFromLibrary(std::string_view list) const {
 uint64_t QuarnKernel::codeDigest() const {
   if (!library_->source().empty()) return library_->digest();  // the text says it all
   if (!function()) return 0;
-  XXHashHelper hash;
+  XXHashHelper hash(XXHashHelper::Kind::Lasting);
   hash.add(function()->bitCodeHash());
   return hash.digest();
 }

@@ -14,12 +14,8 @@ size_t copy_argument(const Vector& v, KernelArgumentType type, void* to) {
   const auto taken = [type](KernelArgumentType one, size_t given) {
     return type >= one && type < one + 4 ? std::min<size_t>(given, static_cast<size_t>(type - one) + 1) : given;
   };
-  if (type >= kArgument_int && type <= kArgument_uint4) {
-    int32_t whole[4];
-    const size_t count = static_cast<size_t>(type - kArgument_int) % 4 + 1;
-    for (size_t i = 0; i < count; ++i) whole[i] = static_cast<int32_t>(v.values[i]);
-    return copy(whole, count);
-  }
+  if (type >= kArgument_int && type <= kArgument_uint4)
+    return copy(v.whole, static_cast<size_t>(type - kArgument_int) % 4 + 1);
   if (type >= kArgument_half && type <= kArgument_half4x4) {
     uint16_t halves[16];
     return copy(halves, taken(kArgument_half, v.copy_to(halves)));

@@ -77,6 +77,10 @@ const char* Kernel::argument_name(int32_t i) const {
   const std::vector<std::string>& names = owned_->arguments.names;
   return static_cast<size_t>(i) < names.size() ? names[static_cast<size_t>(i)].c_str() : nullptr;
 }
+size_t Kernel::referred_bytes(int32_t i) const {
+  const size_t count = owned_ ? owned_->arguments.referred.size() : 0;
+  return i >= 0 && static_cast<size_t>(i) < count ? owned_->arguments.referred[static_cast<size_t>(i)] : 0;
+}
 int32_t Kernel::num_apply_arguments() const {
   return static_cast<int32_t>(std::ranges::count_if(types_, [](auto t) { return t < kArgument_dest_coord; }));
 }

@@ -62,6 +62,7 @@ enum KernelFlags : uint32_t {
 struct KernelArguments {
   std::vector<KernelArgumentType> types;
   std::vector<std::string> names;
+  std::vector<uint32_t> referred;  // of data that a function takes by reference: the bytes that it reads, else 0
 
   static const char* name_for_type(KernelArgumentType);  // null for a value without a name
   void print_names(FILE*) const;
@@ -78,6 +79,7 @@ struct BuiltinKernel {
   const char* const* names;  // of the parameters that the caller supplies
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
+  uint32_t guides = 0;  // a bit for each image argument that gives the result none of its colours
 };
 
 class Kernel : public Object {
@@ -94,7 +96,8 @@ class Kernel : public Object {
         types_(k.types),
         staticNames_(k.names),
         flags_(k.flags),
-        outputFormat_(k.outputFormat) {}
+        outputFormat_(k.outputFormat),
+        guides_(k.guides) {}
 
   Type type() const override { return Type::Kernel; }
   void print(FILE*, int) const override {}
@@ -121,6 +124,8 @@ class Kernel : public Object {
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
   bool preserves_colorspace() const { return flags_ & kKernelPreservesColorSpace; }
+  // Whether the argument only says where or how much, as masks and displacements do.
+  bool is_guide(int32_t i) const { return i < 32 && guides_ >> i & 1; }
 
   bool is_builtin() const { return !owned_; }
 
@@ -130,7 +135,8 @@ class Kernel : public Object {
     return i >= 0 && i < num_arguments() ? types_[static_cast<size_t>(i)] : kArgument_nil;
   }
   const char* argument_name(int32_t i) const;
-  int32_t num_apply_arguments() const;  // those that the caller supplies
+  size_t referred_bytes(int32_t i) const;  // that the kernel may read of its data, whatever it is given; 0 for a list
+  int32_t num_apply_arguments() const;     // those that the caller supplies
   int32_t num_image_arguments() const;
   int32_t num_sample_arguments() const;
   int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
@@ -168,6 +174,7 @@ class Kernel : public Object {
   const char* const* staticNames_ = nullptr;
   uint32_t flags_ = 0;
   PixelFormat outputFormat_ = kVLFormatNil;
+  uint32_t guides_ = 0;
   ISize outputSize_{1, 1};
   Owned* owned_ = nullptr;  // what a kernel built at run time keeps
 };

@@ -25,9 +25,8 @@ static Ref<Image> tinted(const Context& context, Ref<Image> image) {
 
 static Ref<Image> matched(Ref<Image> image, const Ref<LXColorSpace>& output) {
   if (!output) return image;
-  const Ref<LXColorSpace> base(image->baseColorspace());
-  if (base && ColorSpace_is_HDR(base.get()) && !ColorSpace_is_HDR(output.get()) &&
-      !LXColorSpaceUsesExtendedRange(output)) {
+  if (image->outshines(output.get())) {
+    const Ref<LXColorSpace> base(image->baseColorspace());
     image = ColorMatchImage::toSpace(std::move(image), base);
     image = ColorMatchImage::fromSpaceToHeadroom(std::move(image), base, 1);
   }

@@ -12,6 +12,7 @@ void add_argument_to_digest(XXHashHelper& hash, const Object* argument) {
     hash.add(color->colorSpace.get());
   } else if (const auto* vector = object_cast<Vector>(argument)) {
     hash.add(vector->values, vector->count * sizeof(float));
+    hash.add(vector->whole, sizeof vector->whole);
   } else if (const auto* buffer = object_cast<Buffer>(argument)) {
     hash.add(uint64_t{buffer->data ? buffer->data->length() : 0});
     hash.add(buffer->data.get());

@@ -21,7 +21,7 @@ void Buffer::print(FILE* stream, int) const {
     text = "0x";
     for (size_t i = 0; i < data->length(); i++) text += bwFormat("%02X", data->bytes()[i]);
   } else {
-    XXHashHelper hash;
+    XXHashHelper hash(XXHashHelper::Kind::Lasting);
     hash.add(data->bytes(), data->length());
     text = bwFormat("[len:%zu digest:%016llX]", data->length(), hash.digest());
   }

@@ -27,6 +27,12 @@ Vector::Vector(const double* values, size_t count) {
   assert(values != NULL);
   set(values, count);
 }
+Vector::Vector(std::span<const int32_t> numbers) {
+  const size_t n = std::min(numbers.size(), std::size(whole));
+  std::copy_n(numbers.begin(), n, whole);
+  const double rounded[] = {double(whole[0]), double(whole[1]), double(whole[2]), double(whole[3])};
+  set(rounded, n);
+}
 
 void Vector::set(std::initializer_list<double> numbers) { set(numbers.begin(), numbers.size()); }
 
@@ -41,6 +47,7 @@ void Vector::set(const double* numbers, size_t n) {
 void Vector::clone(const Vector& other) {
   count = other.count;
   std::copy(std::begin(other.values), std::end(other.values), values);
+  std::copy(std::begin(other.whole), std::end(other.whole), whole);
   matrix = other.matrix;
 }
 

@@ -1,5 +1,7 @@
 // The numbers of a kernel's argument: a scalar, a vector, a matrix, or a matrix with a rectangle.
 #pragma once
+#include <span>
+
 #include "core/geometry.h"
 #include "core/object.h"
 
@@ -16,8 +18,9 @@ class Vector final : public Object, InstanceCounted<Type::Vector> {
   explicit Vector(const LXRect&);  // x, y, width, height; the infinite one has infinite values
   explicit Vector(const Affine&);  // nine values, the matrix by rows
   explicit Vector(const LXAffineTransform& m) : Vector(Affine(m)) {}
-  Vector(const Affine&, const LXRect&);        // the matrix, then the rectangle
-  Vector(const double* values, size_t count);  // the first 16
+  Vector(const Affine&, const LXRect&);             // the matrix, then the rectangle
+  Vector(const double* values, size_t count);       // the first 16
+  explicit Vector(std::span<const int32_t> whole);  // at most four, for arguments of whole numbers
 
   void clone(const Vector& other);  // takes over the other's numbers
 
@@ -33,7 +36,8 @@ class Vector final : public Object, InstanceCounted<Type::Vector> {
 
   uint32_t count = 0;
   float values[16] = {};
-  mat3 matrix;  // the first nine values; of a short vector, the first four are x, y, z, w
+  int32_t whole[4] = {};  // whole numbers as they are, also those that a float would round
+  mat3 matrix;            // the first nine values; of a short vector, the first four are x, y, z, w
 
  private:
   void set(std::initializer_list<double>);

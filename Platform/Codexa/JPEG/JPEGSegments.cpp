@@ -1,5 +1,6 @@
 #include "Codexa/JPEG/JPEGSegments.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "Codexa/JPEG/LongXMP.h"
@@ -84,12 +85,23 @@ void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LX
   }
 }
 
+// A block larger than a segment goes on in the next ones. A second block, as some programs add, counts for nobody.
+void readTags(std::span<const std::span<const uint8_t>> segments, LXJPEGSegments& out) {
+  const auto first = std::ranges::find_if(segments, LXBeginsWithTags);
+  if (first == segments.end()) return;
+  const auto end = std::find_if(first + 1, segments.end(), LXBeginsWithTags);
+  if (end - first > 1)
+    for (const auto part : std::span(first, end)) out.tagBytes.insert(out.tagBytes.end(), part.begin(), part.end());
+  out.info.tags = LXReadTags(out.tagBytes.empty() ? *first : out.tagBytes);
+}
+
 }  // namespace
 
 bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
   bool framed = false;
   std::map<uint8_t, std::span<const uint8_t>> profile;  // its parts by number
   LXXMPContinuations continuations;
+  std::vector<std::span<const uint8_t>> tags;
   for (size_t at = 2; at + 4 <= file.size();) {
     const uint8_t marker = file[at + 1];
     if (file[at] != 0xFF || marker == 0xFF || marker == 0) {  // filling, or stray bytes as some cameras leave them
@@ -103,7 +115,7 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
     at += 2 + length;
     if (isFrame(marker)) framed = readFrame(s, out);
     if (marker == APP0 && s.size() >= 5 && !std::memcmp(s.data(), "JFIF", 5)) readDensity(s, out.info);
-    if (marker == APP1 && take(s, kLXExifSignature)) out.info.tags = LXReadTags(s);
+    if (marker == APP1 && take(s, kLXExifSignature)) tags.push_back(s);
     if (marker == APP1 && take(s, kLXXMPSignature)) out.info.xmp = s;
     if (marker == APP1 && take(s, kLXXMPContinuationSignature)) continuations.add(s);
     if (marker == APP13 && take(s, kLXResourcesSignature))
@@ -113,6 +125,7 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
     if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
   }
+  readTags(tags, out);
   out.info.moreXMP = continuations.of(out.info.xmp);
   for (auto& [number, part] : profile) out.profile.insert(out.profile.end(), part.begin(), part.end());
   return framed;

@@ -7,6 +7,7 @@ struct LXJPEGSegments {
   size_t components = 0;
   uint8_t samplingX = 1, samplingY = 1;  // pixels that share a colour sample
   std::vector<uint8_t> profile;
+  std::vector<uint8_t> tagBytes;  // what the tags were read from, where that was more than one segment
   // Further JPEG files behind this one, in the order of the index that this one has.
   std::vector<std::span<const uint8_t>> others;
 };

@@ -10,11 +10,24 @@ constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kInteroperability = 0xA005, kI
 constexpr size_t kMostTags = 1000;
 
 constexpr size_t unitSize(uint16_t type) {
-  constexpr uint8_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4};
+  constexpr uint8_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4, 0, 0, 8, 0, 8};
   return type < std::size(sizes) ? sizes[type] : 0;
 }
 // Rationals are two numbers of 4 bytes each.
 constexpr size_t wordSize(uint16_t type) { return type == 5 || type == 10 ? 4 : unitSize(type); }
+
+// Places are numbers. In the big form of TIFF they have 8 bytes, of which all but those of gigantic files need 4. Empty
+// where these don't do.
+LXTag inUsualForm(uint16_t type, std::vector<uint8_t> bytes) {
+  constexpr uint16_t kPlace = 13, kLong8 = 16;
+  if (type < kLong8) return {type == kPlace ? LXTagType::Long : static_cast<LXTagType>(type), std::move(bytes)};
+  LXTag tag{LXTagType::Long, {}};
+  for (size_t i = 0; i < bytes.size(); i += 8) {
+    if (std::any_of(&bytes[i] + 4, &bytes[i] + 8, [](uint8_t b) { return b != 0; })) return {};
+    tag.bytes.insert(tag.bytes.end(), &bytes[i], &bytes[i] + 4);
+  }
+  return tag;
+}
 
 class Reader {
  public:
@@ -35,17 +48,18 @@ class Reader {
     for (size_t i = 0, entry = at + head_; i < count && entry + entry_ <= bytes_.size(); i++, entry += entry_) {
       const auto type = static_cast<uint16_t>(number(entry + 2, 2));
       const size_t size = unitSize(type) * std::min<size_t>(number(entry + 4, word_), left + 1);
-      const size_t value = size <= word_ ? entry + 4 + word_ : number(entry + 4 + word_, word_);
+      const size_t place = size <= word_ ? entry + 4 + word_ : number(entry + 4 + word_, word_);
       const auto tag = static_cast<uint16_t>(number(entry, 2));
       if (size == 0) continue;
-      if (size > left || value > bytes_.size() || size > bytes_.size() - value) {
+      if (size > left || place > bytes_.size() || size > bytes_.size() - place) {
         lost.push_back(tag);
         continue;
       }
       left -= size;
-      const auto part = bytes_.subspan(value, size);
+      const auto part = bytes_.subspan(place, size);
       if (tag == kLXMakerNoteTag && note) *note = part;
-      tags[tag] = {static_cast<LXTagType>(type == 13 ? 4 : type), littleEndian(part, wordSize(type))};
+      auto value = inUsualForm(type, littleEndian(part, wordSize(type)));
+      if (!value.bytes.empty()) tags[tag] = std::move(value);
     }
     return tags;
   }

@@ -82,7 +82,7 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
 }
 
 static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
-  return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties).main);
+  return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
 }
 
 static constexpr uint16_t kColorSpace = 0xA001;
@@ -105,7 +105,7 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
 
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
-  for (const uint16_t tag : LXFindOldTexts(*p.properties, block.main).tags) block.main.erase(tag);
+  for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
   constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
   if (!liesAsInItsFile(p))
     for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
@@ -174,7 +174,7 @@ class MarksOfTheFile {
 static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, const LXTagBlock& before,
                   const LXTagBlock& now) {
   if (isOfTheOldFile(tag)) return false;
-  if (tag.space() != kLXTIFFSpace && tag.space() != kLXExifSpace) return true;
+  if (tag.space() != kLXTIFFSpace && tag.space() != kLXExifSpace && tag.space() != kLXNewerExifSpace) return true;
   constexpr std::string_view kForm[] = {"BitsPerSample",
                                         "Compression",
                                         "PhotometricInterpretation",

@@ -119,7 +119,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     if (type == "IDAT" && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
     if (type == "cICP" && length == 4) chunks.color = content;
     // Some programs leave the signature that the block had in a JPEG file.
-    if (type == "eXIf") chunks.exif = without(kLXExifSignature, content);
+    if (type == "eXIf" && chunks.exif.empty()) chunks.exif = without(kLXExifSignature, content);
     if (Bytes rest = content; type == "iCCP" && chunks.profile.empty()) {
       takeText(rest);
       chunks.profile = unpacked(rest.subspan(std::min<size_t>(1, rest.size())), true);

@@ -5,6 +5,7 @@
 #include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/ModuleAccess.h"
@@ -24,6 +25,15 @@ LXTriple whiteOf(const LXTagBlock& tags) {
   if (found == tags.main.end()) return LXWhiteD50;
   const double x = found->second.number(0), y = found->second.number(1);
   return std::min(x, y) > kLeast && x + y < 1 && std::max(x, y) < kMost ? LXChromaticityToXYZ({x, y}) : LXWhiteD50;
+}
+
+// Some programs call the press's record numbers of 4 bytes, which takes it for reversed in files of the other order.
+std::vector<uint8_t> pressRecordIn(std::span<const uint8_t> tag) {
+  constexpr uint8_t kMark = 0x1C;
+  std::vector<uint8_t> record(tag.begin(), tag.end());
+  if (record.size() >= 4 && record[0] != kMark && record[3] == kMark)
+    for (size_t i = 0; i + 4 <= record.size(); i += 4) std::reverse(&record[i], &record[i] + 4);
+  return record;
 }
 
 // The tags are read here; the module knows the pixels.
@@ -96,7 +106,7 @@ class Reader : public LXFileReader {
     info.xmp = bytes(kXMP);
     info.resources.assign(bytes(kResources).begin(), bytes(kResources).end());
     if (LXPressRecordOf(info.resources).empty() && !bytes(kPressRecord).empty()) {
-      const auto apart = LXResourcesWithPressRecord(bytes(kPressRecord));
+      const auto apart = LXResourcesWithPressRecord(pressRecordIn(bytes(kPressRecord)));
       info.resources.insert(info.resources.end(), apart.begin(), apart.end());
     }
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
@@ -177,8 +187,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
-  // The strips' samples are little-endian. What a maker's note of the other order says is lost without its place.
-  if (kind.sampleBytes() > 1 && std::exchange(tags.bigEndian, false)) tags.notePlace = SIZE_MAX;
+  if (kind.sampleBytes() > 1) LXMakeLittleEndian(tags);
   tags.main.merge(LXReadTags(files.front()).main);
   tags.main[kHeight] = longs({d.image->height()});
   auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace());

@@ -7,7 +7,7 @@ namespace vision {
 void setLoops(size_t threads, ForEach);
 std::vector<Face> findFaces(const Pixels&, const FaceSearch&);
 std::vector<Quadrilateral> findRectangles(const Pixels&, const RectangleSearch&);
-void drawPersonMask(const Pixels&, bool followsEdges, const Plane<uint8_t>&);
+void drawPersonMask(const Pixels&, float pixelAspect, bool followsEdges, const Plane<uint8_t>&);
 void drawSaliency(const Pixels&, const Plane<float>&);
 std::vector<TextLine> findTextLines(const Plane<const uint8_t>&);
 std::unique_ptr<const Model> loadModel(std::span<const uint8_t> file, int freeSide);

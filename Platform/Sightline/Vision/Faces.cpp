@@ -1,7 +1,8 @@
 // A search for faces: sight them, fit each, and keep one fit of every face.
+#include "Sightline/Vision/Faces.h"
+
 #include "Sightline/Vision/Engines.h"
 #include "Sightline/Vision/FaceFitting.h"
-#include "Sightline/Vision/FaceSightings.h"
 
 namespace vision {
 namespace {
@@ -36,9 +37,12 @@ bool areOneFace(const Window& a, const Window& b) {
 
 std::vector<Face> findFaces(const Pixels& pixels, const FaceSearch& search) {
   const Pyramid picture(uprightColors(pixels));
-  const std::vector<Sighting> sightings = sightFaces(picture, search.depth, search.angles);
+  return confirmFaces(picture, sightFaces(picture, search.depth, search.angles), search.refinesEyes);
+}
+
+std::vector<Face> confirmFaces(const Pyramid& picture, const std::vector<Sighting>& sightings, bool refinesEyes) {
   std::vector<std::optional<Fit>> tried(sightings.size());
-  inParallel(sightings.size(), [&](size_t i) { tried[i] = fitOf(picture, sightings[i], search.refinesEyes); });
+  inParallel(sightings.size(), [&](size_t i) { tried[i] = fitOf(picture, sightings[i], refinesEyes); });
 
   std::vector<Fit> fits;
   for (const auto& fit : tried)

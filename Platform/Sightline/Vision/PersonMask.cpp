@@ -2,13 +2,10 @@
 #include <opencv2/imgproc.hpp>
 
 #include "Sightline/Vision/Engines.h"
-#include "Sightline/Vision/Network.h"
-#include "Sightline/Vision/Picture.h"
+#include "Sightline/Vision/People.h"
 
 namespace vision {
 namespace {
-
-constexpr int kInputSide = 256;
 
 constexpr int kReach = 4;
 
@@ -55,9 +52,9 @@ Guidance fitted(const cv::Mat1f& mask, const cv::Mat& colors) {
 Guidance guidanceOf(const cv::Mat1f& mask, const cv::Mat& colors) {
   constexpr int kBand = 32;
   Guidance guidance(mask.size());
-  inParallel(kInputSide / kBand, [&](int band) {
+  inParallel(mask.rows / kBand, [&](int band) {
     const int first = band * kBand, above = std::min(first, kReach);
-    const cv::Range seen(first - above, std::min(first + kBand + kReach, kInputSide));
+    const cv::Range seen(first - above, std::min(first + kBand + kReach, mask.rows));
     fitted(mask.rowRange(seen), colors.rowRange(seen))
         .rowRange(above, above + kBand)
         .copyTo(guidance.rowRange(first, first + kBand));
@@ -69,10 +66,10 @@ Guidance guidanceOf(const cv::Mat1f& mask, const cv::Mat& colors) {
 void drawAlongEdges(const Guidance& small, const cv::Mat& colors, cv::Mat1b& mask) {
   // The filter leaves a haze on both sides of an edge, which this much of the range holds.
   constexpr float kHaze = 0.15f, kGain = 255 / (1 - 2 * kHaze);
-  const cv::Mat4f widened = resized((small - cv::Scalar(0, 0, 0, kHaze)) * kGain, {mask.cols, kInputSide});
-  inParallel(mask.rows, [&, width = mask.cols](int y) {
-    const float place = std::clamp((y + 0.5f) * kInputSide / mask.rows - 0.5f, 0.f, kInputSide - 1.f);
-    const int row = std::min(static_cast<int>(place), kInputSide - 2);
+  const cv::Mat4f widened = resized((small - cv::Scalar(0, 0, 0, kHaze)) * kGain, {mask.cols, small.rows});
+  inParallel(mask.rows, [&, width = mask.cols, rows = small.rows](int y) {
+    const float place = std::clamp((y + 0.5f) * rows / mask.rows - 0.5f, 0.f, rows - 1.f);
+    const int row = std::min(static_cast<int>(place), rows - 2);
     const float lower = place - row, upper = 1 - lower;
     const cv::Vec4f *above = widened[row], *below = widened[row + 1];
     const auto* color = colors.ptr<cv::Vec3b>(y);
@@ -87,15 +84,13 @@ void drawAlongEdges(const Guidance& small, const cv::Mat& colors, cv::Mat1b& mas
 
 }  // namespace
 
-void drawPersonMask(const Pixels& pixels, bool followsEdges, const Plane<uint8_t>& plane) {
-  static const Network& network = Network::builtIn("sightline-person.onnx");
-  const cv::Mat colors = uprightColors(pixels), small = resized(colors, {kInputSide, kInputSide});
-  const cv::Mat output = network.run({planarInput(small, 0, 1)})[0];
-  const cv::Mat probability = planeOf(output, 0);
+void drawPersonMask(const Pixels& pixels, float pixelAspect, bool followsEdges, const Plane<uint8_t>& plane) {
+  const cv::Mat colors = uprightColors(pixels);
+  const cv::Mat1f probability = sightPeople(colors, pixelAspect, followsEdges);
 
   cv::Mat1b mask = matrixOver(plane);
   if (followsEdges)
-    drawAlongEdges(guidanceOf(probability, small), colors, mask);
+    drawAlongEdges(guidanceOf(probability, resized(colors, probability.size())), colors, mask);
   else
     resized(probability, mask.size()).convertTo(mask, CV_8U, 255);
 }

@@ -257,6 +257,10 @@ TEST(ClientKernels, ReadOneImageInBothPrecisions) {
 TEST(ClientKernels, TakeArgumentsOfEveryKind) {
   const float table[] = {0, 2, 0, 0, 0.5f, 0.25f, 0.125f, 0};
   const auto data = BWData::withBytes(table, sizeof table);
+  const char* tone =
+      "struct Tone { float2 gain; float4 add; };\n"
+      "[[stitchable]] float4 f(float4 s, constant Tone& t, int2 i, constant float* list) {\n"
+      "  return s * t.gain.y + t.add * list[i.y];\n}";
   const auto other = source()->imageByApplyingTransform(LXAffineTransformMakeTranslation(2, 0));
   const auto itself = [](int x, int y) { return colorAt(x, y); };
   const auto difference = [](int x, int y) { return colorAt(x, y) - colorAt(x - 2, y); };
@@ -287,11 +291,21 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        {0},
        itself},
       {nullptr,
-       "struct Tone { float2 gain; float4 add; };\n"
-       "[[stitchable]] float4 f(float4 s, constant Tone& t, int2 i, constant float* list) {\n"
-       "  return s * t.gain.y + t.add * list[i.y];\n}",
+       tone,
        {data, BWArray::of(0, 4), data},
        [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0}; }},
+      // Whatever lies behind a structure's data is not the kernel's.
+      {nullptr,
+       tone,
+       {data->subdata(0, 20), BWArray::of(0, 4), data},
+       [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0, 0, 0}; }},
+      // Whole numbers that floats would round, and such as have no sign.
+      {"kernel vec4 f(__sample s, int i) { return s * float(i - 16777216); }", nullptr, {16777217}, itself},
+      {nullptr,
+       "[[stitchable]] float4 f(float4 s, uint u, int2 i, uint4 v) {\n"
+       "  return s * float(u - 0xfffffffe) * float(i.x + 2147483647) * float(i.y - 2147483646) * float(v.w == ~0u);\n}",
+       {0xffffffffu, BWArray::of(-2147483646, 2147483647), BWArray::of(0, 1, 2, -1)},
+       itself},
       {nullptr,
        "[[stitchable]] float4 f(float4 s, uint3 u, float k) { return s * float(u.z - u.y - u.x) * k; }",
        {BWArray::of(1, 2, 7), 0.25},

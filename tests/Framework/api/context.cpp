@@ -1,11 +1,13 @@
 // Contexts: their options and settings, what calls and destinations refuse, and where pixels land.
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <thread>
 
 #include "Basework/Null.h"
 #include "Dequel/PixelBuffer.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
@@ -162,6 +164,55 @@ TEST(ContextRender, PutsPixelsWhereTheyBelong) {
   const auto at = [&](size_t x, size_t y) { return pixels + y * PlexaGetBytesPerRow(buffer->plexa()) + 4 * x; };
   EXPECT_EQ(Bytes(at(2, 6), at(2, 6) + 4), (Bytes{0, 3, 2, 255}));
   EXPECT_EQ(Bytes(at(1, 6), at(1, 6) + 4), (Bytes{0, 0, 0, 0}));
+}
+
+TEST(ContextRender, ComputesAsUsualWhateverItsHostsNumbersNeed) {
+  const auto image =
+      VLColorKernel::kernelWithString(
+          "kernel vec4 f(float zero) {\n"
+          "  vec2 p = destCoord();\n"
+          "  return vec4(sin(p.x), sqrt(p.y / 7.0), min(p.x / zero, 3.0), sqrt(zero - 1.0) > 0.0 ? 2.0 : 1.0);\n}")
+          ->applyWithExtent({0, 0, 300, 200}, {0})
+          ->imageByApplyingGaussianBlurWithSigma(2);
+  for (const auto& options : {Ref<BWDictionary>(), Ref<BWDictionary>({{kVLContextUseSoftwareRenderer, 2}})}) {
+    const auto pixels = [&] {
+      std::vector<float> all(4 * 300 * 200);
+      VLContext::contextWithOptions(options)->render(image, all.data(), 4800, {0, 0, 300, 200}, kVLFormatRGBAf,
+                                                     nullptr);
+      return all;
+    };
+    const auto usual = pixels();
+    std::fenv_t before;
+    std::fegetenv(&before);
+    std::fesetround(FE_UPWARD);
+    feenableexcept(FE_DIVBYZERO | FE_INVALID);
+    const auto hosts = pixels();
+    EXPECT_EQ(std::fegetround(), FE_UPWARD);
+    std::fesetenv(&before);
+    EXPECT_TRUE(hosts == usual);
+  }
+}
+
+TEST(ContextRender, IsFinishedByAThreadThatIsCancelled) {
+  struct {
+    Ref<VLContext> context = VLContext::context();
+    Ref<VLImage> image = VLColorKernel::kernelWithString("kernel vec4 cancelled(float x) { return vec4(x * 5.0); }")
+                             ->applyWithExtent({0, 0, 4, 4}, {0.5});  // the compiler waits for files and threads
+    float pixel[4] = {};
+  } job;
+  const auto run = [](void* given) -> void* {
+    auto& j = *static_cast<decltype(job)*>(given);
+    pthread_cancel(pthread_self());
+    j.context->render(j.image, j.pixel, sizeof j.pixel, {0, 0, 1, 1}, kVLFormatRGBAf, nullptr);
+    pthread_testcancel();
+    return nullptr;
+  };
+  pthread_t thread;
+  void* result = nullptr;
+  ASSERT_EQ(pthread_create(&thread, nullptr, run, &job), 0);
+  pthread_join(thread, &result);
+  EXPECT_EQ(result, PTHREAD_CANCELED);
+  EXPECT_EQ(job.pixel[0], 2.5f);
 }
 
 TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {

@@ -147,7 +147,7 @@ TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
 
 // A file whose pixels aren't kept is read as small as a render needs it, and nobody sees a difference.
 TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
-  constexpr size_t kWide = 1003, kHigh = 1544;
+  constexpr size_t kWide = 1003, kHigh = 1549;
   uint8_t* b;
   const auto data = BWData::withLength(kWide * kHigh * 4, &b);
   for (size_t i = 0; i < kWide * kHigh; i++) {
@@ -178,7 +178,7 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
                {"large", {0.6, 0, 0, 0.6, 0, 0}, false},
                {"small without care", {0.06, 0, 0, 0.06, 0, 0}, false, true},
                {"moved, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {1, 0, 0, 1, 300, 150}},
-               {"by its side, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {0, 1, -1, 0, 1544, 0}}};
+               {"by its side, then small", {0.06, 0, 0, 0.06, 0, 0}, true, false, {0, 1, -1, 0, kHigh, 0}}};
   for (const auto& c : cases)
     for (const bool flipped : {true, false}) {
       SCOPED_TRACE(bwFormat("%s %d", c.what, flipped));
@@ -194,19 +194,13 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
         return p;
       };
       const Pixels now = shown(true), later = shown(false);
-      // Beyond an edge its own pixels go on, which are larger here.
-      const auto isInside = [&](size_t x, size_t y) {
-        for (size_t i = 0; i < 25; i++)
-          if (now.at<uint8_t>(x + i % 5 - 2, y + i / 5 - 2)[3] < 255) return false;
-        return true;
-      };
-      int worst = 0, compared = 0;
-      for (size_t y = 2; y < 118; y++)
-        for (size_t x = 2; x < 118; x++)
-          for (size_t i = 0; i < 3 && isInside(x, y); i++, compared++)
-            worst = std::max(worst, std::abs(now.at<uint8_t>(x, y)[i] - later.at<uint8_t>(x, y)[i]));
-      EXPECT_LE(worst, 2);
-      EXPECT_GT(compared, 3000);
+      int worst = 0, seen = 0;
+      for (size_t i = 0; i < now.bytes.size(); i++) {
+        worst = std::max(worst, std::abs(now.bytes[i] - later.bytes[i]));
+        seen += now.bytes[i] > 0;
+      }
+      EXPECT_LE(worst, 1);
+      EXPECT_GT(seen, 4000);
     }
 }
 

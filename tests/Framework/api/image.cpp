@@ -223,6 +223,12 @@ TEST(Image, OptionsSayHowASourceIsRead) {
   const char *name = "sixteen letters!", *other = "sixteen letters?";
   EXPECT_EQ(with({{kVLImageContentDigest, name}})->digest(), with({{kVLImageContentDigest, name}})->digest());
   EXPECT_NE(with({{kVLImageContentDigest, name}})->digest(), with({{kVLImageContentDigest, other}})->digest());
+  // These would be the same by a digest that strangers can work out.
+  const auto content = [](std::array<uint64_t, 8> c) { return BWData::withBytes(c.data(), sizeof c); };
+  const auto known = content({1, 2, 3, 4, 5, 6, 7, 8});
+  const auto forged =
+      content({9, 10, 11, 12, 0x2a359f08628a3728, 0x2a359f08628a3729, 0x2a359f08628a372a, 0x2a359f08628a372b});
+  EXPECT_NE(with({{kVLImageContentDigest, known}})->digest(), with({{kVLImageContentDigest, forged}})->digest());
 
   const LogCapture log;
   with({{kVLImageContentDigest, "fifteen letters"}});

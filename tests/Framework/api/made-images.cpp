@@ -206,6 +206,26 @@ TEST(Accumulator, KeepsTheColorsOfAnySpace) {
     }
 }
 
+// A mask, as numbers that are no colours, in a program that mixes as painters do.
+TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
+  const float quarter[] = {0.25f, 0.25f, 0.25f, 1};
+  const auto mask = VLImage::imageWithBitmapData(BWData::withBytes(quarter, sizeof quarter), sizeof quarter, {1, 1},
+                                                 kVLFormatRGBAf, {{kVLImageColorSpace, BWNull::null()}});
+  const auto context =
+      VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)}});
+  const auto red = [&](const Ref<VLImage>& i) {
+    return *Pixels(1, 1, kVLFormatRGBAf).render(context, i).at<float>(0, 0);
+  };
+  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAh}) {
+    const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 2, 1}, format);
+    store->setImage(mask, {0, 0, 1, 1});
+    store->setImage(VLImage::whiteImage(), {1, 0, 1, 1});
+    EXPECT_NEAR(red(store->image()), 0.25, 0.003);
+    store->setImage(colored(0.5, 0.25, 0.125), {1, 0, 1, 1});
+    EXPECT_NEAR(red(store->image()), 0.537, 0.003);  // the same light, as a colour beside others
+  }
+}
+
 TEST(Accumulator, RendersWithTheOptionsOfContexts) {
   const auto stored = [](VLFormat format, const Ref<BWDictionary>& options) {
     const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 1, 1}, format, options);

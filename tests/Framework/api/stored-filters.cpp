@@ -232,21 +232,24 @@ TEST(StoredFilter, APhotoHasEachPropertyOnce) {
   const LXRect photo{0, 0, 100, 50};
   const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
   const auto vibrance = [](double v) { return VLFilter::filterWithName("VLVibrance", {{"inputAmount", v}}); };
+  const auto turn =
+      VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", LXAffineTransform{0, 1, -1, 0, 0, 0}}});
   const struct {
     std::vector<Ref<VLFilter>> filters;
     const char* back;  // the last input of each
-    bool leftOut;
   } cases[] = {
-      {{crop({10, 5, 80, 40}), vibrance(0.5)}, "[10 5 80 40] 0.5 ", false},
-      {{crop({10, 5, 80, 40}), crop({20, 0, 80, 30})}, "[20 5 70 25] ", false},
-      {{vibrance(0.5), vibrance(0.25)}, "0.5 ", true},
-      {{vibrance(0.5), vibrance(0.5)}, "0.5 ", true},
+      {{crop({10, 5, 80, 40}), vibrance(0.5)}, "[10 5 80 40] 0.5 "},
+      {{crop({10, 5, 80, 40}), crop({20, 0, 80, 30})}, "[20 5 70 25] "},
+      {{vibrance(0.5), vibrance(0.25)}, "0.5 0.25 "},
+      {{vibrance(0.5), crop({10, 5, 80, 40}), vibrance(0.5), turn, turn, crop({-40, -90, 30, 60}), turn},
+       "0.5 [10 5 80 40] 0.5 {m11:0, m12:1, m21:-1, m22:0, tX:0, tY:0} {m11:0, m12:1, m21:-1, m22:0, tX:0, tY:0} "
+       "[-40 -90 30 60] {m11:0, m12:1, m21:-1, m22:0, tX:0, tY:0} "},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.back);
     const LogCapture log;
     const auto xmp = VLFilter::serializedXMPFromFilters(c.filters, photo);
-    EXPECT_EQ(log.has("is left out"), c.leftOut);
+    EXPECT_EQ(log.text(), "");
     const auto properties = VLFilter::_propertyArrayFromFilters(c.filters, photo);
     std::set<std::string> names;
     for (const auto& p : *properties) {
@@ -316,8 +319,9 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   EXPECT_TRUE(log.has("can't hold a VLColorControls"));
   EXPECT_TRUE(VLFilter::filterArrayFromSerializedXMP(BWData::withBytes("<x", 2), photo).empty());
 
-  const auto f = VLFilter::filterWithString("Stored,Amount=2,Place=[3 4],Text=\"a b\",Tint=nil,Nothing=1,Amount");
-  EXPECT_EQ(f->valueForKey("inputAmount")->intValue(), 2);
+  const auto f =
+      VLFilter::filterWithString("Stored,Amount=-9007199254740993,Place=[3 4],Text=\"a b\",Tint=nil,Nothing=1,Amount");
+  EXPECT_EQ(f->valueForKey("inputAmount")->integerValue(), -9007199254740993);
   EXPECT_EQ(f->valueForKey("inputPlace")->description(), "[3 4]");
   EXPECT_EQ(f->valueForKey("inputText")->description(), "a b");
   EXPECT_FALSE(f->valueForKey("inputTint"));

@@ -39,9 +39,9 @@ TEST(Vector, HoldsPointsRectanglesAndTransforms) {
 }
 
 TEST(Vector, IsArchivedAsFloats) {
-  const auto back = archivedAndBack(VLVector::vectorWithValues({0.1, 2, 3, 4, 5}));
+  const auto back = archivedAndBack(VLVector::vectorWithValues({0.1, 2, 3, 4, -16777217}));
   EXPECT_EQ(back->X(), 0.1f);
-  EXPECT_EQ(back->valueAtIndex(4), 5);
+  EXPECT_EQ(back->valueAtIndex(4), -16777217);  // whole numbers stay
 }
 
 TEST(Vector, IsReadFromAnOlderArchive) {

@@ -36,7 +36,7 @@ TEST(Lights, TheSunFallsOffWithTheSquareAndHasBeams) {
                                                     {"inputColor", orange()},
                                                     {"inputSunRadius", 10},
                                                     {"inputMaxStriationRadius", 3.5},
-                                                    {"inputTime", 0.25}});
+                                                    {"inputTime", 1700000000.25}});  // a clock's seconds
   EXPECT_EQ(sun->extent(), (LXRect{-35, -35, 71, 71}));
   expectLight(sun, [](double dx, double dy) {
     const double away = std::hypot(dx, dy), beam = 0.25 + 0.5 * 1.375 * (noiseToward(dx, dy, {128, 158}, 50).x - 0.5);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Codexa/ImageProperties.h"
+#include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/ExifProperties.h"
 
 // Numbers of other types than a tag has by its standard, as damaged files hold them.
@@ -15,4 +16,64 @@ TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   const auto tiff = as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]);
   EXPECT_NEAR((*tiff)["ResolutionUnit"]->doubleValue() / 1e300, 1, 1e-9);
   EXPECT_EQ(LXTagsWithProperties(properties).main[0x0128].number(), 65535);
+}
+
+// The large form of TIFF has places of 8 bytes, for which there are three types.
+TEST(ExifBlock, IsFoundByPlacesOfAnyType) {
+  constexpr uint8_t kPlace = 13, kLong8 = 16, kPlace8 = 18;
+  for (const bool bigEndian : {false, true})
+    for (const uint8_t type : {uint8_t{4}, kPlace, kLong8, kPlace8}) {
+      std::vector<uint8_t> file(2, bigEndian ? 'M' : 'I');
+      const auto put = [&](std::initializer_list<std::pair<uint64_t, size_t>> numbers) {
+        for (const auto& [value, size] : numbers)
+          for (size_t i = 0; i < size; i++)
+            file.push_back(static_cast<uint8_t>(value >> 8 * (bigEndian ? size - 1 - i : i)));
+      };
+      put({{43, 2}, {8, 2}, {0, 2}, {16, 8}});
+      const size_t size = type < kLong8 ? 4 : 8;
+      put({{1, 8}, {0x8769, 2}, {type, 2}, {1, 8}, {52, size}, {0, 8 - size}, {0, 8}});
+      put({{1, 8}, {0x8827, 2}, {3, 2}, {1, 8}, {400, 2}, {0, 6}, {0, 8}});
+      EXPECT_EQ(LXReadTags(file).exif[0x8827].number(), 400) << bigEndian << " " << int{type};
+    }
+}
+
+TEST(ExifBlock, TurnsLettersOfTwoBytesWithAllOtherNumbers) {
+  constexpr uint16_t kComment = 0x9286, kMethod = 27;
+  LXTagBlock block;
+  block.bigEndian = true;
+  block.exif[kComment].bytes = {'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 0x6F, 0x22, 0, 'a'};
+  block.gps[kMethod].bytes = {'A', 'S', 'C', 'I', 'I', 0, 0, 0, 'G', 'P', 'S', '2'};
+  LXMakeLittleEndian(block);
+  LXMakeLittleEndian(block);  // nothing is left to do
+  EXPECT_FALSE(block.bigEndian);
+  EXPECT_EQ(block.exif[kComment].bytes,
+            (std::vector<uint8_t>{'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 0x22, 0x6F, 'a', 0}));
+  EXPECT_EQ(block.gps[kMethod].bytes.back(), '2');
+}
+
+TEST(ExifBlock, OfAJPEGFileIsTheFirstAndGoesOnInFurtherSegments) {
+  constexpr uint16_t kOrientation = 0x0112, kComment = 0x9286;
+  std::vector<uint8_t> file{0xFF, 0xD8};
+  const auto add = [&](uint8_t marker, std::string_view signature, std::span<const uint8_t> bytes) {
+    const size_t length = 2 + signature.size() + bytes.size();
+    file.insert(file.end(), {0xFF, marker, static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)});
+    file.insert(file.end(), signature.begin(), signature.end());
+    file.insert(file.end(), bytes.begin(), bytes.end());
+  };
+  const auto addBlock = [&](double orientation, size_t comment) {
+    constexpr size_t kMost = 65'000;
+    LXTagBlock block;
+    block.main[kOrientation] = LXTagWithNumber(LXTagType::Short, orientation);
+    block.exif[kComment].bytes.assign(comment, 'c');
+    const auto bytes = LXWriteTags(block);
+    for (size_t at = 0; at < bytes.size(); at += kMost)
+      add(0xE1, kLXExifSignature, std::span(bytes).subspan(at, std::min(kMost, bytes.size() - at)));
+  };
+  addBlock(6, 150'000);
+  addBlock(3, 10);
+  add(0xC0, "", std::vector<uint8_t>{8, 0, 1, 0, 1, 1, 1, 0x11, 0});
+  LXJPEGSegments segments;
+  ASSERT_TRUE(LXReadJPEGSegments(file, segments));
+  EXPECT_EQ(segments.info.tags.main[kOrientation].number(), 6);
+  EXPECT_EQ(segments.info.tags.exif[kComment].bytes.size(), 150'000);
 }

@@ -491,6 +491,15 @@ TEST(ImageFiles, PicturesMuchLargerThanTheyAreSaidToBeAreNotDecoded) {
   EXPECT_FALSE(decoded());
 }
 
+TEST(ImageFiles, PicturesThatDontTellTheirSizeAreNone) {
+  std::string file(written(kLXImageTypeHEIC, picture(kRGB8, 64, 64))->text());
+  for (size_t at = 0; (at = file.find("ispe", at)) != std::string::npos;) file.replace(at, 4, "free");
+  Ref<BWError> error;
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()), nullptr, &error);
+  EXPECT_FALSE(source);
+  EXPECT_TRUE(error);
+}
+
 TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {
@@ -533,19 +542,22 @@ TEST(ImageFiles, CanBeDecodedWhenTheirPixelsAreAskedFor) {
 TEST(ImageFiles, ComeSmallerWithoutBeingKept) {
   constexpr size_t kWidth = 151, kHeight = 77;
   for (const Layout& layout : {kRGB8, kGray8, kRGB16, kGray16})
-    for (const int halvings : {1, 2}) {
+    for (const LXImageSquares& squares :
+         {LXImageSquares{2, 0, 0, 76, 39}, LXImageSquares{4, 0, 0, 38, 20}, LXImageSquares{4, -5, -7, 40, 22}}) {
       const auto source = LXImageSourceCreateWithData(written(kLXImageTypePNG, picture(layout, kWidth, kHeight)));
       const auto later = LXImageSourceCreateImageAtIndex(
           source, 0, {{kLXImageSourceShouldCache, false}, {kLXImageSourceShouldCacheImmediately, false}});
-      const auto small = LXImageProviderCopySmaller(later->imageProvider(), halvings);
-      const size_t step = size_t{1} << halvings;
-      ASSERT_EQ(small->width(), (kWidth + step - 1) / step);
-      ASSERT_EQ(small->height(), (kHeight + step - 1) / step);
+      const auto small = LXImageProviderCopySmaller(later->imageProvider(), squares);
+      ASSERT_EQ(small->width(), squares.width);
+      ASSERT_EQ(small->height(), squares.height);
       const auto values = valuesOf(small), whole = valuesOf(later);
       for (size_t y = 0; y < small->height(); y++)
         for (size_t x = 0; x < small->width(); x++) {
-          const size_t column = std::min(x * step + step / 2, kWidth - 1),
-                       row = std::min(y * step + step / 2, kHeight - 1);
+          const auto middle = [&](int64_t first, size_t i, size_t end) {
+            const auto at = first + static_cast<int64_t>(i * squares.side + squares.side / 2);
+            return static_cast<size_t>(std::clamp<int64_t>(at, 0, static_cast<int64_t>(end) - 1));
+          };
+          const size_t column = middle(squares.x, x, kWidth), row = middle(squares.y, y, kHeight);
           for (size_t i = 0; i < 4; i++)
             EXPECT_NEAR(values[4 * (y * small->width() + x) + i], whole[4 * (row * kWidth + column) + i], 0.03)
                 << layout.name << x << " " << y;

@@ -475,6 +475,24 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   }
 }
 
+// Some programs call the record numbers of 4 bytes, and write them with or without the order of the file's others.
+TEST(SavingAgain, CaptionsOfTIFFFilesHaveNoByteOrder) {
+  const Bytes record{0x1C, 2, 120, 0, 3, 's', 'e', 'a'}, reversed{0, 120, 2, 0x1C, 'a', 'e', 's', 3};
+  for (const bool bigEndian : {false, true})
+    for (const Bytes& bytes : {record, reversed}) {
+      LXTagBlock tags;
+      tags.bigEndian = bigEndian;
+      constexpr std::pair<uint16_t, int> kNumbers[] = {{256, 1}, {257, 1}, {258, 8}, {259, 1}, {262, 1},
+                                                       {273, 8}, {277, 1}, {278, 1}, {279, 1}};
+      for (const auto& [tag, number] : kNumbers) tags.main[tag] = LXTagWithNumber(LXTagType::Short, number);
+      tags.main[0x83BB] = {LXTagType::Long, bytes};
+      const Bytes file = LXWriteTags(tags);
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+      const auto again = savedAgain(kLXImageTypeJPEG, LXImageSourceCopyPropertiesAtIndex(source, 0), picture());
+      EXPECT_EQ(LXPressTextOf(LXPressRecordOf(recordOf(again).resources), 120), "sea") << bigEndian;
+    }
+}
+
 // XMP may have keywords of its own.
 TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   const auto properties = propertiesOfPhoto(false);
@@ -532,6 +550,33 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
   }
 }
 
+// A traveller sets the clock right. What a copy says that the tag didn't say stays: the year of a print that was
+// scanned.
+TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
+  constexpr uint8_t kPressDay = 55;
+  constexpr const char* kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
+  const auto copies = [&](const char* inXMP, const char* inPress, const char* now) {
+    const std::string old = "2026:12:27 13:05:00";
+    const auto properties = propertiesOfPhoto(false);
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    record->tags.exif[0x9003] = {LXTagType::Text, {old.begin(), old.end()}};
+    Bytes press{0x1C, 2, kPressDay, 0, 8};
+    press.insert(press.end(), inPress, inPress + 8);
+    record->resources = LXResourcesWithPressRecord(press);
+    record->xmp = LXImageMetadataCreateWithValues(kPhotoshop, "photoshop", {{"DateCreated", inXMP}});
+    properties->set(kLXImagePropertyMetadata, record->xmp);
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("DateTimeOriginal", now);
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    return textAt(again, "photoshop:DateCreated") + "|" +
+           LXPressTextOf(LXPressRecordOf(recordOf(again).resources), kPressDay);
+  };
+  constexpr const char *kSame = "2026-12-27T13:05:00.50-05:00", *kOther = "1954-06-01";
+  EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 13:05:00"), std::string(kSame) + "|20261227");
+  EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|");
+  EXPECT_EQ(copies(kSame, "20261227", nullptr), "|");
+  EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
+}
+
 TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {
   const Ref<BWDictionary> properties = {
       {kLXImagePropertyMetadata, LXImageMetadataCreateWithValues(
@@ -549,15 +594,17 @@ TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
                   make<LXImageMetadata>(Tag::Children{
                       tag(kLXExifSpace, "ExposureTime", "1/60"), tag(kLXExifSpace, "GPSLatitude", "52,30N"),
                       tag(kLXExifSpace, "LensFreeText", "soft"), tag(kLXTIFFSpace, "Make", "Me"),
-                      tag(kLXTIFFSpace, "ImageWidth", "16"), tag(kLXTIFFSpace, "Compression", "1")}));
+                      tag(kLXNewerExifSpace, "LensModel", "50 mm"), tag(kLXTIFFSpace, "ImageWidth", "16"),
+                      tag(kLXTIFFSpace, "Compression", "1")}));
   const auto names = [&](const Ref<LXImage>& image) {
     std::string all;
     const auto again = savedAgain(kLXImageTypePNG, properties, image);
     for (auto& t : as<LXImageMetadata>((*again)[kLXImagePropertyMetadata])->tags()) all += t->name() + " ";
     return all;
   };
-  EXPECT_EQ(names(picture()), "ExposureTime GPSLatitude LensFreeText Make ImageWidth ");
+  EXPECT_EQ(names(picture()), "ExposureTime GPSLatitude LensFreeText Make LensModel ImageWidth ");
   as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("ExposureTime", 2);
+  as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("LensModel", "35 mm");
   EXPECT_EQ(names(picture(8)), "GPSLatitude LensFreeText Make ");
   as<BWDictionary>((*properties)[kLXImagePropertyGPSDictionary])->set("LatitudeRef", "S");
   EXPECT_EQ(names(picture(8)), "LensFreeText Make ");

@@ -7,6 +7,7 @@
 #include "Lattix/Color.h"
 #include "Lattix/ColorConversion.h"
 #include "Lattix/ColorSteps.h"
+#include "Lattix/ForeignColors.h"
 #include "named-spaces.h"
 
 namespace {
@@ -289,6 +290,30 @@ TEST(Color, ConvertsWithItsAlpha) {
   EXPECT_TRUE(LXColorEqualToColor(color, LXColorCreate(LXColorSpaceCreateDeviceGray(), gray)));
   EXPECT_FALSE(LXColorEqualToColor(color, rgb));
   EXPECT_FALSE(LXColorTransformCreate(LXColorSpaceCreateDeviceCMYK()));
+}
+
+// Of a profile's steps beside its tables there may be any number, for each pixel.
+TEST(ForeignColors, AreConvertedByNoMoreThanTables) {
+  const std::unique_ptr<void, decltype(&cmsCloseProfile)> profile(cmsCreateProfilePlaceholder(nullptr),
+                                                                  cmsCloseProfile);
+  cmsSetDeviceClass(profile.get(), cmsSigOutputClass);
+  cmsSetColorSpace(profile.get(), cmsSigCmykData);
+  cmsSetPCS(profile.get(), cmsSigXYZData);
+  const std::unique_ptr<cmsPipeline, decltype(&cmsPipelineFree)> black(cmsPipelineAlloc(nullptr, 4, 3),
+                                                                       cmsPipelineFree);
+  constexpr double kNothing[12] = {};
+  ASSERT_TRUE(cmsPipelineInsertStage(black.get(), cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 4, kNothing, nullptr)));
+  ASSERT_TRUE(cmsWriteTag(profile.get(), cmsSigDToB0Tag, black.get()));
+  ASSERT_TRUE(cmsWriteTag(profile.get(), cmsSigDToB1Tag, black.get()));
+  cmsUInt32Number size = 0;
+  ASSERT_TRUE(cmsSaveProfileToMem(profile.get(), nullptr, &size));
+  std::vector<uint8_t> bytes(size);
+  ASSERT_TRUE(cmsSaveProfileToMem(profile.get(), bytes.data(), &size));
+  const auto inks = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes.data(), size));
+  ASSERT_EQ(LXColorSpaceGetModel(inks), kLXColorSpaceModelCMYK);
+  uint16_t paper[4] = {};
+  LXForeignColorsFromInks(inks, 1).convert(paper, 1);
+  EXPECT_EQ(paper[0], 0xffff);
 }
 
 TEST(Color, OfAnyModelBecomesRGB) {

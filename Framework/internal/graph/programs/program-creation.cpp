@@ -18,7 +18,7 @@ namespace VL {
 // follow the order of the tree, so that equal trees of other renders give the same. Every place that reads an input
 // binds it by itself: small pictures laid out anew find their programs, whichever of them stands where.
 ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
-  XXHashHelper hash;
+  XXHashHelper hash(XXHashHelper::Kind::Lasting);
   std::unordered_map<uint64_t, uint64_t> numbers;
   std::vector<uint64_t> warps{0};  // above the nodes of each level
   traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
@@ -102,8 +102,10 @@ void ProgramNode::create_program_and_arguments(Context& context, const std::stri
   release_program_and_arguments();
   const auto* affine = object_cast<AffineNode>(root_.get());
   Node& top = affine ? *affine->child(0) : *root_;
-  const Affine vertex = affine ? affine->transform().inverse() : Affine();
-  for (int32_t i = 0; i < context.traits().vertexArguments; ++i) arguments_.push_back(make<Vector>(vertex));
+  vertex_ = affine ? affine->transform().inverse() : Affine();
+  coordinates_ = Coordinates(*this, vertex_.applyToRect(roi()), top, NodePath(affine ? 1 : 0, 0));
+  vertex_ = vertex_ * coordinates_.from_nodes();
+  for (int32_t i = 0; i < context.traits().vertexArguments; ++i) arguments_.push_back(make<Vector>(vertex_));
   compare_readings();
   kernelDigest_ = compute_kernel_digest(context);
   program_ = context.findCachedMainProgram(kernelDigest_);

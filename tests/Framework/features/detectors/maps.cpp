@@ -40,6 +40,32 @@ TEST_P(Maps, MaskShowsThePersonInTheSizeOfEachLevel) {
               2016);
 }
 
+TEST_P(Maps, MaskHoldsEverybodyInAGroup) {
+  const LXRect one = showcase::photo()->extent();
+  for (const auto& [across, down] : {std::pair(2, 1), {4, 1}, {1, 3}, {3, 2}}) {
+    Ref<VLImage> group = VLImage::emptyImage();
+    for (int i = 0; i < across * down; i++)
+      group = showcase::photo()
+                  ->imageByApplyingTransform(
+                      LXAffineTransformMakeTranslation(i % across * one.width, i / across * one.height))
+                  ->imageByCompositingOverImage(group);
+    const Values mask = valuesOf(group->imageByApplyingFilter("VLPersonSegmentation"));
+    for (int i = 0; i < across * down; i++) {
+      const auto at = [&](LXPoint p) {
+        return mask.at({(i % across + p.x / one.width) / across, (i / across + p.y / one.height) / down});
+      };
+      EXPECT_GT(at(kMouth), 0.9) << across << " × " << down << ": " << i;
+      EXPECT_LT(at(kFlag), 0.1) << across << " × " << down << ": " << i;
+    }
+  }
+}
+
+TEST_P(Maps, MaskOfAStripIsEmpty) {
+  const auto strip = showcase::photo()->imageByApplyingTransform(LXAffineTransformMakeScale(10, 1. / 512));
+  const Values mask = valuesOf(strip->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", 1}}));
+  EXPECT_LT(*std::ranges::max_element(mask.all), 0.1);
+}
+
 // Skin and a green wall can be equally bright.
 TEST_P(Maps, MaskHoldsThePersonBeforeAWallOfAnotherColor) {
   const auto photo = showcase::photo();

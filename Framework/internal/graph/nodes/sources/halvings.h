@@ -8,6 +8,12 @@ namespace VL {
 
 struct Halvings {
   int32_t count = 0;  // of both sides
+  // Of a picture, for a reader who counts from its end. A margin is what a source needs that goes on beyond its edge.
+  static Halvings of_source(int32_t count, const Halvings& most, ISize whole) {
+    const uint64_t side = uint64_t{1} << count;
+    return {count, most.fromRight && whole.width % side, most.fromTop && whole.height % side, 1};
+  }
+
   // The first squares lie at the picture's end rather than at its start, and the last ones may reach past it.
   bool fromRight = false, fromTop = false;
   // More squares all round. Their pixels are the picture's edge pixels alone, which is what goes on beyond an edge.

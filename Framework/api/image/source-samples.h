@@ -1,0 +1,19 @@
+// How fine the sources are that an image is made of.
+#pragma once
+#include "Velorin/VLImage.h"
+
+struct SourceSamples {
+  // As files say of them, whatever their pixels are held in. A watermark's 8 bits say nothing of the scan below it, and
+  // metadata that are gone nothing of the pixels. Masks and maps count for nothing below a picture: they are read
+  // without colours.
+  bool deep = false, isFloat = false;
+
+  int32_t heldBits = 0;  // of the finest pixels, whatever a file says of them
+  bool whole = false;    // the image's own values are theirs, from 0 to 1
+
+  explicit SourceSamples(const VLImage&);
+
+ private:
+  void add(const BWDictionary* properties);
+  void add(const VL::Image& source);
+};

@@ -1,0 +1,26 @@
+#include "core/hash.h"
+
+#include <gtest/gtest.h>
+
+#include "Basework/Data.h"
+
+namespace VL {
+namespace {
+
+// Whoever may choose 32 bytes of his own makes contents of any digest that he knows how to work out.
+TEST(XXHashHelper, NobodyFindsOtherContentsOfTheSameDigest) {
+  constexpr std::array<uint64_t, 8> known{1, 2, 3, 4, 5, 6, 7, 8},
+      forged{9, 10, 11, 12, 0x2a359f08628a3728, 0x2a359f08628a3729, 0x2a359f08628a372a, 0x2a359f08628a372b};
+  const auto digest = [](const auto& content, XXHashHelper::Kind kind) {
+    XXHashHelper hash(kind);
+    hash.add(BWData::withBytes(content.data(), sizeof content).get());
+    return hash.digest();
+  };
+  using enum XXHashHelper::Kind;
+  EXPECT_EQ(digest(known, Lasting), digest(forged, Lasting));
+  EXPECT_EQ(digest(known, Secret), digest(known, Secret));
+  EXPECT_NE(digest(known, Secret), digest(forged, Secret));
+}
+
+}  // namespace
+}  // namespace VL
