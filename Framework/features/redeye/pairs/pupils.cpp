@@ -10,6 +10,15 @@ bool isDuller(const MeanColor& healthy, const MeanColor& red) {
   return brightness < 0.7 && green > 1.2 * brightness;
 }
 
+// How far pixels are spread about their middle: 1 for a disc, more for any other shape.
+double spreadOf(const std::vector<LXPoint>& pixels) {
+  const LXPoint center = HullEngine::meanOf(pixels);
+  double moment = 0;
+  for (const LXPoint& p : pixels) moment += dot(p - center, p - center);
+  const double area = double(pixels.size());
+  return moment / (area * area / (2 * kPi));
+}
+
 }  // namespace
 
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
@@ -31,12 +40,17 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
 }
 
 bool covers(const Change& change, const RedDisc& disc) {
+  constexpr double kMostRadius = 6.5, kRound = 1.07;  // of a pupil
   const auto within = [&](double radius) {
     return double(std::ranges::count_if(change.pixels, [&](LXPoint p) { return length(p - disc.center) <= radius; }));
   };
   const double area = kPi * disc.radius * disc.radius;
-  return within(disc.radius) > 0.65 * area &&
-         double(change.pixels.size()) - within(1.3 * disc.radius + 2) < 0.15 * area;
+  const bool staysClose = double(change.pixels.size()) - within(1.3 * disc.radius + 2) < 0.15 * area;
+  // The disc may be less than the pupil, beside a large catch-light. What is as round as a pupil is one.
+  if (within(disc.radius) > 0.65 * area)
+    return staysClose || (change.radius <= kMostRadius && spreadOf(change.pixels) < kRound);
+  // Or it has slid off the pupil, onto a lid in red light.
+  return staysClose && change.radius > 0.55 * disc.radius && length(change.center - disc.center) > 0.4 * disc.radius;
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
@@ -62,12 +76,8 @@ bool isWhitePupil(const Change& change, const Bitmap& eye) {
   std::vector<LXPoint> bright;
   std::ranges::copy_if(change.pixels, std::back_inserter(bright),
                        [&](LXPoint p) { return lumaAt(p) > 0.65 * brightest; });
-  const double area = double(bright.size());
-  if (area < kLeastArea || brightest < kLeastBrightness) return false;
-  const LXPoint center = HullEngine::meanOf(bright);
-  double moment = 0;
-  for (const LXPoint& p : bright) moment += dot(p - center, p - center);
-  return moment < kMostUneven * area * area / (2 * kPi);  // that of a disc
+  if (double(bright.size()) < kLeastArea || brightest < kLeastBrightness) return false;
+  return spreadOf(bright) < kMostUneven;
 }
 
 }  // namespace VL::RedEye::Pairs

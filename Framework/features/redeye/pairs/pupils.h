@@ -17,7 +17,8 @@ struct Change {
 };
 Change changeBetween(const Bitmap& before, const Bitmap& after);
 
-bool covers(const Change&, const RedDisc&);  // that, and not much else
+// The pupil that the disc was found in, and not much else.
+bool covers(const Change&, const RedDisc&);
 
 // Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is.
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);

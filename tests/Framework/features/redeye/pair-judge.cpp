@@ -51,6 +51,27 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
     }
 }
 
+// A catch-light or red light on a lid can mislead the search for the red disc; a repair that fits the pupil stays then.
+TEST(PairJudge, KeepsRoundRepairsWhereTheRedDiscIsOff) {
+  struct Case {
+    double width, height;  // half of the repair's, about (26, 26)
+    LXPoint disc;
+    double radius;
+    bool isCovered;
+  };
+  for (const Case& c : {Case{6, 6, {26, 28.5}, 3, true},      // red only below a catch-light
+                        Case{9, 4, {26, 27}, 2, false},       // the repair leaks into the corners of the eye
+                        Case{9, 9, {26, 26}, 3, false},       // it hides the iris
+                        Case{4, 4, {29, 24}, 6.5, true},      // the disc has slid onto the lid
+                        Case{3, 3, {26, 26.5}, 5, false}}) {  // a red ring would stay
+    Pairs::Change change{.center = {26, 26}, .radius = std::sqrt(c.width * c.height)};
+    for (int y = 0; y < 53; y++)
+      for (int x = 0; x < 53; x++)
+        if (std::hypot((x - 26) / c.width, (y - 26) / c.height) <= 1) change.pixels.push_back({double(x), double(y)});
+    EXPECT_EQ(Pairs::covers(change, {.center = c.disc, .radius = c.radius}), c.isCovered) << c.width << " " << c.radius;
+  }
+}
+
 // Whatever an engine takes for a pupil.
 TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
   for (const RGB& light : {RGB{255, 255, 255}, RGB{255, 215, 190}, RGB{190, 150, 140}, RGB{120, 110, 105}})
