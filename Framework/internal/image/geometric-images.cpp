@@ -157,6 +157,14 @@ CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std
   slantsAtEdge_ &= !lies_within(rect, ImageWithChild::extent());
 }
 
+// One that ends between pixels fades at its edge. What drew as much of its own edge pixels as they show must not fade
+// there again, so sides that aren't cut lie beyond those.
+LXRect CropImage::extent() const {
+  const LXRect whole = ImageWithChild::extent();
+  if (child_->fades_at_edge() || LXRectIntegral(value_) == value_) return LXRectIntersection(whole, value_);
+  return LXRectIntersection(pixels_around(whole), CropNode::cutting(value_, whole));
+}
+
 bool CropImage::alpha_one() const {
   return LXRectContainsRect(ImageWithChild::extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
          child_->alpha_one();

@@ -54,7 +54,7 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   CropImage(Ref<Image> child, const LXRect&);
 
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
-  LXRect extent() const override { return LXRectIntersection(ImageWithChild::extent(), value_); }
+  LXRect extent() const override;
   LXRect extent_unclamped() const override { return extent(); }
   bool alpha_one() const override;
   void print_for_graph_core(FILE*) const override;

@@ -505,6 +505,17 @@ TEST_P(RandomEdges, OfEnlargedShapesEndWithTheirExtent) {
   }
 }
 
+// It has faded at its corners by itself, and doesn't do so again where a crop between pixels cuts another side.
+TEST_P(RandomEdges, OfShapesFadeOnceBesideACrop) {
+  const auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator");
+  shape->setValue(VLVector::vectorWithLXRect({10.4, 8.6, 9.3, 7.8}), "inputExtent");
+  const auto whole = shape->outputImage(), cut = whole->imageByCroppingToRect({0, 0, 17.5, 40});
+  const auto larger = [&](const Ref<VLImage>& i) {
+    return shown(context, i->imageByApplyingTransform({3, 0, 0, 3, 0, 0}), {0, 0, 45, 80});
+  };
+  expectSame(larger(cut), larger(whole), 0, 0, 1, "beside the crop");
+}
+
 // Reductions mix pixels from further away than the next one, and the corners of what is turned or skewed fade furthest.
 TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   Pixels white(16, 36, kVLFormatRGBA8);
