@@ -5,6 +5,7 @@
 #include "Basework/WithoutOpenMP.h"
 #include "BeyondWhite.h"
 #include "Black.h"
+#include "HotPixels.h"
 #include "Lenses.h"
 #include "Shot.h"
 
@@ -143,6 +144,7 @@ class Decoder final : public codexa::RAWDecoder {
         fillBadPixels(raw_.imgdata.rawdata, bad_);
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
+        fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
       }
     }
     return *unpacked_;

@@ -165,6 +165,35 @@ TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   }
 }
 
+// In the dark, of all strengths and colours, as long exposures have them. A lamp in one colour hardly shows in the
+// pixels beside, which see others: green gets an eighth of this red.
+TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
+  constexpr int kApart = 9;
+  const auto isHot = [](int x, int y) {  // but for the outermost
+    return x > 9 && x < 88 && y > 9 && y < 55 && x % kApart == 4 && y % kApart == 4;
+  };
+  const Scene sky = [](double, double) { return gray(0.003); };
+  const Scene hot = [&](double x, double y) { return isHot(int(x), int(y)) ? gray(0.2 + x / 120) : sky(x, y); };
+  const Scene lamps = [&](double x, double y) {
+    const double away = std::hypot(std::fmod(x, kApart) - 4.5, std::fmod(y, kApart) - 4.5);
+    const double light = std::exp(-away * away / (2 * 0.5 * 0.5));
+    return Color{0.003 + 1.3 * light, 0.003 - 0.06 * light, 0.003 - 0.01 * light};
+  };
+  for (const bool sixBySix : {false, true})
+    for (int site = 0; site < (sixBySix ? 1 : 4); site++) {
+      SCOPED_TRACE(testing::Message() << sixBySix << ' ' << site);
+      const auto develop = [&](const Scene& scene) {
+        return Developed(Shot{.scene = scene, .redSite = site, .sixBySix = sixBySix, .noise = 0.001}.plainFilter());
+      };
+      const Developed dark = develop(sky), withHot = develop(hot), withLamps = develop(lamps);
+      EXPECT_LT(withHot.largestDifference(dark), 0.01);
+      for (int y = 13; y < 60; y += kApart)
+        for (int x = 13; x < 90; x += kApart)
+          EXPECT_GT(withLamps.mean({x - 2.0, y - 2.0, 5, 5}, [](const Color& c) { return c[0]; }), 0.01)
+              << x << ", " << y;
+    }
+}
+
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
   const Shot shot{.scene = chart, .demosaicedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
