@@ -367,12 +367,11 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   if (orientation >= 1 && orientation <= 8 && !block.main.contains(kOrientation))
     block.main[kOrientation] = LXTagWithNumber(Short, static_cast<double>(orientation));
   // Files can tell one resolution here and another beside their tags; who changes it means both.
-  const double across = (*properties)[kLXImagePropertyDPIWidth]->doubleValue();
-  const double down = (*properties)[kLXImagePropertyDPIHeight]->doubleValue();
+  const auto [across, down] = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);
   if (across > 0 && !(unchanged && block.main.contains(kResolutionX))) {
     block.main[kResolutionX] = LXTagWithNumber(Ratio, across);
-    block.main[kResolutionY] = LXTagWithNumber(Ratio, down > 0 ? down : across);
+    block.main[kResolutionY] = LXTagWithNumber(Ratio, down);
     block.main[kResolutionUnit] = LXTagWithNumber(Short, 2);
   }
   return block;

@@ -313,6 +313,21 @@ TEST(SavingAgain, ResolutionsAreExchangedWhenAPageIsLaidOnItsSide) {
     }
 }
 
+// Maps have a few pixels to an inch, and microscopes a quarter of a million.
+TEST(SavingAgain, AnyScaleIsKept) {
+  for (const double dots : {2.54, 101.6, 299.72, 300.0, 254'000.0})
+    for (const char* type : kTypes)
+      for (const auto& told : {std::vector{kLXImagePropertyDPIWidth, kLXImagePropertyDPIHeight},
+                               {kLXImagePropertyDPIWidth},
+                               {kLXImagePropertyDPIHeight}}) {
+        const auto properties = make<BWDictionary>();
+        for (const char* key : told) properties->set(key, dots);
+        const auto again = savedAgain(type, savedAgain(type, properties, picture()), picture());
+        EXPECT_NEAR((*again)[kLXImagePropertyDPIWidth]->doubleValue(), dots, dots / 10'000) << type;
+        EXPECT_NEAR((*again)[kLXImagePropertyDPIHeight]->doubleValue(), dots, dots / 10'000) << type;
+      }
+}
+
 TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
