@@ -594,6 +594,35 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
 }
 
+TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
+  constexpr uint8_t kDay = 55, kTime = 60;
+  const auto copies = [&](const char* key, const char* now) {
+    const std::string date = "2026:12:27 13:05:00", zone = "+01:00", fraction = "25";
+    LXTagBlock tags = cameraTags(false);
+    tags.exif[0x9003] = {LXTagType::Text, {date.begin(), date.end()}};
+    tags.exif[0x9011] = {LXTagType::Text, {zone.begin(), zone.end()}};
+    tags.exif[0x9291] = {LXTagType::Text, {fraction.begin(), fraction.end()}};
+    const auto properties = propertiesOfPhoto(tags);
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    Bytes press{0x1C, 2, kDay, 0, 8};
+    for (const char c : std::string_view("20261227\x1C\x02\x3C\0\x0B"
+                                         "130500+0100",
+                                         24))
+      press.push_back(c);
+    record->resources = LXResourcesWithPressRecord(press);
+    const std::string whole = "2026-12-27T13:05:00.25+01:00";
+    properties->set(kLXImagePropertyMetadata,
+                    LXImageMetadataCreateWithValues(kLXExifSpace, "exif", {{"DateTimeOriginal", whole}}));
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set(key, now);
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    const auto kept = LXPressRecordOf(recordOf(again).resources);
+    return textAt(again, "exif:DateTimeOriginal") + "|" + LXPressTextOf(kept, kDay) + "|" + LXPressTextOf(kept, kTime);
+  };
+  EXPECT_EQ(copies("LensModel", "50 mm"), "2026-12-27T13:05:00.25+01:00|20261227|130500+0100");
+  EXPECT_EQ(copies("OffsetTimeOriginal", "-05:00"), "|20261227|");
+  EXPECT_EQ(copies("SubsecTimeOriginal", "75"), "|20261227|130500+0100");
+}
+
 TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {
   const Ref<BWDictionary> properties = {
       {kLXImagePropertyMetadata, LXImageMetadataCreateWithValues(
