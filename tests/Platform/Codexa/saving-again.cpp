@@ -315,8 +315,10 @@ TEST(SavingAgain, ResolutionsAreExchangedWhenAPageIsLaidOnItsSide) {
 
 // Maps have a few pixels to an inch, and microscopes a quarter of a million.
 TEST(SavingAgain, AnyScaleIsKept) {
+  std::vector<const char*> types(std::begin(kTypes), std::end(kTypes));
+  types.push_back(kLXImageTypeOpenEXR);
   for (const double dots : {2.54, 101.6, 299.72, 300.0, 254'000.0})
-    for (const char* type : kTypes)
+    for (const char* type : types)
       for (const auto& told : {std::vector{kLXImagePropertyDPIWidth, kLXImagePropertyDPIHeight},
                                {kLXImagePropertyDPIWidth},
                                {kLXImagePropertyDPIHeight}}) {
