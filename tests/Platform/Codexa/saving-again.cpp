@@ -446,6 +446,19 @@ TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
   }
 }
 
+TEST(SavingAgain, TagsAreKnownByTheStandardsNamesToo) {
+  const auto properties =
+      savedAgain(kLXImageTypeJPEG, {{kLXImagePropertyExifDictionary, BWDictionary::of({{"SubsecTimeOriginal", "12"}})}},
+                 picture());
+  const auto exif = as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]);
+  exif->set("SubSecTimeOriginal", "34");
+  exif->set("FocalLengthIn35mmFilm", 75);
+  const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+  const auto& told = *as<BWDictionary>((*again)[kLXImagePropertyExifDictionary]);
+  EXPECT_EQ(told["SubsecTimeOriginal"]->description(), "34");
+  EXPECT_EQ(told["FocalLenIn35mmFilm"]->intValue(), 75);
+}
+
 TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
   const auto again = [](const char* description) {
     const auto tiff = BWDictionary::of({{"ImageDescription", description}});
