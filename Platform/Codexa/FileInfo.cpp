@@ -1,5 +1,7 @@
 #include "Codexa/FileInfo.h"
 
+#include <cmath>
+
 #include "Basework/Log.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageProperties.h"
@@ -13,13 +15,16 @@
 // Across and down, as the file itself or its tags have them; 0 when neither does.
 static std::pair<double, double> dotsPerInch(const LXFileInfo& info) {
   constexpr uint16_t kAcross = 0x011A, kDown = 0x011B, kUnit = 0x0128, kInches = 2, kCentimetres = 3;
-  if (info.dotsPerInchX > 0) return {info.dotsPerInchX, info.dotsPerInchY};
   const auto number = [&](uint16_t tag, double otherwise) {
     const auto found = info.tags.main.find(tag);
     return found == info.tags.main.end() ? otherwise : found->second.number();
   };
   const double unit = number(kUnit, kInches), factor = unit == kInches ? 1 : unit == kCentimetres ? 2.54 : 0;
-  return {factor * number(kAcross, 0), factor * number(kDown, number(kAcross, 0))};
+  const double across = factor * number(kAcross, 0), down = factor * number(kDown, number(kAcross, 0));
+  // Beside its tags, a JPEG file has room for whole numbers only.
+  const bool isRounded = std::round(across) == info.dotsPerInchX && std::round(down) == info.dotsPerInchY;
+  return info.dotsPerInchX > 0 && !isRounded ? std::pair(info.dotsPerInchX, info.dotsPerInchY)
+                                             : std::pair(across, down);
 }
 
 static const char* colorModel(const LXFileInfo& info) {

@@ -77,7 +77,7 @@ struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;  // a picture beside another has a master
   uint32_t thumbnail = 0;         // the item that is a small form of this one
   bool oneByOne = false;          // its tiles are decoded in their order, with the help of one thread
-  bool limitedGray = false;       // it has no colours, and a black above 0
+  double black = 0, white = 255;  // as libheif gives them, in steps of 8 bits
   std::vector<uint8_t> profile, exif, xmp;
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
   std::string role;                      // of an auxiliary, by its scheme, such as "urn:…"

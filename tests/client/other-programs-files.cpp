@@ -141,6 +141,13 @@ TEST(OtherProgramsFiles, GrayMayHaveABlackAboveZero) {
   EXPECT_EQ(distance(pixelAt(ramp, 159, 60), {255, 255, 255, 255}), 0);
 }
 
+TEST(OtherProgramsFiles, ColorsStoredAsRGBMayHaveABlackAboveZero) {
+  const auto picture = VLImage::imageWithContentsOfFile("limited-rgb.avif");
+  EXPECT_LE(distance(pixelAt(picture, 2, 4), {0, 0, 0, 255}), 1);
+  EXPECT_LE(distance(pixelAt(picture, 12, 4), {137, 188, 225, 255}), 2);
+  EXPECT_LE(distance(pixelAt(picture, 21, 4), {255, 255, 255, 255}), 1);
+}
+
 // Of one row without compression.
 std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::string_view row,
                    std::string_view profile = {}, uint32_t format = 1) {

@@ -31,6 +31,7 @@ constexpr struct {
 } kPlaces[] = {{"latitude", "Latitude", "LatitudeRef", "N", "S"}, {"longitude", "Longitude", "LongitudeRef", "E", "W"}};
 // Above the sea here; among the properties the side is 1 below it.
 constexpr const char *kAltitude = "altitude", *kHeight = "Altitude", *kHeightSide = "AltitudeRef";
+constexpr const char* kDensity = "xDensity";  // dots per inch across; the shape of the pixels tells how many down
 // The format has no attribute of its own for it.
 constexpr const char* kOrientation = "Orientation";
 
@@ -76,6 +77,10 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
     const bool below = (*sided)[kHeightSide]->intValue() == 1;
     check(exr_attr_set_float(file, 0, kAltitude, (below ? -1 : 1) * height->floatValue()));
   }
+  float aspect = 1;
+  check(exr_get_pixel_aspect_ratio(file, 0, &aspect));
+  if (const auto [across, down] = LXResolutionOf(properties); across > 0 && std::abs(down / across / aspect - 1) < 0.01)
+    check(exr_attr_set_float(file, 0, kDensity, static_cast<float>(across)));
   if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)
     check(exr_attr_set_int(file, 0, kOrientation, orientation));
   return good;
@@ -83,8 +88,17 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
 
 bool LXIsEXRProperty(std::string_view attribute) {
   const auto isNamed = [&](auto& a) { return a.name == attribute; };
-  return attribute == kOrientation || attribute == kAltitude || std::ranges::any_of(kTexts, isNamed) ||
-         std::ranges::any_of(kNumbers, isNamed) || std::ranges::any_of(kPlaces, isNamed);
+  return attribute == kOrientation || attribute == kAltitude || attribute == kDensity ||
+         std::ranges::any_of(kTexts, isNamed) || std::ranges::any_of(kNumbers, isNamed) ||
+         std::ranges::any_of(kPlaces, isNamed);
+}
+
+LXResolution LXResolutionOfEXR(exr_const_context_t file) {
+  float across = 0, aspect = 1;
+  if (exr_attr_get_float(file, 0, kDensity, &across) != EXR_ERR_SUCCESS || !(across > 0) || !std::isfinite(across) ||
+      exr_get_pixel_aspect_ratio(file, 0, &aspect) != EXR_ERR_SUCCESS || !(aspect > 0) || !std::isfinite(aspect))
+    return {};
+  return {across, double{across} * aspect};
 }
 
 void LXAddEXRProperties(exr_const_context_t file, BWDictionary& properties) {

@@ -196,6 +196,8 @@ class Reader : public LXFileReader {
                   picture_.alpha ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
     info_.scene = LXEXRHeaderToKeep(*file_);
+    const auto [across, down] = LXResolutionOfEXR(f);
+    info_.dotsPerInchX = across, info_.dotsPerInchY = down;
     return true;
   }
 

@@ -92,7 +92,13 @@ class Reader : public LXFileReader {
 
   void describe(codexa::HEIFPicture& p) const {
     const LXHEIFItem item = LXDescribeHEIFItem(*file_, p.item);
-    p.limitedGray = item.gray && !item.fullRange;
+    // libheif stretches only what it makes of luma and differences. RGB it narrows once more.
+    constexpr uint16_t kRGB = 0;
+    constexpr double kBlack = 16, kWhite = 235, kShare = 219.0 / 256;
+    if (!item.fullRange && item.gray)
+      p.black = kBlack, p.white = kWhite;
+    else if (!item.fullRange && item.color.matrix == kRGB)
+      p.black = kBlack + kShare * kBlack, p.white = kBlack + kShare * kWhite;
     // Other programs store depth with colours that mean nothing. Gray spaces have no high dynamic range.
     p.kind.gray = isDepth(p) || item.gray;
     if (p.kind.gray && !isBeside(p)) p.kind.gray = !LXColorSpaceIsHDR(codedSpace(p, kLXColorSpaceModelRGB));

@@ -100,7 +100,7 @@ class Encoder {
     if (settings.dotsPerInchX) {
       jpeg_.density_unit = 1;
       jpeg_.X_density = settings.dotsPerInchX;
-      jpeg_.Y_density = settings.dotsPerInchY ? settings.dotsPerInchY : settings.dotsPerInchX;
+      jpeg_.Y_density = settings.dotsPerInchY;
     }
     jpeg_start_compress(&jpeg_, TRUE);
     for (auto& s : segments) jpeg_write_marker(&jpeg_, s.marker, s.bytes.data(), static_cast<unsigned>(s.bytes.size()));
@@ -229,11 +229,11 @@ Settings settingsOf(const LXImageDestination& d) {
   };
   set(s.samplingX, kLXImagePropertyJPEGChromaSubsamplingX);
   set(s.samplingY, kLXImagePropertyJPEGChromaSubsamplingY);
-  const auto dots = [&](const char* key) {
-    return static_cast<uint16_t>(std::fmin(std::fmax((*d.properties)[key]->doubleValue() + 0.5, 0), UINT16_MAX));
-  };
-  s.dotsPerInchX = dots(kLXImagePropertyDPIWidth);
-  s.dotsPerInchY = dots(kLXImagePropertyDPIHeight);
+  // Beyond what has room there, the tags alone tell it.
+  const auto [across, down] = LXResolutionOf(*d.properties);
+  const double x = std::round(across), y = std::round(down);
+  if (std::min(x, y) >= 1 && std::max(x, y) <= UINT16_MAX)
+    s.dotsPerInchX = static_cast<uint16_t>(x), s.dotsPerInchY = static_cast<uint16_t>(y);
   return s;
 }
 

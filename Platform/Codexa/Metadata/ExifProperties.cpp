@@ -69,9 +69,9 @@ constexpr Named kExif[] = {
     {0x9214, "SubjectArea", Short},
     {kLXMakerNoteTag, "MakerNote", Bytes},
     {0x9286, "UserComment", Bytes},
-    {0x9290, "SubsecTime", Text},
-    {0x9291, "SubsecTimeOriginal", Text},
-    {0x9292, "SubsecTimeDigitized", Text},
+    {0x9290, "SubsecTime", Text, "SubSecTime"},
+    {0x9291, "SubsecTimeOriginal", Text, "SubSecTimeOriginal"},
+    {0x9292, "SubsecTimeDigitized", Text, "SubSecTimeDigitized"},
     {0xA002, "PixelXDimension", Long},
     {0xA003, "PixelYDimension", Long},
     {0xA20B, "FlashEnergy", Ratio},
@@ -281,6 +281,18 @@ LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Re
   return tags;
 }
 
+// The standard spells a few of the names otherwise, and so do programs.
+Ref<BWDictionary> byNamesOfHere(const Ref<BWDictionary>& exif) {
+  Ref<BWDictionary> all = exif;
+  for (auto& n : kExif) {
+    const auto value = n.inXMP ? (*exif)[n.inXMP] : nullptr;
+    if (!value) continue;
+    if (all == exif) all = as<BWDictionary>(exif->copy());
+    all->set(n.name, value);
+  }
+  return all;
+}
+
 LXTagDirectory writeMaker(const Ref<BWDictionary>& maker) {
   LXTagDirectory tags;
   for (auto& [key, value] : *maker) {
@@ -339,7 +351,7 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
   LXTagBlock block = record ? record->tags : LXTagBlock();
   const auto dictionary = [&](const char* key) { return as<BWDictionary>((*properties)[key]); };
-  const auto exif = dictionary(kLXImagePropertyExifDictionary),
+  const auto exif = byNamesOfHere(dictionary(kLXImagePropertyExifDictionary)),
              maker = dictionary(kLXImagePropertyMakerTavrinDictionary);
   const LXTagBlock before = block;
   block.main = write(std::move(block.main), kMain, dictionary(kLXImagePropertyTIFFDictionary), block.bigEndian);
@@ -367,12 +379,11 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   if (orientation >= 1 && orientation <= 8 && !block.main.contains(kOrientation))
     block.main[kOrientation] = LXTagWithNumber(Short, static_cast<double>(orientation));
   // Files can tell one resolution here and another beside their tags; who changes it means both.
-  const double across = (*properties)[kLXImagePropertyDPIWidth]->doubleValue();
-  const double down = (*properties)[kLXImagePropertyDPIHeight]->doubleValue();
+  const auto [across, down] = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);
   if (across > 0 && !(unchanged && block.main.contains(kResolutionX))) {
     block.main[kResolutionX] = LXTagWithNumber(Ratio, across);
-    block.main[kResolutionY] = LXTagWithNumber(Ratio, down > 0 ? down : across);
+    block.main[kResolutionY] = LXTagWithNumber(Ratio, down);
     block.main[kResolutionUnit] = LXTagWithNumber(Short, 2);
   }
   return block;

@@ -1,6 +1,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Codexa/ImageProperties.h"
 
@@ -29,6 +30,13 @@ constexpr Range kForm[] = {
 bool LXFileRecord::hasResolutionOf(const BWDictionary& properties) const {
   return properties[kLXImagePropertyDPIWidth]->doubleValue() == dotsPerInchX &&
          properties[kLXImagePropertyDPIHeight]->doubleValue() == dotsPerInchY;
+}
+
+LXResolution LXResolutionOf(const BWDictionary& properties) {
+  const double across = properties[kLXImagePropertyDPIWidth]->doubleValue(),
+               down = properties[kLXImagePropertyDPIHeight]->doubleValue();
+  const double either = std::fmax(std::fmax(across, down), 0);
+  return {across > 0 ? across : either, down > 0 ? down : either};
 }
 
 LXTagBlock LXTagsWithoutForm(const LXTagBlock& all) {

@@ -17,5 +17,11 @@ class LXFileRecord : public BWObject {
   bool hasResolutionOf(const BWDictionary& properties) const;
 };
 
+// Dots per inch. Who tells it for one side means both; 0 when nobody does.
+struct LXResolution {
+  double across = 0, down = 0;
+};
+LXResolution LXResolutionOf(const BWDictionary& properties);
+
 // The tags without those that describe how their file holds its pixels, or point to parts of it.
 LXTagBlock LXTagsWithoutForm(const LXTagBlock&);

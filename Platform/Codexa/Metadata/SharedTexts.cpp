@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
 
@@ -22,16 +23,20 @@ constexpr std::string_view kDublinCore = "http://purl.org/dc/elements/1.1/", kBa
                            kPhotoshop = "http://ns.adobe.com/photoshop/1.0/",
                            kCamera = "http://ns.adobe.com/exif/1.0/aux/";
 
-// Tags that other places repeat. The press has the day and the time apart.
+// Tags that other places repeat. Dates have their zone and the fraction of their second in further tags of the
+// camera's; the press has the day and the time apart.
 constexpr struct {
   LXTagDirectory LXTagBlock::* directory;
   uint16_t tag;
   std::string_view space, property;
-  bool isDate = false;
+  uint16_t zone = 0, fraction = 0;
   uint8_t pressDay = 0, pressTime = 0;
-} kRepeated[] = {{&LXTagBlock::exif, 0x9003, kPhotoshop, "DateCreated", true, 55, 60},
-                 {&LXTagBlock::exif, 0x9004, kBasic, "CreateDate", true, 62, 63},
-                 {&LXTagBlock::main, 0x0132, kBasic, "ModifyDate", true},
+} kRepeated[] = {{&LXTagBlock::exif, 0x9003, kPhotoshop, "DateCreated", 0x9011, 0x9291, 55, 60},
+                 {&LXTagBlock::exif, 0x9004, kBasic, "CreateDate", 0x9012, 0x9292, 62, 63},
+                 {&LXTagBlock::main, 0x0132, kBasic, "ModifyDate", 0x9010, 0x9290},
+                 {&LXTagBlock::exif, 0x9003, kLXExifSpace, "DateTimeOriginal", 0x9011, 0x9291},
+                 {&LXTagBlock::exif, 0x9004, kLXExifSpace, "DateTimeDigitized", 0x9012, 0x9292},
+                 {&LXTagBlock::main, 0x0132, kLXTIFFSpace, "DateTime", 0x9010, 0x9290},
                  {&LXTagBlock::main, 0x0131, kBasic, "CreatorTool"},
                  {&LXTagBlock::exif, 0xA430, kCamera, "OwnerName"},
                  {&LXTagBlock::exif, 0xA431, kCamera, "SerialNumber"},
@@ -64,6 +69,14 @@ std::string digitsOf(std::string_view date) {
   return digits;
 }
 
+// The 25 and the +01:00 of such a date.
+std::pair<std::string, std::string> afterSeconds(const std::string& date) {
+  constexpr size_t kSeconds = 19;
+  if (date.size() <= kSeconds) return {};
+  const size_t zone = std::min(date.find_first_of("+-Z", kSeconds), date.size());
+  return {date[kSeconds] == '.' ? date.substr(kSeconds + 1, zone - kSeconds - 1) : "", date.substr(zone)};
+}
+
 void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, const LXTagBlock& tags,
                     LXOldTexts& old) {
   const auto xmp = as<LXImageMetadata>(properties[kLXImagePropertyMetadata]);
@@ -72,14 +85,27 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
     const bool isMain = r.directory == &LXTagBlock::main;
     if (!properties[isMain ? kLXImagePropertyTIFFDictionary : kLXImagePropertyExifDictionary]) continue;
     const std::string text = textOf(before.tags.*r.directory, r.tag);
-    if (text.empty() || text == textOf(tags.*r.directory, r.tag)) continue;
+    const bool changed = text != textOf(tags.*r.directory, r.tag);
+    if (text.empty() || (!changed && !r.zone)) continue;
+    // Whether somebody changed that part of the date, and the copy tells another.
+    const auto isOld = [&](uint16_t part, const std::string& told) {
+      const std::string now = textOf(tags.exif, part);
+      return !told.empty() && properties[kLXImagePropertyExifDictionary] && textOf(before.tags.exif, part) != now &&
+             told != now;
+    };
     const auto repeats = [&](const std::string& other) {
       const std::string digits = digitsOf(other);
-      return r.isDate ? !digits.empty() && digitsOf(text).starts_with(digits) : other == text;
+      return r.zone ? !digits.empty() && digitsOf(text).starts_with(digits) : other == text;
     };
-    if (repeats(textOf(xmp, r.space, r.property))) old.properties.emplace_back(r.space, r.property);
-    if (r.pressDay && repeats(LXPressTextOf(press, r.pressDay)))
-      old.pressFields.insert(old.pressFields.end(), {r.pressDay, r.pressTime});
+    const std::string inXMP = textOf(xmp, r.space, r.property);
+    const auto [fraction, zone] = afterSeconds(inXMP);
+    if (repeats(inXMP) && (changed || isOld(r.zone, zone) || isOld(r.fraction, fraction)))
+      old.properties.emplace_back(r.space, r.property);
+    if (!r.pressDay || !repeats(LXPressTextOf(press, r.pressDay))) continue;
+    std::string pressZone = LXPressTextOf(press, r.pressTime);  // 130500+0100
+    pressZone = pressZone.size() == 11 ? pressZone.substr(6).insert(3, ":") : "";
+    if (changed) old.pressFields.push_back(r.pressDay);
+    if (changed || isOld(r.zone, pressZone)) old.pressFields.push_back(r.pressTime);
   }
 }
 

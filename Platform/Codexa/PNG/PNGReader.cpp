@@ -121,6 +121,13 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXT
   return calibrated ? calibrated : LXUntaggedColorSpace(gray);
 }
 
+// 300 dots per inch stand there as 11811 on a metre, which would be 299.9994.
+double dotsPerInch(uint32_t perMetre) {
+  constexpr double kMetersPerInch = 0.0254;
+  const double exact = perMetre * kMetersPerInch, whole = std::round(exact), ofWhole = whole / kMetersPerInch;
+  return perMetre == std::round(ofWhole) || perMetre == std::floor(ofWhole) ? whole : exact;
+}
+
 class Reader : public LXFileReader {
  public:
   explicit Reader(const Ref<BWData>& file) : file_(file) {}
@@ -144,9 +151,8 @@ class Reader : public LXFileReader {
     info_.xmp = chunks_.xmp;
     info_.resources = chunks_.resources;
     info_.texts = chunks_.texts;
-    constexpr double kMetersPerInch = 0.0254;
-    info_.dotsPerInchX = std::round(png_get_x_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
-    info_.dotsPerInchY = std::round(png_get_y_pixels_per_meter(d.png(), d.info()) * kMetersPerInch);
+    info_.dotsPerInchX = dotsPerInch(png_get_x_pixels_per_meter(d.png(), d.info()));
+    info_.dotsPerInchY = dotsPerInch(png_get_y_pixels_per_meter(d.png(), d.info()));
     return true;
   }
 

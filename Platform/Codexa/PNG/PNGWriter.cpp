@@ -1,7 +1,9 @@
 #include <algorithm>
+#include <cmath>
 
 #include "Codexa/FileFormat.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/PNG/Deflate.h"
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGStrips.h"
@@ -41,13 +43,14 @@ void addColors(std::vector<Bytes>& chunks, const Ref<LXColorSpace>& space) {
 }
 
 void addResolution(std::vector<Bytes>& chunks, const BWDictionary& properties) {
-  constexpr double kMetersPerInch = 0.0254;
+  constexpr double kMetersPerInch = 0.0254, kMost = INT32_MAX;
+  const auto [across, down] = LXResolutionOf(properties);
+  if (across <= 0) return;
   Bytes content;
-  for (const char* key : {kLXImagePropertyDPIWidth, kLXImagePropertyDPIHeight})
-    LXAppendBig(content,
-                static_cast<uint32_t>(std::clamp(properties[key]->doubleValue() / kMetersPerInch + 0.5, 0.0, 1e6)));
+  for (const double dots : {across, down})
+    LXAppendBig(content, static_cast<uint32_t>(std::clamp(std::round(dots / kMetersPerInch), 1.0, kMost)));
   content.push_back(1);  // of a metre
-  if (properties[kLXImagePropertyDPIWidth]->doubleValue() > 0) chunks.push_back(LXPNGChunk("pHYs", content));
+  chunks.push_back(LXPNGChunk("pHYs", content));
 }
 
 void addXMP(std::vector<Bytes>& chunks, const BWData& xmp) {

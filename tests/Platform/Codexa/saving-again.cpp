@@ -313,6 +313,23 @@ TEST(SavingAgain, ResolutionsAreExchangedWhenAPageIsLaidOnItsSide) {
     }
 }
 
+// Maps have a few pixels to an inch, and microscopes a quarter of a million.
+TEST(SavingAgain, AnyScaleIsKept) {
+  std::vector<const char*> types(std::begin(kTypes), std::end(kTypes));
+  types.push_back(kLXImageTypeOpenEXR);
+  for (const double dots : {2.54, 101.6, 299.72, 300.0, 254'000.0})
+    for (const char* type : types)
+      for (const auto& told : {std::vector{kLXImagePropertyDPIWidth, kLXImagePropertyDPIHeight},
+                               {kLXImagePropertyDPIWidth},
+                               {kLXImagePropertyDPIHeight}}) {
+        const auto properties = make<BWDictionary>();
+        for (const char* key : told) properties->set(key, dots);
+        const auto again = savedAgain(type, savedAgain(type, properties, picture()), picture());
+        EXPECT_NEAR((*again)[kLXImagePropertyDPIWidth]->doubleValue(), dots, dots / 10'000) << type;
+        EXPECT_NEAR((*again)[kLXImagePropertyDPIHeight]->doubleValue(), dots, dots / 10'000) << type;
+      }
+}
+
 TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
@@ -427,6 +444,19 @@ TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
     const auto held = (*as<BWDictionary>((*back)[c.dictionary]))[c.key];
     EXPECT_TRUE(bwEqual(held.get(), Ref<BWObject>(c.held).get())) << c.key << held->description();
   }
+}
+
+TEST(SavingAgain, TagsAreKnownByTheStandardsNamesToo) {
+  const auto properties =
+      savedAgain(kLXImageTypeJPEG, {{kLXImagePropertyExifDictionary, BWDictionary::of({{"SubsecTimeOriginal", "12"}})}},
+                 picture());
+  const auto exif = as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]);
+  exif->set("SubSecTimeOriginal", "34");
+  exif->set("FocalLengthIn35mmFilm", 75);
+  const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+  const auto& told = *as<BWDictionary>((*again)[kLXImagePropertyExifDictionary]);
+  EXPECT_EQ(told["SubsecTimeOriginal"]->description(), "34");
+  EXPECT_EQ(told["FocalLenIn35mmFilm"]->intValue(), 75);
 }
 
 TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
@@ -577,6 +607,35 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|");
   EXPECT_EQ(copies(kSame, "20261227", nullptr), "|");
   EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
+}
+
+TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
+  constexpr uint8_t kDay = 55, kTime = 60;
+  const auto copies = [&](const char* key, const char* now) {
+    const std::string date = "2026:12:27 13:05:00", zone = "+01:00", fraction = "25";
+    LXTagBlock tags = cameraTags(false);
+    tags.exif[0x9003] = {LXTagType::Text, {date.begin(), date.end()}};
+    tags.exif[0x9011] = {LXTagType::Text, {zone.begin(), zone.end()}};
+    tags.exif[0x9291] = {LXTagType::Text, {fraction.begin(), fraction.end()}};
+    const auto properties = propertiesOfPhoto(tags);
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    Bytes press{0x1C, 2, kDay, 0, 8};
+    for (const char c : std::string_view("20261227\x1C\x02\x3C\0\x0B"
+                                         "130500+0100",
+                                         24))
+      press.push_back(c);
+    record->resources = LXResourcesWithPressRecord(press);
+    const std::string whole = "2026-12-27T13:05:00.25+01:00";
+    properties->set(kLXImagePropertyMetadata,
+                    LXImageMetadataCreateWithValues(kLXExifSpace, "exif", {{"DateTimeOriginal", whole}}));
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set(key, now);
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    const auto kept = LXPressRecordOf(recordOf(again).resources);
+    return textAt(again, "exif:DateTimeOriginal") + "|" + LXPressTextOf(kept, kDay) + "|" + LXPressTextOf(kept, kTime);
+  };
+  EXPECT_EQ(copies("LensModel", "50 mm"), "2026-12-27T13:05:00.25+01:00|20261227|130500+0100");
+  EXPECT_EQ(copies("OffsetTimeOriginal", "-05:00"), "|20261227|");
+  EXPECT_EQ(copies("SubsecTimeOriginal", "75"), "|20261227|130500+0100");
 }
 
 TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {

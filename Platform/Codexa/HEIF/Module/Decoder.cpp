@@ -105,12 +105,13 @@ void copyRow(const uint8_t* from, int width, int bits, size_t taken, uint8_t* to
     }
 }
 
-// libheif does it for colours alone. The samples have 8 or 16 bits.
-void stretchGray(uint8_t* row, int width, int bits, const LXPixelKind& kind) {
+// The samples have 8 or 16 bits.
+void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
+  const LXPixelKind& kind = p.kind;
   const bool wide = kind.sampleBytes() > 1;
   const double largest = wide ? 65535 : 255, step = largest * std::exp2(bits - 8) / (std::exp2(bits) - 1);
-  const double black = 16 * step, white = 235 * step;
-  const auto stretch = [&]<class T>(T* samples) {
+  const double black = p.black * step, white = p.white * step;
+  const auto all = [&]<class T>(T* samples) {
     const size_t components = kind.components(), colors = kind.gray ? 1 : 3;
     for (size_t x = 0; x < static_cast<size_t>(width); x++)
       for (size_t i = 0; i < colors; i++) {
@@ -118,7 +119,7 @@ void stretchGray(uint8_t* row, int width, int bits, const LXPixelKind& kind) {
         v = static_cast<T>(std::lround(std::clamp((v - black) / (white - black), 0.0, 1.0) * largest));
       }
   };
-  wide ? stretch(reinterpret_cast<uint16_t*>(row)) : stretch(row);
+  wide ? all(reinterpret_cast<uint16_t*>(row)) : all(row);
 }
 
 }  // namespace
@@ -187,7 +188,7 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   if (!pixels) return false;
   for (int y = 0; y < height; y++) {
     copyRow(plane + ptrdiff_t{y} * stride, width, bits, p.kind.components(), pixels + y * rowBytes);
-    if (p.limitedGray) stretchGray(pixels + y * rowBytes, width, bits, p.kind);
+    if (p.black > 0) stretch(pixels + y * rowBytes, width, p, bits);
   }
   return true;
 }
