@@ -14,6 +14,7 @@
 #include "support/exact-copies.h"
 #include "support/formats.h"
 #include "support/own-memory.h"
+#include "support/scene-around.h"
 #include "support/software-context.h"
 #include "support/video-input.h"
 
@@ -75,6 +76,13 @@ struct OnBackend : testing::TestWithParam<Backend> {
     expectAlike(computed(context, image, rect), computed(softwareContext(unmanaged()), image, rect));
   }
 };
+
+TEST_P(OnBackend, ShowsWhatLiesFarOffAsClearlyAsTheRest) {
+  constexpr LXRect kShown = kSceneAroundOrigin;
+  const auto context = newContext();
+  expectAlike(computed(context, sceneAround({15e6, -5e6}), LXRectOffset(kShown, 15e6, -5e6)),
+              computed(context, sceneAround({}), kShown), 0, 3.0 / 255);
+}
 
 // Filters.
 

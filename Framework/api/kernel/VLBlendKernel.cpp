@@ -96,15 +96,21 @@ struct Brightness {
   float light = 1;     // that displays make room for
 };
 
+// 0 where it isn't known. What is made of colours alone ends at white.
+float headroomOf(const Ref<VLImage>& image) {
+  const VL::Image* recipe = image->_internalRepresentation();
+  const bool isColor = !recipe || recipe->source_count() == 0;
+  return std::max(image->contentHeadroom(), isColor ? 1.f : 0.f);
+}
+
 // Where one picture lies alone, its light shows whatever the blend makes of two.
 Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   Brightness all;
   for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
     if (other->isOpaque() && LXRectContainsRect(other->extent(), one->extent())) continue;
     all.light = std::max(all.light, one->_light());
-    const bool isColor = one->_internalRepresentation()->source_count() == 0;
-    const float headroom = one->contentHeadroom();
-    all.headroom = headroom < 1 && !isColor ? 0 : all.headroom == 0 ? 0 : std::max(all.headroom, headroom);
+    const float headroom = headroomOf(one);
+    all.headroom = headroom == 0 || all.headroom == 0 ? 0 : std::max(all.headroom, headroom);
   }
   return all;
 }
@@ -117,8 +123,10 @@ Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore,
   }
   switch (lightOf(kernel)) {
     case Light::OfBrighter: return {0, std::max(fore->_light(), back->_light())};
-    case Light::OfDarker:
-      return {std::min(fore->contentHeadroom(), back->contentHeadroom()), std::min(fore->_light(), back->_light())};
+    case Light::OfDarker: {
+      const float a = headroomOf(fore), b = headroomOf(back);
+      return {a == 1 || b == 1 ? 1 : std::min(a, b), std::min(fore->_light(), back->_light())};
+    }
     case Light::EndsAtWhite: return ofSingle(fore, back);
     case Light::White: return {};
   }
@@ -139,8 +147,9 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
     return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
   const Brightness known = brightnessOf(*blendOf(*this), fore, back);
-  return applyWithExtent(extent, Arguments{fore, back}, {{kVLImageContentHeadroom, known.headroom}})
-      ->_imageWithLightUpTo(known.light);
+  const Ref<BWDictionary> options =
+      known.headroom > 0 ? Ref<BWDictionary>{{kVLImageContentHeadroom, known.headroom}} : nullptr;
+  return applyWithExtent(extent, Arguments{fore, back}, options)->_imageWithLightUpTo(known.light);
 }
 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,

@@ -1,7 +1,7 @@
 #include "filters/geometry/homography.h"
 
 #include "Velorin/image/fading-edge.h"
-#include "core/geometry.h"
+#include "core/near-origin.h"
 #include "filters/geometry/homography.vlkl.h"
 
 std::optional<Homography> Homography::of(const LXMatrix3& forward) {
@@ -80,9 +80,19 @@ Ref<VLImage> endingAt(const std::array<LXTriple, 4>& edges, const Ref<VLImage>& 
       {endless, line(left), line(right), line(bottom), line(top), vec(most(left, right), most(bottom, top))});
 }
 
+Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
+  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(by.x, by.y));
+}
+LXMatrix3 movement(LXPoint by) { return {1, 0, by.x, 0, 1, by.y, 0, 0, 1}; }
+
 }  // namespace
 
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin) {
+  const LXPoint from = VL::origin_near(source->extent()), to = VL::origin_near(extent);
+  if (from != LXPoint() || to != LXPoint()) {
+    const LXMatrix3 near = LXMatrix3Multiply(movement(origin - from), LXMatrix3Multiply(toSource, movement(to)));
+    return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y)), to);
+  }
   const Region region = [=](int, const LXRect& r) {
     return LXRectOffset(boundsThrough(toSource, r), origin.x, origin.y);
   };

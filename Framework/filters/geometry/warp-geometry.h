@@ -18,8 +18,7 @@ inline LXPoint turned(LXPoint p, double angle) {
   return LXPointApplyAffineTransform(p, LXAffineTransformMakeRotation(angle));
 }
 
-// In single precision, as kernels get it.
-inline LXPoint pointOf(const Ref<VLVector>& v) { return {static_cast<float>(v->X()), static_cast<float>(v->Y())}; }
+inline LXPoint pointOf(const Ref<VLVector>& v) { return {v->X(), v->Y()}; }
 inline Ref<VLVector> vec(LXPoint p) { return vec(p.x, p.y); }
 
 using Points = std::vector<LXPoint>;

@@ -1,4 +1,5 @@
 // Filters that stretch the values of a picture so that those of a region reach from 0 to 1.
+#include "filters/color/known-headroom.h"
 #include "filters/reduction/normalize.vlkl.h"
 #include "filters/reduction/reduction-filter.h"
 
@@ -23,9 +24,11 @@ class VLAreaMinMaxNormalize final : public VLFilter {
   VL_INPUT(VLVector, inputExtent);
 
   Ref<VLImage> output() override {
-    return normalized(inputImage, inputExtent, "VLAreaMinMax", [](const auto& colors, const auto& extremes) {
+    // Beyond the region there may be brighter light.
+    const bool all = LXRectContainsRect(inputExtent->LXRectValue(), inputImage->extent());
+    return normalized(inputImage, inputExtent, "VLAreaMinMax", [=](const auto& colors, const auto& extremes) {
       return kernelImage(VL::_minMaxNormalize, colors->extent(),
-                         {colors, pixelOfRow(extremes, 0), pixelOfRow(extremes, 1)});
+                         {colors, pixelOfRow(extremes, 0), pixelOfRow(extremes, 1)}, all ? upToWhite() : nullptr);
     });
   }
 };

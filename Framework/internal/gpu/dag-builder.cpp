@@ -220,7 +220,7 @@ ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place, bool halfWant
     result = kernel(*form, place);
   } else {
     const int64_t coordinate = kernel_call(*form, place, 0);
-    reader_.below(0, [&] { result = color(*node.child(0), {coordinate, id}, halfWanted); });
+    reader_.beyond(node, [&] { result = color(*node.child(0), {coordinate, id}, halfWanted); });
   }
   return colors_[id] = result;
 }
@@ -300,14 +300,14 @@ int64_t QuarnDAGHelper::in_precision(ColorOutput& c, bool half, size_t element) 
 QuarnDAGHelper::ImageArguments QuarnDAGHelper::image(int32_t input) {
   Node* node = program_.child(input);
   ImageArguments a;
-  const auto sampler = make<TextureSampler>(Ref<Node>(node), input);
+  const Ref<TextureSampler> sampler = reader_.texture(input);
   if (program_.child_can_sample_nearest(input)) sampler->sampleMode = SampleMode::Nearest;
   a.texture = texture(kArgument_sampler, sampler);
   a.transform = value(kArgument_sampler_transform, sampler).offset;
   if (const auto* leaf = dynamic_cast<const LeafNode*>(node); leaf && leaf->plane_count() > 1) {
     a.read = leaf->output_depth() == 1 ? "_vl_read_pixel_420_r_rg" : "_vl_read_pixel_420";
     const vec2 scale = leaf->chroma_scale_fix();
-    a.chroma = texture(kArgument_image_chroma, make<TextureSampler>(Ref<Node>(node), input));
+    a.chroma = texture(kArgument_image_chroma, reader_.texture(input));
     a.chromaScale = value(kArgument_float2, make<Vector>(scale.x, scale.y)).offset;
   }
   const auto* program = object_cast<ProgramNode>(node);

@@ -277,8 +277,7 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
   const ObjectArray& objects = node.arguments();
   if (static_cast<int32_t>(objects.size()) != program.num_arguments()) return "the arguments don't fit the program";
-  Affine vertex = node.from_pixels_of(to.place);
-  if (const auto* v = object_cast<Vector>(objects[0].get())) vertex = vertex * v->affine();
+  const Affine vertex = node.from_pixels_of(to.place);
 
   ArgumentWriter writer(buffer);
   int32_t textures = 0;

@@ -24,6 +24,7 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
   mayExceedFullAlpha_ |= !m.is_alpha_preserving();
+  if (brightLight_.codes) return;  // they are no light
   const BrightLight before = brightLight_;
   brightLight_.least = brightLight_.most = 0;
   for (size_t i = 0; i < 3; ++i) {
@@ -43,6 +44,8 @@ LXRect ColorMatrixImage::extent_unclamped() const {
 float ColorMatrixImage::headroom() const {
   const float h = brightestBelow_;
   if (h < 1) return 0;
+  // Light that was dimmed before is as bright again as it was.
+  if (brightLight_.space && !brightLight_.codes) return std::max(brightLight_.most, 1.0f);
   double brightest = 1;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = value_.rows[i];
@@ -69,7 +72,8 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
 }
 
 GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {
-  brightLight_.most = static_cast<float>(std::pow(static_cast<double>(brightLight_.most), gamma));
+  if (!brightLight_.codes)
+    brightLight_.most = static_cast<float>(std::pow(static_cast<double>(brightLight_.most), gamma));
 }
 
 float GammaImage::headroom() const {
@@ -105,7 +109,7 @@ static float on_curve(float v, Curve curve) {
 }
 
 SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {
-  brightLight_.most = on_curve(brightLight_.most, c);
+  if (!brightLight_.codes) brightLight_.most = on_curve(brightLight_.most, c);
 }
 
 float SRGBImage::headroom() const { return brightestBelow_ < 1 ? 0 : on_curve(brightestBelow_, value_); }

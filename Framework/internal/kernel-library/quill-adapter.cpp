@@ -72,8 +72,7 @@ quill_node* QuillAdapter::color(Node& node, const Place& place) {
   if (const int32_t input = reader_.input(); input >= 0) return converted_[key] = read_pixel(input, place.reader);
   const Ref<const KernelNode> form = reader_.kernel(node);
   if (!form) return nullptr;
-  return converted_[key] =
-             form->type() == Type::WarpKernelNode ? warped(*node.child(0), *form, place, id) : kernel(*form, place);
+  return converted_[key] = form->type() == Type::WarpKernelNode ? warped(node, *form, place, id) : kernel(*form, place);
 }
 
 quill_node* QuillAdapter::kernel(const KernelNode& node, const Place& place) {
@@ -83,13 +82,13 @@ quill_node* QuillAdapter::kernel(const KernelNode& node, const Place& place) {
   return cast(function, k.returnType() == KernelReturnType::Half4, place.reader);
 }
 
-quill_node* QuillAdapter::warped(Node& moved, const KernelNode& warp, const Place& place, uint64_t id) {
+quill_node* QuillAdapter::warped(Node& node, const KernelNode& warp, const Place& place, uint64_t id) {
   const char* source = warp.kernel().source();
   quill_node* position = make_node(quill_filter_createCoordinateTransform, source ? source : "");
   parameters(position, warp, place);
   quill_node* update = make_node(quill_filter_createPositionUpdate);
   quill_node* below = nullptr;
-  reader_.below(0, [&] { below = color(moved, {place.reader, id}); });
+  reader_.beyond(node, [&] { below = color(*node.child(0), {place.reader, id}); });
   if (graph_) {
     quill_filter_setPositionUpdatePosition(update, position);
     quill_filter_setPositionUpdateContinuation(update, below);
@@ -126,7 +125,7 @@ quill_node* QuillAdapter::read_pixel(int32_t input, const Kernel* reader) {
       planes && planes->output_is_packed() && !context_.format_is_directly_supported_for_input(kVLFormatR10p);
   const PixelRead read = !planes ? PixelRead::OnePlane : packed ? PixelRead::TwoPackedPlanes : PixelRead::TwoPlanes;
   quill_node* function = make_node(quill_filter_createSampleTransform, pixel_read_text(read, half).c_str());
-  const Ref<TextureSampler> texture = make<TextureSampler>(Ref<Node>(node), input);
+  const Ref<TextureSampler> texture = reader_.texture(input);
   add(function, image(texture, kArgument_sampler, half));
   if (planes) add(function, image(texture, kArgument_image_chroma, half));
   add(function, make_node(quill_filter_createUsePosition));

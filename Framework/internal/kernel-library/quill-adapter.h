@@ -38,7 +38,7 @@ class QuillAdapter {
 
   quill_node* color(Node&, const Place&);
   quill_node* kernel(const KernelNode&, const Place&);
-  quill_node* warped(Node& moved, const KernelNode& warp, const Place&, uint64_t id);
+  quill_node* warped(Node&, const KernelNode& warp, const Place&, uint64_t id);
   void parameters(quill_node* function, const KernelNode&, const Place&);
   quill_node* cast(quill_node*, bool isHalf, const Kernel* reader) const;
   quill_node* wrap(quill_node*, const char* text) const;

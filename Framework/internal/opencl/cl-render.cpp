@@ -66,7 +66,7 @@ std::optional<std::array<float, 16>> value_of(KernelArgumentType type, const Obj
   const auto* vector = object_cast<Vector>(object);
   if (!vector) return {};
   if (type == kArgument_vertex_transform_row0 || type == kArgument_vertex_transform_row1)
-    return padded({node.from_pixels_of(place) * vector->affine(), type});
+    return padded({node.from_pixels_of(place), type});
   if (const ArgumentFloats floats(*vector, type); floats.lines) return padded(floats);
   std::array<float, 16> whole{};
   copy_argument(*vector, type, whole.data());

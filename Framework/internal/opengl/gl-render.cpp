@@ -62,7 +62,7 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
 
   const LXRect part = place ? LXRectOffset(node.part_of(*place, tile), -place->x, -place->y) : tile;
   if (LXRectIsEmpty(part) || VL_NO_RENDER()) return;
-  Pass pass{GLQuad(*linked), place ? node.from_pixels_of(*place) : Affine(), IRectFromLXRect(part)};
+  Pass pass{GLQuad(*linked), place ? node.from_pixels_of(*place) : node.vertex(), IRectFromLXRect(part)};
   const std::string reason = bind_arguments(completion, node, *program, linked->arguments, tile, pass);
   pass.quad.inputs = std::exchange(bound_, {});
   if (!reason.empty()) return completion.fail(reason);
@@ -89,10 +89,8 @@ std::string GLContext::bind_arguments(Completion& completion, const ProgramNode&
     const GLint location = locations[static_cast<size_t>(i)];
     const auto* vector = object_cast<Vector>(objects[static_cast<size_t>(i)].get());
     const auto* sampler = object_cast<TextureSampler>(objects[static_cast<size_t>(i)].get());
-    if (location < 0) continue;
-    if (type == kArgument_vertex_transform && vector) {
-      pass.toProgram = pass.toProgram * vector->affine();
-    } else if (is_texture(type) && sampler) {
+    if (location < 0 || type == kArgument_vertex_transform) continue;
+    if (is_texture(type) && sampler) {
       const roiKeyVec keys = node.roiKeys_of_child(tile, sampler->index);
       if (!bind_sampler(*this, *sampler, keys.empty() ? roiKey{} : keys[0], unit, type, completion.task(),
                         completion.sources))

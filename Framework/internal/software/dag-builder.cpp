@@ -85,7 +85,7 @@ Input DAGHelper::color(Node& node, const Place& place) {
   if (!form) return place.coordinate;
   Input result = kernel(*form, place);
   if (form->type() == Type::WarpKernelNode)
-    reader_.below(0, [&, coordinate = result] { result = color(*node.child(0), {coordinate, id}); });
+    reader_.beyond(node, [&, coordinate = result] { result = color(*node.child(0), {coordinate, id}); });
   return colors_[id] = result;
 }
 
@@ -111,7 +111,7 @@ Input DAGHelper::kernel(const KernelNode& node, const Place& place) {
 DAGHelper::ImageArguments DAGHelper::image(int32_t input) {
   Node* node = program_.child(input);
   ImageArguments a;
-  const Ref<Object> texture = make<TextureSampler>(node, input);
+  const Ref<Object> texture = reader_.texture(input);
   a.texture = argument(kArgument_sampler, texture, Input::kTexture);
   a.transform = argument(kArgument_sampler_transform, texture);
   if (const auto* leaf = dynamic_cast<const LeafNode*>(node); leaf && leaf->plane_count() > 1) {

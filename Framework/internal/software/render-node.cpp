@@ -40,7 +40,6 @@ class SWContext::Inputs {
   Ref<Object> pixels(KernelArgumentType, const TextureSampler&, Reader);
   Ref<BitmapSampler> copied(const BitmapSampler&, PixelFormat, bool decodeSRGB);
   Ref<BitmapSampler> over(SurfaceUse, int plane, bool nearest);
-  Ref<Vector> vertex_transform(const Vector&) const;
   Ref<Object> refuse(std::string why) {
     if (reason.empty()) reason = std::move(why);
     return nullptr;
@@ -78,17 +77,12 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
     return type == kArgument_sampler_transform ? make<Vector>(m) : make<Vector>(m, texture->rect);
   }
   if (type == kArgument_vertex_transform || type == kArgument_vertex_transform_packed) {
-    const auto* vector = object_cast<Vector>(object.get());
-    return vector ? Ref<Object>(vertex_transform(*vector)) : refuse("the vertex transform is no vector");
+    return make<Vector>(program_.from_pixels_of(place_));
   }
   // Kernels read vectors of four from their data.
   if (const auto* b = object_cast<Buffer>(object.get()); b && reinterpret_cast<uintptr_t>(b->data->bytes()) % 16)
     return make<Buffer>(BWData::withBytes(b->data->bytes(), b->data->length()));
   return object;
-}
-
-Ref<Vector> SWContext::Inputs::vertex_transform(const Vector& program) const {
-  return make<Vector>(program_.from_pixels_of(place_) * program.affine());
 }
 
 Ref<BitmapSampler> SWContext::Inputs::over(SurfaceUse use, int plane, bool nearest) {

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int kUsualQuality = 80, kAuxiliaryQuality = 90, kThumbnailSide = 320;
+constexpr int kUsualQuality = 85, kEncodersAuxiliaryQuality = 90, kThumbnailSide = 320;
 constexpr uint16_t kITU601Matrix = 6;
 constexpr const char* kOtherTypes = "urn:velorin:auxiliary:";
 
@@ -27,6 +27,17 @@ struct Beside {
   Ref<BWData> xmp;
   std::unique_ptr<LXImageRows> rows;
 };
+
+// The encoder's number for a picture about as true as a JPEG of the given one, measured over photos.
+int encodersQuality(int quality) {
+  constexpr struct {
+    int ofJPEG, ofEncoder;
+  } kSame[] = {{0, 0}, {10, 13}, {30, 28}, {50, 34}, {70, 42}, {80, 48}, {90, 58}, {95, 67}, {100, 100}};
+  const auto* to = kSame + 1;
+  while (to->ofJPEG < quality) to++;
+  const auto& from = to[-1];
+  return from.ofEncoder + (to->ofEncoder - from.ofEncoder) * (quality - from.ofJPEG) / (to->ofJPEG - from.ofJPEG);
+}
 
 codexa::HEIFInput inputOf(const Ref<LXImage>& image, LXImageRows& rows, const LXPixelKind& kind) {
   codexa::HEIFInput in;
@@ -73,7 +84,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   auto profile =
       LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(picture.colorSpace);
   if (const auto forRGB = LXProfileForRGB(profile)) profile = forRGB;
-  in.quality = LXQualityForFile(picture, kUsualQuality);
+  in.quality = encodersQuality(LXQualityForFile(picture, kUsualQuality));
   if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
   in.color.primaries = color.primaries;
   in.color.transfer = color.transfer;
@@ -92,7 +103,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
     others.push_back(
         {*beside, LXImageMetadataCreateXMPData(beside->metadata), std::make_unique<LXImageRows>(beside->image, kind)});
     inputs.push_back(inputOf(beside->image, *others.back().rows, kind));
-    inputs.back().quality = kAuxiliaryQuality;
+    inputs.back().quality = kEncodersAuxiliaryQuality;
     if (others.back().xmp) inputs.back().xmp = *others.back().xmp;
     links.push_back(linkOf(auxiliary.type, beside->metadata));
   }

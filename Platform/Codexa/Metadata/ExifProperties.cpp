@@ -201,8 +201,9 @@ bool isComment(const Named& named) {
   return named.type == Bytes && (named.tag == 0x9286 || std::string_view(named.name) == "ProcessingMethod" ||
                                  std::string_view(named.name) == "AreaInformation");
 }
+constexpr std::string_view kUnicode("UNICODE\0", 8);
 LXTag commentWith(std::string_view text, bool bigEndian) {
-  constexpr std::string_view kASCII("ASCII\0\0\0", 8), kUnicode("UNICODE\0", 8);
+  constexpr std::string_view kASCII("ASCII\0\0\0", 8);
   const bool plain = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
   LXTag tag{Bytes, {}};
   for (const char c : plain ? kASCII : kUnicode) tag.bytes.push_back(static_cast<uint8_t>(c));
@@ -298,6 +299,22 @@ LXTag LXTagWithNumber(LXTagType type, double value) {
   LXTag tag{type, {}};
   append(tag, value);
   return tag;
+}
+
+void LXMakeLittleEndian(LXTagBlock& block) {
+  if (!std::exchange(block.bigEndian, false)) return;
+  block.notePlace = SIZE_MAX;
+  const auto turn = [](LXTagDirectory& tags, std::span<const Named> names) {
+    for (auto& n : names) {
+      const auto found = isComment(n) ? tags.find(n.tag) : tags.end();
+      if (found == tags.end()) continue;
+      auto& bytes = found->second.bytes;
+      if (bytes.size() < kUnicode.size() || std::memcmp(bytes.data(), kUnicode.data(), kUnicode.size())) continue;
+      for (size_t i = kUnicode.size(); i + 2 <= bytes.size(); i += 2) std::swap(bytes[i], bytes[i + 1]);
+    }
+  };
+  turn(block.exif, kExif);
+  turn(block.gps, kGPS);
 }
 
 void LXAddTagProperties(const LXTagBlock& block, BWDictionary& properties) {

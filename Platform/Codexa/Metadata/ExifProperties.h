@@ -15,3 +15,5 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties);
 // The tag that a property of XMP copies, by its namespace and name; null when there is none.
 const LXTag* LXTagOfXMPProperty(const LXTagBlock&, std::string_view space, std::string_view name);
 LXTag LXTagWithNumber(LXTagType, double);
+// For files whose samples are little-endian. What a maker's note of the other order says is lost without its place.
+void LXMakeLittleEndian(LXTagBlock&);

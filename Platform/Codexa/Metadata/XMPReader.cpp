@@ -148,7 +148,8 @@ class Reader {
       if (name.isLanguage() && e.role == Role::Tag) e.content.language = attributes[1];
       if (name.isRDF("parseType") && std::string_view(attributes[1]) == "Resource") e.content.kind = Kind::Structure;
       if (name.isRDF("resource")) e.content.text = attributes[1];
-      if (name.prefix.empty() || name.prefix == kXMLPrefix || name.space == kRDF) continue;
+      const bool isAboutTheElement = name.space == kRDF && !name.isRDF("value");
+      if (name.prefix.empty() || name.prefix == kXMLPrefix || isAboutTheElement) continue;
       LXImageMetadataTag::Content field;
       nameTag(field, name);
       pay(field);

@@ -24,6 +24,8 @@ bool isAttribute(const Ref<LXImageMetadataTag>& tag) {
   return tag->kind() == Kind::Text && (tag->space() == kLXGainMapSpace || tag->space() == kLXContainerItemSpace);
 }
 
+constexpr const char* kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
+
 class Writer {
  public:
   Ref<BWData> write(const LXImageMetadataTag::Children& tags) {
@@ -31,8 +33,10 @@ class Writer {
     out_ =
         "<?xpacket begin=\"\xef\xbb\xbf\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n"
         "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">\n"
-        "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">\n<rdf:Description rdf:about=\"\"";
+        "<rdf:RDF xmlns:rdf=\"" +
+        std::string(kRDF) + "\">\n<rdf:Description rdf:about=\"\"";
     for (auto& [space, prefix] : prefixes_) {
+      if (space == kRDF) continue;
       out_ += bwFormat(" xmlns:%s=\"", prefix);
       append(space);
       out_ += '"';
@@ -97,7 +101,7 @@ class Writer {
     out_ += bwFormat("</%s>\n", element);
   }
 
-  std::map<std::string, std::string> prefixes_;
+  std::map<std::string, std::string> prefixes_{{kRDF, "rdf"}};  // in which a value beside its qualifiers stands
   std::set<std::string> taken_{"rdf", "x", "xml", "xmlns"};
   size_t numbered_ = 0;
   std::string out_;

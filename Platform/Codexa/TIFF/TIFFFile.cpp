@@ -5,6 +5,7 @@
 #include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/ModuleAccess.h"
@@ -186,8 +187,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 
   LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
-  // The strips' samples are little-endian. What a maker's note of the other order says is lost without its place.
-  if (kind.sampleBytes() > 1 && std::exchange(tags.bigEndian, false)) tags.notePlace = SIZE_MAX;
+  if (kind.sampleBytes() > 1) LXMakeLittleEndian(tags);
   tags.main.merge(LXReadTags(files.front()).main);
   tags.main[kHeight] = longs({d.image->height()});
   auto profile = LXColorSpaceCopyEquivalentICCData(d.image->colorSpace());

@@ -3,7 +3,6 @@
 
 #include "Sightline/Vision/Engines.h"
 #include "Sightline/Vision/FaceFitting.h"
-#include "Sightline/Vision/FaceSightings.h"
 
 namespace vision {
 namespace {
@@ -37,13 +36,13 @@ bool areOneFace(const Window& a, const Window& b) {
 }  // namespace
 
 std::vector<Face> findFaces(const Pixels& pixels, const FaceSearch& search) {
-  return findFaces(Pyramid(uprightColors(pixels)), search);
+  const Pyramid picture(uprightColors(pixels));
+  return confirmFaces(picture, sightFaces(picture, search.depth, search.angles), search.refinesEyes);
 }
 
-std::vector<Face> findFaces(const Pyramid& picture, const FaceSearch& search) {
-  const std::vector<Sighting> sightings = sightFaces(picture, search.depth, search.angles);
+std::vector<Face> confirmFaces(const Pyramid& picture, const std::vector<Sighting>& sightings, bool refinesEyes) {
   std::vector<std::optional<Fit>> tried(sightings.size());
-  inParallel(sightings.size(), [&](size_t i) { tried[i] = fitOf(picture, sightings[i], search.refinesEyes); });
+  inParallel(sightings.size(), [&](size_t i) { tried[i] = fitOf(picture, sightings[i], refinesEyes); });
 
   std::vector<Fit> fits;
   for (const auto& fit : tried)

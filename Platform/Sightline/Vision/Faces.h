@@ -1,9 +1,10 @@
-// The search for faces, for engines that have the picture in hand.
+// The last step of a search for faces, for engines that have the picture in hand.
 #pragma once
-#include "Sightline/Vision/Picture.h"
+#include "Sightline/Vision/FaceSightings.h"
 
 namespace vision {
 
-std::vector<Face> findFaces(const Pyramid&, const FaceSearch&);
+// What was sighted, if it is a face. The largest first, and each but once.
+std::vector<Face> confirmFaces(const Pyramid&, const std::vector<Sighting>&, bool refinesEyes);
 
 }  // namespace vision

@@ -227,6 +227,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
       {"VLColorThreshold", nullptr},
       {"VLDotScreen", nullptr},
       {"VLMaskToAlpha", nullptr},
+      {"VLMinimumCompositing", {{kVLInputBackgroundImageKey, white}}},
       {"VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, white}}},
       {"VLPalettize", {{"inputPaletteImage", row}}},
       {"VLSmartBlackAndWhite", nullptr},
@@ -248,6 +249,11 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto cut = film->imageByApplyingFilter("VLColorClamp")
                        ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(cut->contentHeadroom(), 1);
+  for (const bool all : {true, false}) {
+    const auto region = VLVector::vectorWithLXRect(all ? film->extent() : LXRect{0, 0, 1, 1});
+    const auto stretched = film->imageByApplyingFilter("VLAreaMinMaxNormalize", {{"inputExtent", region}});
+    EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : film->contentHeadroom());
+  }
   // Its values are numbers for a file, not light to compress.
   EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
   // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
@@ -256,6 +262,16 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   };
   const double stops = -std::log2(film->contentHeadroom());
   EXPECT_NEAR(dimmed(stops - 0.01), dimmed(stops + 0.01), 0.01);
+  // And it is the same film again where that is undone.
+  const auto exposed = [](const Ref<VLImage>& image, double ev) {
+    return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
+  };
+  const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film))}) {
+    EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
+    EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(same)),
+                shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 2e-3);
+  }
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());

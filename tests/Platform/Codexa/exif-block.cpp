@@ -37,6 +37,20 @@ TEST(ExifBlock, IsFoundByPlacesOfAnyType) {
     }
 }
 
+TEST(ExifBlock, TurnsLettersOfTwoBytesWithAllOtherNumbers) {
+  constexpr uint16_t kComment = 0x9286, kMethod = 27;
+  LXTagBlock block;
+  block.bigEndian = true;
+  block.exif[kComment].bytes = {'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 0x6F, 0x22, 0, 'a'};
+  block.gps[kMethod].bytes = {'A', 'S', 'C', 'I', 'I', 0, 0, 0, 'G', 'P', 'S', '2'};
+  LXMakeLittleEndian(block);
+  LXMakeLittleEndian(block);  // nothing is left to do
+  EXPECT_FALSE(block.bigEndian);
+  EXPECT_EQ(block.exif[kComment].bytes,
+            (std::vector<uint8_t>{'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, 0x22, 0x6F, 'a', 0}));
+  EXPECT_EQ(block.gps[kMethod].bytes.back(), '2');
+}
+
 TEST(ExifBlock, OfAJPEGFileIsTheFirstAndGoesOnInFurtherSegments) {
   constexpr uint16_t kOrientation = 0x0112, kComment = 0x9286;
   std::vector<uint8_t> file{0xFF, 0xD8};

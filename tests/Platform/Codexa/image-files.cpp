@@ -162,6 +162,40 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
   }
 }
 
+// Of a photo: leaves of every size, and grain.
+TEST(ImageFiles, AQualityMeansInHEIFFilesWhatItDoesInJPEG) {
+  const auto smooth = picture(kRGB8, 400, 300);
+  std::vector<uint8_t> pixels(LXDataProviderCopyData(smooth->dataProvider())->text().size());
+  std::minstd_rand random(1);
+  for (size_t i = 0; i < pixels.size(); i++) {
+    const auto x = static_cast<double>(i / 4 % 400), y = static_cast<double>(i / 1600);
+    const double leaves = 50 * std::sin(x * y / 2000) + 30 * std::sin(x / 7) * std::cos(y / 11);
+    pixels[i] = static_cast<uint8_t>(128 + leaves + static_cast<double>(random() % 7));
+  }
+  const auto photo =
+      LXImageCreate(smooth->details(), LXDataProviderCreateWithData(BWData::withBytes(pixels.data(), pixels.size())));
+  const auto original = valuesOf(photo);
+  double before = INFINITY;
+  for (const double quality : {0.3, 0.5, 0.8, 0.9, 0.95, 1.0}) {
+    SCOPED_TRACE(quality);
+    size_t bytes[2];
+    double error[2];
+    for (const bool isHEIF : {false, true}) {
+      const auto file = written(isHEIF ? kLXImageTypeHEIC : kLXImageTypeJPEG, photo,
+                                {{kLXImageDestinationLossyCompressionQuality, quality}});
+      const auto back = valuesOf(LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0));
+      double sum = 0;
+      for (size_t i = 0; i < back.size(); i++) sum += std::pow(back[i] - original[i], 2);
+      bytes[isHEIF] = file->length();
+      error[isHEIF] = std::sqrt(sum);
+    }
+    EXPECT_LT(error[1], before);
+    before = error[1];
+    EXPECT_LT(error[1], 1.5 * error[0]);
+    if (quality < 1) EXPECT_LT(bytes[1], bytes[0]);
+  }
+}
+
 // Of some, compression makes just as many bytes as there were.
 TEST(ImageFiles, NoiseOfEverySizeComesBackFromOpenEXR) {
   std::minstd_rand random(1);

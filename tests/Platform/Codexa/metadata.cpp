@@ -15,6 +15,7 @@ static const char* const kPacket = R"(<?xpacket begin="" id="x"?><x:xmpmeta xmln
       <rdf:li h:Min="-2"/>
     </rdf:Seq></h:Channels>
     <h:Text xml:lang="de">a&lt;b ä</h:Text><h:Empty/>
+    <h:Qualified><rdf:Description rdf:value="7" h:Role="lucky"/></h:Qualified>
   </rdf:Description>
   <rdf:Description rdf:about="" xmlns:d="http://d/"><d:Words><rdf:Bag><rdf:li>one</rdf:li><rdf:li>two</rdf:li></rdf:Bag>
   </d:Words></rdf:Description></rdf:RDF></x:xmpmeta><?xpacket end="w"?>)";
@@ -35,6 +36,7 @@ TEST(Metadata, ReadsEveryFormOfXMPAndWritesItBack) {
                {"h:Channels[", nullptr},
                {"h:Text", "a<b ä"},
                {"h:Empty", ""},
+               {"h:Qualified.rdf:value", "7"},
                {"d:Words[1]", "two"},
                {"h:Words", nullptr}};
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(second, "h:Text")->language(), "de");

@@ -16,7 +16,8 @@ namespace {
 using Tag = LXImageMetadataTag;
 using Bytes = std::vector<uint8_t>;
 constexpr const char* kTypes[] = {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC};
-constexpr uint16_t kTitle = 0x9C9B, kFocalPlane = 0xA20E, kUnknown = 0xA999, kExposure = 0x829A;
+constexpr uint16_t kTitle = 0x9C9B, kNameOfWhomItShows = 0xC6D2, kFocalPlane = 0xA20E, kUnknown = 0xA999,
+                   kExposure = 0x829A;
 constexpr size_t kNotePlace = 700;
 
 Ref<LXImage> picture(size_t side = 16, const char* space = kLXColorSpaceSRGB) {
@@ -45,6 +46,7 @@ LXTagBlock cameraTags(bool bigEndian) {
   block.notePlace = kNotePlace;
   block.main[0x010F] = {LXTagType::Text, {'M', 'e', 0}};
   block.main[kTitle] = {LXTagType::Byte, {'T', 0, 'i', 0, 0, 0}};
+  block.main[kNameOfWhomItShows] = {LXTagType::Undefined, {'E', 'v', 'e', 0, 0, 0, 0, 0}};
   block.exif[kExposure] = {LXTagType::Rational, {10, 0, 0, 0, 88, 2, 0, 0}};  // 10/600, which has a shorter form
   block.exif[kFocalPlane] = {LXTagType::Rational, {1, 2, 0, 0, 7, 0, 0, 0}};
   block.exif[kUnknown] = {LXTagType::Short, {1, 2, 3, 4}};
@@ -98,7 +100,7 @@ TEST(SavingAgain, KeepsTagsWithoutANameAndTheMakersNoteAtItsPlace) {
       const LXTagBlock &before = recordOf(first).tags, &after = recordOf(again).tags;
       for (const uint16_t tag : {kExposure, kFocalPlane, kUnknown, kLXMakerNoteTag})
         EXPECT_EQ(after.exif.at(tag), before.exif.at(tag)) << tag;
-      EXPECT_EQ(after.main.at(kTitle), before.main.at(kTitle));
+      for (const uint16_t tag : {kTitle, kNameOfWhomItShows}) EXPECT_EQ(after.main.at(tag), before.main.at(tag)) << tag;
       EXPECT_EQ(after.gps, before.gps);
       EXPECT_EQ(after.interoperability, before.interoperability);
       EXPECT_EQ(after.notePlace, kNotePlace);

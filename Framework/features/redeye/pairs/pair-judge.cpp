@@ -1,5 +1,6 @@
 #include "redeye/pairs/pair-judge.h"
 
+#include "redeye/corrections/correction.h"
 #include "redeye/pairs/pupils.h"
 
 namespace VL::RedEye {
@@ -9,6 +10,10 @@ namespace {
 
 constexpr int kViewSize = 53;  // two thirds of the distance between the eyes
 constexpr LXPoint kMiddle{(kViewSize - 1) / 2.0, (kViewSize - 1) / 2.0};
+
+// How much surer a red disc is where an engine has found a pupil as well. The point engine looks for hardly more than
+// what is red.
+double confirmationBy(const Ref<BWObject>& repair) { return formOfRepair(repair) == RepairForm::Hull ? 3.4 : 1.5; }
 
 }  // namespace
 
@@ -57,10 +62,21 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     discs[side] = redDiscNear(view.pixels, kMiddle, kReach);
     const Change& change = changes[side] = changeBy(pair.repairs[side], view);
     if (change) {
-      const RedDisc found = redDiscNear(view.pixels, change.center, change.radius / 2 + 1, true);
+      RedDisc found = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
+      found.certainty += confirmationBy(pair.repairs[side]);
       if (found.certainty > discs[side].certainty) discs[side] = found;
     }
     areWhite &= change && isWhitePupil(change, view.pixels);
+  }
+
+  if (pair.places[0] && pair.places[1]) {
+    // The other pupil may be where this one is, as both look the same way, or the face's points may be far off. What is
+    // there only raises doubts.
+    const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
+    for (const auto& [place, reach] : {std::pair{discs[surer].center, 4.0}, {kMiddle, 20.0}}) {
+      const RedDisc twin = redDiscNear(views[other].pixels, place, reach);
+      discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));
+    }
   }
 
   const std::array<bool, 2> areRed = redPupilsOf(discs);

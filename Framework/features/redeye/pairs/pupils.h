@@ -7,7 +7,7 @@ namespace VL::RedEye::Pairs {
 
 inline constexpr int kDistanceOfEyes = 80;
 
-// What differs between two pictures of an eye. False when hardly anything does.
+// What differs between two pictures of an eye, and isn't red any more. False when hardly anything does.
 struct Change {
   std::vector<LXPoint> pixels;
   LXPoint center;

@@ -83,9 +83,21 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
 // In the logarithm, so that only proportions matter. The offset keeps the noise of dark pixels out.
 double level(double sample) { return std::log(sample + 10); }
 
+// How much green a disc has beside its red, whatever its catch-light adds.
+double usualTint(const Bitmap& eye, LXPoint center, double radius) {
+  std::vector<double> tints;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++)
+      if (length(LXPoint{double(x), double(y)} - center) < radius)
+        tints.push_back(level(eye.pixel(x, y)[1]) - level(eye.pixel(x, y)[0]));
+  const auto middle = tints.begin() + std::ssize(tints) / 2;
+  std::ranges::nth_element(tints, middle);
+  return *middle;
+}
+
 }  // namespace
 
-RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfirmed) {
+RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
   Ways ways;
   for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
@@ -128,11 +140,12 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfi
   const double lightsGreen = level(usual.green) - level(usual.red);
   // The weights are those that part painted red eyes from healthy ones best.
   double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
-                     2.03 * (level(around.red) - level(usual.red)) + 2.91 * lightsGreen + 3.39 * isConfirmed - 4.97;
+                     2.03 * (level(around.red) - level(usual.red)) + 2.91 * lightsGreen - 4.97;
   if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
-  // A reflection may be as pale as that.
-  if (level(color.green) - level(color.red) - lightsGreen > -0.22) certainty = std::min(certainty, 0.0);
-  RedDisc disc{best.center, best.radius, color, certainty};
+  // In faces without colour only the tint itself counts.
+  const double tint = usualTint(eye, best.center, 0.85 * best.radius);
+  const bool isPale = tint > -0.48 || tint - lightsGreen > -0.22;
+  RedDisc disc{best.center, best.radius, color, certainty, isPale};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   fitDisc(plane, (best.prominence.inside + beyond) / 2, disc.center, disc.radius);
   return disc;

@@ -11,10 +11,11 @@ struct RedDisc {
   double radius = 0;
   MeanColor color;
   double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
+  bool isPale = false;           // as a reflection may be
 };
 
 // The reddest one whose middle lies within so many pixels of a place. The picture is R, G, B, A bytes in sRGB, in which
-// the eyes are 80 pixels apart. An engine that has found a pupil there makes it surer.
-RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach, bool isConfirmed = false);
+// the eyes are 80 pixels apart.
+RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 
 }  // namespace VL::RedEye::Pairs

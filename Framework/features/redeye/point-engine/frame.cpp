@@ -9,10 +9,14 @@ bool RedEyeFrame::keep(std::optional<RepairRecord> repair) {
   return true;
 }
 
-Planes RedEyeFrame::currentPlanes(const BitmapRect& area) const {
+Bitmap RedEyeFrame::currentPixels(const BitmapRect& area) const {
   Bitmap current = copyOfBitmap(pixels, area);
   applyRepairs(current, area);
-  return ConvertREDEYEFORMATtoYCbCr(current);
+  return current;
+}
+
+Planes RedEyeFrame::currentPlanes(const BitmapRect& area) const {
+  return ConvertREDEYEFORMATtoYCbCr(currentPixels(area));
 }
 
 void RedEyeFrame::applyRepairs(Bitmap& target, const BitmapRect& area) const {

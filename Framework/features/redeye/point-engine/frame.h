@@ -22,7 +22,8 @@ struct RedEyeFrame {
 
   // False for no repair, and when there is no room for another.
   bool keep(std::optional<RepairRecord>);
-  // Of an area with even sides inside the pixels, as the repairs have left it.
+  // An area inside the pixels, as the repairs have left it. The planes are those of one with even sides.
+  Bitmap currentPixels(const BitmapRect& area) const;
   Planes currentPlanes(const BitmapRect& area) const;
   // Copies the repairs into a bitmap that stands for that area.
   void applyRepairs(Bitmap&, const BitmapRect& area) const;

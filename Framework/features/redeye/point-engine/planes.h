@@ -11,6 +11,7 @@ struct Chroma {
 struct Color {
   int32_t r, g, b;
 
+  bool operator==(const Color&) const = default;
   int32_t luma() const { return (4899 * r + 9617 * g + 1868 * b + 8192) >> 14; }
   // How bright the colour would be without its red.
   uint8_t shade() const { return uint8_t(std::min(g, b)); }

@@ -85,9 +85,21 @@ int32_t shadeForSkin(const Planes& planes, const Bitmap& alpha) {
   return skin ? roundToInt(*skin * 0.52) : kStandardTemplate.average;
 }
 
+// Half of the chroma is lost in the planes, so that pixels between changed ones would lose their grain.
+void restoreUnchanged(const RedEyeFrame& frame, const Planes& before, const Planes& after, RepairRecord& repair) {
+  const BitmapRect area = relativeBitmapRect(repair.YR, repair.data.CR);
+  const Bitmap pixels = frame.currentPixels(repair.YR);
+  for (int32_t y = 0; y < pixels.height; y++)
+    for (int32_t x = 0; x < pixels.width; x++) {
+      const int32_t column = area.mincol + x, row = area.minrow + y;
+      if (before.colorAt(column, row) == after.colorAt(column, row))
+        std::copy_n(pixels.pixel(x, y), 3, repair.fullNew.pixel(x, y));
+    }
+}
+
 // Where a template is taken, `from` becomes `to`.
-std::optional<RepairRecord> mend(const Candidate& pupil, const Matte& matte, const RepairData& data,
-                                 const ShadeTemplate& from, const ShadeTemplate& to) {
+std::optional<RepairRecord> mend(const RedEyeFrame& frame, const Candidate& pupil, const Matte& matte,
+                                 const RepairData& data, const ShadeTemplate& from, const ShadeTemplate& to) {
   std::optional<Planes> mended;
   if (data.finalEyeCase == kWhiteCancellation) {
     mended = whiteEyeCancellation(pupil, matte.alpha, data);
@@ -99,11 +111,13 @@ std::optional<RepairRecord> mend(const Candidate& pupil, const Matte& matte, con
   }
   const BitmapRect changed = mended ? changedRectangle(*mended, pupil.planes) : BitmapRect{};
   if (changed.empty()) return std::nullopt;
-  return RepairRecord{.data = data,
+  RepairRecord repair{.data = data,
                       .BI = pupil.info(),
                       .size = matte.size,
                       .YR = offsetBitmapRect(changed, pupil.area.mincol, pupil.area.minrow),
                       .fullNew = ConvertYCbCrtoREDEYEFORMAT(mended->copy(changed))};
+  restoreUnchanged(frame, pupil.planes, *mended, repair);
+  return repair;
 }
 
 }  // namespace
@@ -142,7 +156,7 @@ std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame& frame, con
 
   ShadeTemplate shades = colors.shades;
   if (eye.eyeCase >= EyeCase::RedToOrange) shades.med = 32 * eye.level;  // a bright pupil goes by its brightest part
-  return mend(pupil, *matte, data, shades, movedToward(request.matching, colors.shades));
+  return mend(frame, pupil, *matte, data, shades, movedToward(request.matching, colors.shades));
 }
 
 std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame& frame, const RepairData& data) {
@@ -153,7 +167,7 @@ std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame& frame, cons
     reflection = recomputeBitmask(pupil.planes.luma, floodInArea(data.cornealReflection, data.CR));
   const std::optional<Matte> matte = matteOf(pupil, reflection);
   if (!matte) return std::nullopt;
-  return mend(pupil, *matte, data, data.existingTemplate, data.mTemplate);
+  return mend(frame, pupil, *matte, data, data.existingTemplate, data.mTemplate);
 }
 
 }  // namespace VL::RedEye::PointEngine

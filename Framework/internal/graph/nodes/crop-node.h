@@ -23,6 +23,7 @@ class CropNode final : public RectNode<Type::CropNode> {
   CropNode(Ref<Node> child, const LXRect& rect, PixelSpread spread = {})
       : RectNode(std::move(child), rect), spread_(spread) {}
 
+  const PixelSpread& spread() const { return spread_; }
   bool is_resampled() const { return spread_ != PixelSpread(); }
   // Every pixel is either as it was or clear.
   bool keeps_whole_pixels() const { return !is_resampled() && LXRectEqualToRect(LXRectIntegral(value_), value_); }

@@ -40,7 +40,7 @@ LXRect ProgramNode::part_of(const LXRect& place, const LXRect& piece) const {
 
 Affine ProgramNode::from_pixels_of(const LXRect& place) const {
   const Affine origin(1, 0, 0, 1, place.x, place.y);
-  return descriptor.flipped ? origin * mirror_in(place) : origin;
+  return (descriptor.flipped ? origin * mirror_in(place) : origin) * vertex_;
 }
 
 std::vector<const Kernel*> ProgramNode::clients_kernels() const {

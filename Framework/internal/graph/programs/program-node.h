@@ -11,6 +11,7 @@
 #include "core/geometry.h"
 #include "core/queue.h"
 #include "graph/node.h"
+#include "graph/programs/coordinates.h"
 #include "graph/programs/node-map.h"
 
 namespace VL {
@@ -45,9 +46,11 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   IntermediateDescriptor descriptor;  // how the result is stored
 
   // The result is stored in a place, perhaps upside down: the part of that which holds a piece, and the way from its
-  // pixels to the coordinates in which the program works.
+  // pixels to the coordinates in which the program begins.
   LXRect part_of(const LXRect& place, const LXRect& piece) const;
   Affine from_pixels_of(const LXRect& place) const;
+  const Affine& vertex() const { return vertex_; }  // from the root's coordinates to those
+  const Coordinates& coordinates() const { return coordinates_; }
 
   // What the program reads of input i to make a rectangle.
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
@@ -66,8 +69,8 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   };
   Waited mainProgram() const;  // waits until it is there
   // After mainProgram() has answered.
-  const ObjectArray& arguments() const { return arguments_; }
-  bool created_here() const { return createdHere_; }  // not found in the cache
+  const ObjectArray& arguments() const { return arguments_; }  // the vertex transform only holds its place
+  bool created_here() const { return createdHere_; }           // not found in the cache
 
   std::string make_function_name() const;
   uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
@@ -141,6 +144,8 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   std::unordered_map<NodePathView, int32_t> byPath_;
   // Of each input, where another is the same picture: which of its regions are read.
   std::vector<uint64_t> readings_;
+  Affine vertex_;
+  Coordinates coordinates_;
 
   const Queue queue_;  // on which the rest is written
   Ref<MainProgram> program_;

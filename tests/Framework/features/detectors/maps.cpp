@@ -60,6 +60,12 @@ TEST_P(Maps, MaskHoldsEverybodyInAGroup) {
   }
 }
 
+TEST_P(Maps, MaskOfAStripIsEmpty) {
+  const auto strip = showcase::photo()->imageByApplyingTransform(LXAffineTransformMakeScale(10, 1. / 512));
+  const Values mask = valuesOf(strip->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", 1}}));
+  EXPECT_LT(*std::ranges::max_element(mask.all), 0.1);
+}
+
 // Skin and a green wall can be equally bright.
 TEST_P(Maps, MaskHoldsThePersonBeforeAWallOfAnotherColor) {
   const auto photo = showcase::photo();

@@ -58,6 +58,19 @@ TEST(PointEngine, MendsRedEyesOfAnySize) {
   }
 }
 
+TEST(PointEngine, KeepsTheGrainBesidePupils) {
+  RedEyedFace face(120, {0.06});
+  for (int y = 0; y < face.photo.height; y++)
+    for (int x = 0; x < face.photo.width; x++)
+      for (const int c : {0, 2}) {
+        uint8_t& sample = face.photo.pixel(x, y)[c];
+        sample = clampToByte(sample + ((x + y + c / 2) % 2 ? 6 : -6));
+      }
+  const Repaired found = search(face.photo, eyesOf(face));
+  EXPECT_EQ(found.count(), 2u);
+  EXPECT_LT(reachOfChanges(face.photo, found.photo, face.record), 0.07);
+}
+
 TEST(PointEngine, LeavesHealthyEyesAndRedSpotsBesideThem) {
   for (const double iod : {60, 120, 250}) {
     SCOPED_TRACE(iod);
