@@ -189,6 +189,13 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   const auto by = moved(d.shot);
   move(crop.left, crop.width, by.column);
   move(crop.top, crop.height, by.row);
+  const auto stretch = [](size_t& begin, size_t& length, double factor) {
+    const auto stretched = [&](size_t v) { return static_cast<size_t>(static_cast<double>(v) * factor + 0.5); };
+    length = stretched(begin + length) - stretched(begin);
+    begin = stretched(begin);
+  };
+  stretch(crop.left, crop.width, d.shot.wider);
+  stretch(crop.top, crop.height, d.shot.higher);
   if (crop.width && crop.height && crop.left + crop.width <= d.shot.width && crop.top + crop.height <= d.shot.height)
     d.shot.crop = crop;
 

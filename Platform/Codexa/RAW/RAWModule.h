@@ -23,6 +23,7 @@ struct RAWShot {
   size_t width = 0, height = 0;  // of the sensor's picture
   Site corner;                   // where that begins in what the file holds
   Area crop;                     // what is to be seen of it
+  double wider = 1, higher = 1;  // than the sensor's pixels, which may not be square; 0 where they stand on corners
   std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel
   int orientation = 1;
   std::array<double, 9> xyzToCamera{};

@@ -132,6 +132,21 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
     }
 }
 
+TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
+  for (const int redSite : {0, -1}) {
+    const Shot shot{.scene = [](double x, double y) { return chart(x, 2 * y); },
+                    .width = 96,
+                    .height = 32,
+                    .redSite = redSite,
+                    .margin = 20,
+                    .pixelHeight = 2};
+    const Developed picture(shot.plainFilter()), finished(VLImage::imageWithData(shot.dng()));
+    for (const auto* developed : {&picture, &finished})
+      ASSERT_EQ(std::pair(developed->width, developed->height), std::pair(96, 64));
+    expectChart(picture);
+  }
+}
+
 TEST(RAWPictures, WhiteMayDifferByColor) {
   for (const double black : {0, 900}) {
     Shot shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}};
