@@ -32,8 +32,8 @@ double numberOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
   return found == tags.end() ? 0 : found->second.number();
 }
+constexpr double kMosaic = 32803, kLinearRaw = 34892;
 bool holdsSensorValues(const LXTagDirectory& tags) {
-  constexpr double kMosaic = 32803, kLinearRaw = 34892;
   return numberOf(tags, kPhotometric) == kMosaic || numberOf(tags, kPhotometric) == kLinearRaw;
 }
 
@@ -129,12 +129,30 @@ bool LXDNGTags::isLossy() const {
   return numberOf(sensor_, kCompression) == kLossyJPEG;
 }
 
+// LibRaw takes the list of a mosaic's colours for eight rows of two, if there aren't six by six.
+bool LXDNGTags::hasUnusualMosaic() const {
+  constexpr uint16_t kSides = 33421, kColors = 33422;
+  constexpr size_t kMost = 16, kRows = 8, kColumns = 2;
+  const auto sides = numbers(kSides), colors = numbers(kColors, 36);
+  if (numberOf(sensor_, kPhotometric) != kMosaic || sides.size() != 2 || (sides[0] == 6 && sides[1] == 6)) return false;
+  if (colors.empty() || colors.size() > kMost || sides[0] * sides[1] != static_cast<double>(colors.size())) return true;
+  const auto rows = static_cast<size_t>(sides[0]), columns = static_cast<size_t>(sides[1]);
+  for (size_t y = 0; y < kRows * rows; y++)
+    for (size_t x = 0; x < kColumns * columns; x++)
+      if (colors[y % rows * columns + x % columns] != colors[(y % kRows * kColumns + x % kColumns) % colors.size()])
+        return true;
+  return false;
+}
+
 const char* LXDNGTags::whyUnsupported() const {
-  constexpr uint16_t kCompression = 259, kSampleFormat = 339, kLinearization = 50712;
+  constexpr uint16_t kCompression = 259, kSamples = 277, kPlanes = 284, kSampleFormat = 339, kLinearization = 50712;
   constexpr double kFloatingPoint = 3, kDeflate = 8, kJPEGXL = 52546;
   if (numberOf(tags_, kSampleFormat) == kFloatingPoint) return "RAW files in floating point aren't supported.";
   if (numberOf(sensor_, kCompression) == kJPEGXL) return "RAW files with JPEG XL in them aren't supported.";
   if (numberOf(sensor_, kCompression) == kDeflate) return "RAW files in deflated whole numbers aren't supported.";
+  if (numberOf(sensor_, kPlanes) == 2 && numberOf(sensor_, kSamples) > 1)
+    return "RAW files with each colour by itself aren't supported.";
+  if (hasUnusualMosaic()) return "RAW files with such a mosaic of colours aren't supported.";
   if (!isLossy() || (!tags_.contains(kLinearOpcodes) && !tags_.contains(kLinearization))) return nullptr;
   // LibRaw makes such values linear by the polynomials of the three colours. If it has a list without them, it takes
   // whatever is in its memory.

@@ -187,8 +187,15 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
       {{259, {Short, {34892}}}, {271, text("Example")}, {50706, kVersion}, {51009, {Undefined, {0, 0, 0, 0}}}});
   auto deflated = mosaic(16, 1);
   deflated[259] = {Short, {8}};
+  auto fourByFour = mosaic(16, 1);
+  fourByFour[33421] = {Short, {4, 4}};
+  fourByFour[33422] = {Byte, {0, 0, 1, 1, 0, 0, 1, 1, 1, 1, 2, 2, 1, 1, 2, 2}};
+  const auto apart =
+      pictureTags(0, 34892, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
   const auto whole = kGray.dng();
   const std::pair<Ref<BWData>, const char*> rows[] = {
+      {tiffFile(fourByFour, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such a mosaic"},
+      {tiffFile(apart, {}, std::vector<uint8_t>(6 * 64 * 48, 0x30)), "each colour by itself"},
       {tiffFile(deflated, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "deflated"},
       {tiffFile(mosaic(16, kFloatingPoint), {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "floating point"},
       {withPreview(mosaic(32, kFloatingPoint)), "floating point"},
