@@ -228,7 +228,7 @@ void LXDNGTags::tellOfSkippedOpcodes() const {
   for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& opcode : opcodes(bytes(list)))
       if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }) &&
-          !(list == kLinearOpcodes && codexa::changesValues(opcode.id)))
+          !(list != kStoredOpcodes && codexa::changesValues(opcode.id)))
         BWLog("codexa", "raw")
             .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
@@ -267,8 +267,11 @@ codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) c
     // Lossy files have been through the polynomials when they are decoded.
     return !codexa::changesValues(opcode.id) || (isLossy() && opcode.id == kMapPolynomial);
   });
-  if (wanted.empty()) return nullptr;
-  return [wanted, by = moved(shot)](const SensorValues& sensor) {
-    for (const Opcode& opcode : wanted) codexa::correctValues(opcode, sensor, by);
+  auto later = opcodes(bytes(kDemosaicedOpcodes));
+  std::erase_if(later, [](const Opcode& opcode) { return !codexa::changesValues(opcode.id); });
+  if (wanted.empty() && later.empty()) return nullptr;
+  return [wanted, later, by = moved(shot)](const SensorValues& sensor) {
+    for (const Opcode& opcode : wanted) codexa::correctValues(opcode, sensor, by, false);
+    for (const Opcode& opcode : later) codexa::correctValues(opcode, sensor, by, true);
   };
 }

@@ -57,6 +57,8 @@ struct BadPixels {
 struct SensorValues {
   uint16_t* values = nullptr;
   size_t width = 0, height = 0, samples = 1, pitch = 0;  // from row to row
+  static constexpr size_t kPeriod = 6;                   // of every mosaic
+  std::array<uint8_t, kPeriod * kPeriod> colors{};       // of its first sites, row by row; zeroes where there is none
 
   uint16_t* row(size_t y) const { return values + y * pitch; }
 };

@@ -214,7 +214,7 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
 
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
-  const Shot shot{.scene = chart, .demosaicedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
+  const Shot shot{.scene = chart, .storedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
   expectChart(Developed(shot.plainFilter()));
   EXPECT_TRUE(log.has("MapPolynomial"));
 }
@@ -262,6 +262,23 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
     EXPECT_NEAR(picture.green(perRow ? 60 : 28, perRow ? 28 : 60), 0.2, 0.001);
     EXPECT_GT(picture.green(perRow ? 28 : 60, perRow ? 60 : 28), 0.24);
   }
+}
+
+TEST(RAWPictures, CurvesMayBeMeantForOneColorOfTheDemosaicedPicture) {
+  for (const uint32_t plane : {0, 1, 2})
+    for (const int sensor : {-1, 0, 1, 2, 3, 4}) {
+      SCOPED_TRACE(testing::Message() << plane << " " << sensor);
+      Shot shot{.scene = [](double, double) { return gray(0.2); }, .redSite = sensor % 4, .sixBySix = sensor == 4};
+      const auto camera = [&] {
+        const auto raw = shot.plainFilter();
+        raw->setValue(true, "inputReturnDemosaiced");
+        return Developed(raw).at(40, 30);
+      };
+      const Color before = camera();
+      shot.demosaicedOpcodes = opcode(8, {0, 0, 64, 96, plane, 1, 1, 1, 1}, {0, 0.5});
+      const Color after = camera();
+      for (const size_t c : {0, 1, 2}) EXPECT_NEAR(after[c] / before[c], c == plane ? 0.5 : 1, 0.02) << c;
+    }
 }
 
 // Phones' files have such maps. They are meant for what the sensor saw, whatever becomes of it.
