@@ -60,14 +60,23 @@ LXLensCorrection::Circle readCircle(Fields& fields, const codexa::RAWShot& shot)
   return {x, y, std::hypot(std::max(x, width - x), std::max(y, height - y))};
 }
 
-// Fills a column of the table with a polynomial in the square of the radius.
-void tabulate(codexa::RadialTable& table, size_t column, std::span<const double> coefficients) {
-  table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+// A polynomial in the square of the radius, which is a share of the whole.
+double valueAt(double radius, std::span<const double> coefficients) {
+  double sum = 0;
+  for (size_t k = coefficients.size(); k-- > 0;) sum = sum * radius * radius + coefficients[k];
+  return sum;
+}
+
+// A file may ask for several corrections, one after another: what this one finds at a place, the earlier ones have
+// taken from elsewhere.
+void bend(codexa::RadialTable& table, size_t color, std::span<const double> coefficients) {
+  const auto earlier = table;
   for (size_t step = 0; step < table.size(); step++) {
-    const double square = std::pow(static_cast<double>(step) / codexa::kRadialSteps, 2);
-    double sum = 0;
-    for (size_t k = coefficients.size(); k-- > 0;) sum = sum * square + coefficients[k];
-    table[step][column] = static_cast<float>(sum);
+    const double factor = valueAt(static_cast<double>(step) / codexa::kRadialSteps, coefficients);
+    const double place = std::clamp<double>(static_cast<double>(step) * factor, 0, codexa::kRadialSteps);
+    const size_t before = std::min(static_cast<size_t>(place), codexa::kRadialSteps - 1);
+    table[step][color] = static_cast<float>(
+        factor * std::lerp(earlier[before][color], earlier[before + 1][color], place - static_cast<double>(before)));
   }
 }
 
@@ -79,8 +88,9 @@ void readWarp(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens
     for (double& term : terms[plane]) term = fields.real();
   const auto circle = readCircle(fields, shot);
   if (!fields.sound) return;
-  for (size_t c = 0; c < 3; c++) tabulate(lens.table, c, {terms[c % planes], 4});
-  lens.tangential = {terms[1 % planes][4], terms[1 % planes][5]};
+  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+  for (size_t c = 0; c < 3; c++) bend(lens.table, c, {terms[c % planes], 4});
+  for (size_t i = 0; i < 2; i++) lens.tangential[i] += terms[1 % planes][4 + i];
   lens.distortion = circle;
 }
 
@@ -89,7 +99,9 @@ void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& 
   for (double& term : std::span(terms).subspan(1)) term = fields.real();
   const auto circle = readCircle(fields, shot);
   if (!fields.sound) return;
-  tabulate(lens.table, 3, terms);
+  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+  for (size_t step = 0; step < lens.table.size(); step++)
+    lens.table[step][3] *= static_cast<float>(valueAt(static_cast<double>(step) / codexa::kRadialSteps, terms));
   lens.vignette = circle;
 }
 

@@ -779,6 +779,28 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
 }
 
+// A list of two gives what one gives that does both at once.
+TEST(RAWPictures, CorrectionsForTheSameLensAddUp) {
+  const auto listOf = [](std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
+    first[3] = 2;
+    first.insert(first.end(), second.begin() + 4, second.end());
+    return first;
+  };
+  const auto warp = [](double whole, double square) { return opcode(1, {1}, {whole, square, 0, 0, 0, 0, 0.5, 0.5}); };
+  const auto vignette = [](double square, double fourth) { return opcode(3, {}, {square, fourth, 0, 0, 0, 0.5, 0.5}); };
+  const std::pair<std::vector<uint8_t>, std::vector<uint8_t>> cases[] = {
+      {listOf(warp(0.9, 0), warp(1, -0.06)), warp(0.9, -0.054)},
+      {listOf(warp(1, -0.06), warp(0.9, 0)), warp(0.9, -0.06 * 0.9 * 0.9 * 0.9)},
+      {listOf(vignette(0.5, 0), vignette(0.2, 0)), vignette(0.7, 0.1)}};
+  Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); }};
+  for (const auto& [two, one] : cases) {
+    shot.demosaicedOpcodes = one;
+    const Developed expected(shot.plainFilter());
+    shot.demosaicedOpcodes = two;
+    EXPECT_LT(expected.largestDifference(Developed(shot.plainFilter())), 0.001);
+  }
+}
+
 TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
   const Shot shot{.scene = chart, .width = 101, .height = 67};
   const auto raw = shot.filter();
