@@ -135,6 +135,13 @@ std::optional<std::vector<uint8_t>> LXDNGTags::rowsOfTiles(std::span<const uint8
   return LXRowsOfTiles(file, sensor_);
 }
 
+size_t LXDNGTags::widthOfCompressedTiles() const {
+  constexpr uint16_t kCompression = 259, kTileWidth = 322;
+  constexpr double kLosslessJPEG = 7;
+  if (numberOf(sensor_, kCompression) != kLosslessJPEG) return 0;
+  return static_cast<size_t>(std::clamp(numberOf(sensor_, kTileWidth), 0.0, 1e9));
+}
+
 bool LXDNGTags::isLossy() const {
   constexpr uint16_t kCompression = 259;
   constexpr double kLossyJPEG = 34892;

@@ -12,7 +12,8 @@ class LXDNGTags {
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   codexa::BadPixels badPixels() const;
   std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;
-  const char* whyUnsupported() const;  // null for a file that can be read
+  size_t widthOfCompressedTiles() const;  // 0 for others
+  const char* whyUnsupported() const;     // null for a file that can be read
 
  private:
   bool isLossy() const;

@@ -76,7 +76,8 @@ class RAWDecoder {
   // What stands in for the file where the values are read; none for most, no bytes for a damaged file.
   using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
   virtual void setRows(Rows) = 0;
-  virtual void setAlone(bool) = 0;  // whether what follows starts no threads
+  virtual void setTileWidth(size_t) = 0;  // of compressed tiles; 0 for others
+  virtual void setAlone(bool) = 0;        // whether what follows starts no threads
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned
