@@ -14,6 +14,8 @@ std::vector<Ref<BWData>> samples() {
   files.push_back(shot.dng());
   shot.linearOpcodes = opcode(9, {0, 0, kSide, kSide, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
   files.push_back(shot.dng());
+  shot.demosaicedOpcodes = shot.linearOpcodes;
+  files.push_back(shot.dng());
   return files;
 }
 
@@ -27,6 +29,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   development.described(make<BWDictionary>(), nullptr);
   tags.unevenBlack(development.shot);
   tags.badPixels();
-  tags.applyGainMaps(LXDecodedPixels(kSide, kSide, {LXSample::Integer16, true}), development.shot);
+  std::vector<uint16_t> values(kSide * kSide, codexa::kSensorWhite / 2);
+  codexa::SensorValues sensor{values.data(), kSide, kSide, 1, kSide};
+  sensor.colors[0] = 2;
+  if (const auto correct = tags.correction(development.shot)) correct(sensor);
   return 0;
 }

@@ -32,8 +32,8 @@ double numberOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
   return found == tags.end() ? 0 : found->second.number();
 }
+constexpr double kMosaic = 32803, kLinearRaw = 34892;
 bool holdsSensorValues(const LXTagDirectory& tags) {
-  constexpr double kMosaic = 32803, kLinearRaw = 34892;
   return numberOf(tags, kPhotometric) == kMosaic || numberOf(tags, kPhotometric) == kLinearRaw;
 }
 
@@ -60,14 +60,23 @@ LXLensCorrection::Circle readCircle(Fields& fields, const codexa::RAWShot& shot)
   return {x, y, std::hypot(std::max(x, width - x), std::max(y, height - y))};
 }
 
-// Fills a column of the table with a polynomial in the square of the radius.
-void tabulate(codexa::RadialTable& table, size_t column, std::span<const double> coefficients) {
-  table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+// A polynomial in the square of the radius, which is a share of the whole.
+double valueAt(double radius, std::span<const double> coefficients) {
+  double sum = 0;
+  for (size_t k = coefficients.size(); k-- > 0;) sum = sum * radius * radius + coefficients[k];
+  return sum;
+}
+
+// A file may ask for several corrections, one after another: what this one finds at a place, the earlier ones have
+// taken from elsewhere.
+void bend(codexa::RadialTable& table, size_t color, std::span<const double> coefficients) {
+  const auto earlier = table;
   for (size_t step = 0; step < table.size(); step++) {
-    const double square = std::pow(static_cast<double>(step) / codexa::kRadialSteps, 2);
-    double sum = 0;
-    for (size_t k = coefficients.size(); k-- > 0;) sum = sum * square + coefficients[k];
-    table[step][column] = static_cast<float>(sum);
+    const double factor = valueAt(static_cast<double>(step) / codexa::kRadialSteps, coefficients);
+    const double place = std::clamp<double>(static_cast<double>(step) * factor, 0, codexa::kRadialSteps);
+    const size_t before = std::min(static_cast<size_t>(place), codexa::kRadialSteps - 1);
+    table[step][color] = static_cast<float>(
+        factor * std::lerp(earlier[before][color], earlier[before + 1][color], place - static_cast<double>(before)));
   }
 }
 
@@ -79,8 +88,9 @@ void readWarp(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens
     for (double& term : terms[plane]) term = fields.real();
   const auto circle = readCircle(fields, shot);
   if (!fields.sound) return;
-  for (size_t c = 0; c < 3; c++) tabulate(lens.table, c, {terms[c % planes], 4});
-  lens.tangential = {terms[1 % planes][4], terms[1 % planes][5]};
+  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+  for (size_t c = 0; c < 3; c++) bend(lens.table, c, {terms[c % planes], 4});
+  for (size_t i = 0; i < 2; i++) lens.tangential[i] += terms[1 % planes][4 + i];
   lens.distortion = circle;
 }
 
@@ -89,7 +99,9 @@ void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& 
   for (double& term : std::span(terms).subspan(1)) term = fields.real();
   const auto circle = readCircle(fields, shot);
   if (!fields.sound) return;
-  tabulate(lens.table, 3, terms);
+  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
+  for (size_t step = 0; step < lens.table.size(); step++)
+    lens.table[step][3] *= static_cast<float>(valueAt(static_cast<double>(step) / codexa::kRadialSteps, terms));
   lens.vignette = circle;
 }
 
@@ -123,18 +135,43 @@ std::optional<std::vector<uint8_t>> LXDNGTags::rowsOfTiles(std::span<const uint8
   return LXRowsOfTiles(file, sensor_);
 }
 
+size_t LXDNGTags::widthOfCompressedTiles() const {
+  constexpr uint16_t kCompression = 259, kTileWidth = 322;
+  constexpr double kLosslessJPEG = 7;
+  if (numberOf(sensor_, kCompression) != kLosslessJPEG) return 0;
+  return static_cast<size_t>(std::clamp(numberOf(sensor_, kTileWidth), 0.0, 1e9));
+}
+
 bool LXDNGTags::isLossy() const {
   constexpr uint16_t kCompression = 259;
   constexpr double kLossyJPEG = 34892;
   return numberOf(sensor_, kCompression) == kLossyJPEG;
 }
 
+// LibRaw takes the list of a mosaic's colours for eight rows of two, if there aren't six by six.
+bool LXDNGTags::hasUnusualMosaic() const {
+  constexpr uint16_t kSides = 33421, kColors = 33422;
+  constexpr size_t kMost = 16, kRows = 8, kColumns = 2;
+  const auto sides = numbers(kSides), colors = numbers(kColors, 36);
+  if (numberOf(sensor_, kPhotometric) != kMosaic || sides.size() != 2 || (sides[0] == 6 && sides[1] == 6)) return false;
+  if (colors.empty() || colors.size() > kMost || sides[0] * sides[1] != static_cast<double>(colors.size())) return true;
+  const auto rows = static_cast<size_t>(sides[0]), columns = static_cast<size_t>(sides[1]);
+  for (size_t y = 0; y < kRows * rows; y++)
+    for (size_t x = 0; x < kColumns * columns; x++)
+      if (colors[y % rows * columns + x % columns] != colors[(y % kRows * kColumns + x % kColumns) % colors.size()])
+        return true;
+  return false;
+}
+
 const char* LXDNGTags::whyUnsupported() const {
-  constexpr uint16_t kCompression = 259, kSampleFormat = 339, kLinearization = 50712;
+  constexpr uint16_t kCompression = 259, kSamples = 277, kPlanes = 284, kSampleFormat = 339, kLinearization = 50712;
   constexpr double kFloatingPoint = 3, kDeflate = 8, kJPEGXL = 52546;
   if (numberOf(tags_, kSampleFormat) == kFloatingPoint) return "RAW files in floating point aren't supported.";
   if (numberOf(sensor_, kCompression) == kJPEGXL) return "RAW files with JPEG XL in them aren't supported.";
   if (numberOf(sensor_, kCompression) == kDeflate) return "RAW files in deflated whole numbers aren't supported.";
+  if (numberOf(sensor_, kPlanes) == 2 && numberOf(sensor_, kSamples) > 1)
+    return "RAW files with each colour by itself aren't supported.";
+  if (hasUnusualMosaic()) return "RAW files with such a mosaic of colours aren't supported.";
   if (!isLossy() || (!tags_.contains(kLinearOpcodes) && !tags_.contains(kLinearization))) return nullptr;
   // LibRaw makes such values linear by the polynomials of the three colours. If it has a list without them, it takes
   // whatever is in its memory.
@@ -189,6 +226,13 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   const auto by = moved(d.shot);
   move(crop.left, crop.width, by.column);
   move(crop.top, crop.height, by.row);
+  const auto stretch = [](size_t& begin, size_t& length, double factor) {
+    const auto stretched = [&](size_t v) { return static_cast<size_t>(static_cast<double>(v) * factor + 0.5); };
+    length = stretched(begin + length) - stretched(begin);
+    begin = stretched(begin);
+  };
+  stretch(crop.left, crop.width, d.shot.wider);
+  stretch(crop.top, crop.height, d.shot.higher);
   if (crop.width && crop.height && crop.left + crop.width <= d.shot.width && crop.top + crop.height <= d.shot.height)
     d.shot.crop = crop;
 
@@ -203,7 +247,7 @@ void LXDNGTags::tellOfSkippedOpcodes() const {
   for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& opcode : opcodes(bytes(list)))
       if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }) &&
-          !(list == kLinearOpcodes && codexa::changesValues(opcode.id)))
+          !(list != kStoredOpcodes && codexa::changesValues(opcode.id)))
         BWLog("codexa", "raw")
             .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
@@ -242,8 +286,11 @@ codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) c
     // Lossy files have been through the polynomials when they are decoded.
     return !codexa::changesValues(opcode.id) || (isLossy() && opcode.id == kMapPolynomial);
   });
-  if (wanted.empty()) return nullptr;
-  return [wanted, by = moved(shot)](const SensorValues& sensor) {
-    for (const Opcode& opcode : wanted) codexa::correctValues(opcode, sensor, by);
+  auto later = opcodes(bytes(kDemosaicedOpcodes));
+  std::erase_if(later, [](const Opcode& opcode) { return !codexa::changesValues(opcode.id); });
+  if (wanted.empty() && later.empty()) return nullptr;
+  return [wanted, later, by = moved(shot)](const SensorValues& sensor) {
+    for (const Opcode& opcode : wanted) codexa::correctValues(opcode, sensor, by, false);
+    for (const Opcode& opcode : later) codexa::correctValues(opcode, sensor, by, true);
   };
 }

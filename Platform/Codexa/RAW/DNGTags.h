@@ -12,10 +12,12 @@ class LXDNGTags {
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   codexa::BadPixels badPixels() const;
   std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;
-  const char* whyUnsupported() const;  // null for a file that can be read
+  size_t widthOfCompressedTiles() const;  // 0 for others
+  const char* whyUnsupported() const;     // null for a file that can be read
 
  private:
   bool isLossy() const;
+  bool hasUnusualMosaic() const;
   std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
   void tellOfSkippedOpcodes() const;

@@ -51,6 +51,7 @@ class Reader : public LXFileReader {
     decoder_->setBadPixels(dng_.badPixels());
     decoder_->setCorrection(dng_.correction(development_.shot));
     decoder_->setRows([file = file_, dng = &dng_] { return dng->rowsOfTiles(*file); });
+    decoder_->setTileWidth(dng_.widthOfCompressedTiles());
     complete(tags, development_.shot);
     constexpr uint16_t kXMP = 700, kMakerNote = 0x927C;
     tags.exif.erase(kMakerNote);  // it is large, and points to places in this file

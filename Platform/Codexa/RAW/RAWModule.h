@@ -23,6 +23,7 @@ struct RAWShot {
   size_t width = 0, height = 0;  // of the sensor's picture
   Site corner;                   // where that begins in what the file holds
   Area crop;                     // what is to be seen of it
+  double wider = 1, higher = 1;  // than the sensor's pixels, which may not be square; 0 where they stand on corners
   std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel
   int orientation = 1;
   std::array<double, 9> xyzToCamera{};
@@ -56,6 +57,8 @@ struct BadPixels {
 struct SensorValues {
   uint16_t* values = nullptr;
   size_t width = 0, height = 0, samples = 1, pitch = 0;  // from row to row
+  static constexpr size_t kPeriod = 6;                   // of every mosaic
+  std::array<uint8_t, kPeriod * kPeriod> colors{};       // of its first sites, row by row; zeroes where there is none
 
   uint16_t* row(size_t y) const { return values + y * pitch; }
 };
@@ -73,7 +76,8 @@ class RAWDecoder {
   // What stands in for the file where the values are read; none for most, no bytes for a damaged file.
   using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
   virtual void setRows(Rows) = 0;
-  virtual void setAlone(bool) = 0;  // whether what follows starts no threads
+  virtual void setTileWidth(size_t) = 0;  // of compressed tiles; 0 for others
+  virtual void setAlone(bool) = 0;        // whether what follows starts no threads
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned

@@ -21,8 +21,10 @@ struct Steps {
 struct Region {
   Steps down, across;
   size_t firstPlane = 0, endPlane = 0;
+  bool isMosaic = false;  // in which the planes are those of the sites' colours
 
-  Region(Fields& fields, const SensorValues& sensor, Site moved) {
+  Region(Fields& fields, const SensorValues& sensor, Site moved, bool ofColors)
+      : isMosaic(ofColors && std::ranges::any_of(sensor.colors, [](uint8_t color) { return color > 0; })) {
     size_t planes = 0;
     for (size_t* field :
          {&down.begin, &across.begin, &down.end, &across.end, &firstPlane, &planes, &down.pitch, &across.pitch})
@@ -33,7 +35,7 @@ struct Region {
     across.countFrom(static_cast<size_t>(moved.column));
     down.end = std::min(down.end, sensor.height);
     across.end = std::min(across.end, sensor.width);
-    endPlane = std::min({firstPlane + planes, sensor.samples, size_t{3}});
+    endPlane = std::min({firstPlane + planes, isMosaic ? SIZE_MAX : sensor.samples, size_t{3}});
   }
 };
 
@@ -44,10 +46,14 @@ void correctLight(const Region& region, const SensorValues& sensor, const Correc
   constexpr float kRange = kSensorWhite - kSensorBlack;
   const size_t components = sensor.samples, columns = region.across.count();
   work::forEach(region.down.count(), SIZE_MAX, [&](size_t row) {
+    constexpr size_t kPeriod = SensorValues::kPeriod;
     uint16_t* values = sensor.row(region.down.at(row));
+    const uint8_t* colors = &sensor.colors[region.down.at(row) % kPeriod * kPeriod];
     for (size_t plane = region.firstPlane; plane < region.endPlane; plane++)
       for (size_t column = 0; column < columns; column++) {
-        uint16_t& value = values[region.across.at(column) * components + plane];
+        const size_t x = region.across.at(column);
+        if (region.isMosaic && colors[x % kPeriod] != plane) continue;
+        uint16_t& value = values[region.isMosaic ? x : x * components + plane];
         const float light = correct(static_cast<float>(value - kSensorBlack) / kRange, row, column, plane);
         value = static_cast<uint16_t>(std::clamp<float>(light * kRange + kSensorBlack + 0.5f, 0, kSensorWhite));
       }
@@ -146,10 +152,10 @@ void applyNumbers(Fields fields, const Region& region, const SensorValues& senso
 
 bool changesValues(uint32_t id) { return id >= kMapTable && id <= kScalePerColumn; }
 
-void correctValues(const Opcode& opcode, const SensorValues& sensor, Site moved) {
+void correctValues(const Opcode& opcode, const SensorValues& sensor, Site moved, bool ofColors) {
   if (!changesValues(opcode.id)) return;
   Fields fields = opcode.parameters;
-  const Region region(fields, sensor, moved);
+  const Region region(fields, sensor, moved, ofColors);
   if (!fields.sound) return;
   switch (opcode.id) {
     case kMapTable: return applyTable(fields, region, sensor);

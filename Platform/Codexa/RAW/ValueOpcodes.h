@@ -7,7 +7,8 @@ namespace codexa {
 
 bool changesValues(uint32_t opcodeID);
 // Does nothing for the others, nor for what is damaged. `moved` is how far the picture begins behind the corner from
-// which opcodes count.
-void correctValues(const Opcode&, const SensorValues&, Site moved);
+// which opcodes count. Those that are meant for a picture with all colours in each pixel change a mosaic's sites by
+// their colours.
+void correctValues(const Opcode&, const SensorValues&, Site moved, bool ofColors);
 
 }  // namespace codexa

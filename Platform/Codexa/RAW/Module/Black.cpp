@@ -104,7 +104,7 @@ void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
 }
 
 codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
-  constexpr size_t kPeriod = 6;  // of every mosaic
+  constexpr size_t kPeriod = codexa::SensorValues::kPeriod;
   const auto& sizes = data.sizes;
   auto& levels = data.color;
   const size_t samples = samplesOf(data), pitch = sizes.raw_pitch / 2;
@@ -112,8 +112,8 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
   if (!values || sizes.left_margin + sizes.width > sizes.raw_width ||
       sizes.top_margin + sizes.height > sizes.raw_height)
     return {};
-  const codexa::SensorValues sensor{values + sizes.top_margin * pitch + sizes.left_margin * samples, sizes.width,
-                                    sizes.height, samples, pitch};
+  codexa::SensorValues sensor{values + sizes.top_margin * pitch + sizes.left_margin * samples, sizes.width,
+                              sizes.height, samples, pitch};
 
   const size_t rows = levels.cblack[4], columns = levels.cblack[5];
   const bool patterned = rows && columns && rows * columns <= LIBRAW_CBLACK_SIZE - 6;
@@ -122,6 +122,10 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
     if (filters == LIBRAW_XTRANS) return static_cast<size_t>(data.iparams.xtrans[y % 6][x % 6]) & 3;
     return filters > kFewestFilters ? filters >> 2 * (2 * (y & 1) + (x & 1)) & 3 : 0;
   };
+  for (size_t i = 0; i < sensor.colors.size(); i++) {
+    const size_t color = colorAt(i % kPeriod, i / kPeriod);
+    sensor.colors[i] = data.iparams.cdesc[color] == 'G' ? 1 : static_cast<uint8_t>(color);
+  }
   constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
   const auto white = static_cast<float>(levels.maximum);
   std::vector<float> repeated(kPeriod * (patterned ? columns : 1) * samples), gains;

@@ -71,6 +71,7 @@ class Decoder final : public codexa::RAWDecoder {
   void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
   void setCorrection(Correct correct) override { correct_ = std::move(correct); }
   void setRows(Rows rows) override { rows_ = std::move(rows); }
+  void setTileWidth(size_t width) override { tileWidth_ = width; }
   void setAlone(bool alone) override { alone_ = alone; }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
@@ -139,7 +140,7 @@ class Decoder final : public codexa::RAWDecoder {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
       const auto rows = rows_ ? rows_() : std::nullopt;
       const auto threads = this->threads();
-      unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels();
+      unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels(tileWidth_);
       if (*unpacked_) {
         restoreWhite(raw_.imgdata.rawdata.color);
         fillBadPixels(raw_.imgdata.rawdata, bad_);
@@ -254,6 +255,7 @@ class Decoder final : public codexa::RAWDecoder {
   codexa::BadPixels bad_;
   Correct correct_;
   Rows rows_;
+  size_t tileWidth_ = 0;
   bool alone_ = false;
   std::optional<bool> unpacked_;
 };

@@ -68,6 +68,11 @@ codexa::RAWShot shotOf(Parser& raw, codexa::File file) {
     shot.width = known ? measured->imgdata.sizes.iwidth : 0;
     shot.height = known ? measured->imgdata.sizes.iheight : 0;
     shot.crop = {0, 0, shot.width, shot.height};
+    const auto share = [&](size_t now, int before) {
+      return raw.is_fuji_rotated() || before <= 0 ? 0 : static_cast<double>(now) / before;
+    };
+    shot.wider = share(shot.width, data.sizes.width);
+    shot.higher = share(shot.height, data.sizes.height);
   }
   shot.red = redSite(raw);
   constexpr int kOrientationOfFlip[] = {1, 2, 4, 3, 5, 8, 6, 7};

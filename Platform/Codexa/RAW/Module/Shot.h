@@ -1,5 +1,6 @@
 // What LibRaw has found in a file's header.
 #pragma once
+#include <algorithm>
 #include <climits>
 #include <new>
 #include <optional>
@@ -15,7 +16,8 @@ class Parser : public LibRaw {
     whole_ = file;
     return isGood(open_datastream(&file_.emplace(file)));
   }
-  bool readPixels() {
+  bool readPixels(size_t tileWidth = 0) {
+    if (!makeRoomForTile(tileWidth)) return false;
     file_->clear(&imgdata.rawdata.raw_alloc);
     keepRoomForLoop();
     const int result = unpack();
@@ -47,6 +49,15 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  // LibRaw goes on to the next row where the picture ends, even in a tile that is wider, as sides of tiles are often
+  // rounded up. What lies beyond gets room beside the picture.
+  bool makeRoomForTile(size_t tile) {
+    constexpr size_t kWidest = 4096;
+    auto& width = imgdata.sizes.raw_width;
+    if (tile > std::clamp<size_t>(2 * size_t{width}, kWidest, USHRT_MAX)) return false;
+    width = std::max(width, static_cast<ushort>(tile));
+    return true;
+  }
   // Throws for want of memory. LibRaw has forgotten the file then.
   static bool isGood(int result) {
     if (result == LIBRAW_UNSUFFICIENT_MEMORY || result == ENOMEM) throw std::bad_alloc();

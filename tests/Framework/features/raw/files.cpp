@@ -1,6 +1,8 @@
 // Files of all kinds, and the filter as its clients drive it.
 #include <malloc.h>
 
+#include <bit>
+
 #include "shots.h"
 #include "showcase/showcase.h"
 #include "support/dice.h"
@@ -109,6 +111,61 @@ enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803 };
 constexpr double kFloatingPoint = 3;
 const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
 
+// A tile of pairs of values. Of each difference from the pair before there are five bits for its length, and then
+// itself.
+std::vector<uint8_t> losslessJPEG(int width, int height, const std::function<int(int x, int y)>& valueAt) {
+  std::vector<bool> bits;
+  const auto add = [&](int value, int count) {
+    while (count-- > 0) bits.push_back(value >> count & 1);
+  };
+  for (int y = 0; y < height; y++)
+    for (int x = 0; x < width; x++) {
+      const int before = x > 1 ? valueAt(x - 2, y) : y > 0 ? valueAt(x, y - 1) : 1 << 15;
+      const int difference = valueAt(x, y) - before, length = int(std::bit_width(unsigned(std::abs(difference))));
+      add(length, 5);
+      add(difference < 0 ? difference + (1 << length) - 1 : difference, length);
+    }
+  while (bits.size() % 8) bits.push_back(true);
+
+  std::vector<uint8_t> file{0xFF, 0xD8, 0xFF, 0xC4, 0, 36, 0, 0, 0, 0, 0, 17, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+  for (uint8_t length = 0; length < 17; length++) file.push_back(length);
+  file.insert(file.end(),
+              {0xFF, 0xC3, 0, 14, 16, 0, uint8_t(height), 0, uint8_t(width / 2), 2, 1, 0x11, 0, 2, 0x11, 0});
+  file.insert(file.end(), {0xFF, 0xDA, 0, 10, 2, 1, 0, 2, 0, 1, 0, 0});
+  for (size_t i = 0; i < bits.size(); i += 8) {
+    uint8_t byte = 0;
+    for (size_t k = 0; k < 8; k++) byte = uint8_t(byte << 1 | bits[i + k]);
+    file.push_back(byte);
+    if (byte == 0xFF) file.push_back(0);
+  }
+  file.insert(file.end(), {0xFF, 0xD9});
+  return file;
+}
+
+TEST(RAWFiles, CompressedTilesMayBeWiderThanThePicture) {
+  const auto valueAt = [](int x, int y) {
+    return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * std::min(x, 63) + 200 * y;
+  };
+  const Tags mosaic{{271, text("Example")}, {33421, {Short, {2, 2}}}, {33422, {Byte, {0, 1, 1, 2}}}, {50706, kVersion}};
+  std::vector<uint8_t> plain;
+  for (int i = 0; i < 64 * 48; i++)
+    for (const int shift : {0, 8}) plain.push_back(uint8_t(valueAt(i % 64, i / 64) >> shift));
+  const auto rows = pictureTags(0, Mosaic, 1, 16, kPixels, mosaic);
+  const Developed expected(VLRAWFilter::filterWithImageData(tiffFile(rows, {}, plain)));
+  for (const int width : {64, 80, 128}) {
+    const auto pixels = losslessJPEG(width, 48, valueAt);
+    auto tiled = rows;
+    for (const uint16_t tag : {273, 278, 279}) tiled.erase(tag);
+    tiled[259] = {Short, {7}};
+    tiled[322] = {Long, {double(width)}};
+    tiled[323] = {Long, {48}};
+    tiled[324] = {Long, {double(kPixels)}};
+    tiled[325] = {Long, {double(pixels.size())}};
+    const Developed picture(VLRAWFilter::filterWithImageData(tiffFile(tiled, {}, pixels)));
+    EXPECT_LT(picture.largestDifference(expected), 1e-5) << width;
+  }
+}
+
 TEST(RAWFiles, OthersThatResembleThemAreNone) {
   // A gray picture with a smaller one beside it, as archives have them, and a camera's name.
   const auto file =
@@ -187,8 +244,15 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
       {{259, {Short, {34892}}}, {271, text("Example")}, {50706, kVersion}, {51009, {Undefined, {0, 0, 0, 0}}}});
   auto deflated = mosaic(16, 1);
   deflated[259] = {Short, {8}};
+  auto fourByFour = mosaic(16, 1);
+  fourByFour[33421] = {Short, {4, 4}};
+  fourByFour[33422] = {Byte, {0, 0, 1, 1, 0, 0, 1, 1, 1, 1, 2, 2, 1, 1, 2, 2}};
+  const auto apart =
+      pictureTags(0, 34892, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
   const auto whole = kGray.dng();
   const std::pair<Ref<BWData>, const char*> rows[] = {
+      {tiffFile(fourByFour, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such a mosaic"},
+      {tiffFile(apart, {}, std::vector<uint8_t>(6 * 64 * 48, 0x30)), "each colour by itself"},
       {tiffFile(deflated, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "deflated"},
       {tiffFile(mosaic(16, kFloatingPoint), {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "floating point"},
       {withPreview(mosaic(32, kFloatingPoint)), "floating point"},

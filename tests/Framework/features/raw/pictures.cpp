@@ -132,6 +132,21 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
     }
 }
 
+TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
+  for (const int redSite : {0, -1}) {
+    const Shot shot{.scene = [](double x, double y) { return chart(x, 2 * y); },
+                    .width = 96,
+                    .height = 32,
+                    .redSite = redSite,
+                    .margin = 20,
+                    .pixelHeight = 2};
+    const Developed picture(shot.plainFilter()), finished(VLImage::imageWithData(shot.dng()));
+    for (const auto* developed : {&picture, &finished})
+      ASSERT_EQ(std::pair(developed->width, developed->height), std::pair(96, 64));
+    expectChart(picture);
+  }
+}
+
 TEST(RAWPictures, WhiteMayDifferByColor) {
   for (const double black : {0, 900}) {
     Shot shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}};
@@ -199,7 +214,7 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
 
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
-  const Shot shot{.scene = chart, .demosaicedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
+  const Shot shot{.scene = chart, .storedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
   expectChart(Developed(shot.plainFilter()));
   EXPECT_TRUE(log.has("MapPolynomial"));
 }
@@ -247,6 +262,23 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
     EXPECT_NEAR(picture.green(perRow ? 60 : 28, perRow ? 28 : 60), 0.2, 0.001);
     EXPECT_GT(picture.green(perRow ? 28 : 60, perRow ? 60 : 28), 0.24);
   }
+}
+
+TEST(RAWPictures, CurvesMayBeMeantForOneColorOfTheDemosaicedPicture) {
+  for (const uint32_t plane : {0, 1, 2})
+    for (const int sensor : {-1, 0, 1, 2, 3, 4}) {
+      SCOPED_TRACE(testing::Message() << plane << " " << sensor);
+      Shot shot{.scene = [](double, double) { return gray(0.2); }, .redSite = sensor % 4, .sixBySix = sensor == 4};
+      const auto camera = [&] {
+        const auto raw = shot.plainFilter();
+        raw->setValue(true, "inputReturnDemosaiced");
+        return Developed(raw).at(40, 30);
+      };
+      const Color before = camera();
+      shot.demosaicedOpcodes = opcode(8, {0, 0, 64, 96, plane, 1, 1, 1, 1}, {0, 0.5});
+      const Color after = camera();
+      for (const size_t c : {0, 1, 2}) EXPECT_NEAR(after[c] / before[c], c == plane ? 0.5 : 1, 0.02) << c;
+    }
 }
 
 // Phones' files have such maps. They are meant for what the sensor saw, whatever becomes of it.
@@ -745,6 +777,28 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
                               .linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2})}
                              .plainFilter());
   for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
+}
+
+// A list of two gives what one gives that does both at once.
+TEST(RAWPictures, CorrectionsForTheSameLensAddUp) {
+  const auto listOf = [](std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
+    first[3] = 2;
+    first.insert(first.end(), second.begin() + 4, second.end());
+    return first;
+  };
+  const auto warp = [](double whole, double square) { return opcode(1, {1}, {whole, square, 0, 0, 0, 0, 0.5, 0.5}); };
+  const auto vignette = [](double square, double fourth) { return opcode(3, {}, {square, fourth, 0, 0, 0, 0.5, 0.5}); };
+  const std::pair<std::vector<uint8_t>, std::vector<uint8_t>> cases[] = {
+      {listOf(warp(0.9, 0), warp(1, -0.06)), warp(0.9, -0.054)},
+      {listOf(warp(1, -0.06), warp(0.9, 0)), warp(0.9, -0.06 * 0.9 * 0.9 * 0.9)},
+      {listOf(vignette(0.5, 0), vignette(0.2, 0)), vignette(0.7, 0.1)}};
+  Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); }};
+  for (const auto& [two, one] : cases) {
+    shot.demosaicedOpcodes = one;
+    const Developed expected(shot.plainFilter());
+    shot.demosaicedOpcodes = two;
+    EXPECT_LT(expected.largestDifference(Developed(shot.plainFilter())), 0.001);
+  }
 }
 
 TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {

@@ -142,6 +142,7 @@ Ref<BWData> Shot::dng() const {
     for (int i = 0; i < side * side; i++) tags[33422].numbers.push_back(colorOfSite(i % side, i / side));
   }
   if (covered) tags[50829] = {Long, {double(covered), double(covered), rows, width + 2.0 * margin + covered}};
+  if (pixelHeight != 1) tags[50718] = tagOf(Rational, std::vector{1.0, pixelHeight});
   if (!siteBlacks.empty()) {
     if (siteBlacks.size() == 4) tags[50713] = {Short, {2, 2}};
     tags[50714] = tagOf(Short, siteBlacks);

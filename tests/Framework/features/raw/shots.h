@@ -37,7 +37,8 @@ struct Shot {
   double noise = 0;        // in the square root of the sensor's values
   double darkNoise = 0;    // as a share of white; there is as much of it below black as above
   std::vector<uint8_t> storedOpcodes, linearOpcodes, demosaicedOpcodes;
-  int covered = 0;  // pixels before the active area, on its left and top
+  double pixelHeight = 1;  // of the sensor's pixels, in their width
+  int covered = 0;         // pixels before the active area, on its left and top
   std::vector<double>
       siteBlacks;    // what each of the first 2 × 2 adds to black, or each colour where pixels have all; one may do
   int tileSide = 0;  // of the tiles in which the file has its values; 0 for rows
