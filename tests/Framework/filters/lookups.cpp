@@ -115,6 +115,18 @@ TEST(Lookups, CountPixelsAtTheEndsWhole) {
   expectPicture(
       image->imageByApplyingFilter("VLGlassDistortion", {{"inputTexture", even}, {"inputScale", 20}}), frame,
       [&](int x, int y) { return before.at(x, y); }, 1e-3f);
+
+  // Even light is the same all over a roll, up to its rim.
+  const auto rolled = [&](const LXRect& lights) {
+    const auto light = VLImage::withColorR(0.5, 0.5, 0.5, 0.5)->imageByCroppingToRect(lights);
+    return image->imageByApplyingFilter("VLPageCurlTransition", {{"inputTargetImage", image},
+                                                                 {"inputShadingImage", light},
+                                                                 {"inputExtent", VLVector::vectorWithLXRect(frame)},
+                                                                 {"inputTime", 0.5},
+                                                                 {"inputRadius", 8}});
+  };
+  const Picture lit = rendered(rolled({0, 0, 40, 30}), frame);
+  expectPicture(rolled({0.5, 0.5, 9, 9}), frame, [&](int x, int y) { return lit.at(x, y); }, 1e-3f);
 }
 
 TEST(Lookups, MixTwoCubesByAMask) {
