@@ -29,8 +29,10 @@ class VLColorMap final : public VLFilter {
                              "-[VLColorMap outputImage]");
       return nullptr;
     }
+    // Black and white get the colours of the ends, also where those pixels are covered in part.
     return kernelImage(VL::_colorMap, inputImage->extent(), wholeSecond({0, 0, gradient.width, gradient.height}),
-                       {inputImage, atOrigin(colors), gradient.width - 1}, upToThoseOf(colors));
+                       {inputImage, atOrigin(colors)->imageByClampingToExtent(), gradient.width - 1},
+                       upToThoseOf(colors));
   }
 };
 
@@ -104,7 +106,7 @@ class VLPalettize final : public VLFilter {
     const double count = std::floor(p.width);
     // The alpha of a palette of clusters is the share of each, and no part of its colour. A clear entry is none.
     const LXRect row{0, 0, count, 1};
-    const auto entries = atOrigin(colors);
+    const auto entries = atOrigin(colors)->imageByClampingToExtent();
     const auto palette =
         kernelImage(VL::_paletteOf, row, {encoded(entries->imageBySettingAlphaOneInExtent(row)), entries});
     const Ref<VLImage> result =

@@ -54,9 +54,9 @@ class VLGlassDistortion final : public VLFilter {
       const Stretch y = readOfTile(r.y * texel.x + here.y, r.height * texel.x + texel.y, 0, 1);
       return LXRect{first.x + x.start * tile.x, first.y + y.start * tile.y, x.length * tile.x, y.length * tile.y};
     };
-    return kernelImage(
-               VL::_glassDistort, LXRectInfinite, region,
-               {inputImage, held, vec(texel.x, texel.x), vec(here), vec(here + texel), vec(tile), vec(first), scale})
+    return kernelImage(VL::_glassDistort, LXRectInfinite, region,
+                       {inputImage, held->imageByClampingToExtent(), vec(texel.x, texel.x), vec(here),
+                        vec(here + texel), vec(tile), vec(first), scale})
         ->imageByCroppingToRect(inputImage->extent());
   }
 };

@@ -54,7 +54,9 @@ class VLPageCurlTransition final : public VLFilter {
     const bool shaded = !LXRectIsEmpty(ball);
     return rolledOff(shaded ? VL::_pageCurlTransition : VL::_pageCurlTransNoEmap, curl.extentOf(flat),
                      pageCurlROI(curl, flat, ball),
-                     shaded ? joined({{front, back, shading}, curl.arguments(), {VLVector::vectorWithLXRect(ball)}})
+                     shaded ? joined({{front, back, shading->imageByClampingToExtent()},
+                                      curl.arguments(),
+                                      {VLVector::vectorWithLXRect(ball)}})
                             : joined({{front, back}, curl.arguments()}),
                      uncovered(inputTargetImage, front, time))
         ->_imageWithLightBetween(front, inputTargetImage, time);

@@ -96,6 +96,39 @@ TEST(Lookups, ReadPicturesOfAnyLength) {
   }
 }
 
+// What was scaled, moved or cropped may end within a pixel. That pixel has its whole colour all the same.
+TEST(Lookups, CountPixelsAtTheEndsWhole) {
+  const auto colors = picture(4, 1, [](int x, int) {
+                        return x < 2 ? vec4{0.8f, 0.2f, 0, 1} : vec4{0, 0.5f, 0.2f, 1};
+                      })->imageByCroppingToRect({0.75, 0, 2.5, 1});
+  const auto shown = [&](const char* filter, const char* key, float level) {
+    return filtered(filter, {{key, colors}}, level, level, level);
+  };
+  expectColor(shown("VLColorMap", "inputGradientImage", 0), 0.8, 0.2, 0);
+  expectColor(shown("VLColorMap", "inputGradientImage", 1), 0, 0.5, 0.2);
+  expectColor(shown("VLPalettize", "inputPaletteImage", 1), 0.8, 0.2, 0);
+  // An even pane moves nothing.
+  const LXRect frame{0, 0, 40, 30};
+  const auto image = picture(40, 30, [](int x, int y) { return vec4{float(x) / 40, float(y) / 30, 0.5f, 1}; });
+  const auto even = VLImage::withColorR(0.5, 0.5, 0.5, 1)->imageByCroppingToRect({0.5, 0.25, 9, 9.5});
+  const Picture before = rendered(image, frame);
+  expectPicture(
+      image->imageByApplyingFilter("VLGlassDistortion", {{"inputTexture", even}, {"inputScale", 20}}), frame,
+      [&](int x, int y) { return before.at(x, y); }, 1e-3f);
+
+  // Even light is the same all over a roll, up to its rim.
+  const auto rolled = [&](const LXRect& lights) {
+    const auto light = VLImage::withColorR(0.5, 0.5, 0.5, 0.5)->imageByCroppingToRect(lights);
+    return image->imageByApplyingFilter("VLPageCurlTransition", {{"inputTargetImage", image},
+                                                                 {"inputShadingImage", light},
+                                                                 {"inputExtent", VLVector::vectorWithLXRect(frame)},
+                                                                 {"inputTime", 0.5},
+                                                                 {"inputRadius", 8}});
+  };
+  const Picture lit = rendered(rolled({0, 0, 40, 30}), frame);
+  expectPicture(rolled({0.5, 0.5, 9, 9}), frame, [&](int x, int y) { return lit.at(x, y); }, 1e-3f);
+}
+
 TEST(Lookups, MixTwoCubesByAMask) {
   const auto mask = VLImage::withColorR(1, 0.25, 1, 1);
   const char* mixed = "VLColorCubesMixedWithMask";
