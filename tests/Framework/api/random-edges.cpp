@@ -684,6 +684,7 @@ TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
       for (const auto& nearest :
            {source->imageBySamplingNearest(), brighter(source->imageBySamplingNearest()),
             duller(source->imageBySamplingNearest()),
+            duller(source->imageBySamplingNearest())->imageByInsertingIntermediate(),
             duller(source->imageBySamplingNearest())->imageByClampingToRect({1.3, 1.6, 8.5, 4.2})})
         for (const LXRect& asked : {LXRect{0, 0, 30, 30}, {5, 3, 2, 1}}) {
           const Pixels p = shown(context, nearest->imageByApplyingTransform(t), asked);
