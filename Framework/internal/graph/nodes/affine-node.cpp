@@ -77,8 +77,8 @@ struct Origin {
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
       const auto* affine = object_cast<AffineNode>(node.get());
-      // What goes on beyond the edge is another picture, from which a crop cut this one.
-      if (affine && !is_exact_affine(affine) && LXRectIsInfinite(affine->edge()) && !LXRectIsInfinite(edge)) return;
+      // What goes on beyond the edge is another picture, from which a crop cut this one, or which a clamp made of it.
+      if (affine && !is_exact_affine(affine) && LXRectIsInfinite(affine->edge()) != LXRectIsInfinite(edge)) return;
       if (affine && (merges || is_exact_affine(affine))) {
         placement = affine->transform() * placement;
         edge = is_exact_affine(affine) ? affine->transform().inverse().applyToRect(edge) : affine->edge();
