@@ -10,9 +10,9 @@
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-// How bright a blend can get: as both pictures together, as the brighter one, as the darker one, or as white, either
-// where both lie or everywhere.
-enum class Light { OfBoth, OfBrighter, OfDarker, EndsAtWhite, White };
+// How bright a blend can get: as both pictures together, as the brighter one, as the darker one, or as white where both
+// lie.
+enum class Light { OfBoth, OfBrighter, OfDarker, EndsAtWhite };
 
 #define VL_BLENDS(X)                                   \
   X(componentAdd, _add, OfBoth)                        \
@@ -31,7 +31,7 @@ enum class Light { OfBoth, OfBrighter, OfDarker, EndsAtWhite, White };
   X(sourceAtop, _srcAtop, OfBrighter)                  \
   X(destinationAtop, _dstAtop, OfBrighter)             \
   X(exclusiveOr, _exclusiveOr, OfBrighter)             \
-  X(plusDarker, _plusDarker, White)                    \
+  X(plusDarker, _plusDarker, EndsAtWhite)              \
   X(plusLighter, _plusLighter, OfBoth)                 \
   X(multiply, _multiplyBlendMode, EndsAtWhite)         \
   X(screen, _screenBlendMode, EndsAtWhite)             \
@@ -145,7 +145,6 @@ Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore,
       return {a == 1 || b == 1 ? 1 : std::min(a, b), std::min(fore->_light(), back->_light())};
     }
     case Light::EndsAtWhite: return ofSingle(fore, back);
-    case Light::White: return {};
   }
   return {};
 }

@@ -1,8 +1,8 @@
 #include <cmath>
 
-#include "filters/filter-kit.h"
 #include "filters/transition/accordion-fold.vlkl.h"
 #include "filters/transition/sweep.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
@@ -32,11 +32,9 @@ Region foldedRegion(double widest, RowOf rowOf) {
   };
 }
 
-class VLAccordionFoldTransition final : public VLFilter {
+class VLAccordionFoldTransition final : public TransitionFilter {
   VL_FILTER(VLAccordionFoldTransition, VLFilter, "8", "10.10", {Transition, Video, StillImage, BuiltIn},
             "Fades between two pictures of different heights while the rows that one has more unfold like bellows.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(BWNumber, inputBottomHeight, .type = Distance, .def = 0, .min = 0,
            .about = "How far above the bottom edge the folds begin.");
   VL_INPUT(BWNumber, inputNumberOfFolds, .type = Scalar, .def = 3, .min = 1, .max = 50, .sliderMin = 1,
@@ -45,7 +43,7 @@ class VLAccordionFoldTransition final : public VLFilter {
            .sliderMax = 1);
   VL_INPUT(BWNumber, inputTime);
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     // What stands has an end. A colour takes that of the other picture.
     const auto from = boundedBy(inputImage, withoutClamp(inputTargetImage)->extent()),
                to = boundedBy(inputTargetImage, withoutClamp(inputImage)->extent());
@@ -55,8 +53,7 @@ class VLAccordionFoldTransition final : public VLFilter {
     if (time >= 1) return inputTargetImage;
     const Standing source(from), target(to);
     return (target.place.height < source.place.height ? unfolded(target, source, 1 - time)
-                                                      : unfolded(source, target, time))
-        ->_imageWithLightBetween(from, to, time);
+                                                      : unfolded(source, target, time));
   }
 
   Ref<VLImage> unfolded(const Standing& low, const Standing& tall, double open) const {

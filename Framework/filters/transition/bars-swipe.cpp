@@ -4,6 +4,7 @@
 #include "filters/geometry/warp-geometry.h"
 #include "filters/transition/bars-swipe.vlkl.h"
 #include "filters/transition/sweep.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
@@ -29,11 +30,9 @@ double progressAtEnd(const LXRect& r, LXPoint across, double offset) {
   return end;
 }
 
-class VLBarsSwipeTransition final : public VLFilter {
+class VLBarsSwipeTransition final : public TransitionFilter {
   VL_FILTER(VLBarsSwipeTransition, VLFilter, "6", "10.5", {Transition, Video, StillImage, BuiltIn},
             "Cuts a picture into bars that slide away one after the other and uncover the next picture.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(BWNumber, inputAngle, .def = kPi, .sliderMin = 0, .sliderMax = 2 * kPi,
            .about = "The direction in which one bar follows another, from 0 to a full turn.");
   VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 30, .min = 2, .sliderMin = 2, .sliderMax = 300,
@@ -42,7 +41,7 @@ class VLBarsSwipeTransition final : public VLFilter {
            .about = "How far a bar has moved when the next one starts.");
   VL_INPUT(BWNumber, inputTime);
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     if (!inputImage) return inputTargetImage;
     const LXRect from = withoutClamp(inputImage)->extent(),
                  to = inputTargetImage ? withoutClamp(inputTargetImage)->extent() : LXRectNull;
@@ -70,8 +69,7 @@ class VLBarsSwipeTransition final : public VLFilter {
     return kernelImage(VL::_barsSwipe, LXRectInfinite, region, source,
                        {vec(across.x, across.y, -first), vec(slide), progress})
         ->imageByCompositingOverImage(uncovered(inputTargetImage, source, time))
-        ->imageByCroppingToRect(area)
-        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
+        ->imageByCroppingToRect(area);
   }
 };
 

@@ -3,6 +3,7 @@
 #include "filters/generator/striations.h"
 #include "filters/geometry/warp-geometry.h"
 #include "filters/transition/flash.vlkl.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
@@ -10,11 +11,9 @@ constexpr double kFirstRadius = 0.1;
 constexpr double kLargestRadius = 1e12;  // the kernel's floats hold its square over that of any distance
 constexpr LXRect kNoiseRead{26, 26, 204, 204};
 
-class VLFlashTransition final : public VLFilter {
+class VLFlashTransition final : public TransitionFilter {
   VL_FILTER(VLFlashTransition, VLFilter, "6", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Lets a flash of light grow over a picture, and fades from there to the next one.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the flash comes to fill.");
   VL_INPUT(VLColor, inputColor, .def = {1, 0.8, 0.6});
@@ -28,7 +27,7 @@ class VLFlashTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputFadeThreshold, .type = Scalar, .def = 0.85, .min = 0, .max = 1, .sliderMin = 0,
            .sliderMax = 1, .about = "The time at which the flash fills the rectangle and the fade begins.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     const double time = inputTime->floatValue(), threshold = inputFadeThreshold->floatValue();
     const double fade = threshold > time ? 0 : time >= 1 ? 1 : (time - threshold) / (1 - threshold);
@@ -49,8 +48,7 @@ class VLFlashTransition final : public VLFilter {
     return kernelImage(VL::_flashColor, LXRectUnion(both, squareAround(center, reach)),
                        {inputImage, inputTargetImage, inputCenter, inputColor, noise,
                         vec(100, radius * radius, reciprocal(reach), fade), vec(rays.slope, rays.offset)})
-        ->imageByCroppingToRect(LXRectUnion(both, filled))
-        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
+        ->imageByCroppingToRect(LXRectUnion(both, filled));
   }
 };
 

@@ -1,8 +1,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "filters/filter-kit.h"
 #include "filters/transition/mod.vlkl.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
@@ -17,11 +17,9 @@ Ref<VLVector> upperArc() { return vec(2 * (kA - kB), 2 * kB - kA, -1 / (2 * (kA 
 constexpr double kLastHoleRadius = 1.4730370917848599;
 constexpr double kRimsInARadius = 17;
 
-class VLModTransition final : public VLFilter {
+class VLModTransition final : public TransitionFilter {
   VL_FILTER(VLModTransition, VLFilter, "6", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Shows the next picture through a turning lattice of holes that grow until they meet.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLVector, inputCenter,
            .about =
                "The point about which the lattice turns. Where it moves, keep it whole: half a pixel shifts the holes "
@@ -34,7 +32,7 @@ class VLModTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputCompression, .type = Distance, .def = 300, .min = 1, .sliderMin = 100, .sliderMax = 800,
            .about = "The width, right of the centre, beyond which the holes are drawn out sideways.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     const double time = inputTime->floatValue(), compression = inputCompression->floatValue();
     const bool begun = time > 0;  // before that there is no hole at all
@@ -43,8 +41,7 @@ class VLModTransition final : public VLFilter {
     const auto axes =
         turnedAxes(std::lerp(pi / 4, inputAngle->floatValue(), time), reciprocal(inputRadius->floatValue()));
     return kernelImage(VL::_modTransition, LXRectUnion(inputImage->extent(), inputTargetImage->extent()),
-                       {inputImage, inputTargetImage, inputCenter, parms, axes, lowerArc(), upperArc()})
-        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
+                       {inputImage, inputTargetImage, inputCenter, parms, axes, lowerArc(), upperArc()});
   }
 };
 

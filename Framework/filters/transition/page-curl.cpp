@@ -2,6 +2,7 @@
 #include "filters/transition/curl.h"
 #include "filters/transition/page-curl.vlkl.h"
 #include "filters/transition/sweep.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
@@ -28,11 +29,9 @@ Ref<VLImage> rolledOff(const VL::GeneralKernel& kernel, const LXRect& extent, co
       ->imageByCompositingOverImage(target);
 }
 
-class VLPageCurlTransition final : public VLFilter {
+class VLPageCurlTransition final : public TransitionFilter {
   VL_FILTER(VLPageCurlTransition, VLFilter, "9", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Rolls a picture up like a page, and so uncovers the next one.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLImage, inputBacksideImage, .about = "What is on the back of the page; the picture itself without one.");
   VL_INPUT(VLImage, inputShadingImage, .about = "The lights on a ball, which the back of the page reflects.");
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the roll crosses.");
@@ -41,7 +40,7 @@ class VLPageCurlTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 100, .min = 0.01, .sliderMin = 0.01, .sliderMax = 400,
            .about = "The radius of the roll.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     const LXRect page = inputExtent->LXRectValue();
     const auto front = boundedBy(inputImage, page), shading = heldByTexture(boundedBy(inputShadingImage, page));
     if (!front || (inputShadingImage && !shading)) return nullptr;
@@ -58,16 +57,13 @@ class VLPageCurlTransition final : public VLFilter {
                                       curl.arguments(),
                                       {VLVector::vectorWithLXRect(ball)}})
                             : joined({{front, back}, curl.arguments()}),
-                     uncovered(inputTargetImage, front, time))
-        ->_imageWithLightBetween(front, inputTargetImage, time);
+                     uncovered(inputTargetImage, front, time));
   }
 };
 
-class VLPageCurlWithShadowTransition final : public VLFilter {
+class VLPageCurlWithShadowTransition final : public TransitionFilter {
   VL_FILTER(VLPageCurlWithShadowTransition, VLFilter, "9", "10.9", {Transition, Video, StillImage, BuiltIn},
             "Rolls a picture up like a page of paper that casts a shadow, and so uncovers the next one.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLImage, inputBacksideImage, .about = "What is on the back; without one the picture shines through.");
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 0, 0},
            .about = "The rectangle that the roll crosses; that of the picture when it is empty.");
@@ -81,7 +77,7 @@ class VLPageCurlWithShadowTransition final : public VLFilter {
   VL_INPUT(VLVector, inputShadowExtent, .type = Rectangle, .def = {0, 0, 0, 0},
            .about = "The part of the page that casts the shadow; all of the picture when it is empty.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     const auto front = boundedBy(inputImage, inputExtent->LXRectValue());
     if (!front) return nullptr;
     const double time = inputTime->doubleValue();
@@ -109,8 +105,7 @@ class VLPageCurlWithShadowTransition final : public VLFilter {
     return rolledOff(shadowed ? VL::_pageCurlWithShadowTransition : VL::_pageCurlNoShadowTransition,
                      LXRectInset(curl.extentOf(flat), -margin, -margin), pageCurlROI(curl, flat),
                      joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}),
-                     uncovered(inputTargetImage, front, time))
-        ->_imageWithLightBetween(front, inputTargetImage, time);
+                     uncovered(inputTargetImage, front, time));
   }
 };
 

@@ -3,14 +3,13 @@
 #include "filters/geometry/warp-geometry.h"
 #include "filters/transition/ripple.vlkl.h"
 #include "filters/transition/sweep.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
-class VLRippleTransition final : public VLFilter {
+class VLRippleTransition final : public TransitionFilter {
   VL_FILTER(VLRippleTransition, VLFilter, "9", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Sends a circular wave over a picture, inside of which the next one shows.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLImage, inputShadingImage,
            .about =
                "The lights on a ball, which the wave's slopes reflect. Its middle lies over all that is flat. "
@@ -23,7 +22,7 @@ class VLRippleTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 50, .min = -50, .sliderMin = -50, .sliderMax = 50,
            .identity = 0, .about = "How far the wave moves pixels.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     const LXRect crossed = inputExtent->LXRectValue();
     const auto shading = heldByTexture(boundedBy(inputShadingImage, crossed));
     if (!inputImage || !inputTargetImage || !shading) return nullptr;
@@ -47,8 +46,7 @@ class VLRippleTransition final : public VLFilter {
                             ->imageByClampingToExtent(),
                         inputCenter, vec(inputTime->floatValue() * way - width, reciprocal(width / 9), 1.0 / 3, scale),
                         vec(ball.width, ball.height)})
-        ->imageByCroppingToRect(extent)
-        ->_imageWithLightBetween(inputImage, inputTargetImage, inputTime->floatValue());
+        ->imageByCroppingToRect(extent);
   }
 };
 

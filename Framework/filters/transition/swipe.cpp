@@ -4,6 +4,7 @@
 #include "filters/geometry/warp-geometry.h"
 #include "filters/transition/sweep.h"
 #include "filters/transition/swipe.vlkl.h"
+#include "filters/transition/transition.h"
 
 namespace {
 
@@ -18,11 +19,9 @@ struct Band {
   double start, way;
 };
 
-class VLSwipeTransition final : public VLFilter {
+class VLSwipeTransition final : public TransitionFilter {
   VL_FILTER(VLSwipeTransition, VLFilter, "6", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Wipes from one picture to another with a soft straight edge.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the edge crosses.");
   VL_INPUT(VLColor, inputColor, .type = OpaqueColor, .def = {1, 1, 1}, .about = "What is laid over the edge.");
   VL_INPUT(BWNumber, inputTime);
@@ -32,23 +31,20 @@ class VLSwipeTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputOpacity, .type = Scalar, .def = 0, .min = 0, .sliderMin = 0, .sliderMax = 1, .identity = 0,
            .about = "That of the colour in the middle of the edge.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     const Band band(inputExtent->LXRectValue(), inputAngle->floatValue(), inputWidth->floatValue());
     const auto parms = vec(band.slope.x, band.slope.y, 1 - band.start - inputTime->floatValue() * band.way,
                            within(inputOpacity->floatValue(), 0, 1));
     return kernelImage(VL::_swipeTransition, LXRectInfinite,
                        {inputImage, inputTargetImage, orClear(inputColor.object()), parms})
-        ->imageByCroppingToRect(LXRectUnion(inputImage->extent(), inputTargetImage->extent()))
-        ->_imageWithLightBetween(inputImage, inputTargetImage, inputTime->floatValue());
+        ->imageByCroppingToRect(LXRectUnion(inputImage->extent(), inputTargetImage->extent()));
   }
 };
 
-class VLCopyMachineTransition final : public VLFilter {
+class VLCopyMachineTransition final : public TransitionFilter {
   VL_FILTER(VLCopyMachineTransition, VLFilter, "6", "10.4", {Transition, Video, StillImage, BuiltIn},
             "Changes one picture for another behind a bar of light, which then runs back as in a copier.")
-  VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputTargetImage);
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the light crosses.");
   VL_INPUT(VLColor, inputColor, .type = OpaqueColor, .def = {0.6, 1, 0.8}, .about = "The colour of the light.");
   VL_INPUT(BWNumber, inputTime);
@@ -59,7 +55,7 @@ class VLCopyMachineTransition final : public VLFilter {
   VL_INPUT(BWNumber, inputOpacity, .type = Scalar, .def = 1.3, .min = 0, .sliderMin = 0, .sliderMax = 3,
            .identity = 1.3, .about = "The brightness of the light.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     constexpr float kTurn = 0.65f;       // the time at which the light has crossed
     constexpr double kBrightest = 0.17;  // of the bar's width behind its front, whichever way it moves
@@ -75,8 +71,7 @@ class VLCopyMachineTransition final : public VLFilter {
                        {inputImage, inputTargetImage, vec(-1 / (1 - peak), 1 / (1 - peak), 1 / peak),
                         vec(-band.slope.x, -band.slope.y, band.way, band.start), vec(red, green, blue, alpha),
                         vec(progress, inputOpacity->floatValue(), returns)})
-        ->imageByCroppingToRect(LXRectUnion(LXRectUnion(inputImage->extent(), inputTargetImage->extent()), crossed))
-        ->_imageWithLightBetween(inputImage, inputTargetImage, time);
+        ->imageByCroppingToRect(LXRectUnion(LXRectUnion(inputImage->extent(), inputTargetImage->extent()), crossed));
   }
 };
 

@@ -12,8 +12,6 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
-#include "graph/nodes/sample-mode-node.h"
-#include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/swizzle-node.h"
 #include "image/image-to-node-map.h"
 #include "kernel/processor-form.h"
@@ -279,18 +277,10 @@ const Image* GeneralKernelImage::source() const {
   return nullptr;
 }
 
-// What is made of a picture before a sampler reads it is stored, and doesn't tell then how the picture wants to be
-// read.
+// What is made of a picture before a sampler reads it is stored.
 static Ref<Node> read_as_its_source(Ref<Node> node) {
-  const Node* source = node.get();
-  while (source->child_count() == 1 && source->keeps_pixels(0) && source->type() != Type::SampleModeNode &&
-         source->type() != Type::NoopNode)
-    source = source->child(0);
-  const auto* leaf = dynamic_cast<const LeafNode*>(source);
-  const auto* mode = object_cast<SampleModeNode>(source);
-  const bool nearest = leaf ? leaf->modes().nearest : mode && mode->mode() == SampleMode::Nearest;
-  if (!nearest || source == node.get()) return node;
-  return SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
+  const auto nearest = is_image_type(node->type()) ? std::nullopt : placement_of_nearest(node.get());
+  return nearest ? sampled_nearest(std::move(node), *nearest) : node;
 }
 
 Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,

@@ -2,6 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 
@@ -71,7 +72,9 @@ Ref<Node> NoopImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
                             : cached_ == Trilean::No ? NoopReason::IntermediateUncached
                             : whole                  ? NoopReason::FullIntermediate
                                                      : NoopReason::Intermediate;
-  return NoopNode::append_to_tree_and_unref(std::move(child), reason);
+  const auto nearest = placement_of_nearest(child.get());
+  Ref<Node> stored = NoopNode::append_to_tree_and_unref(std::move(child), reason);
+  return nearest ? sampled_nearest(std::move(stored), *nearest) : stored;
 }
 
 }  // namespace VL

@@ -274,14 +274,15 @@ TEST(Bitmaps, AreReadWithoutMixingTheirPixelsWhenTheyAskForIt) {
       "kernel vec4 beside(sampler s) { return sample(s, samplerTransform(s, destCoord() + vec2(0.3, -0.4))); }");
   for (const VLFormat format : kFormatsOfBytes)
     for (const Any& space : {Any(sRGB()), Any(BWNull::null())}) {
-      const auto image = patterned(format, true, {{kVLImageNearestSampling, true}, {kVLImageColorSpace, space}});
+      const auto source = patterned(format, true, {{kVLImageNearestSampling, true}, {kVLImageColorSpace, space}});
       const auto drawn = [](const Ref<VLImage>& i) {
         return Pixels(24, 16, kVLFormatRGBA8).render(context(), i).bytes;
       };
       const auto region = [](int, const LXRect& r) { return LXRectInset(r, -1, -1); };
-      for (const auto& read : {kernel->applyWithExtent(image->extent(), region, {image}),
-                               image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-0.3, 0.4))})
-        expectSame(drawn(read), drawn(image), format, space);
+      for (const auto& image : {source, source->imageByApplyingFilter("VLPhotoEffectNoir")})
+        for (const auto& read : {kernel->applyWithExtent(image->extent(), region, {image}),
+                                 image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-0.3, 0.4))})
+          expectSame(drawn(read), drawn(image), format, space);
     }
 }
 

@@ -249,35 +249,36 @@ TEST(BlendKernel, ComputesItsFormula) {
                     [](int, int) { return vec4{0, 0, 0, 1}; });
 }
 
+using K = VLBlendKernel;
+constexpr Ref<K> (*kBlends[])() = {K::componentAdd,    K::componentMultiply,
+                                   K::componentMin,    K::componentMax,
+                                   K::clear,           K::source,
+                                   K::destination,     K::sourceOver,
+                                   K::destinationOver, K::sourceIn,
+                                   K::destinationIn,   K::sourceOut,
+                                   K::destinationOut,  K::sourceAtop,
+                                   K::destinationAtop, K::exclusiveOr,
+                                   K::plusDarker,      K::plusLighter,
+                                   K::multiply,        K::screen,
+                                   K::overlay,         K::darken,
+                                   K::lighten,         K::colorDodge,
+                                   K::colorBurn,       K::hardLight,
+                                   K::softLight,       K::difference,
+                                   K::exclusion,       K::subtract,
+                                   K::divide,          K::linearBurn,
+                                   K::linearDodge,     K::vividLight,
+                                   K::linearLight,     K::pinLight,
+                                   K::hardMix,         K::darkerColor,
+                                   K::lighterColor,    K::hue,
+                                   K::saturation,      K::color,
+                                   K::luminosity};
+
 TEST(BlendKernel, MakesNothingMoreThanOpaque) {
-  using K = VLBlendKernel;
-  constexpr Ref<K> (*kAll[])() = {K::componentAdd,    K::componentMultiply,
-                                  K::componentMin,    K::componentMax,
-                                  K::clear,           K::source,
-                                  K::destination,     K::sourceOver,
-                                  K::destinationOver, K::sourceIn,
-                                  K::destinationIn,   K::sourceOut,
-                                  K::destinationOut,  K::sourceAtop,
-                                  K::destinationAtop, K::exclusiveOr,
-                                  K::plusDarker,      K::plusLighter,
-                                  K::multiply,        K::screen,
-                                  K::overlay,         K::darken,
-                                  K::lighten,         K::colorDodge,
-                                  K::colorBurn,       K::hardLight,
-                                  K::softLight,       K::difference,
-                                  K::exclusion,       K::subtract,
-                                  K::divide,          K::linearBurn,
-                                  K::linearDodge,     K::vividLight,
-                                  K::linearLight,     K::pinLight,
-                                  K::hardMix,         K::darkerColor,
-                                  K::lighterColor,    K::hue,
-                                  K::saturation,      K::color,
-                                  K::luminosity};
   constexpr LXRect kFrame{0, 0, 5, 5};
   const auto fore = VL::picture(5, 5, [](int x, int) { return vec4{0.9f, 0.2f, 0.6f, 1} * (float(x) / 4); });
   const auto back = VL::picture(5, 5, [](int, int y) { return vec4{0.7f, 0.8f, 0.1f, 1} * (float(y) / 4); });
   const auto green = VLImage::greenImage()->imageByCroppingToRect(kFrame);
-  for (const auto& make : kAll) {
+  for (const auto& make : kBlends) {
     const auto blended = make()->applyWithForeground(fore, back);
     const VL::Picture alone = VL::rendered(blended, kFrame),
                       laid = VL::rendered(blended->imageByCompositingOverImage(green), kFrame);
@@ -286,6 +287,38 @@ TEST(BlendKernel, MakesNothingMoreThanOpaque) {
       EXPECT_TRUE(alpha >= 0 && alpha <= 1.001f) << make()->name() << " " << i << ": " << alpha;
       EXPECT_NEAR(laid.at(i % 5, i / 5).w, 1, 1e-3) << make()->name() << " " << i;
     }
+  }
+}
+
+// Or it takes it away. That holds beside the other picture and under its clear pixels, for colours beyond black and
+// white too.
+TEST(BlendKernel, LeavesAPictureAsItIsWhereTheOtherIsClear) {
+  constexpr LXRect kFrame{0, 0, 12, 4};
+  const auto colors = [](int first) -> VL::Colors {
+    return [=](int x, int y) {
+      if (x < first || x >= first + 8) return vec4{};
+      const float alpha = float((x + 2 * y + first) % 3) / 2;
+      return vec4{-0.4f, 0.2f + float(x) / 20, 2.5f, 1} * alpha;
+    };
+  };
+  const auto laid = [&](int first) {
+    return VL::picture(12, 4, colors(first))->imageByCroppingToRect({double(first), 0, 8, 4});
+  };
+  const auto fore = laid(0), back = laid(4);
+  for (const auto& make : kBlends) {
+    const auto kernel = make();
+    SCOPED_TRACE(kernel->name());
+    const auto blended = kernel->applyWithForeground(fore, back);
+    const VL::Picture whole = VL::rendered(blended, kFrame);
+    for (int x = 0; x < 12; ++x) {
+      const LXRect column{double(x), 0, 1, 4};
+      EXPECT_EQ(VL::differences(VL::rendered(blended, column), whole).first, "");
+    }
+    const VL::Colors expected = [&](int x, int y) {
+      const vec4 s = colors(0)(x, y), d = colors(4)(x, y), got = whole.at(x, y);
+      return s.w > 0 && d.w > 0 ? got : got.w == 0 ? vec4{} : s + d;
+    };
+    EXPECT_EQ(VL::differences(whole, expected, 2e-3f).first, "");
   }
 }
 

@@ -390,6 +390,19 @@ TEST_P(RandomEdges, LookTheSameInPieces) {
     expectSameInPieces(context, seed);
 }
 
+// A clamp that only repeats what an enlarged picture shows already still makes another picture of it.
+TEST_P(RandomEdges, StayBehindAClampHoweverOftenItIsTransformed) {
+  Pixels white(12, 8, kVLFormatRGBA8);
+  std::ranges::fill(white.bytes, 255);
+  const auto endless = white.image({{kVLImageColorSpace, sRGB()}})
+                           ->imageByCroppingToRect({2.85, 1.77, 5.6, 2.08})
+                           ->imageByApplyingTransform({6.86, 0, 0, 6.86, 0, 0})
+                           ->imageByClampingToRect({19.6, 12.8, 38.1, 13.9});
+  const auto twice = endless->imageByApplyingTransform({0.62, 0, 0, 0.62, 1.48, 2.91})
+                         ->imageByApplyingTransform({1, 0, 0, 1, 1.78, -0.54});
+  expectSame(shown(context, twice, {-20, -20, 80, 60}), shown(context, endless, {-20, -20, 80, 60}), 0, 0, 1, "");
+}
+
 // An editor that turns a picture, and turns it back, has the picture that it began with.
 TEST_P(RandomEdges, AreBackWhenAPictureIsTurnedBack) {
   for (const uint32_t seed : recipes(GetParam(), 200)) {
@@ -684,6 +697,7 @@ TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
       for (const auto& nearest :
            {source->imageBySamplingNearest(), brighter(source->imageBySamplingNearest()),
             duller(source->imageBySamplingNearest()),
+            duller(source->imageBySamplingNearest())->imageByInsertingIntermediate(),
             duller(source->imageBySamplingNearest())->imageByClampingToRect({1.3, 1.6, 8.5, 4.2})})
         for (const LXRect& asked : {LXRect{0, 0, 30, 30}, {5, 3, 2, 1}}) {
           const Pixels p = shown(context, nearest->imageByApplyingTransform(t), asked);

@@ -77,8 +77,8 @@ struct Origin {
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
       const auto* affine = object_cast<AffineNode>(node.get());
-      // What goes on beyond the edge is another picture, from which a crop cut this one.
-      if (affine && !is_exact_affine(affine) && LXRectIsInfinite(affine->edge()) && !LXRectIsInfinite(edge)) return;
+      // What goes on beyond the edge is another picture, from which a crop cut this one, or which a clamp made of it.
+      if (affine && !is_exact_affine(affine) && LXRectIsInfinite(affine->edge()) != LXRectIsInfinite(edge)) return;
       if (affine && (merges || is_exact_affine(affine))) {
         placement = affine->transform() * placement;
         edge = is_exact_affine(affine) ? affine->transform().inverse().applyToRect(edge) : affine->edge();
@@ -155,10 +155,13 @@ static Ref<Node> nearest_where_stored(Ref<Node> node, const Affine& placement) {
   return make<SampleModeNode>(make<AffineNode>(std::move(node), placement.inverse()), SampleMode::Nearest);
 }
 
+Ref<Node> sampled_nearest(Ref<Node> node, const Affine& placement) {
+  return AffineNode::append_to_tree(nearest_where_stored(std::move(node), placement), placement);
+}
+
 Ref<Node> readable_between_pixels(Ref<Node> node) {
-  const auto nearest = placement_of_nearest(node.get());
-  if (!nearest) return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
-  return AffineNode::append_to_tree(nearest_where_stored(std::move(node), *nearest), *nearest);
+  if (const auto nearest = placement_of_nearest(node.get())) return sampled_nearest(std::move(node), *nearest);
+  return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
 }
 
 static PixelSpread spread_of(const Affine& m) {

@@ -73,6 +73,8 @@ Ref<Node> readable_between_pixels(Ref<Node>);
 
 // How the pixels lie of a picture that is sampled without interpolation. A composite isn't, whatever it is made of.
 std::optional<Affine> placement_of_nearest(const Node*);
+// For what is made of such a picture and doesn't tell any more, as it is stored.
+Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
 
 // Whether the node moves whole pixels only.
 inline bool is_exact_affine(const Node* n) {
