@@ -105,6 +105,18 @@ void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& 
   lens.vignette = circle;
 }
 
+std::vector<codexa::Area> badAreas(Fields fields) {
+  std::vector<codexa::Area> bad;
+  fields.whole();  // the mosaic's phase
+  const size_t points = fields.whole(), areas = fields.whole();
+  for (size_t i = 0; fields.sound && i < points + areas; i++) {
+    const size_t top = fields.whole(), left = fields.whole();
+    const size_t bottom = i < points ? top + 1 : fields.whole(), right = i < points ? left + 1 : fields.whole();
+    if (fields.sound && top < bottom && left < right) bad.push_back({left, top, right - left, bottom - top});
+  }
+  return bad;
+}
+
 }  // namespace
 
 bool LXTIFFIsRAW(std::span<const uint8_t> file) {
@@ -247,28 +259,52 @@ void LXDNGTags::tellOfSkippedOpcodes() const {
   for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& opcode : opcodes(bytes(list)))
       if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }) &&
-          !(list != kStoredOpcodes && codexa::changesValues(opcode.id)))
+          !(codexa::changesValues(opcode.id) && (list != kStoredOpcodes || !isLossy())))
         BWLog("codexa", "raw")
             .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
 }
 
-codexa::BadPixels LXDNGTags::badPixels() const {
-  codexa::BadPixels bad;
-  for (auto fields : opcodes(bytes(kStoredOpcodes), kFixBadPixelsConstant)) {
-    const uint32_t value = fields.whole();
-    if (fields.sound) bad.value = value;
-  }
-  for (auto fields : opcodes(bytes(kStoredOpcodes), kFixBadPixelsList)) {
-    fields.whole();  // the mosaic's phase
-    const size_t points = fields.whole(), areas = fields.whole();
-    for (size_t i = 0; fields.sound && i < points + areas; i++) {
-      const size_t top = fields.whole(), left = fields.whole();
-      const size_t bottom = i < points ? top + 1 : fields.whole(), right = i < points ? left + 1 : fields.whole();
-      if (fields.sound && top < bottom && left < right) bad.areas.push_back({left, top, right - left, bottom - top});
+// Neighbouring lists of pixels that don't work are taken together, so that none is filled from another.
+codexa::RAWDecoder::StoredCorrections LXDNGTags::storedCorrections() const {
+  codexa::RAWDecoder::StoredCorrections all;
+  if (isLossy()) return all;
+  const auto addBad = [&](const codexa::BadPixels& bad) {
+    auto* const before = all.empty() ? nullptr : std::get_if<codexa::BadPixels>(&all.back());
+    if (!before || (before->value && bad.value)) return void(all.emplace_back(bad));
+    before->areas.insert(before->areas.end(), bad.areas.begin(), bad.areas.end());
+    if (bad.value) before->value = bad.value;
+  };
+  for (const auto& opcode : opcodes(bytes(kStoredOpcodes))) {
+    Fields fields = opcode.parameters;
+    if (opcode.id == kFixBadPixelsConstant) {
+      const uint32_t value = fields.whole();
+      if (fields.sound) addBad({{}, value});
+    } else if (opcode.id == kFixBadPixelsList) {
+      addBad({badAreas(fields), {}});
+    } else if (codexa::changesValues(opcode.id)) {
+      all.emplace_back([opcode](const SensorValues& stored) { codexa::correctValues(opcode, stored, {}, false); });
     }
   }
-  return bad;
+  return all;
+}
+
+// For each colour, LibRaw takes the mean.
+codexa::BlackPattern LXDNGTags::blackPattern() const {
+  constexpr uint16_t kSides = 50713, kLevels = 50714, kSamples = 277;
+  constexpr size_t kMostLevels = 4096;
+  const auto sides = numbers(kSides), levels = numbers(kLevels, kMostLevels);
+  const auto whole = [](double v) { return static_cast<size_t>(std::clamp<double>(v, 0, kMostLevels)); };
+  const size_t colors = whole(numberOf(sensor_, kSamples)), count = levels.size();
+  if (colors < 2 || !count || sides.size() != 2 || whole(sides[0]) * whole(sides[1]) * colors != count) return {};
+  codexa::BlackPattern pattern{whole(sides[1]) * colors, {levels.begin(), levels.end()}};
+  for (size_t c = 0; c < colors; c++) {
+    double sum = 0;
+    for (size_t i = c; i < count; i += colors) sum += levels[i];
+    const auto mean = static_cast<float>(std::floor(sum * static_cast<double>(colors) / static_cast<double>(count)));
+    for (size_t i = c; i < count; i += colors) pattern.levels[i] -= mean;
+  }
+  return pattern;
 }
 
 codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
@@ -277,7 +313,7 @@ codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
     const auto all = numbers(tag, SIZE_MAX);
     return std::vector<float>(all.begin(), all.end());
   };
-  return {levels(kColumns), levels(kRows), moved(shot)};
+  return {levels(kColumns), levels(kRows), moved(shot), blackPattern()};
 }
 
 codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) const {

@@ -48,7 +48,7 @@ class Reader : public LXFileReader {
     development_.shot = decoder_->shot();
     dng_.describe(development_);
     decoder_->setBlack(dng_.unevenBlack(development_.shot));
-    decoder_->setBadPixels(dng_.badPixels());
+    decoder_->setStoredCorrections(dng_.storedCorrections());
     decoder_->setCorrection(dng_.correction(development_.shot));
     decoder_->setRows([file = file_, dng = &dng_] { return dng->rowsOfTiles(*file); });
     decoder_->setTileWidth(dng_.widthOfCompressedTiles());

@@ -8,6 +8,8 @@
 #include "HotPixels.h"
 #include "Lenses.h"
 #include "Shot.h"
+#include "Stored.h"
+#include "Unpacked.h"
 
 namespace {
 
@@ -68,7 +70,7 @@ class Decoder final : public codexa::RAWDecoder {
   codexa::RadialTable lens() const override { return lensCorrection(shot_, lens_); }
 
   void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
-  void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
+  void setStoredCorrections(StoredCorrections stored) override { stored_ = std::move(stored); }
   void setCorrection(Correct correct) override { correct_ = std::move(correct); }
   void setRows(Rows rows) override { rows_ = std::move(rows); }
   void setTileWidth(size_t width) override { tileWidth_ = width; }
@@ -138,17 +140,22 @@ class Decoder final : public codexa::RAWDecoder {
   bool unpack() {
     if (!unpacked_) {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
+      const auto meanings = stored_.empty() ? std::vector<uint16_t>() : takeMeanings(raw_.imgdata.color);
       const auto rows = rows_ ? rows_() : std::nullopt;
       const auto threads = this->threads();
       unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels(tileWidth_);
       if (*unpacked_) {
+        if (!stored_.empty()) {
+          correctStored(raw_.imgdata.rawdata, stored_, meanings);
+          raw_.measureBlackAgain();
+        }
         restoreWhite(raw_.imgdata.rawdata.color);
-        fillBadPixels(raw_.imgdata.rawdata, bad_);
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
         fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
         if (correct_)
           if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values) correct_(sensor);
+        dropCoveredRows(raw_.imgdata.rawdata);
       }
     }
     return *unpacked_;
@@ -252,7 +259,7 @@ class Decoder final : public codexa::RAWDecoder {
   codexa::RAWShot shot_;
   LensHints lens_;
   codexa::UnevenBlack black_;
-  codexa::BadPixels bad_;
+  StoredCorrections stored_;
   Correct correct_;
   Rows rows_;
   size_t tileWidth_ = 0;

@@ -107,12 +107,13 @@ TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
 TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
   for (const int redSite : {-1, 0, 1, 2, 3}) {
     Shot shot{.scene = chart, .redSite = redSite, .margin = 4, .siteBlacks = {0, 500, 1500, 900}};
-    if (redSite < 0) shot.siteBlacks.pop_back();
+    if (redSite < 0) shot.siteBlacks = {0, 500, 1500, 900, 200, 100, 300, 700, 400, 1200, 800, 600};
     for (int x = 0; x < 104; x++) shot.columnBlacks.push_back(x * x % 7 * 30);
     const Developed expected(shot.plainFilter());
-    for (int covered = 0; covered < 4; covered++) {
-      SCOPED_TRACE(testing::Message() << redSite << ' ' << covered);
-      shot.covered = covered;
+    for (int i = 0; i < 8; i++) {
+      shot.covered = i / 2;
+      shot.coversRowsAlone = i % 2;
+      SCOPED_TRACE(testing::Message() << redSite << ' ' << shot.covered << ' ' << shot.coversRowsAlone);
       const Developed picture(shot.plainFilter());
       expectChart(picture);
       EXPECT_LT(picture.largestDifference(expected), 0.002);
@@ -164,11 +165,6 @@ TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
 
 TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   constexpr int kCovered = 2;
-  Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
-  const Developed sound(shot.plainFilter());
-  shot.scene = [scene = shot.scene](double x, double y) {
-    return int(x) % 11 == 5 && int(y) % 7 == 3 ? gray(4) : scene(x, y);
-  };
   std::vector<uint32_t> list{0, 0, 1, 3 + kCovered, 5 + kCovered, 4 + kCovered, 6 + kCovered};  // one as an area
   for (uint32_t y = 3; y < 64; y += 7)
     for (uint32_t x = 5; x < 96; x += 11)
@@ -176,10 +172,19 @@ TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
         list.insert(list.begin() + 3, {y + kCovered, x + kCovered});
         list[1]++;
       }
-  EXPECT_GT(sound.largestDifference(Developed(shot.plainFilter())), 0.5);
-  for (const auto& opcodes : {opcode(4, {Shot::kWhite, 0}, {}), opcode(5, list, {})}) {
-    shot.storedOpcodes = opcodes;
-    EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.01);
+  for (const int redSite : {0, -1}) {
+    Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); },
+              .redSite = redSite,
+              .covered = kCovered};
+    const Developed sound(shot.plainFilter());
+    shot.scene = [scene = shot.scene](double x, double y) {
+      return int(x) % 11 == 5 && int(y) % 7 == 3 ? gray(4) : scene(x, y);
+    };
+    EXPECT_GT(sound.largestDifference(Developed(shot.plainFilter())), 0.5);
+    for (const auto& opcodes : {opcode(4, {Shot::kWhite, 0}, {}), opcode(5, list, {})}) {
+      shot.storedOpcodes = opcodes;
+      EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.01);
+    }
   }
 }
 
@@ -214,9 +219,55 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
 
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
-  const Shot shot{.scene = chart, .storedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
+  const Shot shot{.scene = chart, .storedOpcodes = opcode(6, {0, 0, 64, 96}, {})};
   expectChart(Developed(shot.plainFilter()));
-  EXPECT_TRUE(log.has("MapPolynomial"));
+  EXPECT_TRUE(log.has("TrimBounds"));
+}
+
+// Before black is taken off and the file's own table says what its values mean. One correction may find pixels that the
+// next one fills.
+TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
+  const auto opcodeWith = [](uint32_t id, uint32_t count, const std::vector<double>& reals,
+                             const std::vector<uint32_t>& wholes = {}, const std::vector<float>& singles = {}) {
+    return opcode(id, {0, 0, 99, 99, 0, 3, 1, 1, count}, reals, wholes, singles);
+  };
+  const auto isBad = [](int x, int y) { return x % 11 == 5 && y % 7 == 3; };
+  std::vector<double> fourfold;
+  std::vector<uint32_t> table;  // two entries in each
+  std::vector<float> scales, deltas;
+  for (uint32_t i = 0; i < 4096; i++) fourfold.push_back(4 * i);
+  for (uint32_t i = 0; i < 4096; i += 2) table.push_back(4 * i << 16 | (i == 4094 ? 9 : 4 * (i + 1)));
+  for (int i = 0; i < 99; i++) {
+    scales.push_back(float(1 + i / 50.0));
+    deltas.push_back(float(-10 * i / 65535.0));
+  }
+  const auto inverted = opcodeWith(8, 1, {1, -1});
+  const struct {
+    const char* name;
+    std::vector<uint8_t> opcodes;
+    std::function<double(double, int, int)> stored;
+    std::vector<double> meanings;
+  } cases[] = {
+      {"MapPolynomial", inverted, [](double v, int, int) { return 65535 - v; }, {}},
+      {"ScalePerRow", opcodeWith(12, 99, {}, {}, scales), [](double v, int, int y) { return v / (1 + y / 50.0); }, {}},
+      {"DeltaPerColumn", opcodeWith(11, 99, {}, {}, deltas), [](double v, int x, int) { return v + 10 * x; }, {}},
+      {"MapTable, then bad pixels",
+       listOf(opcodeWith(7, 4096, {}, table), opcode(4, {9, 0}, {})),
+       [&](double v, int x, int y) { return isBad(x, y) ? 4095 : v / 4; },
+       {}},
+      {"before the file's table", inverted, [](double v, int, int) { return 65535 - v / 4; }, fourfold}};
+  for (const int sensor : {-1, 0, 3, 4})
+    for (const auto& [name, opcodes, stored, meanings] : cases) {
+      SCOPED_TRACE(testing::Message() << name << ' ' << sensor);
+      const Shot shot{.scene = chart,
+                      .redSite = sensor % 4,
+                      .sixBySix = sensor == 4,
+                      .storedOpcodes = opcodes,
+                      .covered = 2,
+                      .stored = stored,
+                      .meanings = meanings};
+      expectChart(Developed(shot.plainFilter()));
+    }
 }
 
 TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
@@ -781,11 +832,6 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
 
 // A list of two gives what one gives that does both at once.
 TEST(RAWPictures, CorrectionsForTheSameLensAddUp) {
-  const auto listOf = [](std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
-    first[3] = 2;
-    first.insert(first.end(), second.begin() + 4, second.end());
-    return first;
-  };
   const auto warp = [](double whole, double square) { return opcode(1, {1}, {whole, square, 0, 0, 0, 0, 0.5, 0.5}); };
   const auto vignette = [](double square, double fourth) { return opcode(3, {}, {square, fourth, 0, 0, 0, 0.5, 0.5}); };
   const std::pair<std::vector<uint8_t>, std::vector<uint8_t>> cases[] = {
