@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Basework/Log.h"
+#include "Codexa/RAW/LensOpcodes.h"
 #include "Codexa/RAW/Tiles.h"
 #include "Codexa/RAW/ValueOpcodes.h"
 
@@ -22,11 +23,12 @@ constexpr const char* kOpcodeNames[] = {
 constexpr struct {
   uint16_t list;
   codexa::OpcodeID id;
-} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant},
-                {kStoredOpcodes, kFixBadPixelsList},
-                {kLinearOpcodes, kFixVignetteRadial},
-                {kDemosaicedOpcodes, kWarpRectilinear},
-                {kDemosaicedOpcodes, kFixVignetteRadial}};
+} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant}, {kStoredOpcodes, kFixBadPixelsList},
+                {kLinearOpcodes, kFixVignetteRadial},    {kDemosaicedOpcodes, kWarpRectilinear},
+                {kDemosaicedOpcodes, kWarpFisheye},      {kDemosaicedOpcodes, kFixVignetteRadial}};
+bool isApplied(uint16_t list, uint32_t id) {
+  return std::ranges::any_of(kApplied, [&](const auto& a) { return a.list == list && a.id == id; });
+}
 
 double numberOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
@@ -51,58 +53,6 @@ LXTagDirectory sensorDirectory(std::span<const uint8_t> file, const LXTagDirecto
 bool isGrayPicture(const LXTagDirectory& main) {
   return main.contains(kPhotometric) && numberOf(main, kPhotometric) <= 1 && numberOf(main, kSubfileType) == 0 &&
          !main.contains(kDNGVersion);
-}
-
-// Radii count up to the farthest corner.
-LXLensCorrection::Circle readCircle(Fields& fields, const codexa::RAWShot& shot) {
-  const double width = static_cast<double>(shot.width), height = static_cast<double>(shot.height);
-  const double x = fields.real() * width, y = fields.real() * height;
-  return {x, y, std::hypot(std::max(x, width - x), std::max(y, height - y))};
-}
-
-// A polynomial in the square of the radius, which is a share of the whole.
-double valueAt(double radius, std::span<const double> coefficients) {
-  double sum = 0;
-  for (size_t k = coefficients.size(); k-- > 0;) sum = sum * radius * radius + coefficients[k];
-  return sum;
-}
-
-// A file may ask for several corrections, one after another: what this one finds at a place, the earlier ones have
-// taken from elsewhere.
-void bend(codexa::RadialTable& table, size_t color, std::span<const double> coefficients) {
-  const auto earlier = table;
-  for (size_t step = 0; step < table.size(); step++) {
-    const double factor = valueAt(static_cast<double>(step) / codexa::kRadialSteps, coefficients);
-    const double place = std::clamp<double>(static_cast<double>(step) * factor, 0, codexa::kRadialSteps);
-    const size_t before = std::min(static_cast<size_t>(place), codexa::kRadialSteps - 1);
-    table[step][color] = static_cast<float>(
-        factor * std::lerp(earlier[before][color], earlier[before + 1][color], place - static_cast<double>(before)));
-  }
-}
-
-void readWarp(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens) {
-  const size_t planes = fields.whole();
-  if (planes != 1 && planes != 3) return;
-  double terms[3][6];  // four radial ones, two tangential ones
-  for (size_t plane = 0; plane < planes; plane++)
-    for (double& term : terms[plane]) term = fields.real();
-  const auto circle = readCircle(fields, shot);
-  if (!fields.sound) return;
-  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
-  for (size_t c = 0; c < 3; c++) bend(lens.table, c, {terms[c % planes], 4});
-  for (size_t i = 0; i < 2; i++) lens.tangential[i] += terms[1 % planes][4 + i];
-  lens.distortion = circle;
-}
-
-void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens) {
-  double terms[6] = {1};
-  for (double& term : std::span(terms).subspan(1)) term = fields.real();
-  const auto circle = readCircle(fields, shot);
-  if (!fields.sound) return;
-  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
-  for (size_t step = 0; step < lens.table.size(); step++)
-    lens.table[step][3] *= static_cast<float>(valueAt(static_cast<double>(step) / codexa::kRadialSteps, terms));
-  lens.vignette = circle;
 }
 
 std::vector<codexa::Area> badAreas(Fields fields) {
@@ -221,6 +171,11 @@ codexa::Site LXDNGTags::moved(const codexa::RAWShot& shot) const {
   return {behind(shot.corner.column, area[1]), behind(shot.corner.row, area[0])};
 }
 
+bool LXDNGTags::tellsLight() const {
+  constexpr uint16_t kNeutral = 50728, kWhite = 50729;
+  return numbers(kWhite).size() == 2 && numbers(kNeutral).empty();
+}
+
 void LXDNGTags::describe(LXDevelopment& d) const {
   d.readColors([&](uint16_t tag, const char*) { return numbers(tag); });
 
@@ -247,19 +202,37 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   stretch(crop.top, crop.height, d.shot.higher);
   if (crop.width && crop.height && crop.left + crop.width <= d.shot.width && crop.top + crop.height <= d.shot.height)
     d.shot.crop = crop;
+  cropAsChosen(d.shot.crop);
 
-  for (const auto& fields : opcodes(bytes(kDemosaicedOpcodes), kWarpRectilinear)) readWarp(fields, d.shot, d.lens);
   for (const uint16_t list : {kLinearOpcodes, kDemosaicedOpcodes})
-    for (const auto& fields : opcodes(bytes(list), kFixVignetteRadial)) readVignette(fields, d.shot, d.lens);
+    for (const auto& opcode : opcodes(bytes(list)))
+      if (isApplied(list, opcode.id)) correctLens(opcode, d.shot, d.lens);
   d.lens.expected = !d.lens.table.empty();
   tellOfSkippedOpcodes();
+}
+
+// What a photographer has chosen, in the camera or later, in shares of the whole.
+void LXDNGTags::cropAsChosen(codexa::Area& crop) const {
+  constexpr uint16_t kChosenCrop = 51125;
+  const auto sides = numbers(kChosenCrop);  // top, left, bottom and right
+  if (sides.size() != 4 || !(0 <= sides[0] && sides[0] < sides[2] && sides[2] <= 1) ||
+      !(0 <= sides[1] && sides[1] < sides[3] && sides[3] <= 1))
+    return;
+  const auto choose = [](size_t& begin, size_t& length, double from, double to) {
+    const auto pixels = [&](double share) { return static_cast<size_t>(share * static_cast<double>(length) + 0.5); };
+    const size_t skipped = pixels(from), left = pixels(to) - skipped;
+    if (!left) return;
+    begin += skipped;
+    length = left;
+  };
+  choose(crop.top, crop.height, sides[0], sides[2]);
+  choose(crop.left, crop.width, sides[1], sides[3]);
 }
 
 void LXDNGTags::tellOfSkippedOpcodes() const {
   for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& opcode : opcodes(bytes(list)))
-      if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }) &&
-          !(codexa::changesValues(opcode.id) && (list != kStoredOpcodes || !isLossy())))
+      if (!isApplied(list, opcode.id) && !(codexa::changesValues(opcode.id) && (list != kStoredOpcodes || !isLossy())))
         BWLog("codexa", "raw")
             .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
@@ -294,7 +267,7 @@ codexa::BlackPattern LXDNGTags::blackPattern() const {
   constexpr uint16_t kSides = 50713, kLevels = 50714, kSamples = 277;
   constexpr size_t kMostLevels = 4096;
   const auto sides = numbers(kSides), levels = numbers(kLevels, kMostLevels);
-  const auto whole = [](double v) { return static_cast<size_t>(std::clamp<double>(v, 0, kMostLevels)); };
+  const auto whole = [](double v) { return static_cast<size_t>(v > 0 ? std::min<double>(v, kMostLevels) : 0); };
   const size_t colors = whole(numberOf(sensor_, kSamples)), count = levels.size();
   if (colors < 2 || !count || sides.size() != 2 || whole(sides[0]) * whole(sides[1]) * colors != count) return {};
   codexa::BlackPattern pattern{whole(sides[1]) * colors, {levels.begin(), levels.end()}};

@@ -8,6 +8,7 @@ class LXDNGTags {
   // Other files have none of these tags, and change nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
+  bool tellsLight() const;                                               // and not how the camera sees it
   codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;  // this and the next refer to the tags
   codexa::RAWDecoder::StoredCorrections storedCorrections() const;
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
@@ -20,6 +21,7 @@ class LXDNGTags {
   bool hasUnusualMosaic() const;
   std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
+  void cropAsChosen(codexa::Area&) const;
   void tellOfSkippedOpcodes() const;
   codexa::BlackPattern blackPattern() const;
   codexa::Site moved(const codexa::RAWShot&) const;

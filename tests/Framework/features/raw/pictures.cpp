@@ -133,6 +133,18 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
     }
 }
 
+TEST(RAWPictures, ACropThatWasChosenIsKept) {
+  Shot shot{.scene = chart, .margin = 4};
+  const Developed whole(shot.plainFilter());
+  shot.others = {{51125, {Rational, {0.25, 0.125, 0.75, 0.875}}}};
+  for (const bool finished : {false, true}) {
+    const Developed chosen(finished ? VLImage::imageWithData(shot.dng())
+                                    : Ref<VLImage>(shot.plainFilter()->outputImage()));
+    ASSERT_EQ(std::pair(chosen.width, chosen.height), std::pair(72, 32));
+    if (!finished) EXPECT_LT(deltaE(chosen.at(8, 9), whole.at(20, 25)), 0.1);
+  }
+}
+
 TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
   for (const int redSite : {0, -1}) {
     const Shot shot{.scene = [](double x, double y) { return chart(x, 2 * y); },
@@ -246,7 +258,7 @@ TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
     const char* name;
     std::vector<uint8_t> opcodes;
     std::function<double(double, int, int)> stored;
-    std::vector<double> meanings;
+    Tags others;
   } cases[] = {
       {"MapPolynomial", inverted, [](double v, int, int) { return 65535 - v; }, {}},
       {"ScalePerRow", opcodeWith(12, 99, {}, {}, scales), [](double v, int, int y) { return v / (1 + y / 50.0); }, {}},
@@ -255,9 +267,12 @@ TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
        listOf(opcodeWith(7, 4096, {}, table), opcode(4, {9, 0}, {})),
        [&](double v, int x, int y) { return isBad(x, y) ? 4095 : v / 4; },
        {}},
-      {"before the file's table", inverted, [](double v, int, int) { return 65535 - v / 4; }, fourfold}};
+      {"before the file's table",
+       inverted,
+       [](double v, int, int) { return 65535 - v / 4; },
+       {{50712, {Short, fourfold}}}}};
   for (const int sensor : {-1, 0, 3, 4})
-    for (const auto& [name, opcodes, stored, meanings] : cases) {
+    for (const auto& [name, opcodes, stored, others] : cases) {
       SCOPED_TRACE(testing::Message() << name << ' ' << sensor);
       const Shot shot{.scene = chart,
                       .redSite = sensor % 4,
@@ -265,7 +280,7 @@ TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
                       .storedOpcodes = opcodes,
                       .covered = 2,
                       .stored = stored,
-                      .meanings = meanings};
+                      .others = others};
       expectChart(Developed(shot.plainFilter()));
     }
 }
@@ -381,6 +396,24 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
 
 // A full sensor tells nothing of the light: on the bright half of a dress the white balance stays as it is, and at its
 // edge only the other half counts.
+// A file may tell the light itself, and for each of two lights how the camera sees. Gains of zero are none.
+TEST(RAWPictures, LightMayBeToldInManyWays) {
+  const LXChromaticity tungsten{0.4476, 0.4074};
+  const Tag matrix{SignedRational, {Shot::kXYZToCamera.begin(), Shot::kXYZToCamera.end()}};
+  const Tags ways[] = {{{50727, {Rational, {0, 0, 0}}}},
+                       {{50722, matrix},
+                        {50728, {}},
+                        {50729, {Rational, {tungsten.x, tungsten.y}}},
+                        {50778, {Short, {17}}},
+                        {50779, {Short, {21}}}}};
+  for (const auto& others : ways) {
+    const Shot shot{.scene = [](double x, double) { return gray(x / 96); }, .light = tungsten, .others = others};
+    EXPECT_NEAR(shot.filter()->neutralTemperature(), 2856, 20);
+    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))})
+      for (const int x : {20, 50, 80}) EXPECT_LT(colorfulness(picture.at(x, 30)), 0.02) << x;
+  }
+}
+
 TEST(RAWPictures, AClickOnBurntOutWhiteChangesNothing) {
   const auto dress = [](double x, double) { return gray(x < 48 ? 0.3 : 9); };
   const auto raw = Shot{.scene = dress, .light = {0.44807, 0.40755}, .knowsLight = false}.plainFilter();
@@ -830,14 +863,29 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
 }
 
-// A list of two gives what one gives that does both at once.
+TEST(RAWPictures, FisheyesAreMadeStraight) {
+  const auto scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); };
+  const Developed picture(
+      Shot{.scene = scene, .demosaicedOpcodes = opcode(2, {1}, {1, -0.1, 0, 0, 0.5, 0.5})}.plainFilter());
+  for (const int x : {3, 48, 80})
+    for (const int y : {2, 30, 60}) {
+      const double u = x + 0.5 - 48, v = y + 0.5 - 32, radius = std::hypot(u, v) / std::hypot(48, 32);
+      const double angle = std::atan(radius), drawn = (angle - 0.1 * std::pow(angle, 3)) / radius;
+      EXPECT_NEAR(picture.green(x, y), scene(48 + u * drawn, 32 + v * drawn)[1], 0.002) << x << ' ' << y;
+    }
+}
+
+// A list gives what another one gives that does the same otherwise.
 TEST(RAWPictures, CorrectionsForTheSameLensAddUp) {
   const auto warp = [](double whole, double square) { return opcode(1, {1}, {whole, square, 0, 0, 0, 0, 0.5, 0.5}); };
   const auto vignette = [](double square, double fourth) { return opcode(3, {}, {square, fourth, 0, 0, 0, 0.5, 0.5}); };
   const std::pair<std::vector<uint8_t>, std::vector<uint8_t>> cases[] = {
       {listOf(warp(0.9, 0), warp(1, -0.06)), warp(0.9, -0.054)},
       {listOf(warp(1, -0.06), warp(0.9, 0)), warp(0.9, -0.06 * 0.9 * 0.9 * 0.9)},
-      {listOf(vignette(0.5, 0), vignette(0.2, 0)), vignette(0.7, 0.1)}};
+      {listOf(vignette(0.5, 0), vignette(0.2, 0)), vignette(0.7, 0.1)},
+      {listOf(warp(0.9, 0), vignette(0.5, 0)), listOf(vignette(0.5 / 0.81, 0), warp(0.9, 0))},
+      {listOf(listOf(vignette(0.5, 0), warp(0.9, 0)), vignette(0.2, 0)),
+       listOf(vignette(0.5, 0), listOf(vignette(0.2 / 0.81, 0), warp(0.9, 0)))}};
   Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); }};
   for (const auto& [two, one] : cases) {
     shot.demosaicedOpcodes = one;

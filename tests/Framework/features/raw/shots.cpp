@@ -154,13 +154,14 @@ Ref<BWData> Shot::dng() const {
     tags[50714] = tagOf(Short, siteBlacks);
     for (double& level : tags[50714].numbers) level += kBlack;
   }
-  if (!meanings.empty()) tags[50712] = {Short, meanings};
   if (!whites.empty()) tags[50717] = tagOf(Short, whites);
   if (!columnBlacks.empty()) tags[50715] = {SignedRational, columnBlacks};
   if (!rowBlacks.empty()) tags[50716] = {SignedRational, rowBlacks};
   if (!storedOpcodes.empty()) tags[51008] = tagOf(Undefined, storedOpcodes);
   if (!linearOpcodes.empty()) tags[51009] = tagOf(Undefined, linearOpcodes);
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
+  for (const auto& [number, tag] : others) tags[number] = tag;
+  std::erase_if(tags, [](const auto& entry) { return entry.second.numbers.empty(); });
 
   std::vector<uint8_t> pixels;
   if (tileSide) {
@@ -210,7 +211,7 @@ std::vector<uint8_t> opcode(uint32_t id, const std::vector<uint32_t>& wholes, co
 }
 
 std::vector<uint8_t> listOf(std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
-  first[3]++;
+  first[3] = uint8_t(first[3] + second[3]);
   first.insert(first.end(), second.begin() + 4, second.end());
   return first;
 }

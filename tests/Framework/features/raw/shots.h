@@ -44,8 +44,8 @@ struct Shot {
   std::vector<double> siteBlacks;
   int tileSide = 0;  // of the tiles in which the file has its values; 0 for rows
   std::function<double(double value, int x, int y)> stored;  // what the file has for it, counted from its first pixel
-  std::vector<double> meanings;                              // of what it has, from 0 on
-  std::vector<double> whites;                                // of each colour, where pixels have all
+  Tags others;                 // that the file has besides, or in place of its own; without numbers for none
+  std::vector<double> whites;  // of each colour, where pixels have all
   std::vector<double> columnBlacks, rowBlacks;  // what each adds to the sensor's values; none, or one for each
 
   static constexpr int kBlack = 512, kWhite = 16383;
