@@ -250,7 +250,9 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   const auto apart =
       pictureTags(0, 34892, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
   const auto whole = kGray.dng();
+  const Shot sixBySix{.scene = kGray.scene, .sixBySix = true, .others = {{33421, {Long, {6, 6}}}}};
   const std::pair<Ref<BWData>, const char*> rows[] = {
+      {sixBySix.dng(), "of a kind that can't be read"},
       {tiffFile(fourByFour, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such a mosaic"},
       {tiffFile(apart, {}, std::vector<uint8_t>(6 * 64 * 48, 0x30)), "each colour by itself"},
       {tiffFile(deflated, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "deflated"},
