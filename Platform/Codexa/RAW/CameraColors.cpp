@@ -61,7 +61,8 @@ std::optional<LXCameraColors> LXCameraColors::withDNGValues(const Lookup& values
     return miredsOfIlluminant(code.empty() ? 0 : code[0]);
   };
   const auto gains = values(50727, "AnalogBalance");
-  const auto balance = gains.size() == 3 ? diagonal({gains[0], gains[1], gains[2]}) : LXMatrix3Identity;
+  const bool isBalanced = gains.size() == 3 && isPositive({gains[0], gains[1], gains[2]});
+  const auto balance = isBalanced ? diagonal({gains[0], gains[1], gains[2]}) : LXMatrix3Identity;
   const auto whole = [&](const LXMatrix3& calibration, const LXMatrix3& color) {
     return LXMatrix3Multiply(balance, LXMatrix3Multiply(calibration, color));
   };

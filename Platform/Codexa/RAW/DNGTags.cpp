@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Basework/Log.h"
+#include "Codexa/RAW/LensOpcodes.h"
 #include "Codexa/RAW/Tiles.h"
 #include "Codexa/RAW/ValueOpcodes.h"
 
@@ -22,11 +23,12 @@ constexpr const char* kOpcodeNames[] = {
 constexpr struct {
   uint16_t list;
   codexa::OpcodeID id;
-} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant},
-                {kStoredOpcodes, kFixBadPixelsList},
-                {kLinearOpcodes, kFixVignetteRadial},
-                {kDemosaicedOpcodes, kWarpRectilinear},
-                {kDemosaicedOpcodes, kFixVignetteRadial}};
+} kApplied[] = {{kStoredOpcodes, kFixBadPixelsConstant}, {kStoredOpcodes, kFixBadPixelsList},
+                {kLinearOpcodes, kFixVignetteRadial},    {kDemosaicedOpcodes, kWarpRectilinear},
+                {kDemosaicedOpcodes, kWarpFisheye},      {kDemosaicedOpcodes, kFixVignetteRadial}};
+bool isApplied(uint16_t list, uint32_t id) {
+  return std::ranges::any_of(kApplied, [&](const auto& a) { return a.list == list && a.id == id; });
+}
 
 double numberOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
@@ -53,56 +55,16 @@ bool isGrayPicture(const LXTagDirectory& main) {
          !main.contains(kDNGVersion);
 }
 
-// Radii count up to the farthest corner.
-LXLensCorrection::Circle readCircle(Fields& fields, const codexa::RAWShot& shot) {
-  const double width = static_cast<double>(shot.width), height = static_cast<double>(shot.height);
-  const double x = fields.real() * width, y = fields.real() * height;
-  return {x, y, std::hypot(std::max(x, width - x), std::max(y, height - y))};
-}
-
-// A polynomial in the square of the radius, which is a share of the whole.
-double valueAt(double radius, std::span<const double> coefficients) {
-  double sum = 0;
-  for (size_t k = coefficients.size(); k-- > 0;) sum = sum * radius * radius + coefficients[k];
-  return sum;
-}
-
-// A file may ask for several corrections, one after another: what this one finds at a place, the earlier ones have
-// taken from elsewhere.
-void bend(codexa::RadialTable& table, size_t color, std::span<const double> coefficients) {
-  const auto earlier = table;
-  for (size_t step = 0; step < table.size(); step++) {
-    const double factor = valueAt(static_cast<double>(step) / codexa::kRadialSteps, coefficients);
-    const double place = std::clamp<double>(static_cast<double>(step) * factor, 0, codexa::kRadialSteps);
-    const size_t before = std::min(static_cast<size_t>(place), codexa::kRadialSteps - 1);
-    table[step][color] = static_cast<float>(
-        factor * std::lerp(earlier[before][color], earlier[before + 1][color], place - static_cast<double>(before)));
+std::vector<codexa::Area> badAreas(Fields fields) {
+  std::vector<codexa::Area> bad;
+  fields.whole();  // the mosaic's phase
+  const size_t points = fields.whole(), areas = fields.whole();
+  for (size_t i = 0; fields.sound && i < points + areas; i++) {
+    const size_t top = fields.whole(), left = fields.whole();
+    const size_t bottom = i < points ? top + 1 : fields.whole(), right = i < points ? left + 1 : fields.whole();
+    if (fields.sound && top < bottom && left < right) bad.push_back({left, top, right - left, bottom - top});
   }
-}
-
-void readWarp(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens) {
-  const size_t planes = fields.whole();
-  if (planes != 1 && planes != 3) return;
-  double terms[3][6];  // four radial ones, two tangential ones
-  for (size_t plane = 0; plane < planes; plane++)
-    for (double& term : terms[plane]) term = fields.real();
-  const auto circle = readCircle(fields, shot);
-  if (!fields.sound) return;
-  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
-  for (size_t c = 0; c < 3; c++) bend(lens.table, c, {terms[c % planes], 4});
-  for (size_t i = 0; i < 2; i++) lens.tangential[i] += terms[1 % planes][4 + i];
-  lens.distortion = circle;
-}
-
-void readVignette(Fields fields, const codexa::RAWShot& shot, LXLensCorrection& lens) {
-  double terms[6] = {1};
-  for (double& term : std::span(terms).subspan(1)) term = fields.real();
-  const auto circle = readCircle(fields, shot);
-  if (!fields.sound) return;
-  lens.table.resize(codexa::kRadialSteps + 1, {1, 1, 1, 1});
-  for (size_t step = 0; step < lens.table.size(); step++)
-    lens.table[step][3] *= static_cast<float>(valueAt(static_cast<double>(step) / codexa::kRadialSteps, terms));
-  lens.vignette = circle;
+  return bad;
 }
 
 }  // namespace
@@ -209,6 +171,11 @@ codexa::Site LXDNGTags::moved(const codexa::RAWShot& shot) const {
   return {behind(shot.corner.column, area[1]), behind(shot.corner.row, area[0])};
 }
 
+bool LXDNGTags::tellsLight() const {
+  constexpr uint16_t kNeutral = 50728, kWhite = 50729;
+  return numbers(kWhite).size() == 2 && numbers(kNeutral).empty();
+}
+
 void LXDNGTags::describe(LXDevelopment& d) const {
   d.readColors([&](uint16_t tag, const char*) { return numbers(tag); });
 
@@ -235,40 +202,82 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   stretch(crop.top, crop.height, d.shot.higher);
   if (crop.width && crop.height && crop.left + crop.width <= d.shot.width && crop.top + crop.height <= d.shot.height)
     d.shot.crop = crop;
+  cropAsChosen(d.shot.crop);
 
-  for (const auto& fields : opcodes(bytes(kDemosaicedOpcodes), kWarpRectilinear)) readWarp(fields, d.shot, d.lens);
   for (const uint16_t list : {kLinearOpcodes, kDemosaicedOpcodes})
-    for (const auto& fields : opcodes(bytes(list), kFixVignetteRadial)) readVignette(fields, d.shot, d.lens);
+    for (const auto& opcode : opcodes(bytes(list)))
+      if (isApplied(list, opcode.id)) correctLens(opcode, d.shot, d.lens);
   d.lens.expected = !d.lens.table.empty();
   tellOfSkippedOpcodes();
+}
+
+// What a photographer has chosen, in the camera or later, in shares of the whole.
+void LXDNGTags::cropAsChosen(codexa::Area& crop) const {
+  constexpr uint16_t kChosenCrop = 51125;
+  const auto sides = numbers(kChosenCrop);  // top, left, bottom and right
+  if (sides.size() != 4 || !(0 <= sides[0] && sides[0] < sides[2] && sides[2] <= 1) ||
+      !(0 <= sides[1] && sides[1] < sides[3] && sides[3] <= 1))
+    return;
+  const auto choose = [](size_t& begin, size_t& length, double from, double to) {
+    const auto pixels = [&](double share) { return static_cast<size_t>(share * static_cast<double>(length) + 0.5); };
+    const size_t skipped = pixels(from), left = pixels(to) - skipped;
+    if (!left) return;
+    begin += skipped;
+    length = left;
+  };
+  choose(crop.top, crop.height, sides[0], sides[2]);
+  choose(crop.left, crop.width, sides[1], sides[3]);
 }
 
 void LXDNGTags::tellOfSkippedOpcodes() const {
   for (const uint16_t list : {kStoredOpcodes, kLinearOpcodes, kDemosaicedOpcodes})
     for (const auto& opcode : opcodes(bytes(list)))
-      if (std::ranges::none_of(kApplied, [&](const auto& a) { return a.list == list && a.id == opcode.id; }) &&
-          !(list != kStoredOpcodes && codexa::changesValues(opcode.id)))
+      if (!isApplied(list, opcode.id) && !(codexa::changesValues(opcode.id) && (list != kStoredOpcodes || !isLossy())))
         BWLog("codexa", "raw")
             .log(opcode.isOptional ? BWLog::Info : BWLog::Default, "The RAW file asks for %s, which isn't applied.",
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
 }
 
-codexa::BadPixels LXDNGTags::badPixels() const {
-  codexa::BadPixels bad;
-  for (auto fields : opcodes(bytes(kStoredOpcodes), kFixBadPixelsConstant)) {
-    const uint32_t value = fields.whole();
-    if (fields.sound) bad.value = value;
-  }
-  for (auto fields : opcodes(bytes(kStoredOpcodes), kFixBadPixelsList)) {
-    fields.whole();  // the mosaic's phase
-    const size_t points = fields.whole(), areas = fields.whole();
-    for (size_t i = 0; fields.sound && i < points + areas; i++) {
-      const size_t top = fields.whole(), left = fields.whole();
-      const size_t bottom = i < points ? top + 1 : fields.whole(), right = i < points ? left + 1 : fields.whole();
-      if (fields.sound && top < bottom && left < right) bad.areas.push_back({left, top, right - left, bottom - top});
+// Neighbouring lists of pixels that don't work are taken together, so that none is filled from another.
+codexa::RAWDecoder::StoredCorrections LXDNGTags::storedCorrections() const {
+  codexa::RAWDecoder::StoredCorrections all;
+  if (isLossy()) return all;
+  const auto addBad = [&](const codexa::BadPixels& bad) {
+    auto* const before = all.empty() ? nullptr : std::get_if<codexa::BadPixels>(&all.back());
+    if (!before || (before->value && bad.value)) return void(all.emplace_back(bad));
+    before->areas.insert(before->areas.end(), bad.areas.begin(), bad.areas.end());
+    if (bad.value) before->value = bad.value;
+  };
+  for (const auto& opcode : opcodes(bytes(kStoredOpcodes))) {
+    Fields fields = opcode.parameters;
+    if (opcode.id == kFixBadPixelsConstant) {
+      const uint32_t value = fields.whole();
+      if (fields.sound) addBad({{}, value});
+    } else if (opcode.id == kFixBadPixelsList) {
+      addBad({badAreas(fields), {}});
+    } else if (codexa::changesValues(opcode.id)) {
+      all.emplace_back([opcode](const SensorValues& stored) { codexa::correctValues(opcode, stored, {}, false); });
     }
   }
-  return bad;
+  return all;
+}
+
+// For each colour, LibRaw takes the mean.
+codexa::BlackPattern LXDNGTags::blackPattern() const {
+  constexpr uint16_t kSides = 50713, kLevels = 50714, kSamples = 277;
+  constexpr size_t kMostLevels = 4096;
+  const auto sides = numbers(kSides), levels = numbers(kLevels, kMostLevels);
+  const auto whole = [](double v) { return static_cast<size_t>(v > 0 ? std::min<double>(v, kMostLevels) : 0); };
+  const size_t colors = whole(numberOf(sensor_, kSamples)), count = levels.size();
+  if (colors < 2 || !count || sides.size() != 2 || whole(sides[0]) * whole(sides[1]) * colors != count) return {};
+  codexa::BlackPattern pattern{whole(sides[1]) * colors, {levels.begin(), levels.end()}};
+  for (size_t c = 0; c < colors; c++) {
+    double sum = 0;
+    for (size_t i = c; i < count; i += colors) sum += levels[i];
+    const auto mean = static_cast<float>(std::floor(sum * static_cast<double>(colors) / static_cast<double>(count)));
+    for (size_t i = c; i < count; i += colors) pattern.levels[i] -= mean;
+  }
+  return pattern;
 }
 
 codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
@@ -277,7 +286,7 @@ codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
     const auto all = numbers(tag, SIZE_MAX);
     return std::vector<float>(all.begin(), all.end());
   };
-  return {levels(kColumns), levels(kRows), moved(shot)};
+  return {levels(kColumns), levels(kRows), moved(shot), blackPattern()};
 }
 
 codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) const {

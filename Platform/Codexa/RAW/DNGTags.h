@@ -8,9 +8,10 @@ class LXDNGTags {
   // Other files have none of these tags, and change nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;  // refers to the tags
+  bool tellsLight() const;                                               // and not how the camera sees it
+  codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;  // this and the next refer to the tags
+  codexa::RAWDecoder::StoredCorrections storedCorrections() const;
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
-  codexa::BadPixels badPixels() const;
   std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;
   size_t widthOfCompressedTiles() const;  // 0 for others
   const char* whyUnsupported() const;     // null for a file that can be read
@@ -20,7 +21,9 @@ class LXDNGTags {
   bool hasUnusualMosaic() const;
   std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
+  void cropAsChosen(codexa::Area&) const;
   void tellOfSkippedOpcodes() const;
+  codexa::BlackPattern blackPattern() const;
   codexa::Site moved(const codexa::RAWShot&) const;
   LXTagDirectory sensor_;  // of the sensor's picture
   LXTagDirectory tags_;    // and those of the main directory beside them

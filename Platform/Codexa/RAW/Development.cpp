@@ -71,6 +71,7 @@ Ref<BWDictionary> lensInputs(const LXDevelopment& d) {
   return {{"inputRadialTable", BWData::withBytes(table.data(), table.size() * sizeof table[0])},
           {"inputDistortionCircle", circle(d.lens.distortion)},
           {"inputVignetteCircle", circle(d.lens.vignette)},
+          {"inputVignetteIsLast", d.lens.vignetteIsLast},
           {"inputTangential", BWArray::of(-d.lens.tangential[0], d.lens.tangential[1])}};
 }
 

@@ -12,7 +12,9 @@ struct LXLensCorrection {
   codexa::RadialTable table;  // empty for no correction
   Circle distortion, vignette;
   std::array<double, 2> tangential{};
-  bool expected = false;  // the camera counts on it
+  bool isWarped = false;        // by the factors or the tangential terms
+  bool vignetteIsLast = false;  // the gains count in the straightened picture, not in what the lens has drawn
+  bool expected = false;        // the camera counts on it
 };
 
 struct LXDevelopment {

@@ -11,6 +11,7 @@ namespace codexa {
 
 enum OpcodeID : uint32_t {
   kWarpRectilinear = 1,
+  kWarpFisheye = 2,
   kFixVignetteRadial = 3,
   kFixBadPixelsConstant = 4,
   kFixBadPixelsList = 5,

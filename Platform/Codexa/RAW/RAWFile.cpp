@@ -47,8 +47,10 @@ class Reader : public LXFileReader {
       : file_(file), dng_(*file, tags.main), decoder_(std::move(decoder)) {
     development_.shot = decoder_->shot();
     dng_.describe(development_);
+    if (dng_.tellsLight())
+      if (const auto neutral = development_.colors.neutralOf(development_.light)) decoder_->setNeutral(*neutral);
     decoder_->setBlack(dng_.unevenBlack(development_.shot));
-    decoder_->setBadPixels(dng_.badPixels());
+    decoder_->setStoredCorrections(dng_.storedCorrections());
     decoder_->setCorrection(dng_.correction(development_.shot));
     decoder_->setRows([file = file_, dng = &dng_] { return dng->rowsOfTiles(*file); });
     decoder_->setTileWidth(dng_.widthOfCompressedTiles());
@@ -70,7 +72,7 @@ class Reader : public LXFileReader {
   Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
     const std::lock_guard guard(lock_);
     if (!std::exchange(lookedUpLens_, true) && development_.lens.table.empty()) {
-      const auto& crop = development_.shot.crop;
+      const auto& crop = decoder_->shot().crop;  // of all that the lens has drawn
       const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
       auto& lens = development_.lens;
       lens.table = decoder_->lens();

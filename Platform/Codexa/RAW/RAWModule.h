@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <variant>
 
 #include "Codexa/Modules.h"
 
@@ -41,24 +42,33 @@ inline constexpr size_t kRadialSteps = 128;
 // Rows of red, green and blue bytes, valid during the call.
 using TakePicture = std::function<void(const uint8_t* pixels, size_t width, size_t height)>;
 
-// By how much black differs in each column and row of the sensor's picture from what the levels say.
-struct UnevenBlack {
-  std::vector<float> columns, rows;  // empty for none
-  Site moved;                        // how far the picture begins behind the place from which its levels count
+// Repeats over the picture, row by row, with a level for each colour that a pixel has.
+struct BlackPattern {
+  size_t rowLength = 1;
+  std::vector<float> levels{0};
 };
 
-// Pixels that don't work, in all that the file holds: these, and those with this value.
+// By how much black differs in the sensor's picture from what the levels say.
+struct UnevenBlack {
+  std::vector<float> columns, rows;  // in each of them; empty for none
+  Site moved;                        // how far the picture begins behind the place from which its levels count
+  BlackPattern pattern;              // of pixels with all colours
+};
+
+// Pixels that don't work, in all that the file holds: these, and those with this value in each colour.
 struct BadPixels {
   std::vector<Area> areas;
   std::optional<uint32_t> value;
 };
 
-// The sensor's picture: one value for each pixel of a mosaic, otherwise several. Black and white are as above.
+// The sensor's picture: one value for each pixel of a mosaic, otherwise several. Black and white are as above. Or all
+// that the file holds, as it holds it, from 0 to the same white.
 struct SensorValues {
   uint16_t* values = nullptr;
   size_t width = 0, height = 0, samples = 1, pitch = 0;  // from row to row
-  static constexpr size_t kPeriod = 6;                   // of every mosaic
-  std::array<uint8_t, kPeriod * kPeriod> colors{};       // of its first sites, row by row; zeroes where there is none
+  int black = kSensorBlack;
+  static constexpr size_t kPeriod = 6;              // of every mosaic
+  std::array<uint8_t, kPeriod * kPeriod> colors{};  // of its first sites, row by row; zeroes where there is none
 
   uint16_t* row(size_t y) const { return values + y * pitch; }
 };
@@ -69,10 +79,12 @@ class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
-  virtual void setBlack(UnevenBlack) = 0;  // this and the next three before any of the following
-  virtual void setBadPixels(BadPixels) = 0;
+  virtual void setNeutral(std::array<double, 3>) = 0;  // as in the shot, where the file tells it by other means
+  virtual void setBlack(UnevenBlack) = 0;              // this and the next four before any of the following
   using Correct = std::function<void(const SensorValues&)>;
-  virtual void setCorrection(Correct) = 0;  // of the light that was measured; null for none
+  using StoredCorrections = std::vector<std::variant<BadPixels, Correct>>;
+  virtual void setStoredCorrections(StoredCorrections) = 0;  // of what the file holds, one after another
+  virtual void setCorrection(Correct) = 0;                   // of the light that was measured; null for none
   // What stands in for the file where the values are read; none for most, no bytes for a damaged file.
   using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
   virtual void setRows(Rows) = 0;

@@ -43,7 +43,8 @@ struct Region {
 // and columns count within the region.
 template <class Correct>
 void correctLight(const Region& region, const SensorValues& sensor, const Correct& correct) {
-  constexpr float kRange = kSensorWhite - kSensorBlack;
+  const int black = sensor.black;
+  const auto range = static_cast<float>(kSensorWhite - black);
   const size_t components = sensor.samples, columns = region.across.count();
   work::forEach(region.down.count(), SIZE_MAX, [&](size_t row) {
     constexpr size_t kPeriod = SensorValues::kPeriod;
@@ -54,8 +55,9 @@ void correctLight(const Region& region, const SensorValues& sensor, const Correc
         const size_t x = region.across.at(column);
         if (region.isMosaic && colors[x % kPeriod] != plane) continue;
         uint16_t& value = values[region.isMosaic ? x : x * components + plane];
-        const float light = correct(static_cast<float>(value - kSensorBlack) / kRange, row, column, plane);
-        value = static_cast<uint16_t>(std::clamp<float>(light * kRange + kSensorBlack + 0.5f, 0, kSensorWhite));
+        const float light = correct(static_cast<float>(value - black) / range, row, column, plane);
+        value =
+            static_cast<uint16_t>(std::clamp<float>(light * range + static_cast<float>(black) + 0.5f, 0, kSensorWhite));
       }
   });
 }

@@ -59,6 +59,8 @@ class RAWRadialLensCorrection final : public VLFilter {
            .about = "Floats, from the centre outwards: the factors of distance for red, green and blue, and a gain.");
   VL_INPUT(VLVector, inputDistortionCircle, .about = "Centre and radius of the factors, as shares of the picture.");
   VL_INPUT(VLVector, inputVignetteCircle, .about = "Centre and radius of the gains, as shares of the picture.");
+  VL_INPUT(BWNumber, inputVignetteIsLast, .type = Boolean, .def = false,
+           .about = "Whether the gains count in the straightened picture.");
   VL_INPUT(VLVector, inputTangential, .about = "The two terms for a lens that is askew.");
 
   Ref<VLImage> output() override {
@@ -84,10 +86,10 @@ class RAWRadialLensCorrection final : public VLFilter {
       const LXRect needed = LXRectIntersection(LXRectInset(box, -margin, -margin), LXRectInset(extent, -2, -2));
       return needed.width > 0 && needed.height > 0 ? needed : extent;
     };
-    return kernelImage(
-               VL::_rawCorrectLens, LXRectInfinite, region,
-               {inputImage->imageByClampingToExtent(), table, static_cast<double>(entries - 1), lens, distortion.zoom,
-                vec(distortion.tangential.x, distortion.tangential.y), circle(inputVignetteCircle)})
+    return kernelImage(VL::_rawCorrectLens, LXRectInfinite, region,
+                       {inputImage->imageByClampingToExtent(), table, static_cast<double>(entries - 1), lens,
+                        distortion.zoom, vec(distortion.tangential.x, distortion.tangential.y),
+                        circle(inputVignetteCircle), inputVignetteIsLast->boolValue() ? 1.0 : 0.0})
         ->imageByCroppingToRect(extent);
   }
 };

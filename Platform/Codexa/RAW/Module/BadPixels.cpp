@@ -3,19 +3,22 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "Unpacked.h"
+
 namespace {
 
 constexpr size_t kFarthestPeriods = 8;
 
-// Of the picture with the sensor's covered pixels.
+// Of the picture with the sensor's covered pixels, or one of the colours that each pixel has.
 struct Mosaic {
   uint16_t* values;
-  size_t width, height, pitch, period;
+  size_t width, height, pitch, samples, period;
   std::vector<bool> bad;
 
+  uint16_t& at(size_t x, size_t y) const { return values[y * pitch + x * samples]; }
   std::optional<int> good(size_t x, size_t y) const {
     if (x >= width || y >= height || bad[y * width + x]) return {};
-    return values[y * pitch + x];
+    return at(x, y);
   }
   // Between the good ones on both sides, or the only one there is.
   struct Guess {
@@ -32,7 +35,7 @@ struct Mosaic {
       const auto down = between(good(x, y - away), good(x, y + away));
       if (!across && !down) continue;
       const bool isAcross = across && (!down || across->difference <= down->difference);
-      values[y * pitch + x] = static_cast<uint16_t>(isAcross ? across->value : down->value);
+      at(x, y) = static_cast<uint16_t>(isAcross ? across->value : down->value);
       return;
     }
   }
@@ -41,28 +44,29 @@ struct Mosaic {
 }  // namespace
 
 void fillBadPixels(libraw_rawdata_t& data, const codexa::BadPixels& told) {
-  if (!data.raw_image || (told.areas.empty() && !told.value)) return;
+  auto* const values = valuesOf(data);
+  if (!values || (told.areas.empty() && !told.value)) return;
   constexpr unsigned kXTrans = 9, kFewestFilters = 1000;
-  const unsigned filters = data.iparams.filters;
+  const unsigned filters = data.raw_image ? data.iparams.filters : 0;
   const size_t period = filters == kXTrans ? 6 : filters > kFewestFilters ? 2 : 1;
-  Mosaic mosaic{data.raw_image, data.sizes.raw_width, data.sizes.raw_height, data.sizes.raw_pitch / 2, period, {}};
-  mosaic.bad.resize(mosaic.width * mosaic.height);
+  const size_t width = data.sizes.raw_width, height = data.sizes.raw_height;
 
-  size_t left = mosaic.bad.size();  // damaged files could tell of all of it again and again
+  std::vector<bool> areas(width * height);
+  size_t left = areas.size();  // damaged files could tell of all of it again and again
   for (const auto& area : told.areas) {
-    if (area.left >= mosaic.width || area.top >= mosaic.height) continue;
-    const size_t width = std::min(area.width, mosaic.width - area.left);
-    const size_t height = std::min(area.height, mosaic.height - area.top);
-    if (width * height > left) break;
-    left -= width * height;
-    for (size_t y = area.top; y < area.top + height; y++)
-      std::fill_n(mosaic.bad.begin() + static_cast<ptrdiff_t>(y * mosaic.width + area.left), width, true);
+    if (area.left >= width || area.top >= height) continue;
+    const size_t columns = std::min(area.width, width - area.left), rows = std::min(area.height, height - area.top);
+    if (columns * rows > left) break;
+    left -= columns * rows;
+    for (size_t y = area.top; y < area.top + rows; y++)
+      std::fill_n(areas.begin() + static_cast<ptrdiff_t>(y * width + area.left), columns, true);
   }
-  if (told.value)
-    for (size_t y = 0; y < mosaic.height; y++)
-      for (size_t x = 0; x < mosaic.width; x++)
-        if (mosaic.values[y * mosaic.pitch + x] == *told.value) mosaic.bad[y * mosaic.width + x] = true;
-
-  for (size_t i = 0; i < mosaic.bad.size(); i++)
-    if (mosaic.bad[i]) mosaic.fill(i % mosaic.width, i / mosaic.width);
+  for (size_t color = 0; color < colorsOf(data); color++) {
+    Mosaic mosaic{values + color, width, height, data.sizes.raw_pitch / 2, samplesOf(data), period, areas};
+    for (size_t y = 0; told.value && y < height; y++)
+      for (size_t x = 0; x < width; x++)
+        if (mosaic.at(x, y) == *told.value) mosaic.bad[y * width + x] = true;
+    for (size_t i = 0; i < areas.size(); i++)
+      if (mosaic.bad[i]) mosaic.fill(i % width, i / width);
+  }
 }

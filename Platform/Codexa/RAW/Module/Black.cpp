@@ -6,6 +6,8 @@
 #include <span>
 #include <utility>
 
+#include "Unpacked.h"
+
 namespace {
 
 constexpr unsigned kFewestFilters = 1000;  // smaller numbers name mosaics that aren't 2 × 2
@@ -19,12 +21,24 @@ std::vector<float> withoutMean(std::vector<float> levels, size_t count, int move
   return levels;
 }
 
-size_t samplesOf(const libraw_rawdata_t& data) { return data.raw_image ? 1 : data.color3_image ? 3 : 4; }
-uint16_t* valuesOf(const libraw_rawdata_t& data) {
-  return data.raw_image      ? data.raw_image
-         : data.color3_image ? data.color3_image[0]
-         : data.color4_image ? data.color4_image[0]
-                             : nullptr;
+void copyRow(const codexa::BlackPattern& pattern, size_t y, std::vector<float>& row) {
+  const size_t length = pattern.rowLength;
+  const auto begin = pattern.levels.begin() + static_cast<ptrdiff_t>(y * length % pattern.levels.size());
+  for (size_t i = 0; i < row.size(); i += length)
+    std::copy_n(begin, std::min(length, row.size() - i), row.begin() + static_cast<ptrdiff_t>(i));
+}
+
+// Of one value for each pixel. What LibRaw doesn't mind leaves it what all of the pattern has in common.
+codexa::BlackPattern takePattern(libraw_colordata_t& color, bool isMinded) {
+  const size_t rows = color.cblack[4], columns = color.cblack[5], count = rows * columns;
+  if (!count || count > LIBRAW_CBLACK_SIZE - 6) return {};
+  codexa::BlackPattern pattern{columns, {color.cblack + 6, color.cblack + 6 + count}};
+  if (isMinded) return pattern;
+  const float common = std::ranges::min(pattern.levels);
+  for (float& level : pattern.levels) level -= common;
+  color.black += static_cast<unsigned>(common);
+  color.cblack[4] = color.cblack[5] = 0;
+  return pattern;
 }
 
 }  // namespace
@@ -76,28 +90,35 @@ void shareBlack(libraw_rawdata_t& data) {
 }
 
 void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
-  if (uneven.columns.empty() && uneven.rows.empty()) return;
   const auto& sizes = data.sizes;
-  const size_t samples = samplesOf(data);
+  auto& levels = data.color;
   auto* const values = valuesOf(data);
   if (!values || sizes.left_margin + sizes.width > sizes.raw_width ||
       sizes.top_margin + sizes.height > sizes.raw_height)
     return;
 
+  const size_t samples = samplesOf(data), colors = colorsOf(data);
+  const unsigned filters = data.raw_image && data.iparams.filters > kFewestFilters ? data.iparams.filters : 0;
+  const bool isMinded = filters && levels.cblack[4] <= 2 && levels.cblack[5] <= 2;
+  const auto pattern = data.raw_image ? takePattern(levels, isMinded) : uneven.pattern;
+  const bool isFlat = isMinded || std::ranges::count(pattern.levels, 0) == std::ssize(pattern.levels);
+  if (uneven.columns.empty() && uneven.rows.empty() && isFlat) return;
+
   const auto columns = withoutMean(uneven.columns, sizes.width, uneven.moved.column),
              rows = withoutMean(uneven.rows, sizes.height, uneven.moved.row);
-  const auto white = static_cast<float>(data.color.maximum);  // which stays where it is
-  float ranges[4];
-  for (size_t c = 0; c < 4; c++)
-    ranges[c] = std::max(white - static_cast<float>(data.color.black + data.color.cblack[c]), 1.0f);
-  const unsigned filters = data.raw_image && data.iparams.filters > kFewestFilters ? data.iparams.filters : 0;
+  const auto white = static_cast<float>(levels.maximum);  // which stays where it is
+  std::vector<float> repeated(sizes.width * colors);
   for (size_t y = 0; y < rows.size(); y++) {
+    copyRow(pattern, y, repeated);
     auto* row = values + (y + sizes.top_margin) * (sizes.raw_pitch / 2) + sizes.left_margin * samples;
-    for (size_t x = 0; x < columns.size(); x++) {
+    for (size_t x = 0; x < columns.size(); x++, row += samples) {
       const size_t color = filters >> 2 * (2 * (y & 1) + (x & 1)) & 3;
-      for (size_t i = 0; i < samples; i++, row++) {
-        const float range = ranges[color + i], gain = range / std::max(range - columns[x] - rows[y], 1.0f);
-        *row = static_cast<uint16_t>(std::clamp(white - (white - *row) * gain + 0.5f, 0.0f, 65535.0f));
+      for (size_t i = 0; i < colors; i++) {
+        const float own = repeated[x * colors + i], level = static_cast<float>(levels.black + levels.cblack[color + i]);
+        const float after = white - level - (isMinded ? own : 0);
+        const float before = white - level - own - columns[x] - rows[y];
+        const float gain = std::max(after, 1.0f) / std::max(before, 1.0f);
+        row[i] = static_cast<uint16_t>(std::clamp(white - (white - row[i]) * gain + 0.5f, 0.0f, 65535.0f));
       }
     }
   }

@@ -9,7 +9,8 @@ void restoreWhite(libraw_colordata_t&);
 // Lets colours that each pixel has together share one black: LibRaw takes the same white from all of them, less the
 // black that they have in common.
 void shareBlack(libraw_rawdata_t&);
-// Makes black the same in all of the unpacked picture. LibRaw only adds the means of the differences to its level.
+// Makes black the same in all of the unpacked picture. LibRaw only adds the means of the differences between columns
+// and rows to its level, and only minds patterns that tell the black of a mosaic's colours: those stay.
 void evenBlack(libraw_rawdata_t&, const codexa::UnevenBlack&);
 // Puts black at kSensorBlack and white at kSensorWhite, and answers the picture; nothing where there is none.
 codexa::SensorValues spreadLight(libraw_rawdata_t&);

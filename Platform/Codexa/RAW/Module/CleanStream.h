@@ -5,6 +5,7 @@
 #include <libraw/libraw.h>
 #include <malloc.h>
 
+#include <array>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -25,9 +26,20 @@ class CleanStream final : public LibRaw_buffer_datastream {
       void* const made = *std::exchange(memory_, nullptr);
       std::memset(made, 0, malloc_usable_size(made));
     }
+    characters_ = 0;
     return LibRaw_buffer_datastream::seek(place, from);
   }
+  int read(void* to, size_t size, size_t count) override {
+    const int result = LibRaw_buffer_datastream::read(to, size, count);
+    if (const size_t bytes = size * count; bytes <= 4) {
+      std::memmove(&latest_[0], &latest_[0] + bytes, latest_.size() - bytes);
+      std::memcpy(&latest_[0] + latest_.size() - bytes, to, bytes);
+    }
+    characters_ = 0;
+    return result;
+  }
   int get_char() override {
+    if (++characters_ == kColors + 1 && isListOfColors()) throw LIBRAW_EXCEPTION_IO_CORRUPT;
     const int c = LibRaw_buffer_datastream::get_char();
     missing_ += c < 0;
     return c;
@@ -45,6 +57,23 @@ class CleanStream final : public LibRaw_buffer_datastream {
   bool lacksData() const { return missing_ > kReadAhead; }
 
  private:
+  // If a file tells the colours of a six by six mosaic, but not these sides, LibRaw reads them without an end, over all
+  // that it has in memory.
+  bool isListOfColors() const {
+    for (const bool bigEndian : {false, true}) {
+      const auto whole = [&](size_t at, size_t size) {
+        uint32_t v = 0;
+        for (size_t i = 0; i < size; i++) v = v << 8 | latest_[at + (bigEndian ? i : size - 1 - i)];
+        return v;
+      };
+      if ((whole(0, 2) == 0x828E || whole(0, 2) == 0xFD09) && whole(4, 4) == kColors) return true;
+    }
+    return false;
+  }
+
+  static constexpr size_t kColors = 36;
+  std::array<uint8_t, 12> latest_{};        // of what was read in small numbers: an entry of a directory
+  size_t characters_ = 0;                   // that were read since
   static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
   void* const* memory_ = nullptr;
   size_t missing_ = 0;

@@ -8,6 +8,8 @@
 #include "HotPixels.h"
 #include "Lenses.h"
 #include "Shot.h"
+#include "Stored.h"
+#include "Unpacked.h"
 
 namespace {
 
@@ -67,8 +69,9 @@ class Decoder final : public codexa::RAWDecoder {
   const codexa::RAWShot& shot() const override { return shot_; }
   codexa::RadialTable lens() const override { return lensCorrection(shot_, lens_); }
 
+  void setNeutral(std::array<double, 3> neutral) override { shot_.neutral = told_ = neutral; }
   void setBlack(codexa::UnevenBlack black) override { black_ = std::move(black); }
-  void setBadPixels(codexa::BadPixels bad) override { bad_ = std::move(bad); }
+  void setStoredCorrections(StoredCorrections stored) override { stored_ = std::move(stored); }
   void setCorrection(Correct correct) override { correct_ = std::move(correct); }
   void setRows(Rows rows) override { rows_ = std::move(rows); }
   void setTileWidth(size_t width) override { tileWidth_ = width; }
@@ -138,17 +141,22 @@ class Decoder final : public codexa::RAWDecoder {
   bool unpack() {
     if (!unpacked_) {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
+      const auto meanings = stored_.empty() ? std::vector<uint16_t>() : takeMeanings(raw_.imgdata.color);
       const auto rows = rows_ ? rows_() : std::nullopt;
       const auto threads = this->threads();
       unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels(tileWidth_);
       if (*unpacked_) {
+        if (!stored_.empty()) {
+          correctStored(raw_.imgdata.rawdata, stored_, meanings);
+          raw_.measureBlackAgain();
+        }
         restoreWhite(raw_.imgdata.rawdata.color);
-        fillBadPixels(raw_.imgdata.rawdata, bad_);
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
         fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
         if (correct_)
           if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values) correct_(sensor);
+        dropCoveredRows(raw_.imgdata.rawdata);
       }
     }
     return *unpacked_;
@@ -224,6 +232,7 @@ class Decoder final : public codexa::RAWDecoder {
     auto& unpacked = raw_.imgdata.rawdata;
     // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
     if (raw_.is_coolscan_nef()) unpacked.color.maximum = 65535;
+    for (size_t c = 0; told_[0] > 0 && c < 3; c++) unpacked.color.cam_mul[c] = static_cast<float>(1 / told_[c]);
     auto& settings = raw_.imgdata.params;
     const bool isGray = raw_.imgdata.idata.colors == 1;  // a balance of colours would only lighten it
     settings.use_camera_wb = !isGray && (!shot_.hasOwnColors || shot_.neutral[0] > 0);  // otherwise daylight
@@ -233,8 +242,8 @@ class Decoder final : public codexa::RAWDecoder {
     settings.user_qual = suitsUsualWay(unpacked) ? kUsual : kAnyMosaic;
     settings.output_bps = linear ? 16 : 8;
     settings.output_color = !linear || !shot_.hasOwnColors;
-    settings.no_auto_bright = linear;
-    settings.highlight = !settings.output_color;  // balances by darkening, so that nothing is cut off
+    settings.no_auto_bright = linear || raw_.is_coolscan_nef();  // whose values are finished
+    settings.highlight = !settings.output_color;                 // balances by darkening, so that nothing is cut off
     settings.gamm[0] = linear ? 1 : 1 / 2.4;
     settings.gamm[1] = linear ? 1 : 12.92;
     const auto threads = this->threads();
@@ -251,8 +260,9 @@ class Decoder final : public codexa::RAWDecoder {
   Parser raw_;
   codexa::RAWShot shot_;
   LensHints lens_;
+  std::array<double, 3> told_{};
   codexa::UnevenBlack black_;
-  codexa::BadPixels bad_;
+  StoredCorrections stored_;
   Correct correct_;
   Rows rows_;
   size_t tileWidth_ = 0;

@@ -43,6 +43,16 @@ class Parser : public LibRaw {
     file_.emplace(whole_);
     return good;
   }
+  // In the covered pixels of files that name them, after their values have changed.
+  void measureBlackAgain() {
+    if (imgdata.sizes.mask[0][3] <= 0 || !imgdata.rawdata.raw_image) return;
+    auto &measured = imgdata.color, &levels = imgdata.rawdata.color;
+    measured.black = 0;
+    std::fill_n(measured.cblack, 4, 0);
+    crop_masked_pixels();
+    levels.black = measured.black;
+    std::copy_n(measured.cblack, 6, levels.cblack);
+  }
   // Pixels that aren't square or stand on their corners: only LibRaw's own processing makes a picture of them.
   bool isResampled() { return is_fuji_rotated() || imgdata.sizes.pixel_aspect != 1; }
   bool hasPlainLevels() { return !is_phaseone_compressed(); }

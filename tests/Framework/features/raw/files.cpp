@@ -178,7 +178,7 @@ TEST(RAWFiles, OthersThatResembleThemAreNone) {
 // Scanners' files have finished values. Their previews aren't compressed.
 TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   std::vector<uint8_t> pixels(3 * 64 * 48);
-  for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i / 3 % 64 * 4);
+  for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i / 3 % 64 * 2);
   const auto sized = pictureTags(0, Colors, 3, 8, kPixels, {});
   const auto file = tiffFile(pictureTags(1, Colors, 3, 8, kPixels,
                                          {{256, {Long, {16}}},
@@ -192,11 +192,11 @@ TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
                              sized, pixels);
   const Developed picture(VLImage::imageWithData(file));
   ASSERT_EQ(picture.width, 64);
-  for (const int x : {16, 32, 60}) EXPECT_NEAR(picture.green(x, 20), std::pow(x * 4 / 255.0, 2.2), 0.03) << x;
+  for (const int x : {16, 32, 60}) EXPECT_NEAR(picture.green(x, 20), std::pow(x * 2 / 255.0, 2.2), 0.03) << x;
 
   const Developed preview(VLRAWFilter::filterWithImageData(file)->previewImage());
   ASSERT_EQ(preview.width, 16);
-  EXPECT_NEAR(encoded(preview.green(9, 4)), 36 / 255.0, 0.01);
+  EXPECT_NEAR(encoded(preview.green(9, 4)), 18 / 255.0, 0.01);
 }
 
 // Cameras that were made to see gray keep what the file told of their colours.
@@ -250,7 +250,9 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   const auto apart =
       pictureTags(0, 34892, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
   const auto whole = kGray.dng();
+  const Shot sixBySix{.scene = kGray.scene, .sixBySix = true, .others = {{33421, {Long, {6, 6}}}}};
   const std::pair<Ref<BWData>, const char*> rows[] = {
+      {sixBySix.dng(), "of a kind that can't be read"},
       {tiffFile(fourByFour, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such a mosaic"},
       {tiffFile(apart, {}, std::vector<uint8_t>(6 * 64 * 48, 0x30)), "each colour by itself"},
       {tiffFile(deflated, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "deflated"},

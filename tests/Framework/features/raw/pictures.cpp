@@ -107,12 +107,13 @@ TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
 TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
   for (const int redSite : {-1, 0, 1, 2, 3}) {
     Shot shot{.scene = chart, .redSite = redSite, .margin = 4, .siteBlacks = {0, 500, 1500, 900}};
-    if (redSite < 0) shot.siteBlacks.pop_back();
+    if (redSite < 0) shot.siteBlacks = {0, 500, 1500, 900, 200, 100, 300, 700, 400, 1200, 800, 600};
     for (int x = 0; x < 104; x++) shot.columnBlacks.push_back(x * x % 7 * 30);
     const Developed expected(shot.plainFilter());
-    for (int covered = 0; covered < 4; covered++) {
-      SCOPED_TRACE(testing::Message() << redSite << ' ' << covered);
-      shot.covered = covered;
+    for (int i = 0; i < 8; i++) {
+      shot.covered = i / 2;
+      shot.coversRowsAlone = i % 2;
+      SCOPED_TRACE(testing::Message() << redSite << ' ' << shot.covered << ' ' << shot.coversRowsAlone);
       const Developed picture(shot.plainFilter());
       expectChart(picture);
       EXPECT_LT(picture.largestDifference(expected), 0.002);
@@ -130,6 +131,18 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
       const auto cut = BWData::withBytes(file->bytes(), file->length() - size_t(side * side));
       if (side == 32) EXPECT_TRUE(LXRectIsEmpty(VLRAWFilter::filterWithImageData(cut)->outputImage()->extent()));
     }
+}
+
+TEST(RAWPictures, ACropThatWasChosenIsKept) {
+  Shot shot{.scene = chart, .margin = 4};
+  const Developed whole(shot.plainFilter());
+  shot.others = {{51125, {Rational, {0.25, 0.125, 0.75, 0.875}}}};
+  for (const bool finished : {false, true}) {
+    const Developed chosen(finished ? VLImage::imageWithData(shot.dng())
+                                    : Ref<VLImage>(shot.plainFilter()->outputImage()));
+    ASSERT_EQ(std::pair(chosen.width, chosen.height), std::pair(72, 32));
+    if (!finished) EXPECT_LT(deltaE(chosen.at(8, 9), whole.at(20, 25)), 0.1);
+  }
 }
 
 TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
@@ -164,11 +177,6 @@ TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
 
 TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   constexpr int kCovered = 2;
-  Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); }, .covered = kCovered};
-  const Developed sound(shot.plainFilter());
-  shot.scene = [scene = shot.scene](double x, double y) {
-    return int(x) % 11 == 5 && int(y) % 7 == 3 ? gray(4) : scene(x, y);
-  };
   std::vector<uint32_t> list{0, 0, 1, 3 + kCovered, 5 + kCovered, 4 + kCovered, 6 + kCovered};  // one as an area
   for (uint32_t y = 3; y < 64; y += 7)
     for (uint32_t x = 5; x < 96; x += 11)
@@ -176,10 +184,19 @@ TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
         list.insert(list.begin() + 3, {y + kCovered, x + kCovered});
         list[1]++;
       }
-  EXPECT_GT(sound.largestDifference(Developed(shot.plainFilter())), 0.5);
-  for (const auto& opcodes : {opcode(4, {Shot::kWhite, 0}, {}), opcode(5, list, {})}) {
-    shot.storedOpcodes = opcodes;
-    EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.01);
+  for (const int redSite : {0, -1}) {
+    Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 960 + y / 640); },
+              .redSite = redSite,
+              .covered = kCovered};
+    const Developed sound(shot.plainFilter());
+    shot.scene = [scene = shot.scene](double x, double y) {
+      return int(x) % 11 == 5 && int(y) % 7 == 3 ? gray(4) : scene(x, y);
+    };
+    EXPECT_GT(sound.largestDifference(Developed(shot.plainFilter())), 0.5);
+    for (const auto& opcodes : {opcode(4, {Shot::kWhite, 0}, {}), opcode(5, list, {})}) {
+      shot.storedOpcodes = opcodes;
+      EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.01);
+    }
   }
 }
 
@@ -214,9 +231,58 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
 
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
-  const Shot shot{.scene = chart, .storedOpcodes = opcode(8, {0, 0, 64, 96, 0, 1, 1, 1, 1}, {0, 1})};
+  const Shot shot{.scene = chart, .storedOpcodes = opcode(6, {0, 0, 64, 96}, {})};
   expectChart(Developed(shot.plainFilter()));
-  EXPECT_TRUE(log.has("MapPolynomial"));
+  EXPECT_TRUE(log.has("TrimBounds"));
+}
+
+// Before black is taken off and the file's own table says what its values mean. One correction may find pixels that the
+// next one fills.
+TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
+  const auto opcodeWith = [](uint32_t id, uint32_t count, const std::vector<double>& reals,
+                             const std::vector<uint32_t>& wholes = {}, const std::vector<float>& singles = {}) {
+    return opcode(id, {0, 0, 99, 99, 0, 3, 1, 1, count}, reals, wholes, singles);
+  };
+  const auto isBad = [](int x, int y) { return x % 11 == 5 && y % 7 == 3; };
+  std::vector<double> fourfold;
+  std::vector<uint32_t> table;  // two entries in each
+  std::vector<float> scales, deltas;
+  for (uint32_t i = 0; i < 4096; i++) fourfold.push_back(4 * i);
+  for (uint32_t i = 0; i < 4096; i += 2) table.push_back(4 * i << 16 | (i == 4094 ? 9 : 4 * (i + 1)));
+  for (int i = 0; i < 99; i++) {
+    scales.push_back(float(1 + i / 50.0));
+    deltas.push_back(float(-10 * i / 65535.0));
+  }
+  const auto inverted = opcodeWith(8, 1, {1, -1});
+  const struct {
+    const char* name;
+    std::vector<uint8_t> opcodes;
+    std::function<double(double, int, int)> stored;
+    Tags others;
+  } cases[] = {
+      {"MapPolynomial", inverted, [](double v, int, int) { return 65535 - v; }, {}},
+      {"ScalePerRow", opcodeWith(12, 99, {}, {}, scales), [](double v, int, int y) { return v / (1 + y / 50.0); }, {}},
+      {"DeltaPerColumn", opcodeWith(11, 99, {}, {}, deltas), [](double v, int x, int) { return v + 10 * x; }, {}},
+      {"MapTable, then bad pixels",
+       listOf(opcodeWith(7, 4096, {}, table), opcode(4, {9, 0}, {})),
+       [&](double v, int x, int y) { return isBad(x, y) ? 4095 : v / 4; },
+       {}},
+      {"before the file's table",
+       inverted,
+       [](double v, int, int) { return 65535 - v / 4; },
+       {{50712, {Short, fourfold}}}}};
+  for (const int sensor : {-1, 0, 3, 4})
+    for (const auto& [name, opcodes, stored, others] : cases) {
+      SCOPED_TRACE(testing::Message() << name << ' ' << sensor);
+      const Shot shot{.scene = chart,
+                      .redSite = sensor % 4,
+                      .sixBySix = sensor == 4,
+                      .storedOpcodes = opcodes,
+                      .covered = 2,
+                      .stored = stored,
+                      .others = others};
+      expectChart(Developed(shot.plainFilter()));
+    }
 }
 
 TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
@@ -330,6 +396,24 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
 
 // A full sensor tells nothing of the light: on the bright half of a dress the white balance stays as it is, and at its
 // edge only the other half counts.
+// A file may tell the light itself, and for each of two lights how the camera sees. Gains of zero are none.
+TEST(RAWPictures, LightMayBeToldInManyWays) {
+  const LXChromaticity tungsten{0.4476, 0.4074};
+  const Tag matrix{SignedRational, {Shot::kXYZToCamera.begin(), Shot::kXYZToCamera.end()}};
+  const Tags ways[] = {{{50727, {Rational, {0, 0, 0}}}},
+                       {{50722, matrix},
+                        {50728, {}},
+                        {50729, {Rational, {tungsten.x, tungsten.y}}},
+                        {50778, {Short, {17}}},
+                        {50779, {Short, {21}}}}};
+  for (const auto& others : ways) {
+    const Shot shot{.scene = [](double x, double) { return gray(x / 96); }, .light = tungsten, .others = others};
+    EXPECT_NEAR(shot.filter()->neutralTemperature(), 2856, 20);
+    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))})
+      for (const int x : {20, 50, 80}) EXPECT_LT(colorfulness(picture.at(x, 30)), 0.02) << x;
+  }
+}
+
 TEST(RAWPictures, AClickOnBurntOutWhiteChangesNothing) {
   const auto dress = [](double x, double) { return gray(x < 48 ? 0.3 : 9); };
   const auto raw = Shot{.scene = dress, .light = {0.44807, 0.40755}, .knowsLight = false}.plainFilter();
@@ -779,19 +863,29 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
 }
 
-// A list of two gives what one gives that does both at once.
+TEST(RAWPictures, FisheyesAreMadeStraight) {
+  const auto scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); };
+  const Developed picture(
+      Shot{.scene = scene, .demosaicedOpcodes = opcode(2, {1}, {1, -0.1, 0, 0, 0.5, 0.5})}.plainFilter());
+  for (const int x : {3, 48, 80})
+    for (const int y : {2, 30, 60}) {
+      const double u = x + 0.5 - 48, v = y + 0.5 - 32, radius = std::hypot(u, v) / std::hypot(48, 32);
+      const double angle = std::atan(radius), drawn = (angle - 0.1 * std::pow(angle, 3)) / radius;
+      EXPECT_NEAR(picture.green(x, y), scene(48 + u * drawn, 32 + v * drawn)[1], 0.002) << x << ' ' << y;
+    }
+}
+
+// A list gives what another one gives that does the same otherwise.
 TEST(RAWPictures, CorrectionsForTheSameLensAddUp) {
-  const auto listOf = [](std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
-    first[3] = 2;
-    first.insert(first.end(), second.begin() + 4, second.end());
-    return first;
-  };
   const auto warp = [](double whole, double square) { return opcode(1, {1}, {whole, square, 0, 0, 0, 0, 0.5, 0.5}); };
   const auto vignette = [](double square, double fourth) { return opcode(3, {}, {square, fourth, 0, 0, 0, 0.5, 0.5}); };
   const std::pair<std::vector<uint8_t>, std::vector<uint8_t>> cases[] = {
       {listOf(warp(0.9, 0), warp(1, -0.06)), warp(0.9, -0.054)},
       {listOf(warp(1, -0.06), warp(0.9, 0)), warp(0.9, -0.06 * 0.9 * 0.9 * 0.9)},
-      {listOf(vignette(0.5, 0), vignette(0.2, 0)), vignette(0.7, 0.1)}};
+      {listOf(vignette(0.5, 0), vignette(0.2, 0)), vignette(0.7, 0.1)},
+      {listOf(warp(0.9, 0), vignette(0.5, 0)), listOf(vignette(0.5 / 0.81, 0), warp(0.9, 0))},
+      {listOf(listOf(vignette(0.5, 0), warp(0.9, 0)), vignette(0.2, 0)),
+       listOf(vignette(0.5, 0), listOf(vignette(0.2 / 0.81, 0), warp(0.9, 0)))}};
   Shot shot{.scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); }};
   for (const auto& [two, one] : cases) {
     shot.demosaicedOpcodes = one;

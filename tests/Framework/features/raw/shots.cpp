@@ -90,7 +90,7 @@ std::vector<uint16_t> Shot::sensor() const {
   };
   const int samples = redSite < 0 ? 3 : 1;
   for (int y = -covered; y < height + 2 * margin; y++)
-    for (int x = -covered; x < width + 2 * margin; x++) {
+    for (int x = -coveredColumns(); x < width + 2 * margin; x++) {
       if (x < 0 || y < 0) {
         values.insert(values.end(), size_t(samples), kBlack);
         continue;
@@ -105,16 +105,22 @@ std::vector<uint16_t> Shot::sensor() const {
         add(seen[size_t(colorOfSite(x, y))], black + of(siteBlacks, site));
       else
         for (int c = 0; c < 3; c++)
-          add(seen[size_t(c)], black + of(siteBlacks, c), whites.empty() ? kWhite : whites.at(size_t(c)));
+          add(seen[size_t(c)], black + of(siteBlacks, siteBlacks.size() == 12 ? 3 * site + c : c),
+              whites.empty() ? kWhite : whites.at(size_t(c)));
     }
   return values;
 }
 
 Ref<BWData> Shot::dng() const {
-  const auto values = sensor();
+  auto values = sensor();
   const double samples = redSite < 0 ? 3 : 1, rows = height + 2.0 * margin + covered;
+  const size_t columns = size_t(width + 2 * margin + coveredColumns());
+  for (size_t i = 0; stored && i < values.size(); i++) {
+    const size_t pixel = i / size_t(samples);
+    values[i] = uint16_t(std::lround(stored(values[i], int(pixel % columns), int(pixel / columns))));
+  }
   Tags tags = {{254, {Long, {0}}},
-               {256, {Long, {width + 2.0 * margin + covered}}},
+               {256, {Long, {double(columns)}}},
                {257, {Long, {rows}}},
                {258, {Short, std::vector<double>(size_t(samples), 16)}},
                {259, {Short, {1}}},
@@ -141,10 +147,10 @@ Ref<BWData> Shot::dng() const {
     tags[33422].type = Byte;
     for (int i = 0; i < side * side; i++) tags[33422].numbers.push_back(colorOfSite(i % side, i / side));
   }
-  if (covered) tags[50829] = {Long, {double(covered), double(covered), rows, width + 2.0 * margin + covered}};
+  if (covered) tags[50829] = {Long, {double(covered), double(coveredColumns()), rows, double(columns)}};
   if (pixelHeight != 1) tags[50718] = tagOf(Rational, std::vector{1.0, pixelHeight});
   if (!siteBlacks.empty()) {
-    if (siteBlacks.size() == 4) tags[50713] = {Short, {2, 2}};
+    if (siteBlacks.size() >= 4) tags[50713] = {Short, {2, 2}};
     tags[50714] = tagOf(Short, siteBlacks);
     for (double& level : tags[50714].numbers) level += kBlack;
   }
@@ -154,10 +160,12 @@ Ref<BWData> Shot::dng() const {
   if (!storedOpcodes.empty()) tags[51008] = tagOf(Undefined, storedOpcodes);
   if (!linearOpcodes.empty()) tags[51009] = tagOf(Undefined, linearOpcodes);
   if (!demosaicedOpcodes.empty()) tags[51022] = tagOf(Undefined, demosaicedOpcodes);
+  for (const auto& [number, tag] : others) tags[number] = tag;
+  std::erase_if(tags, [](const auto& entry) { return entry.second.numbers.empty(); });
 
   std::vector<uint8_t> pixels;
   if (tileSide) {
-    const size_t columns = size_t(width + 2 * margin + covered), side = size_t(tileSide);
+    const size_t side = size_t(tileSide);
     std::vector<double> places;
     for (size_t top = 0; top < size_t(rows); top += side)
       for (size_t left = 0; left < columns; left += side) {
@@ -200,6 +208,12 @@ std::vector<uint8_t> opcode(uint32_t id, const std::vector<uint32_t>& wholes, co
   for (const uint32_t v : moreWholes) append(list, v, 4, true);
   for (const float v : singles) append(list, std::bit_cast<uint32_t>(v), 4, true);
   return list;
+}
+
+std::vector<uint8_t> listOf(std::vector<uint8_t> first, const std::vector<uint8_t>& second) {
+  first[3] = uint8_t(first[3] + second[3]);
+  first.insert(first.end(), second.begin() + 4, second.end());
+  return first;
 }
 
 Developed::Developed(const Ref<VLImage>& image, const Ref<BWDictionary>& contextOptions)

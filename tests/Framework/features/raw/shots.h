@@ -23,7 +23,7 @@ struct Tag {
 };
 using Tags = std::map<uint16_t, Tag>;
 // Two directories at fixed places, each with its values, and then the pixels.
-constexpr size_t kBeside = 2048, kPixels = 4096;
+constexpr size_t kBeside = 1 << 15, kPixels = kBeside + 2048;
 Ref<BWData> tiffFile(const Tags& main, const Tags& beside, const std::vector<uint8_t>& pixels);
 
 struct Shot {
@@ -39,16 +39,20 @@ struct Shot {
   std::vector<uint8_t> storedOpcodes, linearOpcodes, demosaicedOpcodes;
   double pixelHeight = 1;  // of the sensor's pixels, in their width
   int covered = 0;         // pixels before the active area, on its left and top
-  std::vector<double>
-      siteBlacks;    // what each of the first 2 × 2 adds to black, or each colour where pixels have all; one may do
+  bool coversRowsAlone = false;
+  // What each of the first 2 × 2 adds to black, or each colour where pixels have all, or each in 2 × 2; one may do.
+  std::vector<double> siteBlacks;
   int tileSide = 0;  // of the tiles in which the file has its values; 0 for rows
-  std::vector<double> whites;                   // of each colour, where pixels have all
+  std::function<double(double value, int x, int y)> stored;  // what the file has for it, counted from its first pixel
+  Tags others;                 // that the file has besides, or in place of its own; without numbers for none
+  std::vector<double> whites;  // of each colour, where pixels have all
   std::vector<double> columnBlacks, rowBlacks;  // what each adds to the sensor's values; none, or one for each
 
   static constexpr int kBlack = 512, kWhite = 16383;
   static constexpr LXMatrix3 kXYZToCamera{0.6722, -0.0635, -0.0963, -0.4287, 1.2460, 0.2028, -0.0908, 0.2162, 0.5668};
   LXTriple neutral() const;
   int colorOfSite(int x, int y) const;
+  int coveredColumns() const { return coversRowsAlone ? 0 : covered; }
   std::vector<uint16_t> sensor() const;
   Ref<BWData> dng() const;
   Ref<VLRAWFilter> filter() const { return VLRAWFilter::filterWithImageData(dng()); }
@@ -59,6 +63,7 @@ void makePlain(VLFilter&);
 // A list of one opcode. Whole numbers, doubles and floats follow one another in each of them.
 std::vector<uint8_t> opcode(uint32_t id, const std::vector<uint32_t>& wholes, const std::vector<double>& reals,
                             const std::vector<uint32_t>& moreWholes = {}, const std::vector<float>& singles = {});
+std::vector<uint8_t> listOf(std::vector<uint8_t> first, const std::vector<uint8_t>& second);
 
 struct Developed {
   explicit Developed(const Ref<VLImage>&, const Ref<BWDictionary>& contextOptions = nullptr);
