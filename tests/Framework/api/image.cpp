@@ -188,6 +188,11 @@ TEST(Image, IsStillInItsSpaceWhenOnlyPixelsWereMoved) {
   };
   EXPECT_FALSE(converts(photo->imageByApplyingOrientation(6)->imageByCroppingToRect({3, 2, 5, 20})));
   EXPECT_TRUE(converts(photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0})));
+
+  // A viewer may move what it showed last for hours.
+  Image moved = photo;
+  for (int n = 0; n < 200000; n++) moved = moved->imageByApplyingTransform({1, 0, 0, 1, n % 2 ? 1.0 : -1.0, 0});
+  EXPECT_EQ(moved->imageByColorMatchingWorkingSpaceToColorSpace(p3)->extent(), photo->extent());
 }
 
 TEST(Image, WhatItToldIsTheClients) {
