@@ -39,7 +39,6 @@ static int turnOf(const LXWrittenPicture& p) {
   const bool liesAsBefore = (p.width > p.height) == (record->width > record->height);
   return old < 5 || !liesAsBefore || p.width == p.height ? old : 1;
 }
-static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && turnOf(p) == 1; }
 
 Ref<BWDictionary> LXPropertiesAsItLies(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
@@ -62,12 +61,14 @@ static bool isCropped(const LXWrittenPicture& p) {
   const double expected = static_cast<double>(high) * static_cast<double>(oldLow) / static_cast<double>(oldHigh);
   return std::fabs(static_cast<double>(low) - expected) > 1;
 }
+// What was cropped may have been enlarged again.
+static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && turnOf(p) == 1 && !isCropped(p); }
 
 // Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
 // stretch of the sensor. A part of a photo would tell of a smaller sensor.
 static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
   const auto record = recordOf(p);
-  if (!record || hasItsFirstSize(p) || !record->width || !record->height) return;
+  if (!record || (hasItsFirstSize(p) && !isCropped(p)) || !record->width || !record->height) return;
   const double scale =
       static_cast<double>(std::max(p.width, p.height)) / static_cast<double>(std::max(record->width, record->height));
   constexpr uint16_t kResolutions[] = {0xA20E, 0xA20F};
@@ -143,10 +144,21 @@ static bool tellsOfRegions(const LXImageMetadataTag& tag) {
   constexpr std::string_view kNames[] = {"Regions", "RegionInfo", "ImageRegion"};
   return std::ranges::count(kNames, tag.name());
 }
+// Edits that are kept in a photo until it is shown or developed, and concern a part of it: its crop, and repairs.
+static bool isEditInAPlace(const LXImageMetadataTag& tag) {
+  constexpr std::string_view kSpaces[] = {"http://ns.adobe.com/camera-raw-settings/1.0/",
+                                          "http://ns.velorin.org/camera-raw-settings/1.0/",
+                                          "http://ns.velorin.org/adjustment-settings/1.0/"};
+  constexpr std::string_view kNames[] = {"HasCrop", "ImageWidth", "ImageHeight"},
+                             kStarts[] = {"Crop", "Affine", "RedEye", "Retouch"};
+  return std::ranges::count(kSpaces, tag.space()) &&
+         (std::ranges::count(kNames, tag.name()) || tag.name().ends_with("BasedCorrections") ||
+          std::ranges::any_of(kStarts, [&](std::string_view start) { return tag.name().starts_with(start); }));
+}
 static bool liesOverThePicture(const LXImageMetadataTag& tag) {
   constexpr std::string_view kSpaces[] = {"http://ns.google.com/photos/1.0/depthmap/",
                                           "http://ns.google.com/photos/1.0/panorama/"};
-  return tellsOfRegions(tag) || std::ranges::count(kSpaces, tag.space());
+  return tellsOfRegions(tag) || isEditInAPlace(tag) || std::ranges::count(kSpaces, tag.space());
 }
 
 // The file's own, by their names. Others were given to the picture as it is now.

@@ -162,13 +162,19 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
       tag("http://ns.adobe.com/xap/1.0/mm/", "xmpMM", "Pantry"),
       tag("http://ns.google.com/photos/1.0/image/", "GImage", "Data"),
       tag("http://ns.google.com/photos/1.0/panorama/", "GPano", "ProjectionType"),
+      tag("http://ns.adobe.com/camera-raw-settings/1.0/", "crs", "CropTop"),
+      tag("http://ns.adobe.com/camera-raw-settings/1.0/", "crs", "Exposure2012"),
       tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
   properties->set(kLXImagePropertyMetadata, metadata);
   as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = metadata;
   const double focalPlane = tags.exif.at(kFocalPlane).number();  // pixels on a stretch of the sensor
-  for (const auto& [width, height, marks, area, scale] :
-       {std::tuple{16, 16, "old", true, 1.0}, {8, 8, "old", false, 0.5}, {16, 12, "", false, 0.0}}) {
-    SCOPED_TRACE(height);
+  for (const auto& [width, height, isCropped, marks, area, scale] :
+       {std::tuple{16, 16, false, "old", true, 1.0},
+        {8, 8, false, "old", false, 0.5},
+        {16, 12, false, "", false, 0.0},
+        {16, 16, true, "", false, 0.0}}) {  // and enlarged again
+    SCOPED_TRACE(bwFormat("%d %d", height, isCropped));
+    properties->set(kLXImagePropertyIsCropped, isCropped);
     const LXDecodedPixels pixels(width, height, {});
     const auto again =
         savedAgain(kLXImageTypePNG, properties, pixels.image(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
@@ -176,6 +182,8 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
     EXPECT_EQ(textAt(again, "GImage:Data"), "");
     EXPECT_EQ(textAt(again, "mwg-rs:Regions"), marks);
     EXPECT_EQ(textAt(again, "GPano:ProjectionType"), marks);
+    EXPECT_EQ(textAt(again, "crs:CropTop"), marks);
+    EXPECT_EQ(textAt(again, "crs:Exposure2012"), "old");
     EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
     EXPECT_EQ(recordOf(again).tags.exif.contains(kFocalPlane), scale > 0);
     if (scale > 0) EXPECT_NEAR(recordOf(again).tags.exif.at(kFocalPlane).number(), focalPlane * scale, 1e-6);
