@@ -177,6 +177,11 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
                   VL::name_for_format(static_cast<VL::PixelFormat>(format)));
   store->extent = extent;
   store->colorSpace = as<LXColorSpace>((*options)[kColorSpace]);
+  // Such as that of a gray photo, which colours are painted on.
+  if (store->colorSpace && !VLRenderDestination::_canHoldColorSpace(store->format, store->colorSpace)) {
+    vl_logger_api().log(BWLog::Error, "%{public}s colorSpace ignored (it can't hold the stored colours).\n", kMethod);
+    store->colorSpace = nullptr;
+  }
   const auto blend = (*options)[kBlendKernel];
   if (blend && &blend->isa() == &VLBlendKernel::class_)
     store->blendKernel = as<VLBlendKernel>(blend);

@@ -171,7 +171,9 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,
                                                 const Ref<LXColorSpace>& space) const {
   if (!space) return applyWithForeground(fore, back);
-  return applyWithForeground(fore->imageByColorMatchingWorkingSpaceToColorSpace(space),
-                             back->imageByColorMatchingWorkingSpaceToColorSpace(space))
-      ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+  const auto blended = applyWithForeground(fore->imageByColorMatchingWorkingSpaceToColorSpace(space),
+                                           back->imageByColorMatchingWorkingSpaceToColorSpace(space))
+                           ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+  // Modes that end at 1 end at the brightest code there, and not at white.
+  return LXColorSpaceIsHDR(space) ? blended->_imageWithLightUpTo(std::max(fore->_light(), back->_light())) : blended;
 }

@@ -6,6 +6,7 @@
 #include "Basework/Null.h"
 #include "Lattix/ColorSpace.h"
 #include "Pixway/Half.h"
+#include "color/color-conversion.h"
 #include "core/host.h"
 #include "core/log.h"
 #include "filters/color/color-cube.vlkl.h"
@@ -87,6 +88,7 @@ class VLColorCube : public VLFilter {
     if (!data) return false;
     const uint8_t* from = inputCubeData->bytes();
     opaque_ = true;
+    greatest_ = 0;
     for (size_t i = 0; i < values; ++i) {
       float f;
       if (length == values) {
@@ -95,7 +97,10 @@ class VLColorCube : public VLFilter {
         std::memcpy(&f, from + i * sizeof f, sizeof f);
         to[i] = f > 0 ? static_cast<uint8_t>(std::min(f, 1.0f) * 255 + 0.5f) : 0;
       }
-      if (i % 4 == 3) opaque_ &= to[i] == 255;
+      if (i % 4 == 3)
+        opaque_ &= to[i] == 255;
+      else
+        greatest_ = std::max(greatest_, to[i]);
     }
     for (size_t i = 0; i < values; i += 4) std::swap(to[i], to[i + 2]);
     from_ = Ref<BWData>(inputCubeData);
@@ -117,6 +122,9 @@ class VLColorCube : public VLFilter {
   Ref<BWData> from_;  // what the cube was made of
   Ref<VLImage> cube_;
   bool opaque_ = true;
+
+ protected:
+  uint8_t greatest_ = 0;  // of its reds, greens and blues
 };
 
 class VLColorCubeWithColorSpace final : public VLColorCube {
@@ -129,7 +137,15 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     Ref<LXColorSpace> space;
     if (!inputImage || !readCube() || !readSpace("VLColorCubeWithColorSpace", inputColorSpace.object(), space))
       return nullptr;
-    return inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) { return mapped(image); });
+    const auto graded = inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) { return mapped(image); });
+    return LXColorSpaceIsHDR(space) && !inputExtrapolate->boolValue() ? endingWithCube(graded, *space) : graded;
+  }
+  // A table that was made for films may bring them down to white, too.
+  Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const LXColorSpace& space) const {
+    const float code = greatest_ / 255.0f;
+    float light[] = {code, code, code};
+    VL::match_color(light, &space, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB).get());
+    return graded->_imageWithLightUpTo(std::clamp(light[0], 1.0f, graded->_light()));
   }
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "color/color-space.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -76,6 +77,11 @@ LXRect KernelImage::extent_between_pixels() const {
   }
   const bool same = picture && picture->fades_at_edge() && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
   return same ? picture->extent() : drawn_;
+}
+
+// Of the codes of a bright space 1 is the brightest, and not white.
+void KernelImage::end_colors_at(float headroom) {
+  if (headroom >= 1 && !ColorSpace_is_HDR(brightLight_.codes)) end_light_at(headroom_ = headroom);
 }
 
 void KernelImage::make_digests() {
@@ -222,7 +228,7 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
                                    bool alphaOne, PixelFormat format, float headroom)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
       extentUnclamped_(clamped_part()) {
-  if (headroom >= 1) end_light_at(headroom_ = headroom);
+  end_colors_at(headroom);
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) continue;
     fadesAtEdge_ |= child(i)->fades_at_edge();
@@ -262,7 +268,7 @@ GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray argumen
                   format != kVLFormatNil ? format : kernel.outputFormat()),
       roiRects_(std::move(roiRects)),
       groups_(groups) {
-  if (headroom >= 1) end_light_at(headroom_ = headroom);
+  end_colors_at(headroom);
   make_digests();
 }
 

@@ -36,6 +36,7 @@ class KernelImage : public Image {
 
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
+  void end_colors_at(float headroom);                       // that is known to be theirs; less than 1 for none
   void make_digests();                                      // for the end of a constructor
   virtual const Image* source() const { return child(0); }  // whose properties the result has
   KernelArgumentType argument_type_of(int32_t input) const {

@@ -243,6 +243,49 @@ TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
   }
 }
 
+// Tables and blends that work on a film's codes end at the brightest of these, and not at white.
+TEST_P(ColorProfiles, FilmsThatAreEditedInTheirCodesAreCompressedForOrdinaryDisplays) {
+  const auto ramp = floatPixels(32, 1, [](size_t x, size_t) { return RGBA{x / 42.0, x / 43.0, x / 44.0, 1}; });
+  const auto title = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 1, 1});
+  const char* const spaces[] = {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG};
+  for (const char* name : spaces) {
+    const auto film = ramp.image({{kVLImageColorSpace, LXColorSpaceCreateWithName(name)}});
+    std::vector<std::pair<std::string, Ref<VLImage>>> edits;
+    for (const char* codes : spaces) {
+      const auto space = LXColorSpaceCreateWithName(codes);
+      for (const char* filter : {"VLColorCubeWithColorSpace", "VLColorCurves"})
+        edits.emplace_back(filter, film->imageByApplyingFilter(filter, {{"inputColorSpace", space}}));
+      for (const auto& kernel : {VLBlendKernel::sourceOver(), VLBlendKernel::darken(), VLBlendKernel::screen()})
+        edits.emplace_back(kernel->description(), kernel->applyWithForeground(title, film, space));
+    }
+    Pixels alone(32, 1, kVLFormatRGBA8), edited(32, 1, kVLFormatRGBA8);
+    alone.render(context, film, {}, sRGB);
+    for (const auto& [what, edit] : edits) {
+      edited.render(context, edit, {}, sRGB);
+      for (size_t i = 4; i < 128; ++i)
+        EXPECT_NEAR(edited.row<uint8_t>(0)[i], alone.row<uint8_t>(0)[i], 2) << name << " " << what << " " << i;
+    }
+  }
+}
+
+// As a table into which VLToneMapHeadroom was baked.
+TEST_P(ColorProfiles, ATableMayBringAFilmDownToWhite) {
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  std::vector<uint8_t> white(2 * 2 * 2 * 4, 148);
+  for (size_t i = 3; i < white.size(); i += 4) white[i] = 255;
+  const auto film = floatPixels(2, 1, [](size_t, size_t) { return RGBA{0.7, 0.7, 0.7, 1}; });
+  for (const char* source : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
+    Pixels got(2, 1, kVLFormatRGBA8);
+    got.render(context,
+               film.image({{kVLImageColorSpace, LXColorSpaceCreateWithName(source)}})
+                   ->imageByApplyingFilter(
+                       "VLColorCubeWithColorSpace",
+                       {{"inputCubeData", BWData::withBytes(white.data(), white.size())}, {"inputColorSpace", pq}}),
+               {}, sRGB);
+    EXPECT_NEAR(got.row<uint8_t>(0)[0], 255, 1) << source;
+  }
+}
+
 TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
   const auto white = floatPixels(2, 1, [](size_t, size_t) { return RGBA{0.5807, 0.5807, 0.5807, 1}; });
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);

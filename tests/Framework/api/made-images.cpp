@@ -222,6 +222,20 @@ TEST(Accumulator, KeepsTheColorsOfAnySpace) {
     }
 }
 
+// As who paints on a gray photo may ask for the photo's own space.
+TEST(Accumulator, KeepsColorsThatItsSpaceCannotHold) {
+  const LogCapture log;
+  const auto context = VLContext::context();
+  const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceLinearGray);
+  const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 1, 1}, kVLFormatRGBAh, gray);
+  EXPECT_TRUE(log.has("colorSpace ignored"));
+  const auto paint = colored(0.5, 0.25, 0.125);
+  store->setImage(paint);
+  const Pixels wanted = Pixels(1, 1, kVLFormatRGBAf).render(context, paint),
+               got = Pixels(1, 1, kVLFormatRGBAf).render(context, store->image());
+  for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], wanted.at<float>(0, 0)[i], 1e-3) << i;
+}
+
 // A mask, as numbers that are no colours, in a program that mixes as painters do.
 TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
   const float quarter[] = {0.25f, 0.25f, 0.25f, 1};
