@@ -1,5 +1,8 @@
 #include "Sightline/Vision/People.h"
 
+#include <array>
+#include <ranges>
+
 #include "Sightline/Vision/FaceFitting.h"
 #include "Sightline/Vision/Faces.h"
 #include "Sightline/Vision/Network.h"
@@ -75,44 +78,115 @@ cv::Rect placeOf(const cv::Rect2f& frame, cv::Size size) {
   return cv::Rect(pixel(frame.tl()), pixel(frame.br())) & cv::Rect({}, size);
 }
 
-// Whom a frame cuts off ends there softly, but for the edges of the picture.
-void fadeOut(cv::Mat1f& part, const cv::Rect& place, cv::Size whole) {
+cv::Rect widened(const cv::Rect& r, int margin, cv::Size whole) {
+  return cv::Rect(r.x - margin, r.y - margin, r.width + 2 * margin, r.height + 2 * margin) & cv::Rect({}, whole);
+}
+
+// Adds whom one look shows in a place. Whom its frame cuts off ends there softly, but for the edges of the picture.
+void add(cv::Mat1f seen, const cv::Rect& place, cv::Mat1f& people) {
   const float reach = std::max(place.width, place.height) / 10.f;
   const auto kept = [&](int i, int first, int count, int end) {
     const float before = first > 0 ? i + 0.5f : reach, after = first + count < end ? count - i - 0.5f : reach;
     return std::min({before, after, reach}) / reach;
   };
-  for (int y = 0; y < part.rows; y++)
-    for (int x = 0; x < part.cols; x++)
-      part(y, x) *= kept(x, place.x, place.width, whole.width) * kept(y, place.y, place.height, whole.height);
+  for (int y = 0; y < place.height; y++)
+    for (int x = 0; x < place.width; x++) {
+      float& known = people(place.y + y, place.x + x);
+      const float fade = kept(x, place.x, place.width, people.cols) * kept(y, place.y, place.height, people.rows);
+      known = std::max(known, seen(y, x) * fade);
+    }
 }
 
-}  // namespace
-
-cv::Mat1f sightPeople(const cv::Mat& colors, float pixelAspect, bool inGroups) {
-  const cv::Mat1f map = lookAt(colors);
-  if (!inGroups) return map;
-  // Frames tell of smaller things than the whole does, and a large picture has the pixels for them.
-  const bool isLarge = std::min(colors.cols, colors.rows) >= 2 * kInputSide;
-  const std::vector<Frame> frames = framesOf(colors, pixelAspect, isLarge ? 1 : 0);
-  if (frames.empty()) return map;
+void addThoseInFrames(const std::vector<Frame>& frames, const cv::Mat& colors, cv::Mat1f& people) {
   std::vector<cv::Mat1f> seen(frames.size());
   inParallel(frames.size(), [&](size_t i) {
     const cv::Rect place = placeOf(frames[i].seen, colors.size());
     if (!place.empty()) seen[i] = lookAt(colors(place));
   });
-
-  const int side = isLarge ? 2 * kInputSide : kInputSide;
-  const cv::Mat all = resized(map, {side, side});
   for (size_t i = 0; i < frames.size(); i++) {
-    const cv::Rect whole = placeOf(frames[i].seen, all.size()), place = placeOf(frames[i].used, all.size()) & whole;
-    if (place.empty() || seen[i].empty()) continue;
-    cv::Mat1f part = resized(seen[i], whole.size())(place - whole.tl());
-    fadeOut(part, place, all.size());
-    cv::Mat known = all(place);
-    cv::max(known, cv::Mat(part), known);
+    const cv::Rect whole = placeOf(frames[i].seen, people.size()),
+                   place = placeOf(frames[i].used, people.size()) & whole;
+    if (!place.empty() && !seen[i].empty()) add(resized(seen[i], whole.size())(place - whole.tl()), place, people);
   }
-  return all;
+}
+
+// Where a map leaves it open whether there is somebody, beside or within whom it shows for sure: a hand that hangs
+// down, or an earring. The largest such places.
+std::vector<cv::Rect> doubtsIn(const cv::Mat1f& people) {
+  constexpr float kSure = 0.9f, kNobody = 0.1f, kLongest = 0.4f;
+  constexpr size_t kMost = 3;
+  constexpr int kWeightOfHole = 10;
+  const cv::Mat1b sure = people > kSure;
+  cv::Mat1b holes;
+  cv::copyMakeBorder(~sure, holes, 1, 1, 1, 1, cv::BORDER_CONSTANT, 255);
+  cv::floodFill(holes, {}, 0);
+  holes = holes(cv::Rect({1, 1}, people.size()));
+  cv::Mat1b open = holes | ((people > kNobody) & ~sure);
+  // Every outline is doubtful, but thin.
+  const int outline = 2 * (people.cols / kInputSide) + 1;
+  cv::morphologyEx(open, open, cv::MORPH_OPEN, cv::Mat1b::ones(outline, outline));
+
+  struct Doubt {
+    cv::Rect place;
+    int weight;
+  };
+  std::vector<Doubt> doubts;
+  cv::Mat labels, stats, centers;
+  const int count = cv::connectedComponentsWithStats(open, labels, stats, centers);
+  for (int i = 1; i < count; i++) {
+    const int* s = stats.ptr<int>(i);
+    const cv::Rect place(s[cv::CC_STAT_LEFT], s[cv::CC_STAT_TOP], s[cv::CC_STAT_WIDTH], s[cv::CC_STAT_HEIGHT]);
+    if (std::max(place.width, place.height) > kLongest * people.cols ||
+        !cv::countNonZero(sure(widened(place, outline, people.size()))))
+      continue;
+    const bool isHole = cv::mean(holes(place), labels(place) == i)[0] > 0;
+    doubts.push_back({place, s[cv::CC_STAT_AREA] * (isHole ? kWeightOfHole : 1)});
+  }
+  std::ranges::sort(doubts, std::greater(), &Doubt::weight);
+  std::vector<cv::Rect> places;
+  for (const Doubt& doubt : doubts | std::views::take(kMost)) places.push_back(doubt.place);
+  return places;
+}
+
+// Small things have enough pixels only in a closer look. But the less of a person a look takes in, the more readily the
+// network finds one in the background, such as that between two legs. So a close one and a wider one must agree.
+void settleDoubts(const cv::Mat& colors, cv::Mat1f& people) {
+  constexpr std::array kSides{0.7f, 0.3f};
+  struct Look {
+    cv::Rect frame;
+    cv::Mat1f seen;
+  };
+  const std::vector<cv::Rect> doubts = doubtsIn(people);
+  std::vector<Look> looks(doubts.size() * kSides.size());
+  inParallel(looks.size(), [&](size_t i) {
+    const cv::Rect2f doubt = partOf(doubts[i / kSides.size()], people.size());
+    const float side = kSides[i % kSides.size()];
+    const auto start = [&](float from, float length) { return std::clamp(from + (length - side) / 2, 0.f, 1 - side); };
+    const cv::Rect2f seen(start(doubt.x, doubt.width), start(doubt.y, doubt.height), side, side);
+    const cv::Rect frame = placeOf(seen, people.size()), pixels = placeOf(seen, colors.size());
+    looks[i] = {frame, pixels.empty() ? cv::Mat1f::zeros(frame.size()) : resized(lookAt(colors(pixels)), frame.size())};
+  });
+  for (size_t i = 0; i < doubts.size(); i++) {
+    const Look &wide = looks[i * kSides.size()], &close = looks[i * kSides.size() + 1];
+    const int margin = people.cols / 64 + std::max(doubts[i].width, doubts[i].height) / 4;
+    const cv::Rect place = widened(doubts[i], margin, people.size()) & wide.frame & close.frame;
+    const cv::Mat1f both = cv::min(wide.seen(place - wide.frame.tl()), close.seen(place - close.frame.tl()));
+    add(cv::min(2 * both - 0.5f, 1), place, people);  // what both hold for likely is sure
+  }
+}
+
+}  // namespace
+
+cv::Mat1f sightPeople(const cv::Mat& colors, float pixelAspect, bool inGroups) {
+  cv::Mat1f people = lookAt(colors);
+  if (!inGroups) return people;
+  // Frames tell of smaller things than the whole does, and a large picture has the pixels for them.
+  const bool isLarge = std::min(colors.cols, colors.rows) >= 2 * kInputSide;
+  const std::vector<Frame> frames = framesOf(colors, pixelAspect, isLarge ? 1 : 0);
+  if (isLarge && !frames.empty()) people = resized(people, people.size() * 2);
+  addThoseInFrames(frames, colors, people);
+  settleDoubts(colors, people);
+  return people;
 }
 
 }  // namespace vision

@@ -60,6 +60,25 @@ TEST_P(Maps, MaskHoldsEverybodyInAGroup) {
   }
 }
 
+TEST_P(Maps, MaskHoldsWhatAPersonWears) {
+  for (const double radius : {10, 15, 22}) {
+    const LXPoint badge{100, 92};
+    const auto color = VLColor::colorWithRed(0.15, 0.6, 0.35);
+    const auto photo = VLFilter::filterWithName("VLRadialGradient", {{"inputCenter", badge},
+                                                                     {"inputRadius0", radius},
+                                                                     {"inputRadius1", radius + 1},
+                                                                     {"inputColor0", color},
+                                                                     {"inputColor1", VLColor::clearColor()}})
+                           ->outputImage()
+                           ->imageByCompositingOverImage(showcase::photo())
+                           ->imageByCroppingToRect(showcase::photo()->extent());
+    const Values mask = valuesOf(photo->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", 1}}));
+    for (const double x : {-0.5, 0., 0.5})
+      for (const double y : {-0.5, 0., 0.5})
+        EXPECT_GT(mask.at(inPhoto({badge.x + x * radius, badge.y + y * radius})), 0.8) << radius << ": " << x << y;
+  }
+}
+
 TEST_P(Maps, MaskOfAStripIsEmpty) {
   const auto strip = showcase::photo()->imageByApplyingTransform(LXAffineTransformMakeScale(10, 1. / 512));
   const Values mask = valuesOf(strip->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", 1}}));
