@@ -36,7 +36,10 @@ constexpr std::pair<std::string_view, const char*> kOlderKeys[] = {
 Ref<BWObject> metadataToHandOn(const Ref<BWObject>& given, const Ref<VLImage>& disparity) {
   const auto [metadata, tuning] = RenderingSettings(given, disparity);
   if (!as<BWDictionary>(given)) return metadata;
-  if (!metadata) return given;
+  if (!metadata) {
+    const auto header = headerForBundle(renderingVersion(tuning));
+    return header ? withRenderingParameters(nullptr, header) : given;
+  }
   if (const auto blob = packedTuning(tuning)) return withRenderingParameters(metadata, blob);
   vl_logger_api().log(BWLog::Info, "Unknown depth blur effect rendering version %d",
                       given->valueForKey("Version")->intValue());

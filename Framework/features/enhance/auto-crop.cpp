@@ -40,11 +40,19 @@ LXRect personAround(const LXRect& face) {
           (kFeet + 1 + kCrown) * face.height};
 }
 
+// With the ears and the hair.
+LXRect headAround(const LXRect& face) {
+  return {LXRectGetMidX(face) - 0.75 * face.width, face.y, 1.5 * face.width, 1.6 * face.height};
+}
+
 // Whether the crop cuts away what the frame shows of a person. Where the frame does so already, two fingers' breadth
-// more make no difference.
+// more make no difference, but for the head: close-ups are cut as their photographer wanted them.
 bool cuts(const LXRect& crop, const LXRect& face, const LXRect& frame) {
   const double sliver = 0.2 * face.height;
-  return !LXRectContainsRect(LXRectInset(crop, -sliver, -sliver), LXRectIntersection(personAround(face), frame));
+  const auto holds = [&](const LXRect& kept, const LXRect& part) {
+    return LXRectContainsRect(kept, LXRectIntersection(part, frame));
+  };
+  return !holds(LXRectInset(crop, -sliver, -sliver), personAround(face)) || !holds(crop, headAround(face));
 }
 
 }  // namespace

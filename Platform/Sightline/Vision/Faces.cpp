@@ -19,13 +19,13 @@ float doubtOf(const Face& face, const Window& window, const Sighting& sighting) 
   return angleBetween(window.angle, sighting.searchAngle) + kFullTurn * (1 - face.confidence * sighting.score);
 }
 
-// The mesh fits a lamp or a dog too. What was not sighted clearly must pass a second look.
+// The mesh fits a lamp or a dog too. What was not sighted clearly must fit it without a doubt, and pass a second look.
 std::optional<Fit> fitOf(const Pyramid& picture, const Sighting& sighting, bool refinesEyes) {
-  constexpr float kClearScore = 0.85f;
+  constexpr float kClearScore = 0.85f, kSureFit = 0.95f;
   const std::optional<Face> face = fitFace(picture, sighting.face, refinesEyes);
   if (!face) return std::nullopt;
   const Window window = windowOf(face->mesh);
-  if (sighting.score < kClearScore && !showsFace(picture, window)) return std::nullopt;
+  if (sighting.score < kClearScore && (face->confidence < kSureFit || !showsFace(picture, window))) return std::nullopt;
   return Fit{*face, window, doubtOf(*face, window, sighting)};
 }
 

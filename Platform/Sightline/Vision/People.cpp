@@ -121,10 +121,14 @@ std::vector<cv::Rect> doubtsIn(const cv::Mat1f& people) {
   cv::copyMakeBorder(~sure, holes, 1, 1, 1, 1, cv::BORDER_CONSTANT, 255);
   cv::floodFill(holes, {}, 0);
   holes = holes(cv::Rect({1, 1}, people.size()));
-  cv::Mat1b open = holes | ((people > kNobody) & ~sure);
-  // Every outline is doubtful, but thin.
-  const int outline = 2 * (people.cols / kInputSide) + 1;
-  cv::morphologyEx(open, open, cv::MORPH_OPEN, cv::Mat1b::ones(outline, outline));
+  // Every outline is doubtful, the more so that of hair, but thin.
+  const int unit = people.cols / kInputSide;
+  const auto broadIn = [&](const cv::Mat1b& places, int outline) {
+    cv::Mat1b broad;
+    cv::morphologyEx(places, broad, cv::MORPH_OPEN, cv::Mat1b::ones(outline * unit + 1, outline * unit + 1));
+    return broad;
+  };
+  const cv::Mat1b open = broadIn(holes, 2) | broadIn((people > kNobody) & ~sure, 3);
 
   struct Doubt {
     cv::Rect place;
@@ -137,7 +141,7 @@ std::vector<cv::Rect> doubtsIn(const cv::Mat1f& people) {
     const int* s = stats.ptr<int>(i);
     const cv::Rect place(s[cv::CC_STAT_LEFT], s[cv::CC_STAT_TOP], s[cv::CC_STAT_WIDTH], s[cv::CC_STAT_HEIGHT]);
     if (std::max(place.width, place.height) > kLongest * people.cols ||
-        !cv::countNonZero(sure(widened(place, outline, people.size()))))
+        !cv::countNonZero(sure(widened(place, 3 * unit, people.size()))))
       continue;
     const bool isHole = cv::mean(holes(place), labels(place) == i)[0] > 0;
     doubts.push_back({place, s[cv::CC_STAT_AREA] * (isHole ? kWeightOfHole : 1)});

@@ -127,6 +127,12 @@ Ref<BWData> packedTuning(const Ref<BWDictionary>& tuning) {
   return BWData::withBytes(words.data(), kSizes[version]);
 }
 
+Ref<BWData> headerForBundle(int version) {
+  if (version < minSDOFRenderingVersionSupported() || version > maxSDOFRenderingVersionSupported()) return nullptr;
+  const std::array<uint32_t, kHeaderWords> words{kMarker, static_cast<uint32_t>(version), sizeof words};
+  return BWData::withBytes(words.data(), sizeof words);
+}
+
 Ref<BWData> getRenderingParametersFromLXImageMetadata(const Ref<LXImageMetadata>& metadata) {
   const auto tag = LXImageMetadataCopyTagWithPath(metadata, kPath);
   return tag && tag->kind() == LXImageMetadataTag::Kind::Text ? bwDataFromBase64(tag->text()) : nullptr;

@@ -26,6 +26,9 @@ std::optional<uint32_t> versionOfBlob(const Ref<BWData>&);  // none without a wh
 Ref<BWDictionary> unpackedTuning(const Ref<BWData>&, BlobStatus* = nullptr);
 // Nil unless the tuning states version 1, 2 or 3. What it lacks is stored as 0.
 Ref<BWData> packedTuning(const Ref<BWDictionary>&);
+// The portrait bundle is told its version by a blob, if only by the header of one. Nil for a version that it doesn't
+// render.
+Ref<BWData> headerForBundle(int version);
 
 Ref<BWData> getRenderingParametersFromLXImageMetadata(const Ref<LXImageMetadata>&);
 Ref<LXImageMetadata> withRenderingParameters(const Ref<LXImageMetadata>&, const Ref<BWData>& blob);

@@ -1,11 +1,39 @@
 #include "enhance/perspective/estimator.h"
 
+#include <algorithm>
+
 #include "enhance/perspective/debug-pictures.h"
 #include "enhance/perspective/gradient-map.h"
 #include "enhance/perspective/line-detector.h"
 #include "filters/filter-kit.h"
 
 namespace VL::Perspective {
+namespace {
+
+// Whether a line runs along the rim of the picture, to the pixel.
+struct RimLine {
+  bool level, upright;
+  RimLine(const Line& line, vec2 size) {
+    constexpr float kBreadth = 0.15f, kExact = 2;
+    const vec2 m = midpoint(line), d = line.b - line.a;
+    const auto isNearEnd = [](float place) { return std::min(place, 1 - place) < kBreadth; };
+    level = std::fabs(d.y) < kExact && isNearEnd(m.y / size.y);
+    upright = std::fabs(d.x) < kExact && isNearEnd(m.x / size.x);
+  }
+};
+
+// What was drawn around a photo, or its own end, tells nothing of the camera. Some sides of a frame may be lost, as
+// those of a white one are in a bright sky.
+void eraseFrame(Lines& lines, vec2 size) {
+  if (std::ranges::any_of(lines, [&](const Line& line) { return RimLine(line, size).level; }) &&
+      std::ranges::any_of(lines, [&](const Line& line) { return RimLine(line, size).upright; }))
+    std::erase_if(lines, [&](const Line& line) {
+      const RimLine rim(line, size);
+      return rim.level || rim.upright;
+    });
+}
+
+}  // namespace
 
 Ref<VLFilter> correctionFilter(const Ref<VLImage>& image, const Estimate& estimate, double focalLength) {
   return VLFilter::filterWithName("VLPerspectiveRotate", {{kVLInputImageKey, image},
@@ -72,8 +100,10 @@ Families<Lines> VLPerspectiveAutoCalc::extractLineSegments(Families<float> slope
   }
 
   const Signpost detecting = interval("EDLines");
+  Lines all = flipped(detectLines(gradients), size().y);
+  eraseFrame(all, size());
   Families<Lines> lines;
-  for (const Line& line : flipped(detectLines(gradients), size().y)) {
+  for (const Line& line : all) {
     const float dx = std::fabs(line.a.x - line.b.x), dy = std::fabs(line.a.y - line.b.y);
     if (dx > dy) {
       if (dy / dx < slopeLimits.h) lines.h.push_back(line);

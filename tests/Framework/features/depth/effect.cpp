@@ -234,13 +234,19 @@ TEST(DepthBlurEffect, GivesThePhotoWhereItCannotRender) {
       {"inputDisparityImage", VLImage::whiteImage()},
       {"inputScaleFactor", 0.0005},
       {"inputAuxDataMetadata", BWDictionary::of({{"Version", 0}})},
-      {"inputAuxDataMetadata", BWDictionary::of({{"Version", 4}})},
+      {"inputAuxDataMetadata", BWDictionary::of({{"Version", 256}})},
       {"inputAuxDataMetadata", storing(256)},
       {"inputAuxDataMetadata", withRenderingParameters(nullptr, packedTuning({{"Version", 2}})->subdata(0, 100))},
   };
   for (const auto& [key, value] : rows)
     EXPECT_EQ(photo->imageByApplyingFilter("VLDepthBlurEffect", {{"inputDisparityImage", photo}, {key, value}}), photo)
         << key << value->description();
+}
+
+TEST(DepthBlurEffect, AClientCanChooseAVersionOfTheBundle) {
+  const auto chosen = blurred(4, {{"inputAuxDataMetadata", BWDictionary::of({{"Version", 4}})}});
+  EXPECT_EQ(differences(shown(chosen), shown(blurred(4))).first, "");
+  EXPECT_LT(detail(shown(chosen), kBehind), 0.15);
 }
 
 TEST(DepthBlurEffect, InTwoStepsIsTheSameAsInOne) {

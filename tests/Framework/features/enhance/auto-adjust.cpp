@@ -330,6 +330,7 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
     EXPECT_NE(cropFor(BWArray::of(boxed({1265 + d, 895 + d / 3, 30, 30}))), image->extent())
         << "ground is cut, at " << d;
   EXPECT_EQ(cropFor(BWArray::of(boxed({1262, 892, 36, 36}))), image->extent()) << "feet would be cut";
+  EXPECT_EQ(cropFor(BWArray::of(boxed({1157, 497, 667, 552}))), image->extent()) << "a close-up";
 
   // Feet are below the face in the upright picture, however it is stored.
   for (const auto& [orientation, inverse] : {std::pair{3, 3}, {6, 8}, {8, 6}, {5, 5}})

@@ -127,16 +127,20 @@ TEST(AutoPerspective, LongLedgesDontHideThatUprightLinesLean) {
   }
 }
 
-TEST(AutoPerspective, ALandscapeWithoutUprightLinesIsNotBent) {
-  // A jetty: planks that run away below a level horizon.
-  const auto jetty = picture(1000, 750, [](int x, int y) {
+// Planks that run away below a level horizon.
+const Ref<VLImage>& jetty() {
+  static const auto& image = *new Ref(picture(1000, 750, [](int x, int y) {
     const float plank = std::fabs(std::remainder((y - 500.f) / (x + 3000.f), 0.02f)) < 0.004f;
     return vec4{y > 480 ? 0.8f : 0.5f - 0.3f * plank, 0.5f, 0.4f, 1};
-  });
-  const auto result = jetty->autoPerspectiveResultWithOptions();
+  }));
+  return image;
+}
+
+TEST(AutoPerspective, ALandscapeWithoutUprightLinesIsNotBent) {
+  const auto result = jetty()->autoPerspectiveResultWithOptions();
   EXPECT_GT(std::fabs(numberOf((*result)["filter"], "inputYaw")), 5 * kDegree);
   EXPECT_LT(numberOf(result, "confidence"), 0.5);
-  EXPECT_FALSE(jetty->autoPerspectiveFilterWithOptions());
+  EXPECT_FALSE(jetty()->autoPerspectiveFilterWithOptions());
 }
 
 TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
@@ -166,6 +170,14 @@ TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
     ASSERT_EQ(first.size(), second.size());
     for (size_t i = 0; i < first.size(); i++)
       EXPECT_LT(std::abs(first[i] - second[i]), (high - low) * std::tan(0.5 * kDegree));
+  }
+}
+
+TEST(AutoPerspective, AFrameTellsNothingOfTheCamera) {
+  for (const auto& frame : {VLImage::whiteImage(), VLImage::blackImage()}) {
+    const auto framed =
+        jetty()->imageByCompositingOverImage(frame->imageByCroppingToRect(LXRectInset(jetty()->extent(), -50, -50)));
+    EXPECT_LT(numberOf(framed->autoPerspectiveResultWithOptions(), "confidence"), 0.5);
   }
 }
 
