@@ -79,8 +79,9 @@ class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
+  // This and the next five come before any of the following.
   virtual void setNeutral(std::array<double, 3>) = 0;  // as in the shot, where the file tells it by other means
-  virtual void setBlack(UnevenBlack) = 0;              // this and the next four before any of the following
+  virtual void setBlack(UnevenBlack) = 0;
   using Correct = std::function<void(const SensorValues&)>;
   using StoredCorrections = std::vector<std::variant<BadPixels, Correct>>;
   virtual void setStoredCorrections(StoredCorrections) = 0;  // of what the file holds, one after another

@@ -4,6 +4,7 @@
 #include <climits>
 #include <new>
 #include <optional>
+#include <string_view>
 
 #include "CleanStream.h"
 #include "Codexa/RAW/RAWModule.h"
@@ -20,8 +21,16 @@ class Parser : public LibRaw {
     if (!makeRoomForTile(tileWidth)) return false;
     file_->clear(&imgdata.rawdata.raw_alloc);
     keepRoomForLoop();
+    const auto told = imgdata.sizes;
+    // Of lossy files LibRaw would read as much as is to be seen, but from the first pixel, which may be covered.
+    libraw_decoder_info_t decoder{};
+    get_decoder_info(&decoder);
+    const bool isLossy = decoder.decoder_name == std::string_view("lossy_dng_load_raw()");
+    if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
     const int result = unpack();
     file_->clear(nullptr);
+    for (auto* sizes : {&imgdata.sizes, &imgdata.rawdata.sizes})
+      if (isLossy) setArea(*sizes, told.left_margin, told.top_margin, told.width, told.height);
     return isGood(result);
   }
   bool readPreview() { return isGood(unpack_thumb()); }
@@ -59,6 +68,12 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  static void setArea(libraw_image_sizes_t& sizes, ushort left, ushort top, ushort width, ushort height) {
+    sizes.left_margin = left;
+    sizes.top_margin = top;
+    sizes.width = width;
+    sizes.height = height;
+  }
   // LibRaw goes on to the next row where the picture ends, even in a tile that is wider, as sides of tiles are often
   // rounded up. What lies beyond gets room beside the picture.
   bool makeRoomForTile(size_t tile) {

@@ -272,6 +272,25 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   EXPECT_EQ(log.text(), "") << "without a file there is nothing to say";
 }
 
+TEST(RAWFiles, LossyOnesMayHaveCoveredPixels) {
+  constexpr int kLeft = 10, kTop = 8;
+  const auto bright = VLImage::whiteImage()->imageByCroppingToRect({kLeft + 16, 16, 8, 8});  // from below
+  const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
+      bright->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48})),
+      LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const auto file = tiffFile(pictureTags(0, 34892, 3, 8, kPixels,
+                                         {{259, {Short, {34892}}},
+                                          {271, text("Example")},
+                                          {279, {Long, {double(jpeg->length())}}},
+                                          {50706, kVersion},
+                                          {50829, {Long, {kTop, kLeft, 48, 64}}}}),
+                             {}, {jpeg->bytes(), jpeg->bytes() + jpeg->length()});
+  const Developed picture(VLRAWFilter::filterWithImageData(file));
+  ASSERT_EQ(std::pair(picture.width, picture.height), std::pair(64 - kLeft, 48 - kTop));
+  for (const int x : {12, 20, 28})
+    for (const int y : {12, 20, 28}) EXPECT_EQ(picture.green(x, y) > 0.8, x == 20 && y == 20) << x << ' ' << y;
+}
+
 // LibRaw fills up what is missing, and libjpeg would print that.
 TEST(RAWFiles, SayThatSomePixelsAreGuessed) {
   const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
