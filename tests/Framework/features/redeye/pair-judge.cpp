@@ -57,6 +57,19 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
     }
 }
 
+TEST(PairJudge, CoversPupilsOfAnyWidth) {
+  for (const double iod : {70, 110, 250})
+    for (const double diameter : {0.07, 0.13}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << diameter);
+      const RedEyedFace face(iod, {diameter});
+      const auto both = settled(face, leftRepairOf(RedEyedFace(iod)), true, Found::Nothing);
+      EXPECT_EQ(both->count(), 2u);
+      const Photo after = repaired(face.photo, both);
+      EXPECT_LE(face.rednessLeftIn(after), 0.1);
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), diameter / 2 + 4 / iod);
+    }
+}
+
 // A catch-light may hide most of the red, but what can be seen of it must go, and healthy parts stay.
 TEST(PairJudge, TellsRepairsOfWholePupils) {
   struct Case {
