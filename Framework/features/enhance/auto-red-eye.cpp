@@ -144,8 +144,8 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
     };
-    const auto traced = [&](size_t side, LXPoint pupil, double radius, const MeanColor& color) -> Ref<BWObject> {
-      return pair.face ? repairDictionary(pupilAt(*pair.face, side, pupil, radius, color)) : nullptr;
+    const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
+      return pair.face ? repairDictionary(repairWithin(outline, *pair.face, side, color)) : nullptr;
     };
     judge.settle(pair, {found, traced});
     for (const Ref<BWObject>& repair : pair.repairs)

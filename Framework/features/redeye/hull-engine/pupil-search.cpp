@@ -1,5 +1,7 @@
 #include "redeye/hull-engine/pupil-search.h"
 
+#include "redeye/hull-engine/pupil-mask.h"
+
 namespace VL::RedEye::HullEngine {
 namespace {
 
@@ -100,22 +102,34 @@ void completePair(const FaceImage& face, Pupils& found) {
   dropDoubtful(found);
 }
 
-HullRepair pupilAt(const HullRepair& face, size_t side, LXPoint center, double radius, const MeanColor& color) {
-  constexpr int kCorners = 24;
-  constexpr double kMaskReach = 1;  // solid masks end so far beyond their hull
+HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor& color) {
+  constexpr int32_t kUnlikeWhite = 0;  // a `gradientChannel` in which catch-lights don't outshine dark pupils
+  constexpr double kMaskReach = 1;     // solid masks end so far beyond their hull
   HullRepair repair = face;
   repair.settings.side = int32_t(side);
-  repair.pupil.hull.clear();
-  const double reach = std::max(radius - kMaskReach, 0.6 * radius);
-  for (int i = 0; i < kCorners; i++) repair.pupil.hull.push_back(center + direction(2 * kPi * i / kCorners) * reach);
+  repair.settings.gradientChannel = kUnlikeWhite;
+  const LXPoint center = centroidOf(outline);
+  repair.pupil.hull = outline;
+  for (LXPoint& p : repair.pupil.hull) {
+    const double radius = length(p - center);
+    p = center + (p - center) * std::max(1 - kMaskReach / radius, 0.6);
+  }
   const SpotColor spot(color);
   repair.pupil.facts = {0, float(spot.hue), float(spot.saturation), float(spot.luminance)};
+
+  // The recognition map has a hole in each pupil into which a square of a tenth of this fits.
+  const double diameter = majorDiameter(outline);
+  const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
+  repair.settings.IOD = std::min(std::max(repair.settings.IOD, float(10 * (diameter + 1))), widest);
 
   Eye& eye = repair.face.eyes[side];
   if (eye.rect.empty()) eye = face.face.eyes[1 - side];
   const LXPoint middle{(eye.rect.mincol + eye.rect.maxcol) / 2.0, (eye.rect.minrow + eye.rect.maxrow) / 2.0};
   eye.rect = offsetBitmapRect(eye.rect, roundToInt(center.x - middle.x), roundToInt(center.y - middle.y));
-  centerLids(eye, center);
+  eye.point = center;
+  const double room = 1.1 * (diameter / 2 + kHullReach);
+  for (size_t i = 0; i < eye.polygon.size(); i++)
+    eye.polygon[i] = center + direction(2 * kPi * double(i) / double(eye.polygon.size())) * room;
   repair.face.FR = unionBitmapRects(repair.face.FR, eye.rect);
 
   const double step = 1 / double(repair.settings.scale);

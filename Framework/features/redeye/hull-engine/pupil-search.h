@@ -14,9 +14,9 @@ using Pupils = std::array<std::optional<HullRepair>, 2>;  // by side
 // other eye has one like them.
 void completePair(const FaceImage&, Pupils& found);
 
-// The repair of a round pupil that was found in some other way, in a face whose repair has any pupil or none. Nothing
-// is searched; the lids are taken to lie around it.
-HullRepair pupilAt(const HullRepair& face, size_t side, LXPoint center, double radius, const MeanColor&);
+// The repair of a pupil whose convex outline was found in some other way, in a face whose repair has any pupil or none.
+// Nothing is searched; the lids are taken to lie around it.
+HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor&);
 
 // Lashes, glasses and the picture's edge mislead the face's points. Two pupils that are just alike tell better where
 // the lids are.

@@ -24,6 +24,18 @@ struct PairJudge::View {
   Bitmap pixels;
 
   LXPoint inPicture(LXPoint p) const { return eye + (p - kMiddle) * (1 / scale); }
+  // A convex one, in the picture.
+  Points outlineAround(const Points& region) const {
+    constexpr int kCorners = 24;
+    constexpr double kMargin = 0.9;  // from a pixel's middle to where a soft edge ends
+    Points outline;
+    for (int i = 0; i < kCorners; i++) {
+      const LXPoint way = direction(2 * kPi * i / kCorners);
+      const LXPoint farthest = *std::ranges::max_element(region, {}, [&](LXPoint p) { return dot(p, way); });
+      outline.push_back(inPicture(farthest + way * kMargin));
+    }
+    return outline;
+  }
 };
 
 PairJudge::PairJudge(Ref<VLContext> context, Ref<VLImage> picture, Ref<BWString> cameraModel)
@@ -79,6 +91,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     }
   }
 
+  constexpr double kClose = 3, kPassable = 12;  // misfits
   const std::array<bool, 2> areRed = redPupilsOf(discs);
   if (areWhite && !areRed[0] && !areRed[1]) return;
   for (const size_t side : {0, 1}) {
@@ -89,12 +102,21 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     }
     const View& view = views[side];
     const RedDisc& disc = discs[side];
-    if (covers(changes[side], disc)) continue;
-    const LXPoint place = view.inPicture(disc.center);
-    repair = repairs.traced(side, place, disc.radius / view.scale, disc.color);
-    if (covers(changeBy(repair, view), disc)) continue;
-    repair = repairs.found(side, place);
-    if (covers(changeBy(repair, view), disc)) continue;
+    const Ref<BWObject> given = repair;
+    double least = HUGE_VAL;
+    // Where nothing fits well, the iris may have been taken for a part of the pupil.
+    for (const Points& pupil : {disc.pupil, disc.brightest}) {
+      const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change) {
+        const double misfit = misfitOf(change, pupil);
+        if (misfit < least) least = misfit, repair = other;
+      };
+      const auto tryInstead = [&](const Ref<BWObject>& other) { tryRepair(other, changeBy(other, view)); };
+      tryRepair(given, changes[side]);
+      if (least > kClose) tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color));
+      if (!std::isfinite(least)) tryInstead(repairs.found(side, view.inPicture(disc.center)));
+      if (least <= kPassable) break;
+    }
+    if (std::isfinite(least)) continue;
     pair.repairs = {};  // two red pupils look better than one
     return;
   }

@@ -19,8 +19,8 @@ struct EyePair {
 
 // How to repair another pupil of the face. Both may answer nothing.
 struct PupilRepairs {
-  std::function<Ref<BWObject>(size_t side, LXPoint)> found;                                    // if there is a red one
-  std::function<Ref<BWObject>(size_t side, LXPoint, double radius, const MeanColor&)> traced;  // whatever is there
+  std::function<Ref<BWObject>(size_t side, LXPoint)> found;                                   // if there is a red one
+  std::function<Ref<BWObject>(size_t side, const Points& outline, const MeanColor&)> traced;  // whatever is there
 };
 
 class PairJudge {

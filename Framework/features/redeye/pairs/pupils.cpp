@@ -30,8 +30,8 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
     for (int32_t x = 0; x < before.width; x++) {
       const uint8_t *a = before.pixel(x, y), *b = after.pixel(x, y);
       const int difference = std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
-      if (difference > kVisible && redness(b) <= std::max(redness(a) / 2, kHardlyRed))
-        change.pixels.push_back({double(x), double(y)});
+      const bool isLeft = redness(b) > std::max(redness(a) / 2, kHardlyRed);
+      if (isLeft || difference > kVisible) (isLeft ? change.left : change.pixels).push_back({double(x), double(y)});
     }
   if (change.pixels.size() < kLeastPixels) return {};
   change.center = HullEngine::meanOf(change.pixels);
@@ -39,18 +39,20 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
   return change;
 }
 
-bool covers(const Change& change, const RedDisc& disc) {
+double misfitOf(const Change& change, const Points& pupil) {
   constexpr double kMostRadius = 6.5, kRound = 1.07;  // of a pupil
-  const auto within = [&](double radius) {
-    return double(std::ranges::count_if(change.pixels, [&](LXPoint p) { return length(p - disc.center) <= radius; }));
+  constexpr double kMostLeft = 0.12, kMostBeside = 0.15;
+  const auto countFarFrom = [](const Points& pixels, const Points& others, double distance) {
+    return double(std::ranges::count_if(pixels, [&](LXPoint p) {
+      return std::ranges::none_of(others, [&](LXPoint q) { return length(p - q) <= distance; });
+    }));
   };
-  const double area = kPi * disc.radius * disc.radius;
-  const bool staysClose = double(change.pixels.size()) - within(1.3 * disc.radius + 2) < 0.15 * area;
-  // The disc may be less than the pupil, beside a large catch-light. What is as round as a pupil is one.
-  if (within(disc.radius) > 0.65 * area)
-    return staysClose || (change.radius <= kMostRadius && spreadOf(change.pixels) < kRound);
-  // Or it has slid off the pupil, onto a lid in red light.
-  return staysClose && change.radius > 0.55 * disc.radius && length(change.center - disc.center) > 0.4 * disc.radius;
+  const double area = double(pupil.size());
+  if (!change || area - countFarFrom(pupil, change.left, 0) > kMostLeft * area) return HUGE_VAL;
+  // A large catch-light hides much of the pupil. What is as round as that is one.
+  const bool isPupil = countFarFrom(change.pixels, pupil, 2.3) <= kMostBeside * area ||
+                       (change.radius <= kMostRadius && spreadOf(change.pixels) < kRound);
+  return isPupil ? countFarFrom(change.pixels, pupil, 1.5) : HUGE_VAL;
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {

@@ -12,13 +12,15 @@ struct Change {
   std::vector<LXPoint> pixels;
   LXPoint center;
   double radius = 0;  // of a disc of as many pixels
+  Points left;        // what is nearly as red as it was, anywhere
 
   explicit operator bool() const { return radius > 0; }
 };
 Change changeBetween(const Bitmap& before, const Bitmap& after);
 
-// The pupil that the disc was found in, and not much else.
-bool covers(const Change&, const RedDisc&);
+// How many pixels change beside the pupil. Infinite when a part of the pupil stays red, or
+// the change is no pupil.
+double misfitOf(const Change&, const Points& pupil);
 
 // Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is.
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);

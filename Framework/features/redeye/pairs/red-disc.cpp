@@ -80,6 +80,34 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     }
 }
 
+// What is about as red as the reddest part of the disc, there and around it, also beyond the gaps that catch-lights
+// make.
+Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
+  constexpr double kReach = 8, kWidestGap = 2.3;
+  std::vector<uint8_t> samples;
+  for (int32_t y = 0; y < plane.height; y++)
+    for (int32_t x = 0; x < plane.width; x++)
+      if (length(LXPoint{double(x), double(y)} - disc.center) <= disc.radius) samples.push_back(plane.at(x, y));
+  const auto red = samples.end() - 1 - ptrdiff_t(part * double(samples.size()));
+  std::ranges::nth_element(samples, red);
+  const double edgeLevel = std::min<double>((*red + 255 * beyond) / 2, *red);
+
+  Points pupil, others;
+  for (int32_t y = 0; y < plane.height; y++)
+    for (int32_t x = 0; x < plane.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      const double distance = length(p - disc.center);
+      if (distance <= kReach && plane.at(x, y) >= edgeLevel) (distance <= disc.radius ? pupil : others).push_back(p);
+    }
+  for (size_t i = 0; i < pupil.size(); i++) {
+    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return length(p - pupil[i]) > kWidestGap; });
+    const Points found(joined.begin(), joined.end());
+    others.erase(joined.begin(), joined.end());
+    pupil.insert(pupil.end(), found.begin(), found.end());
+  }
+  return pupil;
+}
+
 // In the logarithm, so that only proportions matter. The offset keeps the noise of dark pixels out.
 double level(double sample) { return std::log(sample + 10); }
 
@@ -148,6 +176,8 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   RedDisc disc{best.center, best.radius, color, certainty, isPale};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   fitDisc(plane, (best.prominence.inside + beyond) / 2, disc.center, disc.radius);
+  disc.pupil = pixelsOfPupil(plane, beyond, disc, 0.25);
+  disc.brightest = pixelsOfPupil(plane, beyond, disc, 0.1);
   return disc;
 }
 

@@ -12,6 +12,8 @@ struct RedDisc {
   MeanColor color;
   double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
   bool isPale = false;           // as a reflection may be
+  Points pupil;                  // the pixels of the one that it lies in, as far as that is red
+  Points brightest;              // the same without what may be a brown iris
 };
 
 // The reddest one whose middle lies within so many pixels of a place. The picture is R, G, B, A bytes in sRGB, in which

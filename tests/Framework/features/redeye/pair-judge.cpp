@@ -12,14 +12,20 @@ HullRepair leftRepairOf(const RedEyedFace& face) {
   return *HullEngine::checkedRepair((*repairsOf(face.photo, {face.record}))[0]);
 }
 
+HullRepair repairAt(LXPoint center, double radius, const HullRepair& face, size_t side, const MeanColor& color) {
+  Points outline;
+  for (int i = 0; i < 24; i++) outline.push_back(center + direction(2 * kPi * i / 24) * radius);
+  return repairWithin(outline, face, side, color);
+}
+
 enum class Found { Nothing, One };
 
 // The face's repairs after the judge had only this one, or none.
 Ref<BWArray> settled(const DrawnFace& face, const HullRepair& only, bool canTrace = true, Found found = Found::One) {
   EyePair pair{distanceOfEyes(face.record), {face.record.leftEye.center, face.record.rightEye.center}};
   if (found == Found::One) pair.repairs[size_t(only.settings.side)] = repairDictionary(only);
-  const auto traced = [&](size_t side, LXPoint center, double radius, const MeanColor& color) -> Ref<BWObject> {
-    return canTrace ? repairDictionary(pupilAt(only, side, center, radius, color)) : nullptr;
+  const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
+    return canTrace ? repairDictionary(repairWithin(outline, only, side, color)) : nullptr;
   };
   PairJudge(VLContext::context(), face.photo.image(), nullptr)
       .settle(pair, {[](size_t, LXPoint) { return Ref<BWObject>(); }, traced});
@@ -51,24 +57,44 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
     }
 }
 
-// A catch-light or red light on a lid can mislead the search for the red disc; a repair that fits the pupil stays then.
-TEST(PairJudge, KeepsRoundRepairsWhereTheRedDiscIsOff) {
+TEST(PairJudge, CoversPupilsOfAnyWidth) {
+  for (const double iod : {70, 110, 250})
+    for (const double diameter : {0.07, 0.13}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << diameter);
+      const RedEyedFace face(iod, {diameter});
+      const auto both = settled(face, leftRepairOf(RedEyedFace(iod)), true, Found::Nothing);
+      EXPECT_EQ(both->count(), 2u);
+      const Photo after = repaired(face.photo, both);
+      EXPECT_LE(face.rednessLeftIn(after), 0.1);
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), diameter / 2 + 4 / iod);
+    }
+}
+
+// A catch-light may hide most of the red, but what can be seen of it must go, and healthy parts stay.
+TEST(PairJudge, TellsRepairsOfWholePupils) {
   struct Case {
     double width, height;  // half of the repair's, about (26, 26)
-    LXPoint disc;
-    double radius;
-    bool isCovered;
+    LXPoint pupil;
+    double radius;  // of what can be seen of it
+    bool fits;
   };
-  for (const Case& c : {Case{6, 6, {26, 28.5}, 3, true},      // red only below a catch-light
+  for (const Case& c : {Case{5, 5, {26, 26}, 5, true}, Case{6, 6, {26, 28.5}, 3, true},  // red only below a catch-light
                         Case{9, 4, {26, 27}, 2, false},       // the repair leaks into the corners of the eye
                         Case{9, 9, {26, 26}, 3, false},       // it hides the iris
-                        Case{4, 4, {29, 24}, 6.5, true},      // the disc has slid onto the lid
-                        Case{3, 3, {26, 26.5}, 5, false}}) {  // a red ring would stay
+                        Case{4, 4, {28, 26}, 4, false},       // a red crescent would stay
+                        Case{3, 3, {26, 26.5}, 5, false}}) {  // or a ring
+    Points pupil;
     Pairs::Change change{.center = {26, 26}, .radius = std::sqrt(c.width * c.height)};
     for (int y = 0; y < 53; y++)
-      for (int x = 0; x < 53; x++)
-        if (std::hypot((x - 26) / c.width, (y - 26) / c.height) <= 1) change.pixels.push_back({double(x), double(y)});
-    EXPECT_EQ(Pairs::covers(change, {.center = c.disc, .radius = c.radius}), c.isCovered) << c.width << " " << c.radius;
+      for (int x = 0; x < 53; x++) {
+        const LXPoint p{double(x), double(y)};
+        const bool isRed = distanceBetween(p, c.pupil) <= c.radius;
+        const bool isRepaired = std::hypot((x - 26) / c.width, (y - 26) / c.height) <= 1;
+        if (isRed) pupil.push_back(p);
+        if (isRepaired) change.pixels.push_back(p);
+        if (isRed && !isRepaired) change.left.push_back(p);
+      }
+    EXPECT_EQ(std::isfinite(Pairs::misfitOf(change, pupil)), c.fits) << c.width << " " << c.radius;
   }
 }
 
@@ -82,7 +108,7 @@ TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
       const HullRepair left = leftRepairOf(RedEyedFace(120, {diameter}));
       EyePair pair{120, {face.record.leftEye.center, face.record.rightEye.center}};
       for (const size_t side : {0, 1})
-        pair.repairs[side] = repairDictionary(pupilAt(left, side, *pair.places[side], diameter * 60, {}));
+        pair.repairs[side] = repairDictionary(repairAt(*pair.places[side], diameter * 60, left, side, {}));
       PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
       EXPECT_FALSE(pair.repairs[0] || pair.repairs[1]);
     }
@@ -95,8 +121,8 @@ TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
     paintRedEyes(face.photo, face.record, {0.06, {14, 12, 14}});
     const LXPoint eye = face.record.rightEye.center;
     const HullRepair left = leftRepairOf(RedEyedFace(120));
-    const HullRepair beside = pupilAt(left, 1, eye + LXPoint{0.065 * 120, 0}, 0.03 * 120,
-                                      {double(iris[0]), double(iris[1]), double(iris[2])});
+    const HullRepair beside = repairAt(eye + LXPoint{0.065 * 120, 0}, 0.03 * 120, left, 1,
+                                       {double(iris[0]), double(iris[1]), double(iris[2])});
     EXPECT_GT(reachOfChanges(face.photo, repaired(face.photo, BWArray::of(repairDictionary(beside))), face.record), 0);
     EXPECT_EQ(settled(face, beside)->count(), 0u) << iris[0];
     EXPECT_EQ(settled(drawFace(120), left)->count(), 0u);
