@@ -83,7 +83,8 @@ class VLImage : public BWObject {
                                           std::nullptr_t) {
     return imageWithBitmapData(data, bytesPerRow, size, format);
   }
-  // Writes the pixels of a rectangle whenever a render needs them; rows count from the top.
+  // Writes the pixels of a rectangle whenever a render needs them; rows count from the top, and what isn't written is
+  // clear.
   using ProviderBlock =
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
   static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,

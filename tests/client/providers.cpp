@@ -154,6 +154,22 @@ TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
   }
 }
 
+// Where a map has nothing, it writes nothing.
+TEST(Providers, LeaveClearWhatTheyDoNotWrite) {
+  constexpr size_t kTile = 50;
+  const auto isThere = [](size_t x, size_t y) { return (x / kTile + y / kTile) % 2 == 0; };
+  const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t y, size_t, size_t height) {
+    if (isThere(x, y)) std::memset(memory, 255, rowBytes * height);
+  };
+  for (const auto& context : contexts())
+    for (int again = 0; again < 3; again++) {
+      const auto map =
+          VLImage::withImageProvider(write, 200, 200, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, kTile}});
+      const auto pixels = pixelsOf(map, {0, 0, 200, 200}, context);
+      for (size_t i = 0; i < pixels.size(); i += 25) ASSERT_EQ(pixels[i][3], isThere(i % 200, i / 200) ? 255 : 0) << i;
+    }
+}
+
 TEST(Providers, OfMapsThatNoCacheHoldsAreAskedOnceForAllViews) {
   std::atomic<size_t> asked = 0;
   const auto write = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {

@@ -45,13 +45,15 @@ static uint32_t blackOf(uint32_t code, size_t plane) {
   }
 }
 
+void ClearRows(uint8_t* row, uint64_t height, uint64_t bytesPerRow, uint32_t code, size_t plane) {
+  const uint32_t black = blackOf(code, plane);
+  if (!black) return void(std::memset(row, 0, bytesPerRow * height));
+  for (; height; height--, row += bytesPerRow)
+    for (uint64_t i = 0; i < bytesPerRow; i += 4) std::memcpy(row + i, &black, std::min<uint64_t>(4, bytesPerRow - i));
+}
+
 void ClearSurface(const Ref<Plexa>& surface) {
-  const uint32_t code = PlexaGetPixelFormat(surface);
   SurfaceApplyPlaneBlock(surface, [&](uint8_t* row, size_t plane, uint64_t, uint64_t height, uint64_t bytesPerRow) {
-    const uint32_t black = blackOf(code, plane);
-    if (!black) return void(std::memset(row, 0, bytesPerRow * height));
-    for (; height; height--, row += bytesPerRow)
-      for (uint64_t i = 0; i < bytesPerRow; i += 4)
-        std::memcpy(row + i, &black, std::min<uint64_t>(4, bytesPerRow - i));
+    ClearRows(row, height, bytesPerRow, PlexaGetPixelFormat(surface), plane);
   });
 }

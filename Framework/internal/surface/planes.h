@@ -13,6 +13,8 @@ PlexaStatus SurfaceApplyPlaneReadOnlyBlock(const Ref<Plexa>&, const SurfacePlane
 
 // Fills the surface, the ends of its rows included, with the black of its format.
 void ClearSurface(const Ref<Plexa>&);
+void ClearRows(uint8_t* first, uint64_t height, uint64_t bytesPerRow, uint32_t code,
+               size_t plane);  // of such a surface
 
 // Copies a rectangle of one surface to a place of the same size in another of the same format. Rows count from the top,
 // and both start at the edge of a group of pixels that are stored together.

@@ -33,7 +33,16 @@ Ref<LXImageBlockSet> blocksOf(const Ref<LXImageProvider>& provider) {
   return set && LXRectContainsRect(set->rect(), all) ? set : nullptr;
 }
 
-// All of the provider's pixels. False when some can't be had.
+bool coversAll(const LXImageBlockSet& set, const LXRect& all) {
+  double covered = 0;
+  for (size_t i = 0; i < set.count(); i++) {
+    const LXRect part = LXRectIntersection(set[i]->rect(), all);
+    covered += part.width * part.height;
+  }
+  return covered >= all.width * all.height;
+}
+
+// All of the provider's pixels; what no block covers is clear. False when some can't be had.
 bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat requested, const Ref<Plexa>& surface) {
   const Ref<LXImageBlockSet> set = blocksOf(provider);
   if (!set) return false;
@@ -43,6 +52,7 @@ bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat 
   const PlexaStatus status =
       SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t rowBytes) {
         const LXRect all{0, 0, static_cast<double>(width), static_cast<double>(height)};
+        if (!coversAll(*set, all)) std::memset(base, 0, rowBytes * height);
         for (size_t n = 0; n < set->count(); n++) {
           const Ref<LXImageBlock> block = (*set)[n];
           const LXRect part = LXRectIntersection(block->rect(), all);

@@ -36,7 +36,9 @@ struct Filler {
     return format_bytes_per_row(widens() ? requested : source, format_is_ycc_422(source) ? width + width % 2 : width);
   }
 
+  // What the provider leaves out is clear: the memory may have held another picture.
   void ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
+    ClearRows(memory, r.height, rowBytes, PixelFormatType_from_format(source), plane);
     // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
     uint8_t* written = memory + (widens() ? 2 * r.width : 0);
     provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
