@@ -11,8 +11,9 @@ class VLImageAccumulator : public BWObject {
   VLImageAccumulator();  // the stand-in for no accumulator
 
   // With 8-bit, half-float or float pixels. The options may hold "color_space", the space of the stored colours where
-  // that matters, "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it, and
-  // options of VLContext. The extent is rounded down to whole pixels.
+  // that matters (one that can't hold them, such as a gray photo's, is ignored), "blend_kernel", a VLBlendKernel that
+  // puts updates over what is there instead of replacing it, and options of VLContext. The extent is rounded down to
+  // whole pixels.
   // Nil, with a message in the log, for an empty extent and for other formats.
   static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat,
                                                             const Ref<BWDictionary>& options = nullptr);

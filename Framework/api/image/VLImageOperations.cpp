@@ -144,11 +144,7 @@ static Ref<VL::Image> stillInSpace(VL::Image* image, const LXColorSpace* space) 
 Ref<VLImage> VLImage::matchedToSpace(const Ref<LXColorSpace>& space, const char* caller) const {
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
     return refused("%{public}s ColorSpace must be an RGB or Gray LXColorSpaceRef that supports output.", caller);
-  if (const auto still = stillInSpace(image_.get(), space.get())) {
-    const auto picture = over(still);
-    // Else nothing tells that these numbers are a film's.
-    return LXColorSpaceIsHDR(space) ? picture->append<VL::TagColorSpaceImage>(space) : picture;
-  }
+  if (const auto still = stillInSpace(image_.get(), space.get())) return over(still);
   return image_ ? over(VL::ColorMatchImage::toSpace(image_, space)) : nullptr;
 }
 

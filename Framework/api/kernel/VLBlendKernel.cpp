@@ -171,9 +171,14 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
 Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const Ref<VLImage>& back,
                                                 const Ref<LXColorSpace>& space) const {
   if (!space) return applyWithForeground(fore, back);
-  const auto blended = applyWithForeground(fore->imageByColorMatchingWorkingSpaceToColorSpace(space),
-                                           back->imageByColorMatchingWorkingSpaceToColorSpace(space))
-                           ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+  const bool bright = LXColorSpaceIsHDR(space);
+  const auto codesOf = [&](const Ref<VLImage>& image) {
+    const auto codes = image->imageByColorMatchingWorkingSpaceToColorSpace(space);
+    // A film in this very space is taken as it was, and nothing else tells then that it is one.
+    return bright && image->_light() > 1 ? codes->imageByTaggingWithColorSpace(space) : codes;
+  };
+  const auto blended =
+      applyWithForeground(codesOf(fore), codesOf(back))->imageByColorMatchingColorSpaceToWorkingSpace(space);
   // Modes that end at 1 end at the brightest code there, and not at white.
-  return LXColorSpaceIsHDR(space) ? blended->_imageWithLightUpTo(std::max(fore->_light(), back->_light())) : blended;
+  return bright ? blended->_imageWithLightUpTo(std::max(fore->_light(), back->_light())) : blended;
 }
