@@ -1,6 +1,8 @@
 // Images as files.
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_map>
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/PhotoCompression.h"
@@ -90,7 +92,29 @@ struct Place {
   int turn;  // as an orientation that was applied; 0 when it is none of them
 };
 
-// Follows a recipe down as long as the property is the same.
+// The children that lead down to the first source that is wanted; none where there is no such source.
+template <class Wanted>
+std::vector<int32_t> wayToSource(const VL::Image* root, Wanted wanted) {
+  struct Step {
+    const VL::Image* parent;
+    int32_t index;
+  };
+  std::unordered_map<const VL::Image*, Step> steps;
+  const VL::Image* source = nullptr;
+  VL::GraphObject::traverse_preorder_stoppable(
+      root, [&](const VL::Image* image, const VL::Image* parent, int32_t, int32_t index) {
+        if (source || !steps.insert({image, {parent, index}}).second) return true;
+        if (!image->child_count() && wanted(*image)) source = image;
+        return false;
+      });
+  std::vector<int32_t> way;
+  for (; source && source != root; source = steps.at(source).parent) way.push_back(steps.at(source).index);
+  std::ranges::reverse(way);
+  return way;
+}
+
+// Follows a recipe down as long as the property is the same, and from there to the source that has it: what was laid
+// over a photo, such as a watermark, was given the photo's property afterwards.
 Place placeSince(const VLImage& image, const char* property) {
   const VL::Image* at = image._internalRepresentation();
   const auto valueOf = [&](const VL::Image& i) { return (*Ref<BWDictionary>(i.properties()))[property]; };
@@ -103,10 +127,14 @@ Place placeSince(const VLImage& image, const char* property) {
                                   {e.x + e.width - width, e.y, width, e.height},
                                   {e.x, e.y + e.height - height, e.width, height},
                                   {e.x, e.y, e.width, height}};
-  while (value && at->child(0) && valueOf(*at->child(0)) == value) {
-    for (LXRect& part : parts) part = at->region_of_child(LXRectIntersection(part, at->extent()), 0);
-    at = at->child(0);
-  }
+  const auto goDown = [&](int32_t i) {
+    for (LXRect& part : parts) part = at->region_of_child(LXRectIntersection(part, at->extent()), i);
+    at = at->child(i);
+  };
+  while (value && at->child(0) && valueOf(*at->child(0)) == value) goDown(0);
+  if (value && at->child(0))
+    for (const int32_t i : wayToSource(at, [&](const VL::Image& source) { return valueOf(source) == value; }))
+      goDown(i);
   const LXRect whole = at->extent();
   for (LXRect& part : parts) part = LXRectIntersection(part, whole);
   constexpr double kNearlyAll = 0.99;

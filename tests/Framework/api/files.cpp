@@ -314,6 +314,13 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
   }
 }
 
+Ref<VLImage> withWatermark(const Ref<VLImage>& photo) {
+  return VLImage::greenImage()
+      ->imageByCroppingToRect({1, 1, 2, 2})
+      ->imageByCompositingOverImage(photo)
+      ->imageBySettingProperties(photo->properties());
+}
+
 // Names of faces would stand on others.
 TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
   using Tag = LXImageMetadataTag;
@@ -334,7 +341,9 @@ TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
                {part, ""},
                {part->imageByApplyingTransform(LXAffineTransformMakeScale(2, 2)), ""},
                {image->imageByApplyingOrientation(6), "Ann"},
-               {part->imageByApplyingOrientation(6), ""}};
+               {part->imageByApplyingOrientation(6), ""},
+               {withWatermark(image), "Ann"},
+               {withWatermark(part), ""}};
   for (const auto& c : cases) {
     const auto file = LXImageSourceCreateWithData(context->JPEGRepresentationOfImage(c.image, sRGB));
     const auto told = (*LXImageSourceCopyPropertiesAtIndex(file, 0))[kLXImagePropertyMetadata];
@@ -586,9 +595,12 @@ TEST(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
     const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
     for (int turn = 1; turn <= 8; turn++) {
       SCOPED_TRACE(bwFormat("stored as %d, turned as %d", stored, turn));
-      const Marks as = marksIn(written(VLImage::imageWithData(file)->imageByApplyingOrientation(turn)));
-      EXPECT_NEAR(as.told.x, as.seen.x, 1e-3);
-      EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);
+      const auto turned = VLImage::imageWithData(file)->imageByApplyingOrientation(turn);
+      for (const auto& image : {turned, withWatermark(turned)}) {
+        const Marks as = marksIn(written(image));
+        EXPECT_NEAR(as.told.x, as.seen.x, 1e-3);
+        EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);
+      }
     }
     // Marks of a program's own lie where it says.
     SCOPED_TRACE(stored);
