@@ -5,7 +5,8 @@
 
 namespace VL {
 
-// A whole point near the middle of a rectangle that lies far off; the origin for others.
+// A whole point near a rectangle that lies far off; the origin for others. Towards a horizon rectangles grow without
+// bounds, and what can be made out lies at their near end, not in their middle.
 LXPoint origin_near(const LXRect&);
 
 }  // namespace VL

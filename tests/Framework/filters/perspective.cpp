@@ -145,6 +145,26 @@ TEST(PerspectiveFilters, ACorrectionUndoesATransform) {
       [&](LXPoint p) { return within(kExtent, {p.x / width, p.y / height}); }, kExtent, 0.5);
 }
 
+// A page on the ground, in a picture that shows the ground up to its horizon and the sky. That reaches without bounds,
+// as does what a transform below reads; what is near is as sharp as ever.
+TEST(PerspectiveFilters, AreExactBeforeTheirHorizon) {
+  const auto onGround = [](double u, double v) { return LXPoint{60 + (u - 0.5) * 110 / (1 + v), 100 - 80 / (1 + v)}; };
+  const auto inputs = corners(onGround);
+  const LXRect page = places()->imageByApplyingFilter("VLPerspectiveCorrection", inputs)->extent();
+  expectToRead(places()->imageByApplyingFilter("VLPerspectiveCorrection", with(inputs, "inputCrop", false)), page,
+               [&](LXPoint p) { return onGround(p.x / page.width, p.y / page.height); });
+
+  const auto turned = places()->imageByClampingToExtent()->imageByApplyingTransform(LXAffineTransformMakeRotation(0.3));
+  const auto ground = turned->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
+                                                    with(corners(onGround), "inputExtent", VLVector::box(kExtent)));
+  for (const Renderer renderer : kRenderers) {
+    const LXRect near{10, 20, 100, 40};
+    const Picture all = rendered(renderer, ground, {0, 0, 120, 120});
+    EXPECT_EQ(
+        differences(rendered(renderer, ground, near), [&](int x, int y) { return all.at(x, y); }, 2e-3f).first, "");
+  }
+}
+
 TEST(PerspectiveFilters, ACorrectionGuessesItsSize) {
   const auto extentWith = [](const Ref<BWDictionary>& inputs) {
     return places()->imageByClampingToExtent()->imageByApplyingFilter("VLPerspectiveCorrection", inputs)->extent();
