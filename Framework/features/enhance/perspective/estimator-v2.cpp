@@ -21,6 +21,9 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
 
  private:
   static constexpr size_t kMostHypotheses = 40, kFewestLinesToCluster = 10;
+  // Grass in the wind and brushes in a jar lean to one side, too. Where a camera was rolled so far, level lines tell it
+  // as well.
+  static constexpr double kMostRollByUprights = 10 * kDegree, kUnconfirmed = 0.4;
 
   // A power of two, which leaves most photos about 1000 pixels. The logarithm is the natural one, so copies grow
   // with their pictures; the second term keeps those of giant ones within 4096. Those that would have too few pixels
@@ -67,9 +70,11 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
     const Signpost signpost = interval(
         "runOptimization", "vClusterInliers: %lu vClusterOutliers: %luhClusterInliers: %lu hClusterOutliers: %lu",
         v.inliers.size(), v.outliers.size(), h.inliers.size(), h.outliers.size());
-    const LineCost::Outcome outcome = LineCost(clusters, toCamera_).runOptimization(config_);
-    unlimited_ = outcome.unlimited;
-    return outcome.estimate;
+    const LineCost cost(clusters, toCamera_);
+    auto [found, unlimited] = cost.runOptimization(config_);
+    unlimited_ = unlimited;
+    if (std::fabs(found.roll) > kMostRollByUprights && !cost.hasLevelLines()) found.confidence *= kUnconfirmed;
+    return found;
   }
 
   Ref<VLImage> plotClusters(const Families<Cluster>& clusters) const {

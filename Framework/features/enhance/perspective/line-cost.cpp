@@ -81,6 +81,8 @@ float LineCost::evaluateCostXZ(vec2 angles) const { return v_.error(getRotation(
 
 float LineCost::evaluateCostYZ(vec2 angles) const { return h_.error(getRotation(0, angles.x, angles.y), 2); }
 
+bool LineCost::hasLevelLines() const { return h_.length > kLeastLength; }
+
 // What stands upright does so in every right answer. What is level may run to any side, as the walls at a corner do, so
 // all lines decide only where one turn suits both families, and level ones by themselves only where nothing is upright.
 std::vector<LineCost::Solution> LineCost::solutions() const {
@@ -88,7 +90,7 @@ std::vector<LineCost::Solution> LineCost::solutions() const {
   const auto add = [&](const Solution& solution, float cost) {
     if (std::isfinite(cost)) found.push_back(solution);
   };
-  const bool upright = v_.length > kLeastLength, level = h_.length > kLeastLength;
+  const bool upright = v_.length > kLeastLength, level = hasLevelLines();
   if (upright && level) {
     const auto [angles, cost] = search<vec3>([&](vec3 a) { return evaluateCost(a); });
     add({angles, true, true}, cost);

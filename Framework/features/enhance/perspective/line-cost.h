@@ -19,6 +19,7 @@ class LineCost {
   // Searches with all lines, and with one family by itself, as far as they are long enough. The answer is the better
   // one, or where that passes a limit the other.
   Outcome runOptimization(const VLPerspectiveAutoCalcConfig&) const;
+  bool hasLevelLines() const;  // enough of them to search with
 
  private:
   // A line as the plane through it and the camera, which turns like a vector.

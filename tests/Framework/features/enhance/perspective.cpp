@@ -119,7 +119,7 @@ TEST(AutoPerspective, BothVersionsFindHowTheCameraWasTurned) {
 }
 
 TEST(AutoPerspective, LongLedgesDontHideThatUprightLinesLean) {
-  for (const Angles turn : {Angles{20, -12, -5}, {-13, 8, 3}, {9, -1, 0}, {-18, 9, 0}}) {
+  for (const Angles turn : {Angles{20, -12, -5}, {-13, 8, 3}, {9, -1, 0}, {-18, 9, 0}, {-9, -12, 14}}) {
     SCOPED_TRACE(turn.pitch);
     const auto result = Facade(turn, 1200, 28, true).image()->autoPerspectiveResultWithOptions();
     expectAngles((*result)["filter"], turn, 0.7);
@@ -141,6 +141,16 @@ TEST(AutoPerspective, ALandscapeWithoutUprightLinesIsNotBent) {
   EXPECT_GT(std::fabs(numberOf((*result)["filter"], "inputYaw")), 5 * kDegree);
   EXPECT_LT(numberOf(result, "confidence"), 0.5);
   EXPECT_FALSE(jetty()->autoPerspectiveFilterWithOptions());
+}
+
+TEST(AutoPerspective, GrassThatLeansInTheWindTellsNothingOfTheCamera) {
+  const auto grass = picture(1000, 750, [](int x, int y) {
+    const bool blade = y < 600 && std::fabs(std::remainder(x - 0.25f * y, 110.f)) < 3;
+    return blade ? vec4{0.3f, 0.25f, 0.1f, 1} : vec4{0.6f, 0.7f, 0.9f, 1};
+  });
+  const auto result = grass->autoPerspectiveResultWithOptions();
+  EXPECT_GT(std::fabs(numberOf((*result)["filter"], "inputRoll")), 10 * kDegree);
+  EXPECT_LT(numberOf(result, "confidence"), 0.5);
 }
 
 TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
