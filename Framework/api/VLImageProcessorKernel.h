@@ -28,7 +28,7 @@ class VLImageProcessorKernel : public BWObject {
   Ref<VLImage> applyWithExtent(const LXRect& extent, const std::vector<Ref<VLImage>>& inputs,
                                const Ref<BWDictionary>& arguments = nullptr, Ref<BWError>* error = nullptr) const;
 
-  // Fills the output's region. False when that failed.
+  // Fills the output's region; what it leaves out is clear. False when that failed.
   virtual bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
                                  Ref<BWError>*) const = 0;
 
