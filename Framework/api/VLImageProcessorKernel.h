@@ -32,7 +32,8 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
                                  Ref<BWError>*) const = 0;
 
-  // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each.
+  // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each
+  // and finds the output as it left it.
   virtual LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& outputRect) const;
   virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
                                                    const LXRect& outputRect) const;
