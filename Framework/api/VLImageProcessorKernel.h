@@ -28,11 +28,12 @@ class VLImageProcessorKernel : public BWObject {
   Ref<VLImage> applyWithExtent(const LXRect& extent, const std::vector<Ref<VLImage>>& inputs,
                                const Ref<BWDictionary>& arguments = nullptr, Ref<BWError>* error = nullptr) const;
 
-  // Fills the output's region. False when that failed.
+  // Fills the output's region; what it leaves out is clear. False when that failed.
   virtual bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
                                  Ref<BWError>*) const = 0;
 
-  // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each.
+  // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each
+  // and finds the output as it left it.
   virtual LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& outputRect) const;
   virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
                                                    const LXRect& outputRect) const;

@@ -74,11 +74,12 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.readsSources = _readsSources();
   p.suppliesEdges = _suppliesEdges();
   if (p.suppliesEdges) p.bankKernel = [this, arguments] { return _bankKernel(arguments); };
-  p.callback = VL::processorCallback(p, [this, arguments](const Inputs& in, const Ref<VLImageProcessorOutput>& out) {
-    Ref<BWError> failure;
-    if (!processWithInputs(in, arguments, out, &failure) && !failure)
-      BWError::set(&failure, kDomain, 4, bwFormat("%s failed without saying why.", logDescription(arguments)));
-    out->setError(failure);
-  });
+  p.callback = VL::processorCallback(
+      p, isa().library, [this, arguments](const Inputs& in, const Ref<VLImageProcessorOutput>& out) {
+        Ref<BWError> failure;
+        if (!processWithInputs(in, arguments, out, &failure) && !failure)
+          BWError::set(&failure, kDomain, 4, bwFormat("%s failed without saying why.", logDescription(arguments)));
+        out->setError(failure);
+      });
   return VLImage::imageWithInternalRepresentation(make<VL::ProcessorImage>(std::move(images), extent, std::move(p)));
 }

@@ -110,10 +110,11 @@ Processor::Regions processorRegions(const std::vector<Ref<Image>>& inputs, Proce
   };
 }
 
-Processor::Callback processorCallback(const Processor& p, ProcessorWork work) {
-  return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs,
+Processor::Callback processorCallback(const Processor& p, bool isOurs, ProcessorWork work) {
+  return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs, isOurs,
           work = std::move(work)](const ProcessorCall& call) {
     Context& context = call.context;
+    if (!isOurs && !call.roiTileIndex) ClearSurface(call.output.surface);  // it may have held another picture
     const auto output = make<VLImageProcessorOutput>(call.output, context, call.task);
     const auto index = static_cast<size_t>(call.roiTileIndex);
     VLImageProcessorKernel::Inputs inputs;

@@ -168,6 +168,29 @@ TEST(Processor, LeavesItsInputsColorsToOtherReaders) {
   VL::expectPicture(clear->imageByCompositingOverImage(picture), {0, 0, 4, 4}, [=](int, int) { return bright; });
 }
 
+// The memory of one large result is that of the next.
+TEST(Processor, ShowsNoOtherPictureWhereItWritesNothing) {
+  const Ref<BWDictionary> backends[] = {nullptr,
+                                        {{kVLContextUseSoftwareRenderer, 2}},
+                                        {{kVLContextUseSoftwareRenderer, true}},
+                                        {{kVLContextUseQuarnRenderer, false}}};
+  constexpr size_t kSide = 1000;
+  const LXRect rect{0, 0, kSide, kSide};
+  for (const auto& options : backends) {
+    const auto context = VLContext::contextWithOptions(options);
+    SCOPED_TRACE(context->description());
+    for (const int written : {255, 0, 255, 0}) {
+      const auto fill = [&](const auto&, const Ref<VLImageProcessorOutput>& output) {
+        if (written) std::memset(output->baseAddress(), written, output->bytesPerRow() * kSide);
+      };
+      const auto image = VL::testPicture()->imageWithExtent(rect, "", 0, 0, kVLFormatBGRA8, nullptr, nullptr, fill);
+      std::vector<uint8_t> pixels(4 * kSide * kSide, 9);
+      context->render(image, pixels.data(), 4 * kSide, rect, kVLFormatRGBA8, nullptr);
+      EXPECT_EQ(std::ranges::count(pixels, written), std::ssize(pixels));
+    }
+  }
+}
+
 TEST(Processor, MayAskForVideo) { expectVideoForProcessors(VLContext::context()); }
 
 TEST(Processor, RefusesFormatsThatItCannotHave) {
