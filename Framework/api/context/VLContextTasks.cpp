@@ -14,6 +14,7 @@
 #include "color/ycc-matrix.h"
 #include "core/log.h"
 #include "gpu/quarn-context.h"
+#include "image/color-match-image.h"
 #include "image/kernel-images.h"
 #include "render/parts.h"
 #include "render/render-destination.h"
@@ -81,8 +82,11 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   const auto format = static_cast<VL::PixelFormat>(d.format());
   const bool matches = !VL_NO_CM() && !VL::format_only_alpha(format);
   const auto space = matches ? d.colorSpace() : nullptr;
-  if (const auto base = image->baseColorSpace(); image->_internalRepresentation()->outshines(space.get()))
-    image = image->imageByColorMatchingWorkingSpaceToColorSpace(base)->imageByToneMappingColorSpaceToWorkingSpace(base);
+  if (const auto base = image->baseColorSpace(); image->_internalRepresentation()->outshines(space.get())) {
+    const auto codes = image->imageByColorMatchingWorkingSpaceToColorSpace(base);
+    image = VLImage::imageWithInternalRepresentation(
+        VL::ColorMatchImage::fromSpaceForOutput(codes->_internalRepresentation(), base, *space));
+  }
   blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr, inRect);
   if (!VL::format_is_float(format))

@@ -160,7 +160,8 @@ Ref<VLImage> VLImage::imageByColorMatchingWorkingSpaceToColorSpace(const Ref<LXC
   if (!VL_NO_CM() && image_ && image_->outshines(space.get()) &&
       VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get())) {
     const Ref<LXColorSpace> base = baseColorSpace();
-    return matchedToSpace(base, kName)->imageByToneMappingColorSpaceToWorkingSpace(base)->matchedToSpace(space, kName);
+    return over(VL::ColorMatchImage::fromSpaceForOutput(matchedToSpace(base, kName)->image_, base, *space))
+        ->matchedToSpace(space, kName);
   }
   return matchedToSpace(space, kName);
 }

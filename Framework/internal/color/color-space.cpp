@@ -1,5 +1,7 @@
 #include "color/color-space.h"
 
+#include <algorithm>
+
 #include "Lattix/ColorSpaceDefinition.h"
 
 namespace VL {
@@ -79,6 +81,17 @@ bool ColorSpace_has_table(const LXColorSpace* space) { return space && space->de
 
 static bool equals(const Ref<LXColorSpace>& space, const char* name) {
   return LXColorSpaceEqualToColorSpace(space, named(name));
+}
+
+Ref<LXColorSpace> ColorSpaceLinearGamut(const LXColorSpace& space) {
+  constexpr double kRounding = 0.005;  // profiles seldom have quite the primaries that they mean
+  for (const char* name : {kLXColorSpaceLinearSRGB, kLXColorSpaceLinearDisplayP3}) {
+    LXMatrix3 fromXYZ;
+    if (!LXMatrix3Invert(named(name)->definition().toXYZ, fromXYZ)) continue;
+    const LXMatrix3 primaries = LXMatrix3Multiply(fromXYZ, space.definition().toXYZ);
+    if (std::ranges::all_of(primaries, [](double part) { return part > -kRounding; })) return named(name);
+  }
+  return named(kLXColorSpaceLinearITUR_2020);
 }
 
 Ref<LXColorSpace> ColorSpaceCreateSDRCopy(const Ref<LXColorSpace>& space) {

@@ -20,6 +20,9 @@ bool ColorSpace_is_HDR(const LXColorSpace*);
 // Colours go into it by a table, as into a printer's, and those that it can't hold are lost.
 bool ColorSpace_has_table(const LXColorSpace*);
 
+// The smallest of linear sRGB, Display P3 and ITU-R 2020 that holds a space's colours, or else the last.
+Ref<LXColorSpace> ColorSpaceLinearGamut(const LXColorSpace&);
+
 // The space itself when it is so already.
 Ref<LXColorSpace> ColorSpaceCreateSDRCopy(const Ref<LXColorSpace>&);
 Ref<LXColorSpace> ColorSpaceCreatePQBasedCopy(const Ref<LXColorSpace>&);

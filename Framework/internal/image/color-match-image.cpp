@@ -25,13 +25,18 @@ static const Image* taken_into(const LXColorSpace* space, const Image* image) {
   return match && match->fromWorkingSpace() && match->destination.get() == space ? match->child(0) : nullptr;
 }
 
+static Ref<LXColorSpace> linear_srgb(bool extended) {
+  return LXColorSpaceCreateWithName(extended ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceLinearSRGB);
+}
+
 ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<LXColorSpace> to, bool tone,
-                                 float headroom)
+                                 float headroom, Ref<LXColorSpace> range)
     : ImageWithChild(std::move(child)),
       source(std::move(from)),
       destination(std::move(to)),
       toneMap(tone && LXColorSpaceIsHDR(source)),
-      targetHeadroom(headroom) {
+      targetHeadroom(headroom),
+      gamut(std::move(range)) {
   followsWorkingSpace_ = !child_->follows_working_space();
   if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
   follow_light();
@@ -57,14 +62,20 @@ void ColorMatchImage::follow_light() {
 }
 
 Ref<ColorMatchImage> ColorMatchImage::toSpace(Ref<Image> child, Ref<LXColorSpace> output) {
-  return Ref<ColorMatchImage>::adopt(new ColorMatchImage(std::move(child), nullptr, std::move(output), false, 0));
+  return Ref<ColorMatchImage>::adopt(
+      new ColorMatchImage(std::move(child), nullptr, std::move(output), false, 0, nullptr));
 }
 Ref<ColorMatchImage> ColorMatchImage::fromSpace(Ref<Image> child, Ref<LXColorSpace> space, bool toSDR) {
   return fromSpaceToHeadroom(std::move(child), std::move(space), toSDR ? 1 : 0);
 }
 Ref<ColorMatchImage> ColorMatchImage::fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> space, float headroom) {
   return Ref<ColorMatchImage>::adopt(
-      new ColorMatchImage(std::move(child), std::move(space), nullptr, headroom != 0, headroom));
+      new ColorMatchImage(std::move(child), std::move(space), nullptr, headroom != 0, headroom, linear_srgb(false)));
+}
+Ref<ColorMatchImage> ColorMatchImage::fromSpaceForOutput(Ref<Image> child, Ref<LXColorSpace> space,
+                                                         const LXColorSpace& output) {
+  return Ref<ColorMatchImage>::adopt(
+      new ColorMatchImage(std::move(child), std::move(space), nullptr, true, 1, ColorSpaceLinearGamut(output)));
 }
 
 float ColorMatchImage::headroom() const {
@@ -83,6 +94,7 @@ void ColorMatchImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<uint32_t>(toneMap));
   hash.add(targetHeadroom);
   hash.add(brightest_);
+  if (toneMap) hash.add(gamut.get());
 }
 
 void ColorMatchImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
@@ -131,10 +143,6 @@ bool can_convert(const LXColorSpace& space, const char* which) {
   return false;
 }
 
-Ref<LXColorSpace> linear_srgb(bool extended) {
-  return LXColorSpaceCreateWithName(extended ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceLinearSRGB);
-}
-
 // What the conversion of one image adds above a node.
 struct Matcher {
   Context& context;
@@ -175,7 +183,20 @@ struct Matcher {
     return ColorMatrixNode::append_to_tree(std::move(node), rows, allow);
   }
 
-  Ref<Node> to_linear(Ref<Node> node, const LXColorSpace& from, bool toneMap, float headroom, float brightest) const {
+  Ref<Node> append(Ref<Node> node, const ConverterArray& steps) const {
+    return AppendConverterArray(context, std::move(node), image, steps, ConverterDirection::Normal, allow);
+  }
+
+  // Colours end in the gamut where bright light is compressed to white.
+  Ref<Node> compressed(Ref<Node> node, const ColorMatchImage& match, float brightest) const {
+    const float scale = context.HLGOpticalScale();
+    const Ref<LXColorSpace> linear = linear_srgb(true), end = VL_EXTENDED_PCS() ? match.gamut : linear;
+    node = append(std::move(node),
+                  createConverterArray(match.source.get(), end.get(), scale, match.targetHeadroom, brightest));
+    return append(std::move(node), createConverterArray(end.get(), linear.get(), scale, 0));
+  }
+
+  Ref<Node> to_linear(Ref<Node> node, const LXColorSpace& from) const {
     double gamma;
     CMatrix m;
     if (get_colorspace_gamma_and_matrix(&from, gamma, m)) {
@@ -185,14 +206,10 @@ struct Matcher {
     }
     if (!can_convert(from, "source")) return node;
     const float scale = context.HLGOpticalScale();
-    const auto make = [&] {
-      const bool extended = !toneMap || !VL_EXTENDED_PCS();
-      return createConverterArray(&from, linear_srgb(extended).get(), scale, headroom, brightest);
-    };
+    const auto make = [&] { return createConverterArray(&from, linear_srgb(true).get(), scale, 0); };
     static auto& cache = *new StepCache;
-    const bool keeps = !toneMap && (scale == 2 || !ColorSpace_is_HDR(&from));
-    return AppendConverterArray(context, std::move(node), image, keeps ? *cache.get(from, make) : make(),
-                                ConverterDirection::Normal, allow);
+    const bool keeps = scale == 2 || !ColorSpace_is_HDR(&from);
+    return append(std::move(node), keeps ? *cache.get(from, make) : make());
   }
 
   Ref<Node> from_linear(Ref<Node> node, const LXColorSpace& to) const {
@@ -222,7 +239,9 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
   const LXColorSpace *from = (source ? source : working).get(), *to = (destination ? destination : working).get();
   if (!from || !to || (from == to && !toneMap)) return child;
   const Matcher match{context, index(), render_graph_allow_reorder()};
-  return match.from_linear(match.to_linear(std::move(child), *from, toneMap, targetHeadroom, brightest_), *to);
+  Ref<Node> linear =
+      toneMap ? match.compressed(std::move(child), *this, brightest_) : match.to_linear(std::move(child), *from);
+  return match.from_linear(std::move(linear), *to);
 }
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)

@@ -14,13 +14,17 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   // Into the working space. Bright light of an HDR source can be compressed, to white or up to a headroom above 1.
   static Ref<ColorMatchImage> fromSpace(Ref<Image> child, Ref<LXColorSpace> source, bool toneMapToSDR = false);
   static Ref<ColorMatchImage> fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> source, float headroom);
+  // The same, compressed to white for an output without such light, whose wide colours stay.
+  static Ref<ColorMatchImage> fromSpaceForOutput(Ref<Image> child, Ref<LXColorSpace> source,
+                                                 const LXColorSpace& output);
   static Ref<Image> append_and_unref(Ref<Image> image, Ref<LXColorSpace> source, bool toneMapToSDR) {
     return fromSpace(std::move(image), std::move(source), toneMapToSDR);
   }
 
   const Ref<LXColorSpace> source, destination;  // none stands for the working space
   const bool toneMap;
-  const float targetHeadroom;  // 0 when none was asked for
+  const float targetHeadroom;     // 0 when none was asked for
+  const Ref<LXColorSpace> gamut;  // a linear space, in which what is compressed to white ends
   // What was taken into a space without bounds, from which this brings it back: it is as bright as before.
   const Image* origin() const { return origin_; }
   bool fromWorkingSpace() const { return !source; }
@@ -38,7 +42,7 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
 
  private:
   ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> source, Ref<LXColorSpace> destination, bool toneMap,
-                  float headroom);
+                  float headroom, Ref<LXColorSpace> gamut);
   void follow_light();
 
   const Image* origin_ = nullptr;

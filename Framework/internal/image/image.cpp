@@ -27,7 +27,10 @@ void Image::stand_on(const Image& child, Gives gives) {
   brightestBelow_ = std::max(brightestBelow_, child.headroom());
   BrightLight& all = brightLight_;
   const BrightLight& light = child.brightLight_;
-  if (!all.space) all.space = light.space;
+  if (!all.space)
+    all.space = light.space;
+  else if (light.space && !bwEqual(all.space, light.space))
+    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // which holds the light of all others
   if (!all.codes) all.codes = light.codes;
   all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);

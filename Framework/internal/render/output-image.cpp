@@ -28,7 +28,7 @@ static Ref<Image> matched(Ref<Image> image, const Ref<LXColorSpace>& output) {
   if (image->outshines(output.get())) {
     const Ref<LXColorSpace> base(image->baseColorspace());
     image = ColorMatchImage::toSpace(std::move(image), base);
-    image = ColorMatchImage::fromSpaceToHeadroom(std::move(image), base, 1);
+    image = ColorMatchImage::fromSpaceForOutput(std::move(image), base, *output);
   }
   return ColorMatchImage::toSpace(std::move(image), output);
 }

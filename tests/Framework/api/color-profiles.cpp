@@ -315,6 +315,44 @@ TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
     }
 }
 
+// What is compressed to white ends in the colours of the display, which may have more of them than sRGB.
+TEST_P(ColorProfiles, FilmsKeepTheirWideColorsOnWideDisplays) {
+  for (const char* wide : {kLXColorSpaceDisplayP3, kLXColorSpaceAdobeRGB1998, kLXColorSpaceITUR_2020}) {
+    const auto display = LXColorSpaceCreateWithName(wide);
+    const auto photo = floatPixels(8, 1, [](size_t x, size_t) {
+                         return RGBA{x & 1 ? 0.7 : 0, x & 2 ? 0.7 : 0, x & 4 ? 0.7 : 0, 1};
+                       }).image({{kVLImageColorSpace, display}});
+    for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      Pixels codes(8, 1, kVLFormatRGBAf), shown(8, 1, kVLFormatRGBAf);
+      codes.render(context, photo, {}, space);
+      const auto film = codes.image({{kVLImageColorSpace, space}});
+      shown.render(context, film, {}, display);
+      for (size_t i = 0; i < 32; ++i)
+        EXPECT_NEAR(shown.row<float>(0)[i], i % 4 == 3 ? 1 : i / 4 >> i % 4 & 1 ? 0.7 : 0, 0.02) << wide << name << i;
+      Pixels matched(8, 1, kVLFormatRGBAf);
+      matched.render(context, film->imageByColorMatchingWorkingSpaceToColorSpace(display), {}, nullptr);
+      for (size_t i = 0; i < 32; ++i) EXPECT_NEAR(matched.row<float>(0)[i], shown.row<float>(0)[i], 2e-3) << i;
+    }
+  }
+}
+
+// HLG ends where PQ goes on, and each space has its own primaries.
+TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
+  const auto film = floatPixels(8, 8, [](size_t x, size_t y) {
+                      return RGBA{0.4 + x / 16.0, 0.4 + y / 16.0, 0.5, 1};
+                    }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)}});
+  Pixels alone(7, 8, kVLFormatRGBA8), beside(7, 8, kVLFormatRGBA8);
+  alone.render(context, film, {1, 0}, sRGB);
+  for (const char* other : {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceDisplayP3_PQ, kLXColorSpaceITUR_709_HLG}) {
+    const auto clip = floatPixels(1, 1, [](size_t, size_t) {
+                        return RGBA{0.5, 0.5, 0.5, 1};
+                      }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(other)}});
+    beside.render(context, clip->imageByCompositingOverImage(film), {1, 0}, sRGB);
+    EXPECT_LE(stepsApart(alone, beside), 1) << other;
+  }
+}
+
 // Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
 // a composite with it. Frames have room for such signals.
 TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {
