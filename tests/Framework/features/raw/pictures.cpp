@@ -133,6 +133,24 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
     }
 }
 
+// Here the lowest strip comes first.
+TEST(RAWPictures, StripsMayBeInAnyOrder) {
+  constexpr int kRows = 16;
+  for (const int redSite : {0, -1}) {
+    Shot shot{.redSite = redSite};
+    const int strips = shot.height / kRows, bytes = 2 * kRows * shot.width * (redSite < 0 ? 3 : 1);
+    shot.scene = [&](double x, double y) {
+      const int strip = int(y) / kRows;
+      return chart(x, y + kRows * (strips - 1 - 2 * strip));
+    };
+    Tag places{Long, {}};
+    for (int i = strips - 1; i >= 0; i--) places.numbers.push_back(double(kPixels) + i * bytes);
+    shot.others = {
+        {273, places}, {278, {Long, {kRows}}}, {279, {Long, std::vector<double>(size_t(strips), double(bytes))}}};
+    expectChart(Developed(shot.plainFilter()));
+  }
+}
+
 TEST(RAWPictures, ACropThatWasChosenIsKept) {
   Shot shot{.scene = chart, .margin = 4};
   const Developed whole(shot.plainFilter());
