@@ -694,18 +694,21 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   const auto raw = shot.filter();
   for (const char* key : {kVLInputColorNoiseReductionAmountKey, kVLInputNoiseReductionSharpnessAmountKey})
     raw->setValue(0, key);
-  const Developed picture(raw);
-  for (int band = 0; band < 9; band++) {
-    double luminous = 0, brightest = 0, drop = 0;
-    for (int x = 4; x < 92; x++) {
-      const auto color = picture.at(x, band * kBand + 4);
-      const double channel = std::min(std::ranges::max(color), 1.0);
-      drop = std::max({drop, luminous - luminance(color), brightest - channel});
-      luminous = std::max(luminous, luminance(color));
-      brightest = std::max(brightest, channel);
+  for (const int localTone : {0, 1}) {
+    raw->setLocalToneMapAmount(float(localTone));
+    const Developed picture(raw);
+    for (int band = 0; band < 9; band++) {
+      double luminous = 0, brightest = 0, drop = 0;
+      for (int x = 4; x < 92; x++) {
+        const auto color = picture.at(x, band * kBand + 4);
+        const double channel = std::min(std::ranges::max(color), 1.0);
+        drop = std::max({drop, luminous - luminance(color), brightest - channel});
+        luminous = std::max(luminous, luminance(color));
+        brightest = std::max(brightest, channel);
+      }
+      EXPECT_LT(drop, 0.05) << 400 + 10 * band << " nm, local tone " << localTone;
+      EXPECT_GT(brightest, 0.7) << 400 + 10 * band << " nm";
     }
-    EXPECT_LT(drop, 0.05) << 400 + 10 * band << " nm";
-    EXPECT_GT(brightest, 0.7) << 400 + 10 * band << " nm";
   }
 }
 
