@@ -125,6 +125,19 @@ bool LXDNGTags::hasUnusualMosaic() const {
   return false;
 }
 
+// LibRaw takes values row by row, and reads only the first of strips that are compressed.
+bool LXDNGTags::hasUnusualOrder() const {
+  constexpr uint16_t kCompression = 259, kStrips = 273, kTiles = 324, kBlocks = 50974, kRowsApart = 50975,
+                     kColumnsApart = 52547;
+  const auto strips = sensor_.find(kStrips);
+  if (strips != sensor_.end() && strips->second.count() > 1 && !sensor_.contains(kTiles) &&
+      numberOf(sensor_, kCompression) > 1)
+    return true;
+  return std::ranges::any_of(std::array{kBlocks, kRowsApart, kColumnsApart}, [&](uint16_t tag) {
+    return std::ranges::any_of(numbers(tag), [](double v) { return v > 1; });
+  });
+}
+
 const char* LXDNGTags::whyUnsupported() const {
   constexpr uint16_t kCompression = 259, kSamples = 277, kPlanes = 284, kSampleFormat = 339, kLinearization = 50712;
   constexpr double kFloatingPoint = 3, kDeflate = 8, kJPEGXL = 52546;
@@ -133,6 +146,7 @@ const char* LXDNGTags::whyUnsupported() const {
   if (numberOf(sensor_, kCompression) == kDeflate) return "RAW files in deflated whole numbers aren't supported.";
   if (numberOf(sensor_, kPlanes) == 2 && numberOf(sensor_, kSamples) > 1)
     return "RAW files with each colour by itself aren't supported.";
+  if (hasUnusualOrder()) return "RAW files with their pixels in such an order aren't supported.";
   if (hasUnusualMosaic()) return "RAW files with such a mosaic of colours aren't supported.";
   if (!isLossy() || (!tags_.contains(kLinearOpcodes) && !tags_.contains(kLinearization))) return nullptr;
   // LibRaw makes such values linear by the polynomials of the three colours. If it has a list without them, it takes

@@ -19,6 +19,7 @@ class LXDNGTags {
  private:
   bool isLossy() const;
   bool hasUnusualMosaic() const;
+  bool hasUnusualOrder() const;
   std::vector<double> numbers(uint16_t tag, size_t most = 16) const;
   std::span<const uint8_t> bytes(uint16_t tag) const;
   void cropAsChosen(codexa::Area&) const;

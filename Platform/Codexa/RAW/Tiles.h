@@ -1,4 +1,5 @@
-// Values that a file holds in tiles without compression, which LibRaw would read as rows.
+// Values that a file holds without compression in tiles, or in strips that don't follow one another. LibRaw would read
+// them as rows.
 #pragma once
 #include <optional>
 

@@ -249,12 +249,19 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   fourByFour[33422] = {Byte, {0, 0, 1, 1, 0, 0, 1, 1, 1, 1, 2, 2, 1, 1, 2, 2}};
   const auto apart =
       pictureTags(0, 34892, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
+  auto inStrips = mosaic(16, 1);
+  inStrips[259] = {Short, {7}};
+  inStrips[273] = {Long, {kPixels, kPixels + 3072}};
+  auto interlaced = mosaic(16, 1);
+  interlaced[50975] = {Short, {2}};
   const auto whole = kGray.dng();
   const Shot sixBySix{.scene = kGray.scene, .sixBySix = true, .others = {{33421, {Long, {6, 6}}}}};
   const std::pair<Ref<BWData>, const char*> rows[] = {
       {sixBySix.dng(), "of a kind that can't be read"},
       {tiffFile(fourByFour, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such a mosaic"},
       {tiffFile(apart, {}, std::vector<uint8_t>(6 * 64 * 48, 0x30)), "each colour by itself"},
+      {tiffFile(inStrips, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such an order"},
+      {tiffFile(interlaced, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "such an order"},
       {tiffFile(deflated, {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "deflated"},
       {tiffFile(mosaic(16, kFloatingPoint), {}, std::vector<uint8_t>(2 * 64 * 48, 0x30)), "floating point"},
       {withPreview(mosaic(32, kFloatingPoint)), "floating point"},

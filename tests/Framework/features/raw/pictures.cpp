@@ -133,6 +133,24 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
     }
 }
 
+// Here the lowest strip comes first.
+TEST(RAWPictures, StripsMayBeInAnyOrder) {
+  constexpr int kRows = 16;
+  for (const int redSite : {0, -1}) {
+    Shot shot{.redSite = redSite};
+    const int strips = shot.height / kRows, bytes = 2 * kRows * shot.width * (redSite < 0 ? 3 : 1);
+    shot.scene = [&](double x, double y) {
+      const int strip = int(y) / kRows;
+      return chart(x, y + kRows * (strips - 1 - 2 * strip));
+    };
+    Tag places{Long, {}};
+    for (int i = strips - 1; i >= 0; i--) places.numbers.push_back(double(kPixels) + i * bytes);
+    shot.others = {
+        {273, places}, {278, {Long, {kRows}}}, {279, {Long, std::vector<double>(size_t(strips), double(bytes))}}};
+    expectChart(Developed(shot.plainFilter()));
+  }
+}
+
 TEST(RAWPictures, ACropThatWasChosenIsKept) {
   Shot shot{.scene = chart, .margin = 4};
   const Developed whole(shot.plainFilter());
@@ -676,18 +694,21 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   const auto raw = shot.filter();
   for (const char* key : {kVLInputColorNoiseReductionAmountKey, kVLInputNoiseReductionSharpnessAmountKey})
     raw->setValue(0, key);
-  const Developed picture(raw);
-  for (int band = 0; band < 9; band++) {
-    double luminous = 0, brightest = 0, drop = 0;
-    for (int x = 4; x < 92; x++) {
-      const auto color = picture.at(x, band * kBand + 4);
-      const double channel = std::min(std::ranges::max(color), 1.0);
-      drop = std::max({drop, luminous - luminance(color), brightest - channel});
-      luminous = std::max(luminous, luminance(color));
-      brightest = std::max(brightest, channel);
+  for (const int localTone : {0, 1}) {
+    raw->setLocalToneMapAmount(float(localTone));
+    const Developed picture(raw);
+    for (int band = 0; band < 9; band++) {
+      double luminous = 0, brightest = 0, drop = 0;
+      for (int x = 4; x < 92; x++) {
+        const auto color = picture.at(x, band * kBand + 4);
+        const double channel = std::min(std::ranges::max(color), 1.0);
+        drop = std::max({drop, luminous - luminance(color), brightest - channel});
+        luminous = std::max(luminous, luminance(color));
+        brightest = std::max(brightest, channel);
+      }
+      EXPECT_LT(drop, 0.05) << 400 + 10 * band << " nm, local tone " << localTone;
+      EXPECT_GT(brightest, 0.7) << 400 + 10 * band << " nm";
     }
-    EXPECT_LT(drop, 0.05) << 400 + 10 * band << " nm";
-    EXPECT_GT(brightest, 0.7) << 400 + 10 * band << " nm";
   }
 }
 
