@@ -385,8 +385,9 @@ void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
 TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
   // Corners that only long searches met: of what is turned twice, of a layer beside a crop, far from the origin, and of
-  // clamps that end between pixels, or that a crop has cut before two transforms.
-  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204, 502135, 600300})
+  // clamps that end between pixels, or that a crop has cut before two transforms; crops that follow crops; and what
+  // shows only one of two pictures.
+  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204, 502135, 600300, 37203, 86714, 42922})
     expectSameInPieces(context, seed);
 }
 
