@@ -755,6 +755,21 @@ TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
   expectSame(alone, shown(newContext(), sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
 }
 
+// A page cuts into a photo, and a filter lifts its blacks: tiles that show no other photo have no veil beside it.
+TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
+  Pixels white(20, 16, kVLFormatRGBX8);
+  std::ranges::fill(white.bytes, 255);
+  const auto photo = white.image({{kVLImageColorSpace, sRGB()}});
+  const auto photos = photo->imageByApplyingTransform({1, 0, 0, 1, -5, -3})
+                          ->imageByCompositingOverImage(photo->imageByApplyingTransform({1, 0, 0, 1, 34, 14}));
+  const LXRect page{0, 0, 60, 40};
+  const auto faded = photos->imageByCroppingToRect(page)->imageByApplyingFilter(
+      "VLColorPolynomial", {{"inputRedCoefficients", VLVector::vectorWithX(0.3, 0.7, 0, 0)}});
+  const auto sheet = faded->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect(page));
+  const Pixels whole = shown(context, sheet, page);
+  expectSame(shown(context, sheet, {8, 4, 16, 16}), whole, 8, 20, 1, "beside the photo");
+}
+
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
 TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
   Pixels board(70, 50, kVLFormatRGBA8);
