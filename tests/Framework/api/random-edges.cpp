@@ -385,8 +385,9 @@ void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
 TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
   // Corners that only long searches met: of what is turned twice, of a layer beside a crop, far from the origin, and of
-  // clamps that end between pixels, or that a crop has cut before two transforms.
-  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204, 502135, 600300})
+  // clamps that end between pixels, or that a crop has cut before two transforms; crops that follow crops; and what
+  // shows only one of two pictures.
+  for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204, 502135, 600300, 37203, 86714, 42922})
     expectSameInPieces(context, seed);
 }
 
@@ -752,6 +753,21 @@ TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
   }
   // Another context has nothing left of the first picture.
   expectSame(alone, shown(newContext(), sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
+}
+
+// A page cuts into a photo, and a filter lifts its blacks: tiles that show no other photo have no veil beside it.
+TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
+  Pixels white(20, 16, kVLFormatRGBX8);
+  std::ranges::fill(white.bytes, 255);
+  const auto photo = white.image({{kVLImageColorSpace, sRGB()}});
+  const auto photos = photo->imageByApplyingTransform({1, 0, 0, 1, -5, -3})
+                          ->imageByCompositingOverImage(photo->imageByApplyingTransform({1, 0, 0, 1, 34, 14}));
+  const LXRect page{0, 0, 60, 40};
+  const auto faded = photos->imageByCroppingToRect(page)->imageByApplyingFilter(
+      "VLColorPolynomial", {{"inputRedCoefficients", VLVector::vectorWithX(0.3, 0.7, 0, 0)}});
+  const auto sheet = faded->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect(page));
+  const Pixels whole = shown(context, sheet, page);
+  expectSame(shown(context, sheet, {8, 4, 16, 16}), whole, 8, 20, 1, "beside the photo");
 }
 
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.

@@ -59,10 +59,11 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
   return first;
 }
 
-// The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before.
+// The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before, and
+// has faded at its own edge when the composite is cropped.
 Ref<Node> alone(Ref<Node> node) {
-  if (node->type() == Type::FillNode || (LXRectIsNull(node->seamless()) && !placement_of_nearest(node.get())))
-    return node;
+  const bool finished = LXRectIsNull(node->seamless()) && !placement_of_nearest(node.get()) && !cuts_pixels(*node);
+  if (finished || node->type() == Type::FillNode) return node;
   const LXRect extent = pixels_around(node->extent());
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }
@@ -137,8 +138,10 @@ LXRect ColorKernelNode::seamless() const {
 
 bool ColorKernelNode::keeps_values() const { return kernel_.get() == &_vl_pass_thru; }
 
+// A region may show only one picture of a composite, which is smaller than what was made of all.
 bool ColorKernelNode::alpha_one() const {
-  return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
+  const bool keeps = kernel_->preserves_alpha() && child(0) && child(0)->alpha_one();
+  return alphaOne_ || (keeps && LXRectContainsRect(pixels_around(child(0)->extent()), extent_));
 }
 bool ColorKernelNode::output_is_luma() const {
   return format_is_r(format_) || (channels_of() && channels_of()->output_is_luma());

@@ -12,8 +12,8 @@
 
 namespace VL {
 
-static bool cuts_pixels(const Node* node) {
-  const auto* crop = object_cast<CropNode>(node);
+bool cuts_pixels(const Node& node) {
+  const auto* crop = object_cast<CropNode>(is_exact_affine(&node) ? node.child(0) : &node);
   return crop && !crop->is_resampled() && !crop->keeps_whole_pixels();
 }
 
@@ -26,7 +26,7 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
     return append_to_tree(adopt_child(*clamp), rect, false);
   // Cut the input of a transform that moves whole pixels, not its output. An edge through pixels that another has cut
   // joins it in any case.
-  if (is_exact_affine(child.get()) && (allow_reorder || cuts_pixels(child->child(0)))) {
+  if (is_exact_affine(child.get()) && (allow_reorder || cuts_pixels(*child))) {
     const Affine m = static_cast<const AffineNode&>(*child).transform();
     return AffineNode::append_to_tree(append_to_tree(adopt_child(*child), m.inverse().applyToRect(rect), false), m);
   }
@@ -50,8 +50,11 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
 }
 
 // Far corners are cut only where they are asked for, which must not decide whether a picture is mixed once or twice.
+// Nor may rounding, which moves the edges of crops that have joined a little off whole pixels.
 LXRect CropNode::seamless() const {
-  return cuts_far_corners(*this) ? child_->seamless() : LXRectIntersection(child_->seamless(), value_);
+  constexpr double kSnap = 0.001;
+  return cuts_far_corners(*this) ? child_->seamless()
+                                 : LXRectIntersection(child_->seamless(), LXRectInset(value_, -kSnap, -kSnap));
 }
 
 // Half a pixel of the result is many of a picture that is reduced.

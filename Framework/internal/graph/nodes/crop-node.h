@@ -52,4 +52,7 @@ class CropNode final : public RectNode<Type::CropNode> {
   const PixelSpread spread_;
 };
 
+// Whether a crop has made pixels fade at its edge, perhaps below a transform that keeps pixels. Another would join it.
+bool cuts_pixels(const Node&);
+
 }  // namespace VL

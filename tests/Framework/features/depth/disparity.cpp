@@ -14,6 +14,9 @@ TEST(DepthAndDisparity, AreReciprocals) {
     EXPECT_EQ(differences(p, [](int x, int) { return vec4{x ? 0.5f : 1e6f, 0.25f, 0.5f, 1}; }, 0.1f).first, "");
     expectPicture(map->imageByApplyingFilter(name, nullptr)->imageByCompositingOverImage(flatMap(4, 1, 0.5f)),
                   {2, 0, 2, 1}, [](int, int) { return vec4{0.5f, 0, 0, 1}; });
+    const auto moved = flatMap(4, 1, 0.25f)->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0});
+    expectPicture(moved->imageByApplyingFilter(name, nullptr), {0, 0, 5, 1},
+                  [](int x, int) { return x % 4 ? vec4{4, 0, 0, 1} : vec4{2, 0, 0, 0.5f}; });
   }
 }
 
