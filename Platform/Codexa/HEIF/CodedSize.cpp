@@ -75,15 +75,22 @@ LXCodedSize sizeInSequenceHeader(Bytes content) {
 
 }  // namespace
 
-void LXCodedSize::growTo(const LXCodedSize& other) {
+void LXCodedSize::add(const LXCodedSize& other) {
   width = std::max(width, other.width), height = std::max(height, other.height);
   shownWidth = std::max(shownWidth, other.shownWidth), shownHeight = std::max(shownHeight, other.shownHeight);
+  times += other.times;
 }
 
 LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
-  constexpr uint8_t kSequenceParameters = 33;
+  constexpr uint8_t kFirstWithoutPixels = 32, kSequenceParameters = 33;
   const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);  // which decoders for one layer pass over
-  if (unit.size() < 2 || (unit[0] >> 1 & 63) != kSequenceParameters || isLayer) return {};
+  if (unit.size() < 3 || isLayer) return {};
+  const uint8_t type = unit[0] >> 1 & 63;
+  // Any slice can cover the picture to its end, over what others have drawn. In one that takes few bytes for that,
+  // pixels cost a small part of what they do in photos.
+  constexpr double kFurtherSlice = 1.0 / 16;
+  if (type < kFirstWithoutPixels) return {.times = unit[2] >> 7 ? 1 : kFurtherSlice};
+  if (type != kSequenceParameters) return {};
   const auto plain = withoutEscapes(unit);
   Bits bits(plain);
   bits.skip(16 + 4);
@@ -113,15 +120,15 @@ LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
 }
 
 LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
-  LXCodedSize largest;
+  LXCodedSize all;
   while (units.size() >= 4) {
     const size_t length = size_t{units[0]} << 24 | units[1] << 16 | units[2] << 8 | units[3];
     units = units.subspan(4);
     if (length > units.size()) break;
-    largest.growTo(LXCodedSizeOfHEVCUnit(units.first(length)));
+    all.add(LXCodedSizeOfHEVCUnit(units.first(length)));
     units = units.subspan(length);
   }
-  return largest;
+  return all;
 }
 
 LXCodedSize LXCodedSizeOfAV1(Bytes units) {
@@ -141,7 +148,7 @@ LXCodedSize LXCodedSizeOfAV1(Bytes units) {
       }
     }
     if (length > units.size()) break;
-    if ((header >> 3 & 15) == kSequenceHeader) largest.growTo(sizeInSequenceHeader(units.first(length)));
+    if ((header >> 3 & 15) == kSequenceHeader) largest.add(sizeInSequenceHeader(units.first(length)));
     units = units.subspan(length);
   }
   return largest;

@@ -144,7 +144,7 @@ class Reader : public LXFileReader {
     // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     if (tiles.pixels > kAlways + kMostTimes * static_cast<double>(p.width * p.height))
-      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file holds larger pictures than it says.");
+      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file holds more or larger pictures than it says.");
     // Each is decoded again.
     constexpr size_t kMostRepeatedTiles = 1000;
     if (tiles.repeated > kMostRepeatedTiles)

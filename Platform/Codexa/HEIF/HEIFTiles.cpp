@@ -52,9 +52,9 @@ class Parts {
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
     if (!isNew || depth > kDeepest || parts_.size() > kMost) return place->second;
     const Part& part = parts_.at(item);
-    double sum = part.decoders.empty()
-                     ? 0
-                     : double{1} * std::max(part.coded.width, kSmallest) * std::max(part.coded.height, kSmallest);
+    double sum = part.decoders.empty() ? 0
+                                       : std::max(part.coded.times, 1.0) * std::max(part.coded.width, kSmallest) *
+                                             std::max(part.coded.height, kSmallest);
     for (auto link = firstOf(item); link != links_.end() && link->first == item; ++link)
       sum += pixelsOf(link->second, depth + 1);
     return pixels_[item] = sum;
@@ -113,18 +113,18 @@ class Parts {
     for (const Box* decoder : part.decoders) {
       const Bytes content = decoder->content;
       if (decoder->type == "av1C") {
-        part.coded.growTo(LXCodedSizeOfAV1(content.subspan(std::min<size_t>(content.size(), 4))));
-        part.coded.growTo(LXCodedSizeOfAV1(data));
+        part.coded.add(LXCodedSizeOfAV1(content.subspan(std::min<size_t>(content.size(), 4))));
+        part.coded.add(LXCodedSizeOfAV1(data));
         continue;
       }
-      part.coded.growTo(LXCodedSizeOfHEVC(data));
+      part.coded.add(LXCodedSizeOfHEVC(data));
       size_t at = 23;
       for (uint32_t arrays = number(content, 22, 1); arrays > 0; arrays--) {
         uint32_t units = number(content, at + 1, 2);
         for (at += 3; units > 0 && at < content.size(); units--) {
           const size_t length = number(content, at, 2);
           at += 2;
-          if (at + length <= content.size()) part.coded.growTo(LXCodedSizeOfHEVCUnit(content.subspan(at, length)));
+          if (at + length <= content.size()) part.coded.add(LXCodedSizeOfHEVCUnit(content.subspan(at, length)));
           at += length;
         }
       }

@@ -91,6 +91,26 @@ TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
   }
 }
 
+// One that is repeated is drawn again each time.
+TEST(HEIFBoxes, EachSliceOfAPictureCounts) {
+  const auto parameters = fromHex(kHEVCOf100x75);
+  const std::string decoder =
+      box("hvcC", std::string(22, 0) + '\1' + '\x21' + number(1, 2) + number(parameters.size(), 2) +
+                      std::string(parameters.begin(), parameters.end()));
+  const std::string kFirst = number(3, 4) + "\x28\1\x80", kFurther = number(3, 4) + "\x28\1" + '\0';
+  for (const uint32_t further : {0, 16, 160}) {
+    std::string slices = kFirst;
+    for (uint32_t i = 0; i < further; i++) slices += kFurther;
+    const std::string place = number(1, 2) + number(1, 2) + number(0, 2) + number(1, 2) + number(0, 4) +
+                              number(static_cast<uint32_t>(slices.size()), 4);
+    const std::string file = box(
+        "meta", kVersion0 + box("idat", slices) + box("iloc", kVersion1 + number(0x4400, 2) + number(1, 2) + place) +
+                    box("iprp", box("ipco", decoder) + box("ipma", kVersion0 + number(1, 4) + number(1, 2) + "\1\1")));
+    const auto tiles = LXDescribeHEIFTiles({reinterpret_cast<const uint8_t*>(file.data()), file.size()}, 1);
+    EXPECT_EQ(tiles.pixels, (1 + further / 16.0) * 104 * 80);
+  }
+}
+
 TEST(HEIFBoxes, TellWhetherTilesLieOverOneAnother) {
   const struct {
     Size whole, most, last;

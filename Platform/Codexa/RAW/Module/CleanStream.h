@@ -21,6 +21,12 @@ class CleanStream final : public LibRaw_buffer_datastream {
   explicit CleanStream(codexa::File file) : LibRaw_buffer_datastream(const_cast<uint8_t*>(file.data()), file.size()) {}
   // Where the decoder notes the memory that it makes; null while it makes none.
   void clear(void* const* memory) { memory_ = memory; }
+  // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
+  // forgotten.
+  void readOn(bool on) {
+    readsOn_ = on;
+    if (on) missing_ = 0;
+  }
   int seek(INT64 place, int from) override {
     if (memory_ && *memory_) {
       void* const made = *std::exchange(memory_, nullptr);
@@ -31,6 +37,12 @@ class CleanStream final : public LibRaw_buffer_datastream {
   }
   int read(void* to, size_t size, size_t count) override {
     const int result = LibRaw_buffer_datastream::read(to, size, count);
+    if (readsOn_ && result < 1) {
+      missing_++;
+      const size_t given = lacksData() ? count : 1;
+      std::memset(to, 0xFF, size * given);
+      return static_cast<int>(given);
+    }
     if (const size_t bytes = size * count; bytes <= 4) {
       std::memmove(&latest_[0], &latest_[0] + bytes, latest_.size() - bytes);
       std::memcpy(&latest_[0] + latest_.size() - bytes, to, bytes);
@@ -38,6 +50,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
     characters_ = 0;
     return result;
   }
+  int eof() override { return !readsOn_ && LibRaw_buffer_datastream::eof(); }
+  INT64 size() override { return readsOn_ ? UINT32_MAX : LibRaw_buffer_datastream::size(); }
   int get_char() override {
     if (++characters_ == kColors + 1 && isListOfColors()) throw LIBRAW_EXCEPTION_IO_CORRUPT;
     const int c = LibRaw_buffer_datastream::get_char();
@@ -77,4 +91,5 @@ class CleanStream final : public LibRaw_buffer_datastream {
   static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
   void* const* memory_ = nullptr;
   size_t missing_ = 0;
+  bool readsOn_ = false;
 };

@@ -5,6 +5,7 @@
 #include <new>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "CleanStream.h"
 #include "Codexa/RAW/RAWModule.h"
@@ -21,6 +22,7 @@ class Parser : public LibRaw {
     if (!makeRoomForTile(tileWidth)) return false;
     file_->clear(&imgdata.rawdata.raw_alloc);
     keepRoomForLoop();
+    clearStack();
     const auto told = imgdata.sizes;
     // Of lossy files LibRaw would read as much as is to be seen, but from the first pixel, which may be covered.
     libraw_decoder_info_t decoder{};
@@ -68,6 +70,25 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  // Fuji's and Canon's compressed pixels are read on several threads, where LibRaw would end the process at the
+  // file's end.
+  void fuji_decode_loop(const fuji_compressed_params* all, int count, INT64* places, unsigned*) override {
+    const auto size = static_cast<INT64>(whole_.size());
+    if (std::any_of(places, places + count, [&](INT64 place) { return place < 0 || place >= size; }))
+      throw LIBRAW_EXCEPTION_IO_EOF;
+    std::vector<unsigned> untold(static_cast<size_t>(count), INT_MAX);  // as files may tell less than is needed
+    readOn([&] { LibRaw::fuji_decode_loop(all, count, places, untold.data()); });
+  }
+  void crxLoadDecodeLoop(void* picture, int count) override {
+    readOn([&] { LibRaw::crxLoadDecodeLoop(picture, count); });
+  }
+  void readOn(auto&& loop) {
+    file_->readOn(true);
+    loop();
+    file_->readOn(false);
+    if (file_->lacksData()) throw LIBRAW_EXCEPTION_IO_EOF;
+  }
+
   static void setArea(libraw_image_sizes_t& sizes, ushort left, ushort top, ushort width, ushort height) {
     sizes.left_margin = left;
     sizes.top_margin = top;
@@ -98,6 +119,12 @@ class Parser : public LibRaw {
       if (!room) throw std::bad_alloc();
       std::free(room);
     }
+  }
+
+  // Damaged files leave gaps in the tables that decoders keep there, and pixels would tell what lay in them.
+  [[gnu::noinline]] static void clearStack() {
+    std::array<uint8_t, 128 << 10> room;
+    explicit_bzero(room.data(), room.size());
   }
 
   codexa::File whole_;

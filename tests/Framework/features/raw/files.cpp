@@ -142,6 +142,51 @@ std::vector<uint8_t> losslessJPEG(int width, int height, const std::function<int
   return file;
 }
 
+// Fuji's strips are read on several threads, where nobody could catch what LibRaw throws at the end.
+TEST(RAWFiles, CompressedStripsThatWereCutShortAreDamaged) {
+  constexpr uint32_t kSide = 768, kTagsBefore = 2048;
+  const auto number = [](uint32_t v, int size) {  // the highest byte first
+    std::string bytes;
+    while (size-- > 0) bytes += static_cast<char>(v >> 8 * size);
+    return bytes;
+  };
+  const auto tag = [&](uint32_t id, uint32_t type, uint32_t count, uint32_t value) {
+    return number(id, 2) + number(type, 2) + number(count, 4) + number(value, 4);
+  };
+  const std::string whole = std::string("MM\0*\0\0\0\x8", 8), side = number(kSide, 2), sides = side + side;
+  const std::string camera = std::string(
+                                 "\xFF\xD8\xFF\xE1\0\x60"
+                                 "Exif\0",
+                                 12) +
+                             whole + number(2, 2) + tag(271, 2, 9, 38) + tag(272, 2, 6, 48) + std::string(4, 0) +
+                             std::string("FUJIFILM\0\0X-Pro1\0", 17);
+  std::string mosaic = number(3, 4) + number(0x100, 2) + number(4, 2) + sides + number(0x121, 2) + number(4, 2) +
+                       sides + number(0x131, 2) + number(36, 2);
+  for (int i = 0; i < 36; i++) mosaic += static_cast<char>(i % 3);
+  std::string pixels =
+      "IS" + number(0x01100C, 3) + sides + side + side + number(1, 1) + number(kSide / 6, 2) + number(1 << 20, 4);
+  for (int i = 0; i < 500; i++) pixels += static_cast<char>(37 * i);
+  std::string raw = whole + number(1, 2) + tag(0xF000, 13, 1, 26) + std::string(4, 0) + number(5, 2) +
+                    tag(0xF001, 4, 1, kSide) + tag(0xF002, 4, 1, kSide) + tag(0xF003, 4, 1, 14) +
+                    tag(0xF007, 4, 1, kTagsBefore) + tag(0xF008, 4, 1, static_cast<uint32_t>(pixels.size()));
+  raw.resize(kTagsBefore);
+  raw += pixels;
+  std::string file = "FUJIFILMCCD-RAW 0201FF123456X-Pro1";
+  file.resize(84);
+  uint32_t place = 148;
+  for (const std::string* part : std::initializer_list<const std::string*>{&camera, &mosaic, &raw}) {
+    file += number(place, 4) + number(static_cast<uint32_t>(part->size()), 4);
+    place += static_cast<uint32_t>(part->size());
+  }
+  file.resize(148);
+  file += camera + mosaic + raw;
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  ASSERT_EQ(LXImageSourceGetType(source), kLXImageTypeCameraRAW);
+  Ref<BWError> error;
+  EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));
+  EXPECT_EQ(error->code(), kLXImageErrorDamaged);
+}
+
 TEST(RAWFiles, CompressedTilesMayBeWiderThanThePicture) {
   const auto valueAt = [](int x, int y) {
     return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * std::min(x, 63) + 200 * y;
