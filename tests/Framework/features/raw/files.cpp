@@ -385,6 +385,44 @@ TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
   }
 }
 
+[[gnu::noinline]] void fillStack(uint8_t value) {
+  std::array<uint8_t, 512 << 10> room;
+  std::ranges::fill(room, value);
+  asm volatile("" ::"r"(room.data()) : "memory");
+}
+
+// Pentax's files tell the lengths of their codes. Where that is missing, those come from wherever the table lies.
+TEST(RAWFiles, ShowNothingOfTheStack) {
+  constexpr double kPentax = 65535;
+  std::vector<uint8_t> codes(2 * 64 * 48);
+  for (size_t i = 0; i < codes.size(); i++) codes[i] = static_cast<uint8_t>(i * i / 7);
+  const auto made = tiffFile(
+      pictureTags(
+          0, Mosaic, 1, 12, kPixels,
+          {{259, {Short, {kPentax}}}, {271, text("PENTAX")}, {33421, {Short, {2, 2}}}, {33422, {Byte, {0, 1, 1, 2}}}}),
+      {}, codes);
+  // LibRaw looks for the lengths in the file's beginning then, from where the directory has to go.
+  std::vector<uint8_t> bytes(made->bytes(), made->bytes() + made->length());
+  constexpr size_t kDirectory = 8, kLengths = 24;
+  const size_t end = bytes.size();
+  bytes.resize(end + 512);
+  std::copy_n(bytes.begin() + kDirectory, 512, bytes.begin() + ptrdiff_t(end));
+  for (size_t i = 0; i < 4; i++) bytes[4 + i] = static_cast<uint8_t>(end >> 8 * i);
+  std::fill_n(bytes.begin() + kDirectory, kLengths, uint8_t{0});
+  std::fill_n(bytes.begin() + kLengths, 5, uint8_t{12});
+  const auto file = BWData::withBytes(bytes.data(), bytes.size());
+  Ref<BWData> shown[2];
+  for (const int i : {0, 1}) {
+    const auto source = LXImageSourceCreateWithData(file);
+    ASSERT_EQ(LXImageSourceGetType(source), kLXImageTypeCameraRAW);
+    fillStack(i ? 2 : 4);
+    shown[i] = LXDataProviderCopyData(LXImageGetDataProvider(
+        LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceRawReconstructionDefaults, true}})));
+  }
+  ASSERT_TRUE(shown[0]);
+  EXPECT_TRUE(shown[0]->text() == shown[1]->text());
+}
+
 TEST(RAWFiles, OthersTakeExposureAndScale) {
   const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
   EXPECT_FALSE(raw->isSharpnessSupported());
