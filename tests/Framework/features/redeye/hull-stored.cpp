@@ -104,7 +104,7 @@ TEST_F(HullStored, RepairsNothingOutsideTheLids) {
 }
 
 TEST_F(HullStored, LeavesACropWithTheSameProportionsAlone) {
-  for (const RGB color : {RGB{200, 30, 40}, RGB{130, 35, 40}, RGB{250, 90, 80}}) {
+  for (const RGB color : {RGB{200, 30, 40}, RGB{130, 35, 40}, RGB{250, 90, 80}, RGB{215, 120, 85}, RGB{190, 60, 35}}) {
     const RedEyedFace large(160, {0.09, color});
     const auto repairs = repairsOf(large.photo, {large.record});
     ASSERT_EQ(repairs->count(), 2u);
