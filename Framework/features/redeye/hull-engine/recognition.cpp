@@ -188,6 +188,31 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   return Candidate{std::move(pupil), windows[0].avg + windows[1].avg + windows[2].avg};
 }
 
+// Whether the red ends at the hull. Beside a pupil, or half over one, it goes on, or has ended before. Catch-lights and
+// lids may hide that for some of the hull's points.
+bool endsAtHull(const Bitmap& colors, const ConvexHull& hull) {
+  constexpr double kLeastStep = 0.1, kLeastShares = 1.4;  // shares of the points: at most 1 inside, and 1 outside
+  const LXPoint center = centroidOf(hull);
+  const auto tintAt = [&](LXPoint p) {
+    const uint8_t* c = colors.pixel(std::clamp(truncateToInt(p.x), 0, colors.width - 1),
+                                    std::clamp(truncateToInt(p.y), 0, colors.height - 1));
+    return std::log((c[2] + 10.0) / (c[1] + 10.0));  // the offset keeps the noise of dark pixels out
+  };
+  std::vector<double> inside, outside;
+  for (const LXPoint& p : hull) {
+    const LXPoint arm = p - center;
+    inside.push_back(tintAt(center + arm * 0.7));
+    outside.push_back(tintAt(center + arm * (1.3 + 1 / std::max(length(arm), 1.0))));
+  }
+  std::ranges::sort(inside);
+  std::ranges::sort(outside);
+  const size_t count = hull.size();
+  const double red = inside[count * 7 / 10], beside = outside[count / 2], middle = (red + beside) / 2;
+  const auto above = inside.end() - std::ranges::upper_bound(inside, middle);
+  const auto below = std::ranges::lower_bound(outside, middle) - outside.begin();
+  return red - beside > kLeastStep && double(above + below) > kLeastShares * double(count);
+}
+
 }  // namespace
 
 bool areTwins(const Pupil& a, const Pupil& b, double diameterRatio) {
@@ -214,7 +239,10 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
 bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFacts& pupil) {
   constexpr double kStandsOut = 60;
   const auto found = colorUnder(hull, images);
-  return found && (found->recognition > kStandsOut || std::abs(SpotColor(found->color).hue - pupil.hue) < 0.03);
+  if (!found || (found->recognition <= kStandsOut && std::abs(SpotColor(found->color).hue - pupil.hue) >= 0.03))
+    return false;
+  constexpr double kWhite = 150;  // no red pupil is as bright
+  return pupil.luminance > kWhite || endsAtHull(images.colors, hull);
 }
 
 Failure vetoOf(const EyeFacts& facts) {

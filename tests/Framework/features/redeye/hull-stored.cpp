@@ -104,12 +104,12 @@ TEST_F(HullStored, RepairsNothingOutsideTheLids) {
 }
 
 TEST_F(HullStored, LeavesACropWithTheSameProportionsAlone) {
-  for (const RGB color : {RGB{200, 30, 40}, RGB{130, 35, 40}, RGB{250, 90, 80}}) {
+  for (const RGB color : {RGB{200, 30, 40}, RGB{130, 35, 40}, RGB{250, 90, 80}, RGB{215, 120, 85}, RGB{190, 60, 35}}) {
     const RedEyedFace large(160, {0.09, color});
     const auto repairs = repairsOf(large.photo, {large.record});
     ASSERT_EQ(repairs->count(), 2u);
     const double width = large.photo.width, height = large.photo.height;
-    for (const double share : {0.5, 0.7, 0.85})
+    for (const double share : {0.5, 0.7, 0.85, 0.92})
       for (const double place : {0.0, 0.5, 1.0}) {
         SCOPED_TRACE(testing::Message() << color[0] << " " << share << " " << place);
         const LXRect r{std::floor((1 - share) * place * width), std::floor((1 - share) * place * height),

@@ -121,8 +121,9 @@ TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
     paintRedEyes(face.photo, face.record, {0.06, {14, 12, 14}});
     const LXPoint eye = face.record.rightEye.center;
     const HullRepair left = leftRepairOf(RedEyedFace(120));
-    const HullRepair beside = repairAt(eye + LXPoint{0.065 * 120, 0}, 0.03 * 120, left, 1,
-                                       {double(iris[0]), double(iris[1]), double(iris[2])});
+    HullRepair beside = repairAt(eye + LXPoint{0.065 * 120, 0}, 0.03 * 120, left, 1,
+                                 {double(iris[0]), double(iris[1]), double(iris[2])});
+    beside.pupil.facts.luminance = 200;  // as of white pupils, whose edges the replay doesn't check
     EXPECT_GT(reachOfChanges(face.photo, repaired(face.photo, BWArray::of(repairDictionary(beside))), face.record), 0);
     EXPECT_EQ(settled(face, beside)->count(), 0u) << iris[0];
     EXPECT_EQ(settled(drawFace(120), left)->count(), 0u);
