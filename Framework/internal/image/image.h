@@ -33,7 +33,7 @@ inline bool lies_within(const LXRect& r, const LXRect& other) {
 
 // What pictures of high dynamic range lend an image: displays without such a range must make room for it.
 struct BrightLight {
-  LXColorSpace* space = nullptr;  // that of the first one, or none
+  LXColorSpace* space = nullptr;  // theirs, or PQ where they differ; none without such pictures
   float least = 0, most = 0;      // in multiples of white, as far as is known
   float undimmed = 0;             // the most there was before steps that are known to dim it
   LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space

@@ -62,4 +62,7 @@ struct Boxes {
 
 // One more property, for one item. The boxes are those inside "iprp".
 void addProperty(Boxes& properties, uint32_t item, Box property);
+// An item's properties of this type become those of another as well, in place of its own.
+void shareProperties(Boxes& properties, uint32_t from, uint32_t to, std::string_view type);
+
 }  // namespace heif

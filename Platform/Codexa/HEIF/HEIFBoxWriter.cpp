@@ -105,7 +105,11 @@ bool LXCompleteHEIFFile(std::vector<uint8_t>& file, const LXHEIFMain& main, std:
   addOrientation(properties, main.item, main.orientation);
   if (const Bytes* references = meta.find("iref"))
     for (const auto& [type, content] : Boxes(*references, 4).all)
-      if (type == "thmb") addOrientation(properties, number(content, 0, 2), main.orientation);
+      if (type == "thmb") {
+        const uint32_t small = number(content, 0, 2);
+        addOrientation(properties, small, main.orientation);
+        shareProperties(properties, main.item, small, "colr");  // the library leaves them unsaid
+      }
   Bytes numbers;
   for (const LXHEIFLink& link : links) {
     addOrientation(properties, link.item, main.orientation);

@@ -269,6 +269,18 @@ TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
   }
 }
 
+TEST(ImageFiles, ThumbnailsHaveTheColorsOfTheirPictures) {
+  for (const char* space : {kLXColorSpaceSRGB, kLXColorSpaceDisplayP3, kLXColorSpaceITUR_2100_PQ}) {
+    Layout layout = kRGB8;
+    layout.space = space;
+    const auto file = written(kLXImageTypeHEIC, picture(layout, 805, 403), {{kLXImageDestinationEmbedThumbnail, true}});
+    const auto source = LXImageSourceCreateWithData(file);
+    const auto own = LXImageSourceCreateThumbnailAtIndex(source, 0);
+    ASSERT_TRUE(own) << space;
+    EXPECT_TRUE(LXColorSpaceEqualToColorSpace(own->colorSpace(), LXColorSpaceCreateWithName(space))) << space;
+  }
+}
+
 TEST(ImageFiles, PicturesOfAnyShapeAreWrittenWithAThumbnailOrWithoutOne) {
   for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC})
     for (const auto [width, height] : {std::pair<size_t, size_t>{640, 4}, {641, 4}, {4, 641}, {2000, 1}, {1, 2000}}) {
