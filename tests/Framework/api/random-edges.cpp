@@ -680,6 +680,19 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   }
 }
 
+// Blurs leave next to nothing around a picture, which may be a little less than that.
+TEST_P(RandomEdges, OfSoftPicturesThatAreFilteredHaveNoHoles) {
+  for (const double radius : {4.77, 10.25, 12.0}) {
+    const auto soft = card(90, 70)->imageByApplyingFilter("VLDiscBlur", {{"inputRadius", radius}});
+    const auto turned = soft->imageByApplyingTransform(LXAffineTransformMakeRotation(-0.15));
+    for (const char* name : {"VLNoiseReduction", "VLMedianFilter"}) {
+      const auto sheet = turned->imageByApplyingFilter(name)->imageByCompositingOverImage(VLImage::whiteImage());
+      expectSame(shown(context, sheet, turned->extent()), shown(context, VLImage::whiteImage(), turned->extent()), 0, 0,
+                 2, bwFormat("%s %g", name, radius));
+    }
+  }
+}
+
 // Pixel art: what is sampled without interpolation shows no colour that the picture doesn't have.
 TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
   Pixels board(12, 8, kVLFormatRGBA8);
