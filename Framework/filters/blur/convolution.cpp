@@ -159,10 +159,12 @@ class SquareConvolution : public Convolution<Size * Size> {
     const Matrix matrix(*this->inputWeights, Size);
     const double bias = this->bias();
     const bool keepsAlpha = this->keepsAlpha();
+    // Where alpha stays, each pixel counts by its own, which is lost once some are mixed.
+    const bool mixes = !keepsAlpha || image->isOpaque();
     if constexpr (Size == 3) {
-      if (const auto places = symmetric(matrix, bias))
+      if (const auto places = mixes ? symmetric(matrix, bias) : nullptr)
         return this->orByBank(sumOver(kSymmetric(keepsAlpha), image->extent(), 1, 1, bias, {image, places}), 3, 3);
-    } else if (const auto f = matrix.factors()) {
+    } else if (const auto f = mixes ? matrix.factors() : std::nullopt) {
       const auto across = convolveLine(image, f->across, 0, true, keepsAlpha);
       return this->orByBank(convolveLine(across, f->down, bias, false, keepsAlpha), Size, Size);
     }

@@ -114,14 +114,15 @@ class VLPhotoEffect3D : public CubeEffect {
     static auto& cubes = *new CubeCache("photoEffects3DIsolation", LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
     return cubes.apply(name, inputImage);
   }
-  // A map of another size is stretched over the image; clamped, or its edge would fade to the depth of the subject.
+  // The map is laid over the image, wherever the two stand; clamped, or its edge would fade to the depth of the
+  // subject.
   Ref<VLImage> fittedDepth() const {
-    const LXRect e = inputImage->extent(), d = inputDepthMap->extent();
-    if ((e.width == d.width && e.height == d.height) || LXRectIsInfinite(e) || LXRectIsInfinite(d))
-      return inputDepthMap;
-    return atOrigin(inputDepthMap)
-        ->imageByClampingToExtent()
-        ->imageByApplyingTransform({e.width / d.width, 0, 0, e.height / d.height, e.x, e.y});
+    const LXRect image = withoutClamp(inputImage)->extent();
+    const auto depth = withoutClamp(inputDepthMap);
+    const LXRect d = depth->extent();
+    if (LXRectIsInfinite(image) || LXRectIsInfinite(d)) return inputDepthMap;
+    return atOrigin(depth)->imageByClampingToExtent()->imageByApplyingTransform(
+        {image.width / d.width, 0, 0, image.height / d.height, image.x, image.y});
   }
 };
 

@@ -11,6 +11,7 @@ class VLStraightenFilter final : public VLFilter {
   VL_INPUT(BWNumber, inputAngle);
 
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     double sine = std::sin(inputAngle->doubleValue()), cosine = std::cos(inputAngle->doubleValue());
     // Nearly whole quarter turns are exact ones.

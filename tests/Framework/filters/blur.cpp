@@ -12,6 +12,14 @@ namespace {
 
 using namespace blurs;
 
+// Other pixels as one sees them whose alpha stays: as opaque as itself, with its own colour for what they lack.
+Colors seenFrom(int x, int y) {
+  return [own = endlessColorAt(x, y)](int i, int j) {
+    const vec4 other = endlessColorAt(i, j);
+    return other.w > own.w ? other * (own.w / other.w) : other + own * (1 - other.w / own.w);
+  };
+}
+
 TEST(Convolutions, AddUpWeightedPixels) {
   const auto square = [](const std::vector<double>& w, int dx, int dy) {
     const int n = int(std::lround(std::sqrt(double(w.size())))), h = n / 2;
@@ -52,12 +60,54 @@ TEST(Convolutions, AddUpWeightedPixels) {
         image->imageByApplyingFilter(keepsAlpha, {{"inputWeights", weights}, {"inputBias", 0.25}}), kRect,
         [&](int x, int y) {
           const float alpha = colorAt(x, y).w;
-          vec4 v = at(x, y, endlessColorAt) + 0.25f * alpha;
+          vec4 v = at(x, y, seenFrom(x, y)) + 0.25f * alpha;
           v.w = alpha;
           return v.w > 0 ? v : vec4{};
         },
         4e-3f);
+    // Opaque pictures take the cheapest way.
+    const Colors opaqueAt = [](int x, int y) {
+      const vec4 v = endlessColorAt(x, y);
+      return vec4{v.x, v.y, v.z, 1};
+    };
+    expectPicture(
+        image->imageBySettingAlphaOneInExtent(image->extent())
+            ->imageByApplyingFilter(keepsAlpha, {{"inputWeights", weights}}),
+        image->extent(),
+        [&](int x, int y) {
+          const vec4 v = at(x, y, opaqueAt);
+          return vec4{v.x, v.y, v.z, 1};
+        },
+        4e-3f);
   }
+}
+
+TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
+  const Colors cutOut = [](int x, int y) {
+    const int inside = std::min({x - 6, y - 6, 17 - x, 17 - y});
+    return vec4{0.25f, 0.5f, 1, 1} * (inside < 0 ? 0 : inside == 0 ? 0.25f : 1);
+  };
+  for (const auto& [name, count] : {std::pair{"VLConvolutionRGB3X3", 9u},
+                                    {"VLConvolutionRGB5X5", 25u},
+                                    {"VLConvolutionRGB7X7", 49u},
+                                    {"VLConvolutionRGB9Horizontal", 9u},
+                                    {"VLConvolutionRGB9Vertical", 9u}})
+    for (const double middle : {1.0 / count, 2.0, 1.0}) {  // a mean, sharper, and edges only
+      const double sum = middle == 1 ? 0 : 1;
+      SCOPED_TRACE(bwFormat("%s with %g in the middle", name, middle));
+      std::vector<double> weights(count, (sum - middle) / (count - 1));
+      weights[count / 2] = middle;
+      expectPicture(
+          picture(24, 24, cutOut)
+              ->imageByApplyingFilter(name,
+                                      {{"inputWeights", VLVector::vectorWithValues(weights.data(), weights.size())}}),
+          {0, 0, 24, 24},
+          [&](int x, int y) {
+            const vec4 c = cutOut(x, y);
+            return vec4{c.x * float(sum), c.y * float(sum), c.z * float(sum), c.w};
+          },
+          2e-3f);
+    }
 }
 
 TEST(Convolutions, InRowsAndColumns) {
@@ -68,11 +118,7 @@ TEST(Convolutions, InRowsAndColumns) {
   expectPicture(image->imageByApplyingFilter("VLConvolution9Horizontal", {{"inputWeights", first}}), kRect,
                 [](int x, int y) { return colorAt(x - 4, y); });
   expectPicture(image->imageByApplyingFilter("VLConvolutionRGB9Vertical", {{"inputWeights", first}}), kRect,
-                [](int x, int y) {
-                  const vec4 c = endlessColorAt(x, y + 4);
-                  const float a = colorAt(x, y).w;
-                  return a > 0 ? vec4{c.x, c.y, c.z, a} : vec4{};
-                });
+                [](int x, int y) { return colorAt(x, y).w > 0 ? seenFrom(x, y)(x, y + 4) : vec4{}; });
   const auto few = VLVector::vectorWithX(1, 2);
   EXPECT_FALSE(image->imageByApplyingFilter("VLConvolution9Vertical", {{"inputWeights", few}}));
   EXPECT_THROW(image->imageByApplyingFilter("VLConvolution5X5", {{"inputWeights", few}}), BWException);

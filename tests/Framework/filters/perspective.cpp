@@ -288,9 +288,12 @@ TEST(Straighten, TurnsAndFillsTheExtent) {
     double k = 0;
     for (const LXPoint p : cornersOf(kExtent))
       k = std::max({k, std::fabs(dot(p - kCenter, along)) / 80, std::fabs(dot(p - kCenter, across)) / 60});
-    expectToRead(straight, kExtent, [&](LXPoint p) {
-      return kCenter + LXPoint{dot(p - kCenter, along), dot(p - kCenter, across)} * (1 / k);
-    });
+    const auto clamped =
+        image->imageByClampingToExtent()->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", angle}});
+    for (const auto& turned : {straight, clamped->imageByCroppingToRect(kExtent)})
+      expectToRead(turned, kExtent, [&](LXPoint p) {
+        return kCenter + LXPoint{dot(p - kCenter, along), dot(p - kCenter, across)} * (1 / k);
+      });
   }
   EXPECT_EQ(image->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", 2 * kPi + 0.0005}}), image);
   EXPECT_EQ(VLImage::emptyImage()->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", 1}}),

@@ -73,13 +73,22 @@ TEST(PhotoEffects, BlendTwoCubesByADepthMapOfAnySizeAndPlace) {
   const auto far = rendered(throughFile("VLPhotoEffect3DVividBG.1"), kAll);
   const auto image = testPicture()->imageByApplyingTransform({1, 0, 0, 1, 100, 200});
   // Three bands: before the threshold, halfway, and far away.
-  const auto depth = picture(16, 6, [](int x, int) { return vec4{x < 4 ? 0.04f : x < 12 ? 0.25f : 0.9f, 0, 0, 1}; });
-  const auto output = image->imageByApplyingFilter(
-      "VLPhotoEffect3DVivid", {{"inputDepthMap", depth->imageByApplyingTransform({1, 0, 0, 1, -5, 3})}});
-  for (const auto [left, share] : {std::pair{0, 0.0f}, {26, 0.5f}, {52, 1.0f}})
-    expectPicture(output, {100.0 + left, 200, 12, 48}, [&](int x, int y) {
-      return near.at(x - 100, y - 200) * (1 - share) + far.at(x - 100, y - 200) * share;
-    });
+  const auto bands = [](int width, int height) {
+    return picture(width, height,
+                   [=](int x, int) {
+                     return vec4{x < width / 4 ? 0.04f : x < width * 3 / 4 ? 0.25f : 0.9f, 0, 0, 1};
+                   })
+        ->imageByApplyingTransform({1, 0, 0, 1, -5, 3});
+  };
+  for (const auto& photo : {image, image->imageByClampingToExtent()})
+    for (const auto& depth : {bands(16, 6), bands(64, 48), bands(64, 48)->imageByClampingToExtent()}) {
+      SCOPED_TRACE(photo->description() + depth->description());
+      const auto output = photo->imageByApplyingFilter("VLPhotoEffect3DVivid", {{"inputDepthMap", depth}});
+      for (const auto [left, share] : {std::pair{0, 0.0f}, {26, 0.5f}, {52, 1.0f}})
+        expectPicture(output->imageByCroppingToRect(image->extent()), {100.0 + left, 200, 12, 48}, [&](int x, int y) {
+          return near.at(x - 100, y - 200) * (1 - share) + far.at(x - 100, y - 200) * share;
+        });
+    }
 }
 
 TEST(PhotoEffects, GetGrainOnlyWithADepthMap) {
