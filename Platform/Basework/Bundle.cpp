@@ -91,8 +91,13 @@ bool BWBundle::load(Ref<BWError>* error) {
 }
 
 const BWClass* BWBundle::principalClass() const {
-  const BWClass* c = BWClass::named(as<BWString>((*info_)["BWPrincipalClass"])->str());
-  return c && defines(*c) ? c : nullptr;
+  return classNamed(as<BWString>((*info_)["BWPrincipalClass"])->str());
+}
+
+const BWClass* BWBundle::classNamed(std::string_view name) const {
+  for (const BWClass* c = BWClass::first(); c; c = c->next)
+    if (c->name == name && defines(*c)) return c;
+  return nullptr;
 }
 
 bool BWBundle::defines(const BWClass& c) const {

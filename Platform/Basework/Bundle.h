@@ -22,6 +22,7 @@ class BWBundle : public BWObject {
   bool preflight(Ref<BWError>* error = nullptr) const;  // whether there is code that could be loaded
   bool load(Ref<BWError>* error = nullptr);             // for the life of the process
   const BWClass* principalClass() const;                // "BWPrincipalClass" of the description, once loaded
+  const BWClass* classNamed(std::string_view) const;    // this bundle's own; others may have one of the same name
   bool defines(const BWClass&) const;                   // whether the class's code is this bundle's
 
  private:

@@ -76,7 +76,10 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
     EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), name), 1) << name;
     EXPECT_EQ(pixelAt(VLFilter::filterWithName(name)->outputImage(), 0, 0), (Pixel{255, 0, 0, 255})) << name;
   }
-  EXPECT_FALSE(VLFilter::filterWithName("VLCrop"));  // a plug-in makes only classes of its own code
+  // A plug-in makes only classes of its own code, and what it can't make it takes from nobody.
+  EXPECT_TRUE(log.has("The filter 'VLCrop' is not implemented in the bundle at ")) << log.text();
+  EXPECT_TRUE(VLFilter::filterWithName("VLCrop"));
+  EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), "VLCrop"), 1);
   EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), "Own"), 1);
   EXPECT_TRUE(log.has("Twin.vlfilter")) << log.text();
 
@@ -86,6 +89,23 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   EXPECT_TRUE(log.has("Failed loading portrait_filters_archive QIR and binary archive from ")) << log.text();
   EXPECT_FALSE(VLContext::loadArchive("missing_archive"));
   EXPECT_TRUE(log.has("No missing_archive QIR or binary archive found")) << log.text();
+}
+
+TEST(PlugIn, MayNameItsClassesAsAnotherDoes) {
+  const TestFolder folder;
+  const LogCapture log;
+  for (const std::string name : {"One", "Two"}) {
+    const std::string path = folder / (name + ".plugin");
+    folder.write(name + ".plugin/Info.plist",
+                 "<plist><dict><key>BWPrincipalClass</key><string>ForeignLoader</string></dict></plist>");
+    folder.write(name + ".plugin/Description.plist", R"(<plist><dict><key>VLPlugInFilterList</key><dict>
+      <key>Plugged</key><dict><key>VLFilterClass</key><string>Plugged</string></dict></dict></dict></plist>)");
+    std::filesystem::copy_file(CODE_OF_Plugged, path + "/" + name + ".so");
+    VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(path), true);
+    const auto filter = VLFilter::filterWithName("Plugged");
+    ASSERT_TRUE(filter) << name << log.text();
+    EXPECT_TRUE(BWBundle::bundleWithPath(path)->defines(filter->isa())) << name;
+  }
 }
 
 TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {

@@ -46,22 +46,27 @@ struct PlugIn {
     return as<VLPlugInRegistration>(loaders.back())->load(bundle) || refuse("its principal class declines.");
   }
 
-  Ref<VLFilter> filter(const Ref<BWDictionary>& description, std::string_view name) const {
-    const auto kernelFile = as<BWString>((*description)[kVLKernelFile]);
-    if (kernelFile && allowed & kKernelFiles) return kernelFileFilter(description, *kernelFile, bundle);
-    const BWClass* c = allowed & kCode ? BWClass::named(name) : nullptr;
-    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create || !bundle->defines(*c)) {
-      complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());
-      return nullptr;
-    }
-    return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()));
+  // Empty when the bundle can't make the filter.
+  VLFilter::Constructor constructorOf(const Ref<BWDictionary>& description, std::string_view name) const {
+    if (const auto kernelFile = as<BWString>((*description)[kVLKernelFile]); kernelFile && allowed & kKernelFiles)
+      return [description, kernelFile, bundle = bundle](std::string_view) {
+        return kernelFileFilter(description, *kernelFile, bundle);
+      };
+    const BWClass* c = bundle->classNamed(name);
+    if (!c || !c->isSubclassOf(VLFilter::class_) || !c->create) return nullptr;
+    return [c](std::string_view) { return Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create())); };
   }
 
   void registerFilter(const Ref<BWDictionary>& description) const {
     const auto name = as<BWString>((*description)[kVLFilterClass]);
-    const bool fromKernelFile = (*description)[kVLKernelFile] && allowed & kKernelFiles;
+    const bool fromKernelFile = as<BWString>((*description)[kVLKernelFile]) && allowed & kKernelFiles;
     if (!name) return complainOfFilter("A filter of plug-in \"%@\" has no %s.", bundle->bundlePath(), kVLFilterClass);
     if (!fromKernelFile && !(allowed & kCode)) return;
+    // Without one, the filter that already has the name stays. Two plug-ins share the record of a class of the same
+    // name that isn't in an unnamed namespace, and it is the first one's.
+    auto constructor = constructorOf(description, *name);
+    if (!constructor)
+      return complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());
     auto attributes = as<BWDictionary>((*description)[kVLFilterAttributes]->copy());
     if (!attributes) attributes = make<BWDictionary>();
     const auto text = [&](const char* key) { return as<BWString>((*attributes)[key])->str(); };
@@ -79,8 +84,7 @@ struct PlugIn {
     const std::string shown = text(kVLAttributeFilterDisplayName);
     attributes->set(kVLAttributeFilterDisplayName, localized(shown.empty() ? text(kVLAttributeFilterName) : shown));
     attributes->set(kVLAttributeDescription, localized(text(kVLAttributeDescription)));
-    VLFilter::registerFilterName(
-        *name, [plugIn = *this, description](std::string_view n) { return plugIn.filter(description, n); }, attributes);
+    VLFilter::registerFilterName(*name, std::move(constructor), attributes);
   }
 
   // Nil when the description is missing or damaged.
