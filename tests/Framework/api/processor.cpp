@@ -92,6 +92,45 @@ TEST_P(ProcessorOutput, IsNeverBeyondTheExtent) {
   }
 }
 
+// Many a reduction reads so wide a picture in several parts.
+TEST(Processor, IsMeasuredInAllItsPartsWhenItMakesAllAtOnce) {
+  constexpr LXRect kExtent{0, 0, 5000, 2};
+  const auto made = VLImage::blackImage()->imageWithExtent(
+      kExtent, "half white", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, false}},
+      nullptr, [](const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>& output) {
+        for (size_t y = 0; y < 2; y++)
+          for (size_t x = 0; x < 5000; x++)
+            reinterpret_cast<vec4*>(static_cast<char*>(output->baseAddress()) + y * output->bytesPerRow())[x] =
+                x < 2500 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1};
+      });
+  VL::expectPicture(made->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", kExtent}}), {0, 0, 1, 1},
+                    [](int, int) { return vec4{0.5f, 0.5f, 0.5f, 1}; });
+}
+
+// Counts its runs, each of which reads the same rectangle.
+class Again final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Again)
+  static inline std::vector<size_t> runs;
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  std::vector<LXRect> roiTileArrayForInput(int, const Ref<BWDictionary>&, const LXRect&) const override {
+    return {{0, 0, 8, 8}, {0, 0, 8, 8}, {0, 0, 8, 8}};
+  }
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>&,
+                         Ref<BWError>*) const override {
+    runs.push_back(inputs[0]->roiTileIndex());
+    return true;
+  }
+};
+
+TEST(Processor, RunsForEachRegionThatItNames) {
+  Again::runs.clear();
+  vec4 pixel;
+  VLContext::context()->render(Again::shared().applyWithExtent({0, 0, 8, 8}, {VL::testPicture()}), &pixel, sizeof pixel,
+                               {0, 0, 1, 1}, kVLFormatRGBAf, nullptr);
+  EXPECT_EQ(Again::runs, (std::vector<size_t>{0, 1, 2}));
+}
+
 // The sum of all inputs.
 class Total final : public VLImageProcessorKernel {
   VL_PROCESSOR(Total)
