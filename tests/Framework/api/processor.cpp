@@ -271,7 +271,41 @@ TEST(Processor, ArgumentsAreToldApart) {
   const auto own = make<Own>();
   EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), 0u);
   own->standIn = BWString::box("1");
-  EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", "1"}}));
+  const auto same = make<Own>();
+  same->standIn = BWString::box("1");
+  EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", Ref<BWObject>(same)}}));
+  struct Other final : VLImageProcessorArgument {
+    const BWClass& isa() const override {
+      static const BWClass other{"VLImageProcessorArgument", &VLImageProcessorArgument::class_, nullptr};
+      return other;
+    }
+    Ref<BWObject> VLImageProcessorDigestObject() const override { return BWString::box("1"); }
+  };
+  EXPECT_NE(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", Ref<BWObject>(make<Other>())}}));
+}
+
+// Two plug-ins may well have a class of one name.
+template <int kRed>
+class Filled final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Filled)
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    *static_cast<vec4*>(output->baseAddress()) = {kRed, 0, 0, 1};
+    return true;
+  }
+};
+
+TEST(Processor, IsNotTakenForAnotherOfItsName) {
+  const auto context = VLContext::context();
+  const auto red = [&](const VLImageProcessorKernel& processor) {
+    vec4 pixel{};
+    context->render(processor.applyWithExtent({0, 0, 1, 1}, {}), &pixel, sizeof pixel, {0, 0, 1, 1}, kVLFormatRGBAf,
+                    nullptr);
+    return pixel.x;
+  };
+  EXPECT_EQ(red(Filled<1>::shared()), 1);
+  EXPECT_EQ(red(Filled<2>::shared()), 2);
 }
 
 class Mixer final : public VLGenericQuarnProcessor {
