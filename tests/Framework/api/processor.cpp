@@ -131,6 +131,48 @@ TEST(Processor, RunsForEachRegionThatItNames) {
   EXPECT_EQ(Again::runs, (std::vector<size_t>{0, 1, 2}));
 }
 
+// A picture that goes round: its columns from `by` on, then those before.
+class Rolled final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Rolled)
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  std::vector<LXRect> roiTileArrayForInput(int, const Ref<BWDictionary>& a, const LXRect& r) const override {
+    const double by = (*a)["by"]->doubleValue();
+    std::vector<LXRect> parts;
+    for (const double from : {r.x + by, r.x + by - 64})
+      if (const LXRect part = LXRectIntersection({from, r.y, r.width, r.height}, {0, r.y, 64, r.height});
+          !LXRectIsEmpty(part))
+        parts.push_back(part);
+    return parts;
+  }
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& a, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    const auto& in = inputs[0];
+    const LXRect to = output->region(), from = in->region();
+    const LXRect part = roiTileArrayForInput(0, a, to).at(in->roiTileIndex());
+    const double by = (*a)["by"]->doubleValue();
+    const double start = part.x >= by ? part.x - by : part.x - by + 64;
+    EXPECT_TRUE(LXRectContainsRect(from, part));
+    for (double y = 0; y < to.height; y++) {
+      const auto* read = static_cast<const char*>(in->baseAddress()) +
+                         size_t(LXRectGetMaxY(from) - LXRectGetMaxY(to) + y) * in->bytesPerRow();
+      auto* written = static_cast<char*>(output->baseAddress()) + size_t(y) * output->bytesPerRow();
+      std::memcpy(written + size_t(start - to.x) * sizeof(vec4), read + size_t(part.x - from.x) * sizeof(vec4),
+                  size_t(part.width) * sizeof(vec4));
+    }
+    return true;
+  }
+};
+
+TEST(Processor, MayReadSeveralPartsOfOneThatDoesToo) {
+  constexpr LXRect kExtent{0, 0, 64, 48};
+  const auto rolled = [&](const Ref<VLImage>& image, int by) {
+    return Rolled::shared().applyWithExtent(kExtent, {image}, {{"by", by}});
+  };
+  VL::expectPicture(rolled(rolled(VL::testPicture(), 20), 30), kExtent,
+                    [](int x, int y) { return VL::testColor((x + 50) % 64, y); });
+}
+
 // The sum of all inputs.
 class Total final : public VLImageProcessorKernel {
   VL_PROCESSOR(Total)
