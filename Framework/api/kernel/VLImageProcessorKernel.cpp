@@ -53,7 +53,7 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   }
 
   p.name = logDescription(arguments);
-  p.argumentsDigest = digestOfArguments(arguments);
+  p.argumentsDigest = digestOfCall(*this, arguments);
   if (!p.argumentsDigest)
     vl_logger_performance().log(BWLog::Default,
                                 "%{public}s each object in arguments dictionary be an BWArray, BWDictionary, BWNumber, "

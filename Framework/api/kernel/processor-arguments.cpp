@@ -14,9 +14,11 @@
 #include "core/hash.h"
 #include "core/log.h"
 
-// Each object begins with its class and its length, so that no two lists of objects look the same.
+// Each object begins with its class and its length, so that no two lists of objects look the same. Classes of several
+// plug-ins may have one name.
 static void begin(VL::XXHashHelper& hash, const BWClass& c, uint64_t length) {
   hash.addstr(c.name);
+  hash.add(reinterpret_cast<uintptr_t>(&c));
   hash.add(length);
 }
 
@@ -94,11 +96,19 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
   }
   if (bwCast<VLImageProcessorKernel>(o)) return bytes(o->isa(), nullptr, 0);  // it has no state
   if (auto* own = bwCast<VLImageProcessorArgument>(o))
-    if (const Ref<BWObject> standIn = own->VLImageProcessorDigestObject()) return add(hash, standIn.get());
+    if (const Ref<BWObject> standIn = own->VLImageProcessorDigestObject()) {
+      begin(hash, own->isa(), 1);
+      return add(hash, standIn.get());
+    }
   return failed("%{public}s failed for %{public}s object.", o ? o->isa().name : "nil");
 }
 
 uint64_t digestOfArguments(const Ref<BWDictionary>& arguments) {
   VL::XXHashHelper hash;
   return !arguments || add(hash, arguments.get()) ? hash.digest() : 0;
+}
+
+uint64_t digestOfCall(const VLImageProcessorKernel& processor, const Ref<BWDictionary>& arguments) {
+  VL::XXHashHelper hash;
+  return add(hash, &processor) && (!arguments || add(hash, arguments.get())) ? hash.digest() : 0;
 }

@@ -197,9 +197,12 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
   }
 }
 
-// One reading of the inputs for all regions together, where that fits the budget.
+// One reading of the inputs for all regions together, where that fits the budget. A processor that reads an input in
+// several parts runs for each part of what it makes, which the parts for all of it are not.
 bool RegionRecorder::record_union(ProgramNode& program) {
   const LXRect all = program.roi();
+  for (int32_t i = 0; i < program.child_count(); ++i)
+    if (program.compute_regions_of_child(all, i, load_.maxSize).size() > 1) return false;
   uint64_t above = 0;
   for (const auto& entry : program.rois()) above = std::max(above, LinkMaxima(entry).path);
   const uint64_t load = load_.of_program(program, all, all, true);

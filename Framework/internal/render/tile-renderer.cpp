@@ -29,6 +29,7 @@ class TileRenderer {
   // False after an error; nothing above is rendered then.
   bool render(const roiKey&, bool isRoot);
   void abandon();
+  void clear_up();
 
  private:
   bool goes_on();  // the client hasn't aborted the render
@@ -64,6 +65,18 @@ bool is_read_by_processor(const Node& node) {
       if (auto* reader = object_cast<ProgramNode>(link.node); reader && ProcessorNode::from(reader->root()))
         return true;
   return false;
+}
+
+// Where a processor reads several regions of an input, it runs once for each, though one rectangle may serve them all.
+int32_t passes_of_tile(ProgramNode& program, int32_t region, int32_t tile) {
+  int32_t last = 0;
+  const auto visit = [&](const parentROI& link, int32_t) { last = std::max(last, link.regionIndex); };
+  for (int32_t c = 0; c < program.child_count(); ++c) {
+    const parentROI asked{.node = &program, .roiIndex = region, .tileIndex = tile, .childIndex = c};
+    program.child(c)->rois().findParentROI(asked, visit);
+    program.child(c)->rois().findRetiredParentROI(asked, visit);
+  }
+  return last + 1;
 }
 
 // The regions of the program's inputs that were asked for by this tile's pass, those with the shortest way up first.
@@ -201,11 +214,8 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
 
   const LXRectArray tiles = program->rois().tiles(key.roi);
   for (int32_t i = 0; i < static_cast<int32_t>(tiles.size()); ++i) {
-    // Where a processor reads several regions of an input, it runs once for each.
-    size_t passes = 1;
-    for (int32_t c = 0; c < program->child_count(); ++c)
-      passes = std::max(passes, program->roiKeys_of_child(tiles[static_cast<size_t>(i)], c).size());
-    for (int32_t j = 0; j < static_cast<int32_t>(passes); ++j) {
+    const int32_t passes = passes_of_tile(*program, key.roi, i);
+    for (int32_t j = 0; j < passes; ++j) {
       const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program->index(), "render_quad", 6);
       if (!goes_on()) return false;
       const parentROI self{.node = program, .roiIndex = key.roi, .tileIndex = i, .childIndex = -1, .regionIndex = j};
@@ -237,6 +247,15 @@ void TileRenderer::abandon() {
   textures_.release_all_intermediates();
 }
 
+// Intermediates are known by their node's address, which a node of a later tile may have.
+void TileRenderer::clear_up() {
+  GraphObject::traverse_unique(static_cast<Node*>(task_.program.get()), [&](Node* node, int32_t) {
+    for (int32_t r = 0; r < node->rois_count(); ++r)
+      if (const Intermediate left = textures_.release_intermediate_for_node({node, r}); left && !shared_.holds(left))
+        textures_.retire(left);
+  });
+}
+
 }  // namespace
 
 Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, const LXRect& tile,
@@ -247,7 +266,10 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
   const DirectOutput direct = direct_output(context, *program);
   if (direct.program) task->directProcessor = direct.program->root(), task->directWriting = direct.writing;
   try {
-    if (!renderer.render({direct.program ? direct.program : program.get(), 0}, true)) renderer.abandon();
+    if (renderer.render({direct.program ? direct.program : program.get(), 0}, true))
+      renderer.clear_up();
+    else
+      renderer.abandon();
   } catch (...) {
     context.after_render();  // drops work that was begun and never handed over
     renderer.abandon();

@@ -92,6 +92,87 @@ TEST_P(ProcessorOutput, IsNeverBeyondTheExtent) {
   }
 }
 
+// Many a reduction reads so wide a picture in several parts.
+TEST(Processor, IsMeasuredInAllItsPartsWhenItMakesAllAtOnce) {
+  constexpr LXRect kExtent{0, 0, 5000, 2};
+  const auto made = VLImage::blackImage()->imageWithExtent(
+      kExtent, "half white", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, false}},
+      nullptr, [](const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>& output) {
+        for (size_t y = 0; y < 2; y++)
+          for (size_t x = 0; x < 5000; x++)
+            reinterpret_cast<vec4*>(static_cast<char*>(output->baseAddress()) + y * output->bytesPerRow())[x] =
+                x < 2500 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1};
+      });
+  VL::expectPicture(made->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", kExtent}}), {0, 0, 1, 1},
+                    [](int, int) { return vec4{0.5f, 0.5f, 0.5f, 1}; });
+}
+
+// Counts its runs, each of which reads the same rectangle.
+class Again final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Again)
+  static inline std::vector<size_t> runs;
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  std::vector<LXRect> roiTileArrayForInput(int, const Ref<BWDictionary>&, const LXRect&) const override {
+    return {{0, 0, 8, 8}, {0, 0, 8, 8}, {0, 0, 8, 8}};
+  }
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>&,
+                         Ref<BWError>*) const override {
+    runs.push_back(inputs[0]->roiTileIndex());
+    return true;
+  }
+};
+
+TEST(Processor, RunsForEachRegionThatItNames) {
+  Again::runs.clear();
+  vec4 pixel;
+  VLContext::context()->render(Again::shared().applyWithExtent({0, 0, 8, 8}, {VL::testPicture()}), &pixel, sizeof pixel,
+                               {0, 0, 1, 1}, kVLFormatRGBAf, nullptr);
+  EXPECT_EQ(Again::runs, (std::vector<size_t>{0, 1, 2}));
+}
+
+// A picture that goes round: its columns from `by` on, then those before.
+class Rolled final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Rolled)
+  VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  std::vector<LXRect> roiTileArrayForInput(int, const Ref<BWDictionary>& a, const LXRect& r) const override {
+    const double by = (*a)["by"]->doubleValue();
+    std::vector<LXRect> parts;
+    for (const double from : {r.x + by, r.x + by - 64})
+      if (const LXRect part = LXRectIntersection({from, r.y, r.width, r.height}, {0, r.y, 64, r.height});
+          !LXRectIsEmpty(part))
+        parts.push_back(part);
+    return parts;
+  }
+  bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& a, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    const auto& in = inputs[0];
+    const LXRect to = output->region(), from = in->region();
+    const LXRect part = roiTileArrayForInput(0, a, to).at(in->roiTileIndex());
+    const double by = (*a)["by"]->doubleValue();
+    const double start = part.x >= by ? part.x - by : part.x - by + 64;
+    EXPECT_TRUE(LXRectContainsRect(from, part));
+    for (double y = 0; y < to.height; y++) {
+      const auto* read = static_cast<const char*>(in->baseAddress()) +
+                         size_t(LXRectGetMaxY(from) - LXRectGetMaxY(to) + y) * in->bytesPerRow();
+      auto* written = static_cast<char*>(output->baseAddress()) + size_t(y) * output->bytesPerRow();
+      std::memcpy(written + size_t(start - to.x) * sizeof(vec4), read + size_t(part.x - from.x) * sizeof(vec4),
+                  size_t(part.width) * sizeof(vec4));
+    }
+    return true;
+  }
+};
+
+TEST(Processor, MayReadSeveralPartsOfOneThatDoesToo) {
+  constexpr LXRect kExtent{0, 0, 64, 48};
+  const auto rolled = [&](const Ref<VLImage>& image, int by) {
+    return Rolled::shared().applyWithExtent(kExtent, {image}, {{"by", by}});
+  };
+  VL::expectPicture(rolled(rolled(VL::testPicture(), 20), 30), kExtent,
+                    [](int x, int y) { return VL::testColor((x + 50) % 64, y); });
+}
+
 // The sum of all inputs.
 class Total final : public VLImageProcessorKernel {
   VL_PROCESSOR(Total)
@@ -232,7 +313,41 @@ TEST(Processor, ArgumentsAreToldApart) {
   const auto own = make<Own>();
   EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), 0u);
   own->standIn = BWString::box("1");
-  EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", "1"}}));
+  const auto same = make<Own>();
+  same->standIn = BWString::box("1");
+  EXPECT_EQ(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", Ref<BWObject>(same)}}));
+  struct Other final : VLImageProcessorArgument {
+    const BWClass& isa() const override {
+      static const BWClass other{"VLImageProcessorArgument", &VLImageProcessorArgument::class_, nullptr};
+      return other;
+    }
+    Ref<BWObject> VLImageProcessorDigestObject() const override { return BWString::box("1"); }
+  };
+  EXPECT_NE(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", Ref<BWObject>(make<Other>())}}));
+}
+
+// Two plug-ins may well have a class of one name.
+template <int kRed>
+class Filled final : public VLImageProcessorKernel {
+  VL_PROCESSOR(Filled)
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
+                         Ref<BWError>*) const override {
+    *static_cast<vec4*>(output->baseAddress()) = {kRed, 0, 0, 1};
+    return true;
+  }
+};
+
+TEST(Processor, IsNotTakenForAnotherOfItsName) {
+  const auto context = VLContext::context();
+  const auto red = [&](const VLImageProcessorKernel& processor) {
+    vec4 pixel{};
+    context->render(processor.applyWithExtent({0, 0, 1, 1}, {}), &pixel, sizeof pixel, {0, 0, 1, 1}, kVLFormatRGBAf,
+                    nullptr);
+    return pixel.x;
+  };
+  EXPECT_EQ(red(Filled<1>::shared()), 1);
+  EXPECT_EQ(red(Filled<2>::shared()), 2);
 }
 
 class Mixer final : public VLGenericQuarnProcessor {
