@@ -543,6 +543,10 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   const auto card = stored->imageByApplyingTransform(turn)->imageByApplyingTransform({1, 0, 0, 1, 100, 60});
   const auto sheet = VLImage::blueImage()->imageByCroppingToRect({0, 0, 160, 120});
   const auto layers = card->imageByCompositingOverImage(strip->imageByCompositingOverImage(sheet));
+  // The first whole pixel beside a crop shows up to its edge, and here that is the card's.
+  const auto beside = stored->imageByApplyingTransform({1, 0, 0, 1, 2, 0})
+                          ->imageByCompositingOverImage(sheet)
+                          ->imageByCroppingToRect({1.05, 0, 9, 9});
   // Here the centres of pixels fall on the edge.
   const LXAffineTransform skew{1.9, 0.38, -0.21, 0.78, 0, 0};
   // Edges fade beyond what these read exactly.
@@ -561,7 +565,8 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
                                                           {"inputBottomLeft", VLVector::vectorWithX(1, -19)},
                                                           {"inputBottomRight", VLVector::vectorWithX(41, -21)}});
   for (const auto& image :
-       {warp->applyWithExtent(large, back, stored, {}), sampler->applyWithExtent(large, back, {stored}),
+       {warp->applyWithExtent(large, back, stored, {}), warp->applyWithExtent(large, back, beside, {}),
+        beside->imageByApplyingTransform({8, 0, 0, 8, 0, 0}), sampler->applyWithExtent(large, back, {stored}),
         tilted->outputImage(), stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
         stored->imageByApplyingTransform(turn)->imageByApplyingTransform({0.12, -0.54, 0.65, 1.77, 0, 0}),
         stored->imageByApplyingTransform(turn), stitched->imageBySamplingNearest()->imageByApplyingTransform(skew),

@@ -121,6 +121,12 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
 
+LXRect region_within_edge(const LXRect& read, const LXRect& edge) {
+  const LXRect inner = pixels_within(edge);
+  if (LXRectContainsRect(inner, read) || !LXRectIntersectsRect(read, LXRectInset(edge, -1, -1))) return read;
+  return LXRectUnion(read, ClampNode::adjust_roi_for_clamp_rect(read, inner));
+}
+
 // Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
 // it, this answers the picture that they are of.
 static const Node* source_of_pixels(const Node& node) {

@@ -62,6 +62,8 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
 // The node for readers that need not meet whole pixels. Beyond the edge its outermost whole pixels go on, so that
 // nothing that lies there has an influence.
 Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
+// What must be there of the picture for those who read that region of it so: with the pixels that go on.
+LXRect region_within_edge(const LXRect& read, const LXRect& edge);
 
 // The corners of what was turned fade a little further out than the picture reaches, which nobody may see who asks for
 // more than that.
