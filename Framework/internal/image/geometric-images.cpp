@@ -149,7 +149,12 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   const bool merges = source || mixes_again(child.get());
   const LXRect asked = union_roi(regions);
   child = AffineNode::resample(std::move(child), transform_,
-                               {.edge = edge_of_child(), .asked = asked, .merges = merges}, is_high_quality(context));
+                               {.edge = edge_of_child(),
+                                .asked = asked,
+                                .merges = merges,
+                                .own = picture_.extent_unclamped(),
+                                .placement = joined_},
+                               is_high_quality(context));
   return without_far_corners(std::move(child), asked);
 }
 

@@ -580,6 +580,27 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   }
 }
 
+// Columns and rows are halved in the same pairs whether a card that reaches over the side of the sheet shows or not.
+TEST_P(RandomEdges, OfCardsDontDecideHowASheetWithoutEndIsReduced) {
+  Pixels stripes(160, 120, kVLFormatRGBA8);
+  for (size_t y = 0; y < 120; ++y)
+    for (size_t x = 0; x < 160 * 4; ++x)
+      stripes.row<uint8_t>(y)[x] = x % 4 == 3 || x / 4 % 8 > 1 || y % 8 > 5 ? 255 : 0;
+  const auto photo = stripes.image({{kVLImageColorSpace, sRGB()}});
+  const auto card = VLImage::blueImage()->imageByCroppingToRect({-21, -17, 50, 40});
+  const auto sheet = card->imageByCompositingOverImage(photo->imageByClampingToExtent());
+  for (const LXAffineTransform& t : {LXAffineTransform{0.4, 0, 0, 0.4, 0, 0},
+                                     {-0.25, 0, 0, 0.2, 41, 0.3},
+                                     {0, 0.3, -0.3, 0, 40, 0},
+                                     {0.24, 0.18, -0.18, 0.24, 20, 0}}) {
+    const auto image = sheet->imageByApplyingTransform(t, true);
+    const Pixels whole = shown(context, image, {-10, -10, 70, 60});
+    for (size_t x = 0; x < 64; x += 8)
+      expectSame(shown(context, image, {double(x) - 10, -10, 6, 60}), whole, x, 0, 1,
+                 bwFormat("%g %g, from column %d", t.a, t.b, x));
+  }
+}
+
 // Clients that make only what a piece needs of a picture get the same piece.
 TEST_P(RandomEdges, NeedNoMoreThanTheRegionOfInterest) {
   Pixels white(100, 80, kVLFormatRGBA8);

@@ -176,8 +176,8 @@ static PixelSpread spread_of(const Affine& m) {
 }
 
 // Where the first column and row begin that are halved.
-static LXPoint first_pixel(const Node& picture, const LXRect& edge, const Affine& m) {
-  const LXRect all = pixels_around(LXRectIsInfinite(edge) ? picture.extent_unclamped() : edge);
+static LXPoint first_pixel(const LXRect& picture, const Affine& m) {
+  const LXRect all = pixels_around(picture);
   return {is_flipped(m.a, m.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all),
           is_flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
 }
@@ -210,7 +210,8 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   LXRect end = origin.edge;
   if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
     int32_t x = halvings_of(std::hypot(rest.a, rest.b)), y = halvings_of(std::hypot(rest.c, rest.d));
-    LXPoint first = first_pixel(*child, end, rest);
+    const LXRect own = LXRectIsInfinite(end) ? (frame.placement * rest.inverse()).applyToRect(frame.own) : end;
+    LXPoint first = first_pixel(own, rest);
     while (x > 0 || y > 0) {
       const int32_t both = std::min(x, y);
       const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;
