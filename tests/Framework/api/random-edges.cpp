@@ -601,6 +601,26 @@ TEST_P(RandomEdges, OfCardsDontDecideHowASheetWithoutEndIsReduced) {
   }
 }
 
+// What is stored of a sheet without end reaches as far as anything shows on it, and then goes on.
+TEST_P(RandomEdges, OfCardsDrawNoLinesOnASheetWithoutEnd) {
+  const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 20, 20});
+  const auto gray = Pixels(4, 4, kVLFormatRGBX8).image({{kVLImageColorSpace, sRGB()}})->imageByClampingToExtent();
+  for (const double at : {0.05, 0.45, 0.95})
+    for (const LXAffineTransform& t : {LXAffineTransform{1, 0, 0, 1, 0, 0},
+                                       {1, 0, 0, 1, 0.5, 0.5},
+                                       {1, 0, 0, 1, 0.84, 0.16},
+                                       {1.3, 0, 0, 1.7, 0.2, 0.6},
+                                       {-0.8, 0, 0, 0.3, 0.2, 0.6}}) {
+      const auto sheet = white->imageByApplyingTransform({1, 0, 0, 1, at, at})
+                             ->imageByCompositingOverImage(gray)
+                             ->imageByApplyingTransform(t)
+                             ->imageByInsertingIntermediate();
+      for (const LXRect& far : {LXRect{100, -10, 9, 60}, {-100, -10, 9, 60}, {-30, 100, 70, 9}, {-30, -100, 70, 9}})
+        expectSame(shown(context, sheet, far), shown(context, gray, far), 0, 0, 1,
+                   bwFormat("card at %g, moved by %g, times %g, seen at %g %g", at, t.tx, t.a, far.x, far.y));
+    }
+}
+
 // Clients that make only what a piece needs of a picture get the same piece.
 TEST_P(RandomEdges, NeedNoMoreThanTheRegionOfInterest) {
   Pixels white(100, 80, kVLFormatRGBA8);

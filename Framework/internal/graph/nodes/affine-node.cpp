@@ -255,8 +255,9 @@ void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {
 LXRect AffineNode::transformed_unclamped(const Affine& m, const LXRect& extent, const LXRect& unclamped) {
   const LXRect part = m.applyToRect(unclamped);
   const bool repeats = LXRectIsInfinite(extent) && !LXRectIsInfinite(part);
+  if (!repeats || m.isOrientationWithIntegralTranslation()) return part;
   // A pixel at the edge of a smaller picture still mixes what lies on both sides of it.
-  return repeats && reduces(m) ? LXRectInset(part, -1, -1) : part;
+  return pixels_around(reduces(m) ? LXRectInset(part, -1, -1) : part);
 }
 
 LXRect AffineNode::extent_unclamped() const {
