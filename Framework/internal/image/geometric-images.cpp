@@ -65,9 +65,10 @@ LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
   const Affine &m = transform_, back = m.inverse();
   if (m.isOrientationWithIntegralTranslation()) return back.applyToRect(r);
   constexpr double kHalfPixel = 0.499, kHalves = 1.31;
-  if (std::min(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) < 0.999)
-    return back.applyToRect(LXRectInset(r, -kHalves, -kHalves));
-  return LXRectInset(back.applyToRect(r), -kHalfPixel, -kHalfPixel);
+  const bool halves = std::min(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) < 0.999;
+  const LXRect read = halves ? back.applyToRect(LXRectInset(r, -kHalves, -kHalves))
+                             : LXRectInset(back.applyToRect(r), -kHalfPixel, -kHalfPixel);
+  return region_within_edge(read, edge_of_child());
 }
 
 LXRect AffineImage::extent_unclamped() const {
@@ -148,7 +149,12 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
   const bool merges = source || mixes_again(child.get());
   const LXRect asked = union_roi(regions);
   child = AffineNode::resample(std::move(child), transform_,
-                               {.edge = edge_of_child(), .asked = asked, .merges = merges}, is_high_quality(context));
+                               {.edge = edge_of_child(),
+                                .asked = asked,
+                                .merges = merges,
+                                .own = picture_.extent_unclamped(),
+                                .placement = joined_},
+                               is_high_quality(context));
   return without_far_corners(std::move(child), asked);
 }
 

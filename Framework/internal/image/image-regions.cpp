@@ -1,4 +1,5 @@
 // Which rectangles a render asks of each image of a recipe, and how many readers each has.
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "image/image.h"
 #include "image/switch-image.h"
@@ -9,7 +10,8 @@ namespace VL {
 LXRect Image::mixed_of_child(const LXRect& rect, int32_t i) const {
   constexpr double kHalfPixel = 0.499;
   const LXRect read = roi_of_child(rect, i);
-  return reads_between_pixels(i) ? LXRectInset(read, -kHalfPixel, -kHalfPixel) : read;
+  if (!reads_between_pixels(i)) return read;
+  return region_within_edge(LXRectInset(read, -kHalfPixel, -kHalfPixel), child(i)->edge());
 }
 
 LXRect Image::region_of_child(const LXRect& rect, int32_t i) const {

@@ -245,7 +245,7 @@ LXRect ColorKernelImage::clamped_part() const {
     const LXRect e = child(i)->extent();
     all = LXRectUnion(all, LXRectIsInfinite(e) ? child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
   }
-  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
+  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
 }
 
 Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,

@@ -543,6 +543,10 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   const auto card = stored->imageByApplyingTransform(turn)->imageByApplyingTransform({1, 0, 0, 1, 100, 60});
   const auto sheet = VLImage::blueImage()->imageByCroppingToRect({0, 0, 160, 120});
   const auto layers = card->imageByCompositingOverImage(strip->imageByCompositingOverImage(sheet));
+  // The first whole pixel beside a crop shows up to its edge, and here that is the card's.
+  const auto beside = stored->imageByApplyingTransform({1, 0, 0, 1, 2, 0})
+                          ->imageByCompositingOverImage(sheet)
+                          ->imageByCroppingToRect({1.05, 0, 9, 9});
   // Here the centres of pixels fall on the edge.
   const LXAffineTransform skew{1.9, 0.38, -0.21, 0.78, 0, 0};
   // Edges fade beyond what these read exactly.
@@ -561,7 +565,8 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
                                                           {"inputBottomLeft", VLVector::vectorWithX(1, -19)},
                                                           {"inputBottomRight", VLVector::vectorWithX(41, -21)}});
   for (const auto& image :
-       {warp->applyWithExtent(large, back, stored, {}), sampler->applyWithExtent(large, back, {stored}),
+       {warp->applyWithExtent(large, back, stored, {}), warp->applyWithExtent(large, back, beside, {}),
+        beside->imageByApplyingTransform({8, 0, 0, 8, 0, 0}), sampler->applyWithExtent(large, back, {stored}),
         tilted->outputImage(), stitched->imageByApplyingTransform({0.198807, 0, 0, 0.200795, -0.37, 0.57}),
         stored->imageByApplyingTransform(turn)->imageByApplyingTransform({0.12, -0.54, 0.65, 1.77, 0, 0}),
         stored->imageByApplyingTransform(turn), stitched->imageBySamplingNearest()->imageByApplyingTransform(skew),
@@ -573,6 +578,47 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
     for (size_t x = 0; x < 60; ++x)
       expectSame(shown(context, image, {double(x) - 10, -60, 1, 120}), whole, x, 0, 1, bwFormat("column %d", x));
   }
+}
+
+// Columns and rows are halved in the same pairs whether a card that reaches over the side of the sheet shows or not.
+TEST_P(RandomEdges, OfCardsDontDecideHowASheetWithoutEndIsReduced) {
+  Pixels stripes(160, 120, kVLFormatRGBA8);
+  for (size_t y = 0; y < 120; ++y)
+    for (size_t x = 0; x < 160 * 4; ++x)
+      stripes.row<uint8_t>(y)[x] = x % 4 == 3 || x / 4 % 8 > 1 || y % 8 > 5 ? 255 : 0;
+  const auto photo = stripes.image({{kVLImageColorSpace, sRGB()}});
+  const auto card = VLImage::blueImage()->imageByCroppingToRect({-21, -17, 50, 40});
+  const auto sheet = card->imageByCompositingOverImage(photo->imageByClampingToExtent());
+  for (const LXAffineTransform& t : {LXAffineTransform{0.4, 0, 0, 0.4, 0, 0},
+                                     {-0.25, 0, 0, 0.2, 41, 0.3},
+                                     {0, 0.3, -0.3, 0, 40, 0},
+                                     {0.24, 0.18, -0.18, 0.24, 20, 0}}) {
+    const auto image = sheet->imageByApplyingTransform(t, true);
+    const Pixels whole = shown(context, image, {-10, -10, 70, 60});
+    for (size_t x = 0; x < 64; x += 8)
+      expectSame(shown(context, image, {double(x) - 10, -10, 6, 60}), whole, x, 0, 1,
+                 bwFormat("%g %g, from column %d", t.a, t.b, x));
+  }
+}
+
+// What is stored of a sheet without end reaches as far as anything shows on it, and then goes on.
+TEST_P(RandomEdges, OfCardsDrawNoLinesOnASheetWithoutEnd) {
+  const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 20, 20});
+  const auto gray = Pixels(4, 4, kVLFormatRGBX8).image({{kVLImageColorSpace, sRGB()}})->imageByClampingToExtent();
+  for (const double at : {0.05, 0.45, 0.95})
+    for (const LXAffineTransform& t : {LXAffineTransform{1, 0, 0, 1, 0, 0},
+                                       {1, 0, 0, 1, 0.5, 0.5},
+                                       {1, 0, 0, 1, 0.84, 0.16},
+                                       {1.3, 0, 0, 1.7, 0.2, 0.6},
+                                       {-0.8, 0, 0, 0.3, 0.2, 0.6}}) {
+      const auto sheet = white->imageByApplyingTransform({1, 0, 0, 1, at, at})
+                             ->imageByCompositingOverImage(gray)
+                             ->imageByApplyingTransform(t)
+                             ->imageByInsertingIntermediate();
+      for (const LXRect& far : {LXRect{100, -10, 9, 60}, {-100, -10, 9, 60}, {-30, 100, 70, 9}, {-30, -100, 70, 9}})
+        expectSame(shown(context, sheet, far), shown(context, gray, far), 0, 0, 1,
+                   bwFormat("card at %g, moved by %g, times %g, seen at %g %g", at, t.tx, t.a, far.x, far.y));
+    }
 }
 
 // Clients that make only what a piece needs of a picture get the same piece.

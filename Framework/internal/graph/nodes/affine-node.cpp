@@ -121,6 +121,12 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);
 }
 
+LXRect region_within_edge(const LXRect& read, const LXRect& edge) {
+  const LXRect inner = pixels_within(edge);
+  if (LXRectContainsRect(inner, read) || !LXRectIntersectsRect(read, LXRectInset(edge, -1, -1))) return read;
+  return LXRectUnion(read, ClampNode::adjust_roi_for_clamp_rect(read, inner));
+}
+
 // Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
 // it, this answers the picture that they are of.
 static const Node* source_of_pixels(const Node& node) {
@@ -170,8 +176,8 @@ static PixelSpread spread_of(const Affine& m) {
 }
 
 // Where the first column and row begin that are halved.
-static LXPoint first_pixel(const Node& picture, const LXRect& edge, const Affine& m) {
-  const LXRect all = pixels_around(LXRectIsInfinite(edge) ? picture.extent_unclamped() : edge);
+static LXPoint first_pixel(const LXRect& picture, const Affine& m) {
+  const LXRect all = pixels_around(picture);
   return {is_flipped(m.a, m.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all),
           is_flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
 }
@@ -204,7 +210,8 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   LXRect end = origin.edge;
   if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
     int32_t x = halvings_of(std::hypot(rest.a, rest.b)), y = halvings_of(std::hypot(rest.c, rest.d));
-    LXPoint first = first_pixel(*child, end, rest);
+    const LXRect own = LXRectIsInfinite(end) ? (frame.placement * rest.inverse()).applyToRect(frame.own) : end;
+    LXPoint first = first_pixel(own, rest);
     while (x > 0 || y > 0) {
       const int32_t both = std::min(x, y);
       const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;
@@ -248,8 +255,9 @@ void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {
 LXRect AffineNode::transformed_unclamped(const Affine& m, const LXRect& extent, const LXRect& unclamped) {
   const LXRect part = m.applyToRect(unclamped);
   const bool repeats = LXRectIsInfinite(extent) && !LXRectIsInfinite(part);
+  if (!repeats || m.isOrientationWithIntegralTranslation()) return part;
   // A pixel at the edge of a smaller picture still mixes what lies on both sides of it.
-  return repeats && reduces(m) ? LXRectInset(part, -1, -1) : part;
+  return pixels_around(reduces(m) ? LXRectInset(part, -1, -1) : part);
 }
 
 LXRect AffineNode::extent_unclamped() const {

@@ -21,6 +21,10 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
     // Whether the picture is another's transform, so that both become one. One that shows up only because a crop had
     // nothing to do stays by itself: what is asked for must not decide how often pixels are mixed.
     bool merges = false;
+    // For a picture without an edge, which is halved from the first of its own pixels on: where those lay before a
+    // transform that placed them in the result. The recipe tells, since of its layers only those have nodes that show.
+    LXRect own = LXRectInfinite;
+    Affine placement;
   };
   static Ref<Node> resample(Ref<Node> child, const Affine&, const Frame&, bool highQuality);
   static Halvings halvings(const Affine&);  // of both sides, in that chain
@@ -62,6 +66,8 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
 // The node for readers that need not meet whole pixels. Beyond the edge its outermost whole pixels go on, so that
 // nothing that lies there has an influence.
 Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
+// What must be there of the picture for those who read that region of it so: with the pixels that go on.
+LXRect region_within_edge(const LXRect& read, const LXRect& edge);
 
 // The corners of what was turned fade a little further out than the picture reaches, which nobody may see who asks for
 // more than that.

@@ -125,7 +125,7 @@ LXRect ColorKernelNode::clamped_part() const {
     const LXRect e = input->extent();
     all = LXRectUnion(all, LXRectIsInfinite(e) ? input->extent_unclamped() : LXRectInset(e, -1, -1));
   }
-  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : all;
+  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
 }
 
 // Few kernels are linear: what they make of a mean of pixels isn't the mean of what they make of each. Those without a
