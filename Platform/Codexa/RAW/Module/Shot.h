@@ -16,6 +16,7 @@ class Parser : public LibRaw {
   Parser() : LibRaw(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK) {}
   bool open(codexa::File file) {
     whole_ = file;
+    clearStack();
     return isGood(open_datastream(&file_.emplace(file)));
   }
   bool readPixels(size_t tileWidth = 0) {
@@ -121,7 +122,7 @@ class Parser : public LibRaw {
     }
   }
 
-  // Damaged files leave gaps in the tables that decoders keep there, and pixels would tell what lay in them.
+  // Damaged files leave gaps in the tables that LibRaw keeps there, and pixels would tell what lay in them.
   [[gnu::noinline]] static void clearStack() {
     std::array<uint8_t, 128 << 10> room;
     explicit_bzero(room.data(), room.size());
