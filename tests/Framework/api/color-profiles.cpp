@@ -337,6 +337,23 @@ TEST_P(ColorProfiles, FilmsKeepTheirWideColorsOnWideDisplays) {
   }
 }
 
+// A caption in a film's white, or in a brighter colour, is like the film.
+TEST_P(ColorProfiles, BrightColorsAreAsBrightAsPicturesInAnyWorkingSpace) {
+  const auto light = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG})
+    for (const char* working : {kLXColorSpaceSRGB, kLXColorSpaceExtendedSRGB, kLXColorSpaceLinearDisplayP3,
+                                kLXColorSpaceITUR_2020, kLXColorSpaceITUR_2100_PQ}) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      const auto own = newContext({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(working)}});
+      const auto pixel = floatPixels(1, 1, [](size_t, size_t) { return RGBA{0.6, 0.7, 0.58, 1}; });
+      Pixels film(1, 1, kVLFormatRGBAf), caption(1, 1, kVLFormatRGBAf);
+      film.render(own, pixel.image({{kVLImageColorSpace, space}}), {}, light);
+      caption.render(own, VLImage::imageWithColor(VLColor::colorWithRed(0.6, 0.7, 0.58, 1, space)), {}, light);
+      for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(caption.row<float>(0)[i] / film.row<float>(0)[i], 1, 0.01) << name << working << i;
+    }
+}
+
 // HLG ends where PQ goes on, and each space has its own primaries.
 TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   const auto film = floatPixels(8, 8, [](size_t x, size_t y) {
