@@ -1,4 +1,5 @@
 // One smooth curve through five points, for colours as a screen encodes them.
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -13,35 +14,47 @@ struct Piece {
   double x, a, b, c, d;
 };
 
-// The natural spline; the last piece holds the value and the slope at the end. Where an x doesn't lie after the one
-// before, it counts as lying just after it.
-std::array<Piece, 5> spline(std::array<LXPoint, 5> p) {
+// In the order of their x, since a dragged point may pass its neighbour, and each once: the last fills the places left.
+std::array<LXPoint, 5> inOrder(std::array<LXPoint, 5> p) {
+  constexpr double kSamePlace = 1e-6;
+  for (size_t i = 1; i < p.size(); i++)
+    for (size_t k = i; k > 0 && p[k].x < p[k - 1].x; k--) std::swap(p[k], p[k - 1]);
+  for (size_t i = 1; i < p.size(); i++)
+    if (!(p[i].x - p[i - 1].x > kSamePlace)) p[i].x = p[i - 1].x;
+  const auto end = std::unique(p.begin(), p.end());
+  std::fill(end, p.end(), end[-1]);
+  return p;
+}
+
+// The natural spline; the last piece holds the value and the slope at the end. Points above one another are a step, at
+// which one curve ends and another begins.
+std::array<Piece, 5> spline(const std::array<LXPoint, 5>& p) {
   double h[4], mu[4] = {}, z[4] = {};
-  for (int i = 0; i < 4; ++i) {
-    if (!(p[i + 1].x > p[i].x + 1e-6)) p[i + 1].x = p[i].x + 1e-6;
-    h[i] = p[i + 1].x - p[i].x;
-  }
+  for (int i = 0; i < 4; ++i) h[i] = p[i + 1].x - p[i].x;
   for (int i = 1; i < 4; ++i) {
+    if (!(h[i - 1] > 0 && h[i] > 0)) continue;
     const double bend = 3 * ((p[i + 1].y - p[i].y) / h[i] - (p[i].y - p[i - 1].y) / h[i - 1]);
     const double l = 2 * (p[i + 1].x - p[i - 1].x) - h[i - 1] * mu[i - 1];
     mu[i] = h[i] / l;
     z[i] = (bend - h[i - 1] * z[i - 1]) / l;
   }
   std::array<Piece, 5> s{};
+  double slope = 0;  // at the end
   for (int i = 3; i >= 0; --i) {
+    s[i] = {p[i].x, p[i].y};
+    if (!(h[i] > 0)) continue;
     const double next = s[i + 1].c, c = z[i] - mu[i] * next;
     s[i] = {p[i].x, p[i].y, (p[i + 1].y - p[i].y) / h[i] - h[i] * (2 * c + next) / 3, c, (next - c) / (3 * h[i])};
+    if (p[i + 1].x == p[4].x) slope = s[i].b + h[i] * (2 * c + h[i] * 3 * s[i].d);
   }
-  const Piece& last = s[3];
-  const double t = h[3];
-  s[4] = {p[4].x, last.a + t * (last.b + t * (last.c + t * last.d)), last.b + t * (2 * last.c + t * 3 * last.d), 0, 0};
+  s[4] = {p[4].x, p[4].y, slope};
   return s;
 }
 
 class VLToneCurve final : public VLFilter {
   VL_FILTER(VLToneCurve, VLFilter, "5", "10.7",
             {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
-            "Sends the tones through a smooth curve with five points.")
+            "Sends the tones through a smooth curve with five points. Two above one another make a step.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputPoint0, .type = Offset, .def = {0, 0}, .identity = {0, 0});
   VL_INPUT(VLVector, inputPoint1, .type = Offset, .def = {0.25, 0.25}, .identity = {0.25, 0.25});
@@ -63,7 +76,7 @@ class VLToneCurve final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     Arguments curve;
-    for (const Piece& s : spline(points())) {
+    for (const Piece& s : spline(inOrder(points()))) {
       curve.push_back(s.x);
       curve.push_back(vec(s.a, s.b, s.c, s.d));
     }

@@ -23,6 +23,10 @@ LXMatrix3 adaptation(const LXTriple& from, const LXTriple& to) {
   return LXMatrix3Multiply(inverseOf(LXAdaptationToD50(to)), LXAdaptationToD50(from));
 }
 
+bool alike(LXChromaticity a, LXChromaticity b) {
+  return std::fabs(a.x - b.x) <= 0.0005 && std::fabs(a.y - b.y) <= 0.0005;
+}
+
 // A neutral is a chromaticity, or a temperature and a tint; anything else is daylight.
 LXChromaticity get_input_xy(const VLVector& neutral) {
   const double x = neutral.X(), y = neutral.Y();
@@ -30,13 +34,17 @@ LXChromaticity get_input_xy(const VLVector& neutral) {
   return VL::tempTint_to_xy(x >= 2000 && x <= 500000 ? VL::TempTint{x, y} : kDaylight, kIsotherms);
 }
 
-// The light that gives white this colour, whose components have a gamma of 2. Grays are daylight.
-VL::TempTint lightOf(const VLVector& rgb) {
+// The light that gives white this colour, whose components have a gamma of 2, as a neutral. Grays are daylight.
+// Candles, embers and blue lamps have no temperature that says it, only a chromaticity.
+Ref<VLVector> neutralOf(const VLVector& rgb) {
   const LXTriple daylight = LXChromaticityToXYZ(VL::tempTint_to_xy(kDaylight, kIsotherms));
   const LXMatrix3 toXYZ = LXMatrix3Multiply(adaptation(LXMatrix3Apply(kRGBToXYZ, {1, 1, 1}), daylight), kRGBToXYZ);
   const auto [x, y, z] = LXMatrix3Apply(toXYZ, {rgb.X() * rgb.X(), rgb.Y() * rgb.Y(), rgb.Z() * rgb.Z()});
   const double sum = x + y + z;
-  return VL::xy_to_tempTint(sum < 1e-20 ? LXChromaticity{0, 0} : LXChromaticity{x / sum, y / sum}, kIsotherms);
+  const LXChromaticity white = sum < 1e-20 ? LXChromaticity{0, 0} : LXChromaticity{x / sum, y / sum};
+  const VL::TempTint light = VL::xy_to_tempTint(white, kIsotherms);
+  const auto neutral = vec(light.temperature, light.tint);
+  return alike(get_input_xy(*neutral), white) ? neutral : vec(white.x, white.y);
 }
 
 class VLTemperatureAndTint final : public VLFilter {
@@ -47,23 +55,19 @@ class VLTemperatureAndTint final : public VLFilter {
   VL_INPUT(
       VLVector, inputNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
       .about =
-          "The white that the image has: kelvin and tint, a chromaticity, or the square roots of the red, green and "
-          "blue that something gray has in linear sRGB.");
+          "The white that the image has: kelvin from 2000 on and tint, a chromaticity, or the square roots of the red, "
+          "green and blue that something gray has in linear sRGB.");
   VL_INPUT(VLVector, inputTargetNeutral, .type = Offset, .def = {6500, 0}, .identity = {6500, 0},
            .about = "What that white is to become: kelvin and tint, or a chromaticity.");
 
   void setValue(Any value, std::string_view key) override {
-    if (const auto rgb = as<VLVector>(value); key == "inputNeutral" && rgb->count() == 3) {
-      const VL::TempTint light = lightOf(*rgb);
-      value = vec(light.temperature, light.tint);
-    }
+    if (const auto rgb = as<VLVector>(value); key == "inputNeutral" && rgb->count() == 3) value = neutralOf(*rgb);
     VLFilter::setValue(std::move(value), key);
   }
 
   Ref<VLImage> output() override {
     const LXChromaticity from = get_input_xy(*inputNeutral), to = get_input_xy(*inputTargetNeutral);
-    if (std::fabs(from.x - to.x) <= 0.0005 && std::fabs(from.y - to.y) <= 0.0005) return inputImage;
-    if (!isWhite(from) || !isWhite(to)) return inputImage;
+    if (alike(from, to) || !isWhite(from) || !isWhite(to)) return inputImage;
     const LXMatrix3 inXYZ = adaptation(LXChromaticityToXYZ(from), LXChromaticityToXYZ(to));
     const LXMatrix3 m = LXMatrix3Multiply(inverseOf(kRGBToXYZ), LXMatrix3Multiply(inXYZ, kRGBToXYZ));
     const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);  // of which the matrix is

@@ -9,7 +9,10 @@ class VLDisplacementDistortion final : public VLFilter {
   VL_FILTER(VLDisplacementDistortion, VLFilter, "9", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
             "Shifts the image wherever a second image gets lighter or darker.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputDisplacementImage, .about = "A relief that lies over the image: its red is the height.");
+  VL_INPUT(VLImage, inputDisplacementImage,
+           .about =
+               "A relief that lies over the image: its red is the height. Where that grows to the right, the image "
+               "moves left; where it grows upwards, the image moves up.");
   VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 50, .min = 0, .sliderMin = 0, .sliderMax = 200, .identity = 0,
            .about = "The shift at an edge from black to white.");
 

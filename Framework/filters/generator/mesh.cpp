@@ -44,7 +44,8 @@ class VLMeshGenerator final : public VLFilter {
   VL_FILTER(VLMeshGenerator, VLFilter, "12", "10.14", {Generator, Video, StillImage, HighDynamicRange, BuiltIn},
             "Draws straight lines of one width and colour.")
   VL_INPUT(BWArray, inputMesh, .about = "The lines, each a vector of x and y of its start and x and y of its end.");
-  VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 1.5, .min = 0, .sliderMin = 1, .sliderMax = 10);
+  VL_INPUT(BWNumber, inputWidth, .type = Distance, .def = 1.5, .min = 0, .sliderMin = 1, .sliderMax = 10,
+           .about = "Up to the ends of the soft edges, in pixels; below 2 the lines get paler, not thinner.");
   VL_INPUT(VLColor, inputColor, .def = {1, 1, 1});
 
   Ref<VLImage> output() override {

@@ -8,7 +8,10 @@ class VLStretch final : public VLFilter {
   VL_FILTER(VLStretch, VLFilter, .categories = {TavrinPrivate},
             .about = "Stretches and squeezes the rows and columns near a point, in a wave.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLVector, inputPoint, .type = Position, .def = {150, 150});
+  VL_INPUT(VLVector, inputPoint, .type = Position, .def = {150, 150},
+           .about =
+               "The middle of the effect. The wave begins at its y on both axes, so where its x is another, columns "
+               "move at the point too.");
   VL_INPUT(VLVector, inputSize, .about = "The size that the wave is in proportion to; the picture's without one.");
 
   Ref<VLImage> output() override {

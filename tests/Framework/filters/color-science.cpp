@@ -167,6 +167,26 @@ TEST(TemperatureAndTint, StoresTheLightOfAColor) {
   EXPECT_EQ(stored(VLVector::vectorWithX(1, 0.8, 0.6, 1))->count(), 4u);
 }
 
+TEST(TemperatureAndTint, MakesAGrayCardGrayInAnyLight) {
+  const struct {
+    const char* light;
+    vec4 card;
+  } cases[] = {{"a bulb", {0.5f, 0.24f, 0.08f, 1}},
+               {"a candle", {0.5f, 0.11f, 0.002f, 1}},
+               {"a sodium lamp", {0.5f, 0.2f, 0.001f, 1}},
+               {"embers", {0.5f, 0.03f, 0.001f, 1}},
+               {"a blue lamp", {0.05f, 0.15f, 0.5f, 1}}};
+  for (const auto& [light, card] : cases) {
+    const auto neutral = VLVector::vectorWithX(std::sqrt(card.x), std::sqrt(card.y), std::sqrt(card.z));
+    const vec4 c =
+        rendered(flat(card)->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", neutral}}), {0, 0, 1, 1})
+            .at(0, 0);
+    EXPECT_GT(c.y, 0.01) << light;
+    EXPECT_NEAR(c.x, c.y, 0.01 * c.y) << light;
+    EXPECT_NEAR(c.z, c.y, 0.01 * c.y) << light;
+  }
+}
+
 TEST(LabDeltaE, MeasuresWhatShowsMost) {
   const struct {
     vec4 a, b;

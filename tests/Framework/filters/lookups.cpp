@@ -218,9 +218,31 @@ TEST(ToneCurve, GoesThroughItsPoints) {
   expectColor(filtered("VLToneCurve", contrast, 0, 1, 3), 0, 1, 1);
   const Ref<BWDictionary> on{{"inputPoint1", VLVector::vectorWithX(0.25, 0.2)}, {"inputExtrapolate", true}};
   EXPECT_GT(filtered("VLToneCurve", on, 3, 3, 3).x, 2);
-  // Points in one place make no holes.
-  const auto step = filtered("VLToneCurve", {{"inputPoint2", VLVector::vectorWithX(0.25, 0.9)}}, 0.5, 0.5, 0.5);
-  EXPECT_TRUE(step.x >= 0 && step.x <= 1) << step.x;
+}
+
+// Curves are drawn by hand: points pass their neighbours, stand above them, and lie idle at an end.
+TEST(ToneCurve, TakesPointsInAnyPlace) {
+  const struct {
+    const char* what;
+    LXPoint points[5], expected[3];
+  } cases[] = {
+      {"passing", {{0, 0}, {0.25, 0.2}, {0.75, 0.8}, {0.5, 0.5}, {1, 1}}, {{0.25, 0.2}, {0.5, 0.5}, {0.75, 0.8}}},
+      {"idle", {{0, 0}, {0, 0}, {0.5, 0.6}, {1, 1}, {1, 1}}, {{0.25, 0.31875}, {0.5, 0.6}, {0.75, 0.81875}}},
+      {"a step", {{0, 0}, {0.5, 0.2}, {0.5, 0.8}, {1, 1}, {1, 1}}, {{0.25, 0.1}, {0.49, 0.196}, {0.75, 0.9}}},
+      {"steps at both ends",
+       {{0, 0.1}, {0, 0.3}, {0.5, 0.5}, {1, 0.7}, {1, 0.9}},
+       {{0.1, 0.34}, {0.5, 0.5}, {0.9, 0.66}}},
+      {"one place", {{0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}}, {{0, 0.2}, {0.5, 0.2}, {1, 0.2}}},
+  };
+  const auto linear = [](double encoded) { return std::pow((encoded + 0.055) / 1.055, 2.4); };
+  for (const auto& c : cases) {
+    const auto inputs = make<BWDictionary>();
+    for (int i = 0; i < 5; i++) inputs->set("inputPoint" + std::to_string(i), c.points[i]);
+    SCOPED_TRACE(c.what);
+    const auto& [a, b, d] = c.expected;
+    expectColor(filtered("VLToneCurve", inputs, linear(a.x), linear(b.x), linear(d.x)), linear(a.y), linear(b.y),
+                linear(d.y));
+  }
 }
 
 TEST(LogCurve, HoldsManyStops) {
