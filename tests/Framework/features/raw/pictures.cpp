@@ -768,6 +768,37 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
+// Real sensors have more pixels far off than their noise would explain. In lightened shadows dark ones are specks, but
+// no star may go with them.
+TEST(RAWPictures, PixelsBelowTheNoiseDontShowButFaintStarsDo) {
+  constexpr int kApart = 12, kMiddle = 6;
+  const auto isMiddle = [](int x, int y) { return x % kApart == kMiddle && y % kApart == kMiddle; };
+  Shot shot{.scene = [](double, double) { return gray(0.03); },
+            .width = 384,
+            .height = 252,
+            .sensitivity = 1600,
+            .noise = 0.01};
+  const auto rise = [&] {  // of the pixels in question above their surroundings, in roots of light
+    const Developed picture(shot.filter());
+    const auto root = [](const Color& c) { return std::sqrt(std::max(luminance(c), 0.0)); };
+    double sum = 0, count = 0;
+    for (int y = kMiddle; y < shot.height; y += kApart)
+      for (int x = kMiddle; x < shot.width; x += kApart, count++)
+        sum += root(picture.at(x, y)) - picture.mean({x - 5.0, y - 5.0, 11, 11}, root);
+    return sum / count;
+  };
+  shot.stored = [&](double value, int x, int y) {
+    return isMiddle(x, y) ? Shot::kBlack + (value - Shot::kBlack) * 0.4 : value;
+  };
+  EXPECT_GT(rise(), -0.016);
+  shot.stored = nullptr;
+  shot.scene = [&](double x, double y) {
+    const double away = std::hypot(std::fmod(x, kApart) - kMiddle - 0.5, std::fmod(y, kApart) - kMiddle - 0.5);
+    return gray(0.03 + 0.03 * std::exp(-away * away / (2 * 0.7 * 0.7)));
+  };
+  EXPECT_GT(rise(), 0.06);
+}
+
 // Blue is weak in the light of candles, so most of the noise is in it. There the sensor has less than its noise is.
 TEST(RAWPictures, NoiseTintsNoShadows) {
   Shot shot{.scene = [](double, double) { return gray(0.02); },
