@@ -118,7 +118,7 @@ std::optional<Spike> spikeAt(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
 
 // However small a dark thing is, it takes light from the pixels beside as well.
 bool isDead(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
-  constexpr double kDeviations = 8, kMostShade = 0.4;
+  constexpr double kDeviations = 8, kMostShade = 0.25;
   const Grounds grounds = groundsAround(mosaic, x, y);
   const Ground& own = grounds[mosaic.kindAt(x, y)];
   if (!own.isKnown() || own.mean() - mosaic.at(x, y) < kDeviations * std::sqrt(own.variance(mosaic))) return false;
