@@ -26,6 +26,7 @@ static void tellOfUserInfo(const char* method) {
 }
 
 void VLFilter::encodeWithCoder(BWCoder& coder) const {
+  if (!mayComeFromOutside(isa())) return BWObject::encodeWithCoder(coder);  // no reader would make it again
   for (const auto& key : inputKeys()) {
     const auto value = valueForKey(key);
     if (const auto space = as<LXColorSpace>(value))

@@ -70,7 +70,7 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   return make<BWAffineTransform>(m);
 }
 
-// Nil for a filter that no name would bring back.
+// Nil for a filter that no name would bring back, or that no file may make.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
@@ -80,11 +80,11 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
     return entry;
   }
   const auto composed = as<VLComposedFilter>(filter);
-  if (composed && composed->registeredName().empty()) return nullptr;
+  const auto name = composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]);
+  if (name->description().empty() || !mayComeFromOutside(name->description())) return nullptr;
   auto values = make<BWDictionary>();
   for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
-  entry->set("filterName",
-             composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]));
+  entry->set("filterName", name);
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -213,7 +213,8 @@ Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const
 }
 
 static constexpr const char* kNameless =
-    "A generator can't be saved with another generator's filter that has no registered name.";
+    "A generator can't be saved with another generator's filter that has no registered name, nor with one that no file "
+    "may make.";
 
 bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
   Ref<BWError> error;

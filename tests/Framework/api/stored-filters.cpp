@@ -521,11 +521,6 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   EXPECT_EQ(sent->valueForKey("inputText")->description(), "a word");
 }
 
-TEST(StoredFilter, OfTheLibrarysOnlyListedOnesAreMadeOfAnArchive) {
-  for (const char* name : {"VLImageWriter", "VLQuarnWrapper", "VLHighlightRecovery"})
-    EXPECT_FALSE(archivedAndBack(VLFilter::filterWithName(name))) << name;
-}
-
 // The filter as the only one of a generator that was saved and read.
 Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
   const auto generator = make<VLFilterGenerator>();
@@ -536,6 +531,20 @@ Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
   const bool written = generator->writeToURL(url);
   EXPECT_EQ(static_cast<bool>(bwArchivedData(generator)), written);
   return written ? VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter() : nullptr;
+}
+
+// Those that no archive brings back aren't written either: a document would be lost with them.
+TEST(StoredFilter, OfTheLibrarysOnlyListedOnesAreMadeOfAnArchive) {
+  const std::string listed = "VLLocalContrast", archive(bwArchivedData(VLFilter::filterWithName(listed))->text());
+  for (const char* name : {"VLImageWriter", "VLQuarnWrapper", "VLHighlightRecovery", "VLRAWFilter"}) {
+    const auto filter = VLFilter::filterWithName(name);
+    ASSERT_TRUE(filter) << name;
+    EXPECT_FALSE(bwArchivedData(BWArray::of(VLFilter::filterWithName(listed), filter))) << name;
+    EXPECT_FALSE(throughAGenerator(filter)) << name;
+    std::string forged = archive;
+    forged.replace(forged.find(listed), listed.size(), name);
+    EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *BWData::withBytes(forged.data(), forged.size()))) << name;
+  }
 }
 
 TEST(FilterGenerator, ItsFiltersAreSavedByTheirRegisteredName) {
