@@ -464,6 +464,32 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
     EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), before->valueForKey(key).get())) << key;
 }
 
+TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
+  const auto stored = VLFilter::filterWithName("Stored");
+  const std::pair<const char*, Any> values[] = {{"inputAmount", 0.25},
+                                                {"inputText", "a"},
+                                                {"inputList", BWArray::of(1, "two")},
+                                                {"inputPlace", VLVector::vectorWithX(1234567.25, 1.0 / 3)},
+                                                {"inputTint", VLColor::colorWithRed(0, 0.5, 1, 0.25)},
+                                                {"inputSpace", LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)},
+                                                {"inputTransform", LXAffineTransform{1, 2, 3, 4, 5, 6.5}}};
+  const auto generator = make<VLFilterGenerator>();
+  for (const auto& [key, value] : values) generator->connectObject(value, "", stored, key);
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "values.plist");
+  ASSERT_TRUE(generator->writeToURL(url));
+  for (const auto& back : {VLFilterGenerator::filterGeneratorWithContentsOfURL(url), archivedAndBack(generator)}) {
+    ASSERT_EQ(back->connections().size(), std::size(values));
+    for (const auto& c : back->connections()) {
+      const auto wanted = std::ranges::find(values, c->targetKey(), &std::pair<const char*, Any>::first);
+      EXPECT_TRUE(bwEqual(c->sourceObject().get(), wanted->second.get())) << c->targetKey();
+    }
+  }
+  generator->connectObject(VLImage::redImage(), "", stored, "inputImage");
+  EXPECT_FALSE(generator->writeToURL(url));
+  EXPECT_FALSE(bwArchivedData(generator));
+}
+
 TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
   const auto map = VLFilter::filterWithName("VLColorMap");
   for (const char* key : {"inputImage", "inputGradientImage"}) map->setValue(VLImage::redImage(), key);
