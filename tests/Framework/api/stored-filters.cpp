@@ -81,6 +81,17 @@ TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
   EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
+TEST(StoredFilter, IsWrittenOnlyWithWhatComesBack) {
+  const auto texts = BWArray::of(make<BWAttributedString>("a", BWDictionary::of({{"b", 1}})),
+                                 LXImageMetadataCreateWithValues("http://a/", "a", {{"b", "c"}}));
+  const auto back = archivedAndBack(VLFilter::filterWithName("Stored", {{"inputList", texts}}));
+  EXPECT_EQ(back->valueForKey("inputList")->description(), texts->description());
+  const auto other = BWArray::of(1, BWDictionary::of({{"a", make<VLFilterGenerator>()}}));
+  Ref<BWError> error;
+  EXPECT_FALSE(bwArchivedData(VLFilter::filterWithName("Stored", {{"inputList", other}}), &error));
+  EXPECT_EQ(error->localizedDescription(), "VLFilterGenerator can't be archived as the \"inputList\" of Stored");
+}
+
 TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
   constexpr std::array kWhite{0.95, 1.0, 1.09};
   const struct {
