@@ -33,7 +33,8 @@ class PupilRed {
  public:
   // Nothing when what the mask covers isn't red, or no redder than what is around it.
   static std::optional<PupilRed> under(const Bitmap& mask, const Bitmap& colors, double mostRadius) {
-    constexpr double kLeastExcess = 40, kLeastStep = 0.15, kReddest = 0.25;
+    constexpr double kLeastExcess = 40, kLeastStep = 0.15;
+    constexpr double kPupil = 0.1, kSurroundings = 0.25;  // so much of them is redder; masks may hold a whole iris
     Points covered;
     std::vector<double> tints, excesses, others;
     forEachPixel(mask, [&](int32_t x, int32_t y) {
@@ -49,9 +50,9 @@ class PupilRed {
       if (!red.isNear(x, y)) others.push_back(tintOf(colors.pixel(x, y)));
     });
     if (others.empty()) return std::nullopt;
-    red.tint_ = percentile(tints, kReddest);
-    red.around_ = percentile(others, kReddest);
-    red.excess_ = percentile(excesses, 1 - kReddest);
+    red.tint_ = percentile(tints, kPupil);
+    red.around_ = percentile(others, kSurroundings);
+    red.excess_ = percentile(excesses, 1 - kPupil);
     return red.excess_ >= kLeastExcess && red.around_ - red.tint_ >= kLeastStep ? std::optional(red) : std::nullopt;
   }
 
@@ -142,7 +143,7 @@ class RedFitProcessor final : public EyeProcessor {
     if (!red || !result) return bool(result);
     const Bitmap joined = redJoinedWith(mask, colors, *red);
     const Surroundings pupil(joined);
-    if (pupil.radius() == 0 || pupil.radius() > 1.15 * mostRadius) return true;
+    if (pupil.radius() == 0 || pupil.radius() > 1.1 * mostRadius + 1) return true;
     forEachPixel(mask, [&](int32_t x, int32_t y) {
       result.at(x, y) = std::min(std::max(mask.at(x, y), joined.at(x, y)), pupil.at(x, y));
     });

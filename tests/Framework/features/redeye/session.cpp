@@ -146,10 +146,10 @@ TEST_F(Sessions, RepairInEveryOrientationWithPupilsFromSegments) {
 
 // Also where the flash lights one side of the pupils.
 TEST_F(Sessions, RepairAllThatIsRedAndNoIris) {
-  for (const double iod : {70, 120, 250})
+  for (const double iod : {61, 120, 250})
     for (const int tuning : {0, 5}) {
       SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
-      const RedPupil pupil{0.12, {235, 70, 60}, 0.3};
+      const RedPupil pupil{0.12, {255, 110, 95}, 0.4};
       const RedEyedFace face(iod, pupil);
       const auto image = face.photo.image();
       const Photo after = photoOf(repaired(image, observationsIn(image), flash(tuning)));
