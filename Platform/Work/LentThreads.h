@@ -11,7 +11,7 @@ namespace work {
 // for them together.
 bool lendThreads(size_t count, const std::function<void()>&, uint64_t bytes = 0);
 
-// The same for threads that stay with the caller's. False also when others might lack them then; nobody waits.
+// The same for threads that stay with the caller's. False also when others might lack them then.
 bool giveThreads(size_t count, const std::function<void()>&, uint64_t bytes = 0);
 
 }  // namespace work
