@@ -57,7 +57,12 @@ static LXRect wholePixels(const LXRect& r) {
   return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));
 }
 LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
+// A kernel's regions tell hardly more exactly where a picture lies.
 LXRect VLImage::_extentWithoutClamp() const {
+  constexpr double kNothing = 0.02;
+  return image_ ? VL::pixels_around(image_->place(), kNothing) : LXRect{};
+}
+LXRect VLImage::_extentThatRepeats() const {
   if (!image_) return {};
   const LXRect r = wholePixels(image_->extent_unclamped());
   const bool isColor = r.width <= 1 && r.height <= 1 && LXRectIsInfinite(image_->extent());
