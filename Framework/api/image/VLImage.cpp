@@ -57,10 +57,10 @@ static LXRect wholePixels(const LXRect& r) {
   return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));
 }
 LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
-// A kernel's regions tell hardly more exactly where a picture lies.
 LXRect VLImage::_extentWithoutClamp() const {
-  constexpr double kNothing = 0.02;
-  return image_ ? VL::pixels_around(image_->place(), kNothing) : LXRect{};
+  const LXRect e = extent();
+  constexpr double kNothing = 0.02;  // no more is known of pictures that kernels have scaled
+  return LXRectIsInfinite(e) ? VL::pixels_around(image_->place(), kNothing) : e;
 }
 LXRect VLImage::_extentThatRepeats() const {
   if (!image_) return {};

@@ -89,6 +89,25 @@ TEST(ClampedPictures, AreMeasuredAfterAnyStepsAsIfTheyHadAnEnd) {
   }
 }
 
+// As a canvas shows that is larger than the picture: the middle of this one is dark, and it gets bright far to the
+// right.
+TEST(ClampedPictures, KeepWhatLiesBeyondThem) {
+  const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint0", vec(100, 0)},
+                                                                  {"inputPoint1", vec(400, 0)},
+                                                                  {"inputColor0", VLColor::colorWithRed(0.2, 0.2, 0.2)},
+                                                                  {"inputColor1", VLColor::whiteColor()}})
+                        ->outputImage();
+  const auto image = softPhoto()->imageByClampingToExtent()->imageByApplyingFilter(
+      "VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, ramp}});
+  for (const auto& [name, settings] : {std::pair<const char*, Settings>{"VLColorThresholdOtsu", {}},
+                                       {"VLContrastEnhancer", {}},
+                                       {"VLContrastEnhancer", {{"inputLocal", true}}},
+                                       {"VLVignette", {{"inputIntensity", -0.5}}}}) {
+    const Picture p = rendered(Renderer::GPU, filtered(image, name, settings), {30, 20, 400, 90});
+    EXPECT_GT(p.at(390, 60).x, p.at(182, 60).x + 0.1f) << name;
+  }
+}
+
 // Cut to the picture that they were made of, they would be lost.
 TEST(ClampedPictures, ArentTakenForPatternsWithoutEnd) {
   const auto photo = softPhoto();
