@@ -5,8 +5,9 @@
 
 namespace VL {
 
-// Whoever reads around its own place leaves a picture where it is, or scales it about the origin. What it reads beside
-// that place is little for a large region; which regions it has for some is all that is known of a kernel.
+// Nothing is known of a kernel but which regions it reads. One that reads around its own place leaves a picture where
+// it is, or scales it about the origin. By how much shows where regions are so large that what is read around them is
+// little.
 static LXRect place_after(const Image& reader, const LXRect& place, int32_t i) {
   constexpr double kFar = 1 << 22;  // floats count such pixels exactly
   const LXRect here{-kFar / 2, -kFar / 2, kFar, kFar}, around{-kFar, -kFar, 2 * kFar, 2 * kFar},
@@ -14,7 +15,7 @@ static LXRect place_after(const Image& reader, const LXRect& place, int32_t i) {
   const LXRect read = reader.roi_of_child(here, i), more = reader.roi_of_child(around, i);
   const auto scale = [](double farther) {
     const double s = farther / kFar;
-    return std::fabs(s - 1) < 1e-4 ? 1 : s;  // which regions of whole cells hide
+    return std::fabs(s - 1) < 1e-4 ? 1 : s;  // regions may be widened to whole cells
   };
   const double sx = scale(more.width - read.width), sy = scale(more.height - read.height);
   const auto reads = [&](const LXRect& from, const LXRect& r) {
