@@ -440,6 +440,33 @@ TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
   }
 }
 
+// A crop that takes next to nothing, also within pixels that are only partly the picture's, changes next to nothing.
+TEST_P(RandomEdges, LoseNoMoreThanACropTakes) {
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed);
+    const Recipe r = cook.recipe();
+    const LXRect e = r.image->extent(), rect = cook.region(r.place);
+    if (LXRectIsInfinite(e)) continue;
+    const auto cut = r.image->imageByCroppingToRect(LXRectInset(e, 0.004, 0.004));
+    expectSame(shown(context, cut, rect), shown(context, r.image, rect), 0, 0, 5,
+               bwFormat("seed %d: %s", seed, r.words));
+  }
+}
+
+// What else reads a picture doesn't decide how often its pixels are mixed.
+TEST_P(RandomEdges, DontDependOnOtherReaders) {
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed, false);
+    const Recipe r = cook.recipe();
+    const LXRect rect = cook.region(r.place), beside{LXRectGetMaxX(rect), rect.y, 20, rect.height};
+    const auto large = r.image->imageByApplyingTransform({1.3, 0.2, -0.2, 1.3, 0.4, 0.3});
+    const auto other = r.image->imageByApplyingTransform({1, 0, 0, 1, rect.width, 0})->imageByCroppingToRect(beside);
+    const auto both = large->imageByCroppingToRect(rect)->imageByCompositingOverImage(other);
+    expectSame(shown(context, large, rect), shown(context, both, LXRectUnion(rect, beside)), 0, 0, 1,
+               bwFormat("seed %d: %s", seed, r.words));
+  }
+}
+
 TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
   for (const uint32_t seed : recipes(GetParam())) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);

@@ -92,13 +92,36 @@ struct Origin {
 
 }  // namespace
 
+// What is costly, such as a blur, has whole pixels only, which are as good stored.
+static bool is_general(const Node* node) {
+  while (node->child_count() == 1 && node->type() != Type::SampleModeNode && node->keeps_pixels(0))
+    node = node->child(0);
+  return node->type() == Type::GeneralKernelNode;
+}
+
+Ref<Node> as_if_alone(Ref<Node> node) {
+  if (const auto* noop = object_cast<NoopNode>(node.get())) {
+    const Node* stored = noop->child(0);
+    const bool computable = noop->reason() == NoopReason::MultiUse && !LXRectIsNull(stored->seamless());
+    return computable && !is_general(stored) ? adopt_child(*noop) : node;
+  }
+  const auto* crop = object_cast<CropNode>(node.get());
+  const auto* clamp = object_cast<ClampNode>(node.get());
+  if (!crop && !clamp && !is_exact_affine(node.get())) return node;
+  Ref<Node> below = as_if_alone(adopt_child(*node));
+  if (below.get() == node->child(0)) return node;
+  if (crop) return make<CropNode>(std::move(below), crop->rect(), crop->spread(), crop->picture());
+  if (clamp) return make<ClampNode>(std::move(below), clamp->rect());
+  return make<AffineNode>(std::move(below), static_cast<const AffineNode&>(*node).transform());
+}
+
 // For readers between pixels, which find no more of the corners than the edge lets them.
 static Ref<Node> with_far_corners(Ref<Node> node) {
   if (cuts_far_corners(*node)) return adopt_child(*node);
   const auto* crop = object_cast<CropNode>(node.get());
   if (!crop || crop->is_resampled() || !cuts_far_corners(*crop->child(0))) return node;
-  const LXRect rect = crop->rect();
-  return make<CropNode>(adopt_child(*adopt_child(*crop)), rect);
+  const LXRect rect = crop->rect(), picture = crop->picture();
+  return make<CropNode>(adopt_child(*adopt_child(*crop)), rect, PixelSpread(), picture);
 }
 
 // Null for one that other steps than transforms lie above. An earlier transform has let its edge pixels go on already.
@@ -185,7 +208,7 @@ static LXPoint first_pixel(const LXRect& picture, const Affine& m) {
 Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {
   if (m.isIdentity() || child->type() == Type::FillNode) return child;
   if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
-  Origin origin(child, frame.edge, frame.merges);
+  Origin origin(as_if_alone(std::move(child)), frame.edge, frame.merges);
   Affine rest = origin.placement * m;
   if (rest.isNearIdentity(1e-5) || rest.isOrientationWithIntegralTranslation())
     return append_to_tree(CropNode::append_to_tree(std::move(origin.node), origin.edge, false), rest);

@@ -63,6 +63,9 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   const LXRect edge_;  // of what is resampled, before the transform; it may not show
 };
 
+// What is stored for several readers, for one between its pixels: that one gets what it would get alone.
+Ref<Node> as_if_alone(Ref<Node>);
+
 // The node for readers that need not meet whole pixels. Beyond the edge its outermost whole pixels go on, so that
 // nothing that lies there has an influence.
 Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
