@@ -453,6 +453,30 @@ TEST_P(RandomEdges, LoseNoMoreThanACropTakes) {
   }
 }
 
+// A frame one pixel wide, moved so that half of it lies in pixels that are only partly the picture's.
+TEST_P(RandomEdges, KeepTheirOwnColorsWhateverStandsBetweenTransforms) {
+  Pixels framed(20, 16, kVLFormatRGBA8);
+  for (size_t y = 0; y < 16; ++y)
+    for (size_t x = 0; x < 80; ++x)
+      framed.row<uint8_t>(y)[x] = x % 4 == 3 || (x % 4 == 0) == (x < 4 || x > 75 || y % 15 == 0) ? 255 : 0;
+  const auto picture = framed.image({{kVLImageColorSpace, sRGB()}});
+  for (const double at : {0.05, 0.3, 0.5, 0.75}) {
+    const auto moved = picture->imageByApplyingTransform({1, 0, 0, 1, at, 1 - at});
+    const auto duller = moved->imageByApplyingFilter("VLVibrance", {{"inputAmount", -0.0001}});
+    for (const auto& same : {moved, duller, moved->imageByInsertingIntermediate(),
+                             moved->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.0001}}),
+                             moved->imageByCroppingToRect(LXRectInset(moved->extent(), 0.002, 0.002)),
+                             duller->imageByCroppingToRect(LXRectInset(moved->extent(), 0.002, 0.002))}) {
+      const Pixels p = shown(context, same->imageByApplyingTransform({3, 0, 0, 3, 0.2, 0.1}), {0, 0, 64, 52});
+      size_t x = 0;
+      while (x < 9 && p.at<uint8_t>(x, 26)[3] < 20) ++x;
+      const uint8_t* outermost = p.at<uint8_t>(x, 26);
+      EXPECT_NEAR(outermost[0], outermost[3], 9) << at;
+      EXPECT_LT(outermost[1], 0.5 * outermost[3]) << at;
+    }
+  }
+}
+
 // What else reads a picture doesn't decide how often its pixels are mixed.
 TEST_P(RandomEdges, DontDependOnOtherReaders) {
   for (const uint32_t seed : recipes(GetParam(), 200)) {

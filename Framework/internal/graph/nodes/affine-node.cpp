@@ -102,8 +102,10 @@ static bool is_general(const Node* node) {
 Ref<Node> as_if_alone(Ref<Node> node) {
   if (const auto* noop = object_cast<NoopNode>(node.get())) {
     const Node* stored = noop->child(0);
-    const bool computable = noop->reason() == NoopReason::MultiUse && !LXRectIsNull(stored->seamless());
-    return computable && !is_general(stored) ? adopt_child(*noop) : node;
+    if (noop->reason() != NoopReason::MultiUse) return node;
+    if (!LXRectIsNull(stored->seamless()) && !is_general(stored)) return adopt_child(*noop);
+    const auto nearest = placement_of_nearest(stored);
+    return nearest ? sampled_nearest(std::move(node), *nearest) : node;
   }
   const auto* crop = object_cast<CropNode>(node.get());
   const auto* clamp = object_cast<ClampNode>(node.get());
@@ -133,11 +135,44 @@ static const LeafNode* source_of_transforms(Node& node) {
   return LeafNode::below(*below);
 }
 
+// Where those who read between pixels stay: on the picture's own ones, and not beyond its edge.
+static LXRect readable_part(const LXRect& edge) {
+  return LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5));
+}
+
+// Whether the node is computed between its pixels, and isn't made of stored ones that have faded at their edge.
+static bool is_computed(const Node& node) {
+  const Node* below = &node;
+  while (below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0))
+    below = below->child(0);
+  return below->child_count() == 0 || (below->is_warp() && below->type() != Type::GeneralKernelNode);
+}
+
+// For a picture that ends between pixels, whose outermost ones have colours of their own.
+static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
+  if (const auto* clamp = object_cast<ClampNode>(node.get())) {
+    const auto* below = object_cast<CropNode>(clamp->child(0));
+    if ((below && below->spread() == kRestored) || LXRectEqualToRect(clamp->rect(), edge))
+      return node;  // an earlier transform has seen to it
+  }
+  // Half a pixel within the edge nothing has faded.
+  constexpr double kSnap = 0.001;
+  if (std::min(edge.width, edge.height) >= 1 - kSnap && LXRectContainsRect(node->seamless(), edge) &&
+      is_computed(*node))
+    return make<ClampNode>(std::move(node), edge);
+  if (node->type() != Type::NoopNode) node = readable_between_pixels(std::move(node));
+  node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  return make<ClampNode>(std::move(node), readable_part(edge));
+}
+
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   node = with_far_corners(std::move(node));
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = source_of_transforms(*node);
-  const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);
+  const bool smaller = source && source->halvings();
+  const LXRect inner = smaller ? source->extent_unclamped() : pixels_within(edge);
+  if (!smaller && !LXRectEqualToRect(inner, pixels_around(edge)) && !placement_of_nearest(node.get()))
+    return within_partial_pixels(std::move(node), edge);
   // Where it has no pixels there is nothing to mix.
   if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))
     node = readable_between_pixels(std::move(node));
@@ -147,7 +182,8 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
 LXRect region_within_edge(const LXRect& read, const LXRect& edge) {
   const LXRect inner = pixels_within(edge);
   if (LXRectContainsRect(inner, read) || !LXRectIntersectsRect(read, LXRectInset(edge, -1, -1))) return read;
-  return LXRectUnion(read, ClampNode::adjust_roi_for_clamp_rect(read, inner));
+  return LXRectUnion(read, LXRectUnion(ClampNode::adjust_roi_for_clamp_rect(read, inner),
+                                       ClampNode::adjust_roi_for_clamp_rect(read, readable_part(edge))));
 }
 
 // Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above

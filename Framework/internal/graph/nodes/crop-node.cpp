@@ -108,7 +108,7 @@ void CropNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
 
 void CropNode::add_to_kernel_hash(XXHashHelper& hash) const {
   RectNode::add_to_kernel_hash(hash);
-  hash.add(uint32_t{is_resampled()});
+  hash.add(static_cast<uint32_t>(is_resampled() + (spread_ == kRestored)));
 }
 
 bool CropNode::is_identity() const {
@@ -117,7 +117,20 @@ bool CropNode::is_identity() const {
   return !LXRectIsInfinite(asked) && LXRectContainsRect(LXRectInset(value_, -0.01, -0.01), asked);
 }
 
+Ref<Node> CropNode::restoring_kernel_node() const {
+  const auto v = [](double x) { return static_cast<float>(x); };
+  const auto part = [](double missing) { return static_cast<float>(std::max(missing, 0.0)); };
+  constexpr double kNext = 1.5;  // from a side to the middle of the second pixel
+  const auto next = make<Vector>(v(LXRectGetMinX(value_) + kNext), v(LXRectGetMinY(value_) + kNext),
+                                 v(LXRectGetMaxX(value_) - kNext), v(LXRectGetMaxY(value_) - kNext));
+  const auto missing = make<Vector>(
+      part(LXRectGetMinX(picture_) - LXRectGetMinX(value_)), part(LXRectGetMinY(picture_) - LXRectGetMinY(value_)),
+      part(LXRectGetMaxX(value_) - LXRectGetMaxX(picture_)), part(LXRectGetMaxY(value_) - LXRectGetMaxY(picture_)));
+  return color_kernel(_vl_restore, *this, {next, missing});
+}
+
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
+  if (spread_ == kRestored) return restoring_kernel_node();
   const PixelSpread pixel = is_resampled() ? spread_ : PixelSpread{1, 1};
   const auto v = [](double x) { return static_cast<float>(x); };
   // Pixels that are sampled without interpolation begin a little early, as _vl_nearest says.

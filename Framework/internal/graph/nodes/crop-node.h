@@ -12,6 +12,9 @@ struct PixelSpread {
 };
 // Of what is sampled without interpolation: a pixel shows or it doesn't.
 inline constexpr PixelSpread kSharp{1e6, 1e6};
+// Of stored pixels that are read between: the outermost ones, which have faded at their picture's edge, are given back
+// what they lack.
+inline constexpr PixelSpread kRestored{-1, -1};
 
 class CropNode final : public RectNode<Type::CropNode> {
  public:
@@ -54,6 +57,7 @@ class CropNode final : public RectNode<Type::CropNode> {
   bool cuts_color() const { return child_->type() == Type::FillNode; }
 
   LXRect edge_over_whole_pixels() const;
+  Ref<Node> restoring_kernel_node() const;
 
   const PixelSpread spread_;
   const LXRect picture_;  // infinite where the pixels below are whole
