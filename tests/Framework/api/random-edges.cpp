@@ -477,6 +477,44 @@ TEST_P(RandomEdges, KeepTheirOwnColorsWhateverStandsBetweenTransforms) {
   }
 }
 
+// However often a translucent card is moved, sized and cropped between pixels, and whatever stands between, it keeps
+// its color and fills as much as its corners say.
+TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
+  constexpr std::array<uint8_t, 4> kColor{80, 60, 40, 102};
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Dice dice(seed);
+    const auto number = [&](int least, int most) { return dice.between(least * 100, most * 100) / 100.0; };
+    Pixels card(size_t(dice.between(1, 20)), size_t(dice.between(1, 20)), kVLFormatRGBA8);
+    for (size_t i = 0; i < card.bytes.size(); ++i) card.bytes[i] = kColor[i % 4];
+    auto image = card.image({{kVLImageColorSpace, sRGB()}});
+    LXRect corners = image->extent();
+    for (int step = 0; step < 5; ++step) {
+      const int between = dice.between(0, 2);
+      if (step % 2 == 0) {
+        const LXAffineTransform m{number(1, 3) - 0.5, 0, 0, number(1, 3) - 0.5, number(-2, 2), number(-2, 2)};
+        image = image->imageByApplyingTransform(m);
+        corners = LXRectApplyAffineTransform(corners, m);
+      } else if (between == 0) {
+        const LXRect to = LXRectInset(corners, number(0, 1) / 6, number(0, 1) / 6);
+        image = image->imageByCroppingToRect(to);
+        corners = to;
+      } else {
+        image = between == 1 ? image->imageByInsertingIntermediate()
+                             : image->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.0001}});
+      }
+    }
+    const Pixels p = shown(context, image, LXRectInset(LXRectIntegral(corners), -2, -2));
+    double area = 0;
+    for (size_t i = 0; i < p.width * p.height; ++i) {
+      const uint8_t* c = p.at<uint8_t>(i % p.width, i / p.width);
+      area += c[3] / double(kColor[3]);
+      ASSERT_NEAR(c[0] * kColor[3], c[3] * kColor[0], 2 * 255) << "seed " << seed;
+    }
+    const double whole = corners.width * corners.height;
+    EXPECT_NEAR(area, whole, 0.02 * whole + 0.2) << "seed " << seed;
+  }
+}
+
 // What else reads a picture doesn't decide how often its pixels are mixed.
 TEST_P(RandomEdges, DontDependOnOtherReaders) {
   for (const uint32_t seed : recipes(GetParam(), 200)) {

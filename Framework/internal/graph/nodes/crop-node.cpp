@@ -58,18 +58,14 @@ struct Side {
 }  // namespace
 
 // One axis of a crop, with its ends where they leave as much of whole pixels as it leaves of the picture's.
-static Side of_whole_pixels(Side crop, const Side& picture) {
-  const Side pixels{std::floor(crop.from), std::ceil(crop.to)};
-  if (pixels.to - pixels.from <= 1) {
-    const double shown = std::min(picture.to, pixels.to) - std::max(picture.from, pixels.from);
-    const double left = std::max(std::min(picture.to, crop.to) - std::max(picture.from, crop.from), 0.0);
-    return {pixels.from, pixels.from + (shown > left ? left / shown : 1)};
-  }
-  const double first = pixels.from + 1, last = pixels.to - 1;
-  if (pixels.from < picture.from && picture.from < crop.from)
-    crop.from = first - (first - crop.from) / (first - picture.from);
-  if (crop.to < picture.to && picture.to < pixels.to) crop.to = last + (crop.to - last) / (picture.to - last);
-  return crop;
+static Side of_whole_pixels(const Side& crop, const Side& picture) {
+  const Side left{std::max(crop.from, picture.from), std::min(crop.to, picture.to)};
+  if (left.from >= left.to) return crop;
+  const auto part_in = [](const Side& s, double pixel) { return std::min(s.to, pixel + 1) - std::max(s.from, pixel); };
+  const auto share = [&](double pixel) { return part_in(left, pixel) / part_in(picture, pixel); };
+  const double first = std::floor(left.from), last = std::ceil(left.to) - 1;
+  if (first == last) return {first, first + share(first)};
+  return {first + 1 - share(first), last + share(last)};
 }
 
 LXRect CropNode::edge_over_whole_pixels() const {
