@@ -189,7 +189,8 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
   // computed between them, which the region must not decide.
   const bool keepsPixels = LXRectIntegral(value_) == value_;
   if (keepsPixels && LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;
-  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, ImageWithChild::extent()), useCount < 2);
+  const LXRect whole = ImageWithChild::extent();
+  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, whole), useCount < 2, whole);
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {

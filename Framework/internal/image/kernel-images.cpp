@@ -343,7 +343,7 @@ void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
 // Nobody knows how large a pixel becomes: the edge fades over one of the picture's own.
 static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
   if (child->type() == Type::FillNode || child->ends_in_clear()) return child;
-  child = within_edge(std::move(child), edge);
+  child = within_edge(as_if_alone(std::move(child)), edge);
   return LXRectIsInfinite(edge) ? child : make<CropNode>(std::move(child), edge);
 }
 
