@@ -477,6 +477,24 @@ TEST_P(RandomEdges, KeepTheirOwnColorsWhateverStandsBetweenTransforms) {
   }
 }
 
+// A crop between pixels leaves a part of the outermost ones. Their color shows there, however they are stored.
+TEST_P(RandomEdges, ShowTheOutermostColorOfWhatWasCroppedBetweenPixels) {
+  Pixels columns(12, 4, kVLFormatRGBA8);  // black but for one
+  for (size_t i = 0; i < 4 * 48; ++i) columns.row<uint8_t>(0)[i] = i % 4 == 3 || i / 4 % 12 == 10 ? 255 : 0;
+  for (const bool premultiplied : {false, true}) {
+    const auto picture = columns.image({{kVLImageColorSpace, sRGB()}, {kVLImagePremultiplied, premultiplied}});
+    for (const auto& same : {picture, picture->imageByInsertingIntermediate()}) {
+      const auto cropped = same->imageByCroppingToRect({0, 0, 10.5, 4});
+      for (const auto& image : {cropped, cropped->imageByApplyingTransform({1, 0, 0, 1, 7, -3})}) {
+        const auto large = image->imageByApplyingTransform({10, 0, 0, 10, 0, 0});
+        const Pixels p = shown(context, large, {LXRectGetMaxX(large->extent()) - 10, large->extent().y + 20, 10, 1});
+        EXPECT_NEAR(p.at<uint8_t>(0, 0)[0], 63, 4);
+        EXPECT_NEAR(p.at<uint8_t>(9, 0)[0], 249, 2);
+      }
+    }
+  }
+}
+
 // However often a translucent card is moved, sized and cropped between pixels, and whatever stands between, it keeps
 // its color and fills as much as its corners say.
 TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {

@@ -140,29 +140,59 @@ static LXRect readable_part(const LXRect& edge) {
   return LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5));
 }
 
-// Whether the node is computed between its pixels, and isn't made of stored ones that have faded at their edge.
-static bool is_computed(const Node& node) {
+// Takes away a crop whose edge is no other than that. Whole pixels lie below it, of which nothing is read beyond the
+// edge.
+static bool take_crop(Ref<Node>& node, const LXRect& edge) {
+  if (is_exact_affine(node.get())) {
+    const Affine m = static_cast<const AffineNode&>(*node).transform();
+    Ref<Node> below = adopt_child(*node);
+    if (!take_crop(below, m.inverse().applyToRect(edge))) return false;
+    node = make<AffineNode>(std::move(below), m);
+    return true;
+  }
+  const auto* crop = object_cast<CropNode>(node.get());
+  if (!crop || crop->is_resampled() || !LXRectContainsRect(crop->picture(), pixels_around(edge))) return false;
+  node = adopt_child(*crop);
+  return true;
+}
+
+// What the steps on single pixels are done to. `isCut` tells whether there are crops among them that make pixels fade.
+static const Node& below_pixel_steps(const Node& node, bool& isCut) {
   const Node* below = &node;
-  while (below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0))
-    below = below->child(0);
-  return below->child_count() == 0 || (below->is_warp() && below->type() != Type::GeneralKernelNode);
+  for (; below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0);
+       below = below->child(0)) {
+    const auto* crop = object_cast<CropNode>(below);
+    isCut |= crop && !crop->keeps_whole_pixels();
+  }
+  return *below;
 }
 
 // For a picture that ends between pixels, whose outermost ones have colours of their own.
 static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
+  const LXRect readable = readable_part(edge);
   if (const auto* clamp = object_cast<ClampNode>(node.get())) {
     const auto* below = object_cast<CropNode>(clamp->child(0));
-    if ((below && below->spread() == kRestored) || LXRectEqualToRect(clamp->rect(), edge))
+    if ((below && below->spread() == kRestored) || LXRectEqualToRect(clamp->rect(), edge) ||
+        LXRectEqualToRect(clamp->rect(), readable))
       return node;  // an earlier transform has seen to it
   }
-  // Half a pixel within the edge nothing has faded.
-  constexpr double kSnap = 0.001;
-  if (std::min(edge.width, edge.height) >= 1 - kSnap && LXRectContainsRect(node->seamless(), edge) &&
-      is_computed(*node))
-    return make<ClampNode>(std::move(node), edge);
+  const bool isWhole = take_crop(node, edge);
+  if (LXRectContainsRect(node->seamless(), edge)) {
+    constexpr double kSnap = 0.001;
+    bool isCut = false;
+    const Node& below = below_pixel_steps(*node, isCut);
+    const bool isWarp = below.is_warp() && below.type() != Type::GeneralKernelNode;
+    if (below.child_count() == 0 || (isWarp && isWhole)) {
+      // Between pixels, a crop fades over one that has its middle at the edge.
+      if (isCut && !isWhole) node = make<CropNode>(std::move(node), LXRectInset(edge, -1, -1), kRestored, edge);
+      return make<ClampNode>(std::move(node), readable);
+    }
+    // What a warp gives has faded but for half a pixel within its edge.
+    if (isWarp && std::min(edge.width, edge.height) >= 1 - kSnap) return make<ClampNode>(std::move(node), edge);
+  }
   if (node->type() != Type::NoopNode) node = readable_between_pixels(std::move(node));
-  node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
-  return make<ClampNode>(std::move(node), readable_part(edge));
+  if (!isWhole) node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  return make<ClampNode>(std::move(node), readable);
 }
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
