@@ -83,7 +83,7 @@ static double pqToneMapping(const float* p, const LXTriple& rgb) {
   if (light == 0) return 1;
   double e = lxPQFromLight(light / kLXPQPeak) / p[5];
   if (e >= p[9]) {
-    const double x = std::min((e - p[9]) * p[10], 2.0), x2 = x * x, x3 = x2 * x;
+    const double x = std::min((e - p[9]) * p[10], 1.0), x2 = x * x, x3 = x2 * x;
     e = (2 * x3 - 3 * x2 + 1) * p[9] + (x3 - 2 * x2 + x) * (1 - p[9]) + (3 * x2 - 2 * x3) * p[7];
   }
   return lxLightFromPQ(e * p[5]) * kLXPQPeak / light;

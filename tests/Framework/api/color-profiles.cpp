@@ -372,6 +372,30 @@ TEST_P(ColorProfiles, BrightColorsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
   }
 }
 
+// PQ goes ten times as far as most screens that films are made on. The sun is there, and lamps in a photo's gain map.
+TEST_P(ColorProfiles, TheBrightestLightsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
+  const auto film = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ),
+             display = LXColorSpaceCreateWithName(kLXColorSpaceLinearITUR_2020);
+  const RGBA hue{0.3, 0.6, 1, 1};
+  const auto scene = floatPixels(3, 1, [&](size_t x, size_t) {
+                       const double light = std::array{5, 15, 49}[x];
+                       return RGBA{hue[0] * light, hue[1] * light, hue[2] * light, 1};
+                     }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020)}});
+  Pixels codes(3, 1, kVLFormatRGBAf), shown(3, 1, kVLFormatRGBAf);
+  codes.render(context, scene, {}, film);
+  shown.render(context, codes.image({{kVLImageColorSpace, film}}), {}, display);
+  const auto toDisplay = LXColorTransformCreate(display);
+  for (size_t x = 0; x < 3; ++x) {
+    double color[3];
+    std::copy_n(codes.at<float>(x, 0), 3, color);
+    ASSERT_TRUE(LXColorTransformConvertColorComponents(toDisplay, film, color, color));
+    for (size_t i = 0; i < 3; ++i) {
+      EXPECT_NEAR(shown.at<float>(x, 0)[i], hue[i], 0.01) << x << i;
+      EXPECT_NEAR(color[i], hue[i], 0.01) << x << i;
+    }
+  }
+}
+
 // HLG ends where PQ goes on, and each space has its own primaries.
 TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   const auto film = floatPixels(8, 8, [](size_t x, size_t y) {
