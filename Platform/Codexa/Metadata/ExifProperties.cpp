@@ -25,6 +25,7 @@ constexpr auto Text = LXTagType::Text, Short = LXTagType::Short, Long = LXTagTyp
 
 constexpr uint16_t kDescription = 0x010E, kOrientation = 0x0112, kResolutionX = 0x011A, kResolutionY = 0x011B,
                    kResolutionUnit = 0x0128, kFileSource = 0xA300, kSceneType = 0xA301;
+constexpr int kNoUnit = 1, kInch = 2, kCentimetre = 3;  // of resolutions
 
 constexpr Named kMain[] = {
     {kDescription, "ImageDescription", Text},
@@ -384,8 +385,12 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   if (across > 0 && !(unchanged && block.main.contains(kResolutionX))) {
     block.main[kResolutionX] = LXTagWithNumber(Ratio, across);
     block.main[kResolutionY] = LXTagWithNumber(Ratio, down);
-    block.main[kResolutionUnit] = LXTagWithNumber(Short, 2);
+    block.main[kResolutionUnit] = LXTagWithNumber(Short, kInch);
   }
+  // Some programs' photos have a unit that no TIFF file knows. They mean the usual one.
+  if (const auto unit = block.main.find(kResolutionUnit); unit != block.main.end())
+    if (const double code = unit->second.number(); code < kNoUnit || code > kCentimetre)
+      unit->second = LXTagWithNumber(Short, kInch);
   return block;
 }
 

@@ -15,7 +15,18 @@ TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   LXAddTagProperties(read, *properties);
   const auto tiff = as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]);
   EXPECT_NEAR((*tiff)["ResolutionUnit"]->doubleValue() / 1e300, 1, 1e-9);
-  EXPECT_EQ(LXTagsWithProperties(properties).main[0x0128].number(), 65535);
+  const Ref<BWDictionary> exif = {{"ExposureProgram", (*tiff)["ResolutionUnit"]}};
+  properties->set(kLXImagePropertyExifDictionary, exif);
+  EXPECT_EQ(LXTagsWithProperties(properties).exif[0x8822].number(), 65535);
+}
+
+// Some programs leave it at 0, with which others refuse TIFF files.
+TEST(ExifBlock, UnitsOfResolutionsThatNoFileKnowsAreInches) {
+  for (const auto& [told, written] : {std::pair{0, 2}, {1, 1}, {2, 2}, {3, 3}, {4, 2}}) {
+    const Ref<BWDictionary> tiff = {{"XResolution", 300}, {"YResolution", 300}, {"ResolutionUnit", told}};
+    const Ref<BWDictionary> properties = {{kLXImagePropertyTIFFDictionary, tiff}};
+    EXPECT_EQ(LXTagsWithProperties(properties).main[0x0128].number(), written) << told;
+  }
 }
 
 // The large form of TIFF has places of 8 bytes, for which there are three types.
