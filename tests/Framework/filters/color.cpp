@@ -257,6 +257,13 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   };
   EXPECT_NEAR(balanced(0.5).x, balanced(0.5).z, 5e-3) << "what was called neutral is gray";
   EXPECT_GT(balanced(0.8).x, balanced(0.8).z + 0.05);
+
+  const auto petal = [](float blue) {
+    const auto image = picture(1, 1, [=](int, int) { return vec4{0.9f, 0.5f, blue, 1}; });
+    return pixelOf(image->imageByApplyingFilter("VLFaceBalance", {{"inputOrigI", 0.2}})).x;
+  };
+  EXPECT_LT(petal(0), 0.88);
+  EXPECT_NEAR(petal(-0.001f), petal(0), 2e-3) << "no contour where wide colours begin";
 }
 
 TEST(ColorFilters, DitherAllChannelsAlike) {
