@@ -320,8 +320,11 @@ class VLImage : public BWObject {
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
   VL::Image* _internalRepresentation() const { return image_.get(); }
-  // Of a clamped image, the rectangle whose edge goes on for ever. Still infinite for a colour, which has no place.
+  // Of a clamped image, where it would end without the clamp, whatever has been done to it since. Still infinite for a
+  // colour, which has no place.
   LXRect _extentWithoutClamp() const;
+  // The rectangle whose edge pixels are all there is beyond it; infinite where something else is.
+  LXRect _extentThatRepeats() const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
   // The light that displays without high dynamic range make room for, in multiples of white; the same picture with

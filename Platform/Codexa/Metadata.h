@@ -40,6 +40,8 @@ class LXImageMetadata : public BWObject {
   explicit LXImageMetadata(LXImageMetadataTag::Children tags) : tags_(std::move(tags)) {}
   LXImageMetadataTag::Children tags() const { return tags_; }  // a copy, for loops over what a call has just made
   std::string description() const override;
+  void encodeWithCoder(BWCoder&) const override;  // as XMP
+  bool initWithCoder(BWCoder&) override;
 
  private:
   LXImageMetadataTag::Children tags_;

@@ -86,6 +86,15 @@ double peakOf(const LXColorConversionOptions& options) {
   return white * std::pow(kLXHLGPeak / white, share);
 }
 
+// Between linear colours. False for primaries that make no space.
+bool matrixBetween(const Definition& from, const Definition& to, LXMatrix3& matrix) {
+  matrix = LXMatrix3Identity;
+  if (from.toXYZ == to.toXYZ) return true;
+  if (!LXMatrix3Invert(to.toXYZ, matrix)) return false;
+  matrix = LXMatrix3Multiply(matrix, from.toXYZ);
+  return true;
+}
+
 }  // namespace
 
 bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConversionOptions& options,
@@ -108,23 +117,26 @@ bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConv
   const bool toneMap = near.transfer != LXTransfer::Curve && far.transfer == LXTransfer::Curve && !far.extended;
   const bool inNits = toneMap && !(options.targetHeadroom > 1);
   build.decode(near, inNits ? 1 : white);
+  // Compressed in the widest colours, a picture looks the same whichever space it comes from.
+  const Definition& light =
+      toneMap && !near.isGray() ? LXColorSpaceCreateWithName(kLXColorSpaceLinearITUR_2020)->definition() : near;
+  LXMatrix3 matrix;
+  if (!matrixBetween(near, light, matrix)) return false;
+  // Components below 0, as chroma beside black has them, are no light, and would shine in other colours.
+  if (matrix != LXMatrix3Identity) build.curve(make<LXColorTRC>(LXColorTRCFunction{kLXColorTRCType1, 1, 1}));
+  build.matrix(matrix);
   if (toneMap) {
     const double peak = peakOf(options);
-    build.transform(inNits ? lxPQToneMapping(near.luminance, white, peak)
-                           : lxLuminanceGain(near.luminance, white, options.targetHeadroom, peak));
+    build.transform(inNits ? lxPQToneMapping(white, peak) : lxLuminanceGain(white, options.targetHeadroom, peak));
   }
 
   const double scale = inNits ? 1 / static_cast<double>(white) : 1;
-  LXMatrix3 matrix = LXMatrix3Identity;
-  if (near.isGray()) {
+  if (near.isGray())
     matrix = kFirstChannelToAll;
-  } else if (far.isGray()) {
-    matrix = {near.toXYZ[3], near.toXYZ[4], near.toXYZ[5], 0, 0, 0, 0, 0, 0};
-  } else if (near.toXYZ != far.toXYZ) {
-    LXMatrix3 inverse;
-    if (!LXMatrix3Invert(far.toXYZ, inverse)) return false;
-    matrix = LXMatrix3Multiply(inverse, near.toXYZ);
-  }
+  else if (far.isGray())
+    matrix = {light.toXYZ[3], light.toXYZ[4], light.toXYZ[5], 0, 0, 0, 0, 0, 0};
+  else if (!matrixBetween(light, far, matrix))
+    return false;
   for (double& v : matrix) v *= scale;
   build.matrix(matrix);
 

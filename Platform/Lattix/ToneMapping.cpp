@@ -38,23 +38,23 @@ struct RollOff {
 // Parameters: 0, 1 the exponents and 2 to 4 the constants of PQ; 5, 6 peak and black of the mastering screen, 7, 8
 // brightest and darkest of the target, 9 the knee and 10 one over what is above it, all as PQ signals; 14 to 17
 // weights.
-Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& w, double white, double peak) {
+Ref<LXColorNxMTransform> lxPQToneMapping(double white, double peak) {
   const RollOff curve(peak, white);
   float p[18] = {0.1593017578125f, 78.84375f, 0.8359375f, 18.8515625f, 18.6875f};
   p[5] = static_cast<float>(curve.peak);
   p[7] = static_cast<float>(curve.target);
   p[9] = static_cast<float>(curve.knee);
   p[10] = static_cast<float>(1 / std::max(1 - curve.knee, 1e-4));
-  for (int i = 0; i < 3; i++) p[14 + i] = static_cast<float>(w[i]);
+  p[17] = 1;
   return make<LXColorNxMTransform>(kLXColorNxMPQToneMapping, 0, bytesOf(p));
 }
 
-Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& w, double white, double headroom, double peak) {
+Ref<LXColorNxMTransform> lxLuminanceGain(double white, double headroom, double peak) {
   constexpr uint64_t count = kLXCurveSamples;
   const RollOff curve(peak, white * headroom);
   std::vector<std::byte> data(36 + count * sizeof(float));
   float p[7] = {static_cast<float>(kLXPQPeak / white), static_cast<float>(headroom)};
-  for (int i = 0; i < 3; i++) p[2 + i] = static_cast<float>(w[i] * white / kLXPQPeak);
+  p[5] = static_cast<float>(white / kLXPQPeak);
   p[6] = 1;
   std::memcpy(data.data(), p, sizeof p);
   std::memcpy(data.data() + 28, &count, sizeof count);
@@ -79,7 +79,7 @@ static double luminancePower(const float* p, const LXTriple& rgb) {
 }
 
 static double pqToneMapping(const float* p, const LXTriple& rgb) {
-  const double light = p[14] * rgb[0] + p[15] * rgb[1] + p[16] * rgb[2];
+  const double light = weighted(p + 14, rgb);
   if (light == 0) return 1;
   double e = lxPQFromLight(light / kLXPQPeak) / p[5];
   if (e >= p[9]) {

@@ -1,4 +1,4 @@
-// Steps on the luminance of light with high dynamic range. For this layer only.
+// Steps on light with high dynamic range. For this layer only.
 #pragma once
 #include "Lattix/ColorConversion.h"
 #include "Lattix/Matrix3.h"
@@ -9,9 +9,11 @@ inline constexpr double kLXHLGSystemGamma = 1.2;
 
 // Scales each pixel by gain · Y^exponent, Y being its luminance.
 Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& weights, double exponent, double gain);
-// Compresses light of up to `peak` cd/m² so that `white` is the brightest. Takes and gives cd/m².
-Ref<LXColorNxMTransform> lxPQToneMapping(const LXTriple& weights, double white, double peak);
+// Compresses light of up to `peak` cd/m² so that `white` is the brightest. Takes and gives cd/m². The largest component
+// says how much: by their luminance, vivid colours would stay brighter than white, and turn into others where that is
+// cut, skies into cyan and flames into yellow.
+Ref<LXColorNxMTransform> lxPQToneMapping(double white, double peak);
 // The same for a brightest value above white. Takes and gives multiples of white.
-Ref<LXColorNxMTransform> lxLuminanceGain(const LXTriple& weights, double white, double headroom, double peak);
+Ref<LXColorNxMTransform> lxLuminanceGain(double white, double headroom, double peak);
 
 void lxEvaluateTransform(const LXColorNxMTransformFunction&, LXTriple& rgb);

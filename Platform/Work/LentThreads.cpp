@@ -46,18 +46,74 @@ static bool wouldStart(size_t count, uint64_t bytes) {
   return started == count && memory != MAP_FAILED;
 }
 
-bool hasPlentyOfThreads(uint64_t bytes) {
-  constexpr size_t kForOthers = 64;
-  const size_t callers = 2 * std::thread::hardware_concurrency();
-  return threadsLeft() >= callers + kForOthers && addressesLeft() / callers >= bytes;
+namespace {
+
+// What callers under way may take. What they have of it by now is counted twice, which errs on the safe side.
+class Loans {
+ public:
+  // Whoever came first is served first.
+  bool take(size_t threads, uint64_t bytes, bool mayWait) {
+    const std::lock_guard guard(line_);
+    if (process_ != getpid()) {  // a child of fork() has none of its parent's callers
+      process_ = getpid();
+      threads_ = callers_ = 0;
+      bytes_ = 0;
+    }
+    for (;;) {
+      const size_t callers = callers_;
+      if (areEnough(threads, bytes)) break;
+      if (!mayWait) return false;
+      if (callers == 0) {  // a trial would take threads away from them
+        if (!wouldStart(threads, bytes)) return false;
+        break;
+      }
+      callers_.wait(callers);
+    }
+    threads_ += threads;
+    bytes_ += bytes;
+    callers_++;
+    return true;
+  }
+  void giveBack(size_t threads, uint64_t bytes) {
+    threads_ -= threads;
+    bytes_ -= bytes;
+    callers_--;
+    callers_.notify_all();
+  }
+
+ private:
+  // Also for those who don't ask: the pool and the host.
+  bool areEnough(size_t threads, uint64_t bytes) const {
+    const size_t forOthers = std::thread::hardware_concurrency() + 32;
+    return threadsLeft(bytes_ + bytes) >= threads_ + threads + forOthers;
+  }
+
+  LastingMutex line_;
+  pid_t process_ = getpid();
+  std::atomic<size_t> threads_ = 0, callers_ = 0;
+  std::atomic<uint64_t> bytes_ = 0;
+};
+
+bool lend(size_t count, const std::function<void()>& call, uint64_t bytes, bool mayWait) {
+  static auto& loans = *new Loans;
+  if (!loans.take(count, bytes, mayWait)) return false;
+  struct Return {
+    size_t count;
+    uint64_t bytes;
+    ~Return() { loans.giveBack(count, bytes); }
+  } const atEnd{count, bytes};
+  call();
+  return true;
 }
 
+}  // namespace
+
 bool lendThreads(size_t count, const std::function<void()>& call, uint64_t bytes) {
-  if (hasPlentyOfThreads(bytes)) return call(), true;
-  static auto& turn = *new LastingMutex;  // nobody else is lent the same ones
-  const std::lock_guard guard(turn);
-  if (!wouldStart(count, bytes)) return false;
-  return call(), true;
+  return lend(count, call, bytes, true);
+}
+
+bool giveThreads(size_t count, const std::function<void()>& call, uint64_t bytes) {
+  return lend(count, call, bytes, false);
 }
 
 }  // namespace work

@@ -6,11 +6,12 @@
 
 namespace work {
 
-// Whether there are enough for any library, also when every processor has a caller that takes so much memory besides.
-bool hasPlentyOfThreads(uint64_t bytes = 0);
-
-// Calls a function that starts up to so many threads, all of which end or stay with it, and takes so much memory
-// besides. False, without the call, when the system wouldn't give them. Unless there is plenty, callers take turns.
+// Calls a function that starts up to so many threads, which end with it, and takes so much memory besides. False,
+// without the call, when the system wouldn't give them. Callers wait for one another where there might not be enough
+// for them together.
 bool lendThreads(size_t count, const std::function<void()>&, uint64_t bytes = 0);
+
+// The same for threads that stay with the caller's. False also when others might lack them then.
+bool giveThreads(size_t count, const std::function<void()>&, uint64_t bytes = 0);
 
 }  // namespace work

@@ -101,9 +101,11 @@ uint64_t addressesLeft() {
   return addresses.rlim_cur - std::min<uint64_t>(addresses.rlim_cur, taken * static_cast<uint64_t>(getpagesize()));
 }
 
-size_t threadsLeft() {
+size_t threadsLeft(uint64_t bytes) {
   constexpr uint64_t kStack = 8 << 20;
-  size_t left = std::min<uint64_t>(ownGroups().threadsLeft(), addressesLeft() / (kStack + kThreadHeap));
+  const uint64_t addresses = addressesLeft();
+  size_t left =
+      std::min<uint64_t>(ownGroups().threadsLeft(), (addresses - std::min(addresses, bytes)) / (kStack + kThreadHeap));
   if (const size_t ofUser = userLimit(); ofUser < left) {
     double load;
     char slash;

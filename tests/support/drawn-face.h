@@ -146,6 +146,7 @@ inline DrawnFace drawFace(double iod, const FacePose& pose = {}) {
 struct RedPupil {
   double diameter = 0.09;
   RGB color{200, 30, 40};
+  double gleam = 1;  // how red the half is that a flash from the left doesn't light
 };
 
 // A disc at each eye, darker at its rim, cut by the lids and with a catch-light. Answers where the discs are.
@@ -162,6 +163,7 @@ inline Coverage paintRedEyes(Photo& photo, const FaceRecord& face, const RedPupi
         if (covered == 0) continue;
         RGB disc = pupil.color;
         Drawing::mixInto(disc, {0, 0, 0}, 0.25 * std::min((x * x + y * y) / (radius * radius), 1.0));
+        Drawing::mixInto(disc, {15, 15, 15}, (1 - pupil.gleam) * std::clamp(0.5 + x / edge, 0.0, 1.0));
         Drawing::mixInto(disc, {255, 255, 255}, Drawing::catchLight(x, y, 1 / iod));
         uint8_t* p = photo.pixel(column, row);
         for (size_t c = 0; c < 3; c++) p[c] = clampToByte(roundToInt(p[c] + (disc[c] - p[c]) * covered));

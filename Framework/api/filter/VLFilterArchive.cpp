@@ -1,10 +1,14 @@
 // Filters in archives: their inputs, name, version and whether they are enabled.
+#include <algorithm>
 #include <mutex>
 
 #include "Basework/AffineTransform.h"
+#include "Basework/AttributedString.h"
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
+#include "Basework/PropertyList.h"
 #include "Basework/Value.h"
+#include "Codexa/Metadata.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
@@ -25,11 +29,54 @@ static void tellOfUserInfo(const char* method) {
   });
 }
 
+// What archives may hold for an input, also in lists.
+static BWClassSet archivedClassesOf(const VLFilter& filter, const std::string& key) {
+  BWClassSet classes{&BWNumber::class_,
+                     &VLImage::class_,
+                     &VLColor::class_,
+                     &VLVector::class_,
+                     &BWAffineTransform::class_,
+                     &BWArray::class_,
+                     &BWDictionary::class_,
+                     &BWValue::class_,
+                     &BWData::class_,
+                     &BWString::class_,
+                     &BWURL::class_,
+                     &BWNull::class_,
+                     &VLFilter::class_,
+                     &BWAttributedString::class_,
+                     &LXImageMetadata::class_};
+  const auto* input = VLFilterClassInfo::of(filter.isa()).input(key);
+  if (const BWClass* own = input ? archivedClassOf(input->declaration->className) : nullptr) classes.push_back(own);
+  return classes;
+}
+
+// The object for which readers would refuse the value as a whole; null where there is none, and for what is nested too
+// deeply in any case.
+static const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet& classes,
+                                 int levels = kBWPropertyListDepth) {
+  const BWObject* refused = nullptr;
+  const auto look = [&](const Ref<BWObject>& item) {
+    if (!refused && levels) refused = refusedIn(item, classes, levels - 1);
+  };
+  if (const auto list = as<BWArray>(value)) {
+    for (const auto& item : *list) look(item);
+  } else if (const auto entries = as<BWDictionary>(value)) {
+    for (const auto& entry : *entries) look(entry.second);
+  } else if (value && std::ranges::none_of(classes, [&](const BWClass* c) { return value->isa().isSubclassOf(*c); })) {
+    refused = value.get();
+  }
+  return refused;
+}
+
 void VLFilter::encodeWithCoder(BWCoder& coder) const {
+  if (!mayComeFromOutside(isa())) return BWObject::encodeWithCoder(coder);  // no reader would make it again
   for (const auto& key : inputKeys()) {
     const auto value = valueForKey(key);
     if (const auto space = as<LXColorSpace>(value))
       coder.encodeObject(storedColorSpace(space), keyOf(kSpace, key));
+    else if (const BWObject* refused = refusedIn(value, archivedClassesOf(*this, key)))
+      return coder.fail(bwFormat("%s can't be archived as the \"%s\" of %s", refused->isa().name, key, isa().name));
     else
       coder.encodeObject(value, keyOf(kValue, key));
   }
@@ -48,13 +95,7 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
       setValue(restoredColorSpace(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
       continue;
     }
-    BWClassSet allowed{
-        &BWNumber::class_, &VLImage::class_,      &VLColor::class_, &VLVector::class_, &BWAffineTransform::class_,
-        &BWArray::class_,  &BWDictionary::class_, &BWValue::class_, &BWData::class_,   &BWString::class_,
-        &BWURL::class_,    &BWNull::class_,       &VLFilter::class_};
-    const auto* input = VLFilterClassInfo::of(isa()).input(key);
-    if (const BWClass* own = input ? archivedClassOf(input->declaration->className) : nullptr) allowed.push_back(own);
-    if (const auto value = coder.decodeObject(allowed, keyOf(kValue, key))) setValue(value, key);
+    if (const auto value = coder.decodeObject(archivedClassesOf(*this, key), keyOf(kValue, key))) setValue(value, key);
   }
   if (coder.containsValueForKey("VLUserInfo")) tellOfUserInfo("-[VLFilter initWithCoder:]");
   if (const auto name = coder.decode<BWString>(kName)) setName(name->str());

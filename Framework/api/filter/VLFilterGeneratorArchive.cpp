@@ -13,7 +13,7 @@
 #include "core/log.h"
 
 static constexpr int kVersion = 1;
-static constexpr const char* kFilterClass = "VLFilter";
+static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -70,21 +70,27 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   return make<BWAffineTransform>(m);
 }
 
-// Nil for a filter that no name would bring back.
+// Values that flow to filters stand for themselves, but for those that a property list has no place for.
+static bool hasFormOfItsOwn(std::string_view className) {
+  return className == VLVector::class_.name || className == VLColor::class_.name ||
+         className == LXColorSpace::class_.name || className == BWAffineTransform::class_.name;
+}
+
+// Nil for a filter that no name would bring back, or that no file may make.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
   entry->set("objectClass", filter ? kFilterClass : object->isa().name);
   if (!filter) {
-    entry->set("objectValue", object);
+    entry->set(kValue, hasFormOfItsOwn(object->isa().name) ? encoded(object, kValue) : object);
     return entry;
   }
   const auto composed = as<VLComposedFilter>(filter);
-  if (composed && composed->registeredName().empty()) return nullptr;
+  const auto name = composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]);
+  if (name->description().empty() || !mayComeFromOutside(name->description())) return nullptr;
   auto values = make<BWDictionary>();
   for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
-  entry->set("filterName",
-             composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]));
+  entry->set("filterName", name);
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -145,7 +151,10 @@ Ref<BWDictionary> VLFilterGenerator::archive() const {
 // Nil, and `unknown` set, for a filter that isn't there, or that no file may make.
 static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
-  if (!className || className->str() != kFilterClass) return (*entry)["objectValue"];
+  if (!className || className->str() != kFilterClass) {
+    const auto value = (*entry)[kValue];
+    return className && hasFormOfItsOwn(className->str()) ? decoded(value, kValue, className->str()) : value;
+  }
   const auto filter = name && mayComeFromOutside(name->str()) ? VLFilter::filterWithName(*name) : nullptr;
   if (!filter) {
     unknown = true;
@@ -213,7 +222,8 @@ Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const
 }
 
 static constexpr const char* kNameless =
-    "A generator can't be saved with another generator's filter that has no registered name.";
+    "A generator can't be saved with another generator's filter that has no registered name, nor with one that no file "
+    "may make.";
 
 bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
   Ref<BWError> error;
@@ -235,6 +245,8 @@ static constexpr const char* kArchive = "VLFilterGeneratorArchive";
 void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
   const auto dictionary = archive();
   if (!dictionary) return coder.fail(kNameless);
+  Ref<BWError> error;  // what no file can hold no reader of archives takes
+  if (!bwDataFromPropertyList(dictionary, &error)) return coder.fail(error->localizedDescription());
   coder.encodeObject(dictionary, kArchive);
 }
 

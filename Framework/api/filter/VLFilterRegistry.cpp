@@ -5,6 +5,7 @@
 #include <map>
 #include <shared_mutex>
 
+#include "Codexa/Metadata.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-attributes.h"
@@ -54,6 +55,7 @@ bool mayComeFromOutside(const BWClass& filter) {
 }
 
 const BWClass* archivedClassOf(std::string_view declaredClass) {
+  if (declaredClass == "LXImageMetadataRef") return &LXImageMetadata::class_;
   const BWClass* c = BWClass::named(declaredClass);
   return c == &BWObject::class_ ? nullptr : c;
 }

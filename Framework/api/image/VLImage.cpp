@@ -58,6 +58,11 @@ static LXRect wholePixels(const LXRect& r) {
 }
 LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
 LXRect VLImage::_extentWithoutClamp() const {
+  const LXRect e = extent();
+  constexpr double kNothing = 0.02;  // no more is known of pictures that kernels have scaled
+  return LXRectIsInfinite(e) ? VL::pixels_around(image_->place(), kNothing) : e;
+}
+LXRect VLImage::_extentThatRepeats() const {
   if (!image_) return {};
   const LXRect r = wholePixels(image_->extent_unclamped());
   const bool isColor = r.width <= 1 && r.height <= 1 && LXRectIsInfinite(image_->extent());

@@ -7,10 +7,12 @@
 #include "Basework/Null.h"
 #include "Basework/XML.h"
 #include "Codexa/ImageDestination.h"
+#include "Codexa/StoredMetadata.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/filter/stored-color-space.h"
+#include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
 #include "color/color-space.h"
 #include "core/log.h"
@@ -20,10 +22,10 @@
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",
                             *kColorSpace = "VLLXImageOwnColorSpace", *kPlainData = "VLLXImagePlainData",
-                            *kPlainFormat = "VLLXImagePlainFormat";
+                            *kPlainFormat = "VLLXImagePlainFormat", *kMetadata = "VLLXImageMetadata";
 
-// What of the metadata an archive can hold, and give back without making objects of a class that it names. Nil when
-// that is nothing; a list is kept whole or not at all, since the places in it have meanings.
+// The plain values of the properties, which an archive can give back without making objects of a class that it names.
+// Nil when there are none; a list is kept whole or not at all, since the places in it have meanings.
 static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
   const auto isText = [](std::string_view s) {
     std::string written;
@@ -131,6 +133,9 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
   if (all.y != 0) coder.encodeDouble(all.y, kOriginY);
   coder.encodeObject(archivable(properties()), kProperties);
+  coder.encodeObject(
+      archivable(LXStoredMetadataOf(propertiesForFile(*this), picture->width(), picture->height(), colorSpace())),
+      kMetadata);
   const auto own = colorSpace();
   if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !(isUsual(own) && image_->follows_working_space()))
     coder.encodeObject(storedColorSpace(own), kColorSpace);
@@ -162,7 +167,12 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   if (headroom) options->set(kVLImageContentHeadroom, headroom);
   const BWClassSet plain{&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_,
                          &BWData::class_};
-  options->set(kVLImageProperties, coder.decodeObject(plain, kProperties));
+  auto known = as<BWDictionary>(coder.decodeObject(plain, kProperties));
+  if (const auto metadata = as<BWDictionary>(coder.decodeObject(plain, kMetadata))) {
+    if (!known) known = make<BWDictionary>();
+    LXRestoreMetadata(*metadata, d.width, d.height, *known);
+  }
+  options->set(kVLImageProperties, known);
   auto image = !picture                                ? nullptr
                : coder.containsValueForKey(kPlainData) ? decodedNumbers(coder, d, options)
                                                        : imageWithLXImage(picture, options);

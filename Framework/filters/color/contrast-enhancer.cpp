@@ -22,14 +22,14 @@ class VLContrastEnhancer final : public VLFilter {
            .about = "Whether it stretches sRGB values rather than linear ones.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
+    const auto picture = withoutClamp(inputImage);
     const float intensity = inputIntensity->floatValue();
-    if (!hasFiniteArea(inputImage) || !(intensity > 0)) return inputImage;
+    if (!hasFiniteArea(picture) || !(intensity > 0)) return inputImage;
     const float amount = 2 * intensity;
     const auto seen = curved(inputImage, "VLLinearToSRGBToneCurve");
     const float before = seen->contentHeadroom(), headroom = amount >= 1 ? amount : std::lerp(before, 1.f, amount);
-    const auto stretched =
-        onStraightColorUpTo(before > 1 || amount >= 1 ? headroom : before, seen, VL::_CEstretch, {levels(), amount});
+    const auto stretched = onStraightColorUpTo(before > 1 || amount >= 1 ? headroom : before, seen, VL::_CEstretch,
+                                               {levelsOf(picture), amount});
     return curved(stretched, "VLSRGBToneCurveToLinear");
   }
 
@@ -38,19 +38,21 @@ class VLContrastEnhancer final : public VLFilter {
     return inputPerceptual->boolValue() ? image->imageByApplyingFilter(curve) : image;
   }
 
-  Ref<VLImage> levels() const {
-    const LXRect extent = inputImage->extent();
+  Ref<VLImage> levelsOf(const Ref<VLImage>& picture) const {
+    const LXRect extent = picture->extent();
     const auto width = static_cast<float>(std::min({extent.width, extent.height, 128.0}));
     const float height = std::max(std::round(static_cast<float>(extent.height / extent.width) * width), 1.f);
     const bool local = inputLocal->boolValue();
     const auto scale = local ? static_cast<float>(within(inputScale->floatValue(), 0, 1)) : 0.7f;
 
     const LXRect small{0, 0, width, height};
-    const auto ofPixels = kernelImage(VL::_CEcomp_minmax, small, {fitted(inputImage, small)});
+    const auto ofPixels = kernelImage(VL::_CEcomp_minmax, small, {fitted(picture, small)});
     const auto reduced = halvings(curved(ofPixels, "VLLinearToSRGBToneCurve"),
                                   truncated(std::round(std::log2(std::max(width, height)) * scale)), VL::_DEminmax4);
     const auto ofBlocks = kernelImage(VL::_CEseen, LXRectInfinite, {reduced})->imageByCroppingToRect(reduced->extent());
-    return local ? resample(ofBlocks, extent) : meanOver(ofBlocks, ofBlocks->extent());
+    if (!local) return meanOver(ofBlocks, ofBlocks->extent());
+    const auto levels = resample(ofBlocks, extent);
+    return picture == inputImage ? levels : levels->imageByClampingToExtent();
   }
 };
 

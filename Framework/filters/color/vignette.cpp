@@ -18,13 +18,12 @@ class VLVignette final : public VLFilter {
 
   bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
-    const LXRect e = inputImage->extent();
+    const LXRect e = withoutClamp(inputImage)->extent();
     if (!inputImage || isIdentity() || LXRectIsInfinite(e)) return inputImage;
     const double radius = within(inputRadius->doubleValue(), 0, 2);
     const double black = (4 - radius) * 0.5 * std::min(e.width, e.height);
     return kernelImage(
-        VL::_vignette, e,
+        VL::_vignette, inputImage->extent(),
         {inputImage, vec(LXRectGetMidX(e), LXRectGetMidY(e), 2 * inputIntensity->doubleValue(), 1 / (black * black))});
   }
 };

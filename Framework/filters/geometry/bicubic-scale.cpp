@@ -81,7 +81,7 @@ class VLBicubicScaleTransform final : public VLFilter {
 
     const bool shrinks = std::min(sx, sy) < 1;
     const float allX = sx, allY = sy;
-    const auto soFar = [&] { return clampedNearby(image, inputImage->_extentWithoutClamp(), allX / sx, allY / sy); };
+    const auto soFar = [&] { return clampedNearby(image, inputImage->_extentThatRepeats(), allX / sx, allY / sy); };
     for (; sx <= 0.5f && sy <= 0.5f; sx *= 2, sy *= 2)
       image = scaled(soFar(), VL::_cubicDownsample2, {0.5, 0.5, kReach, kReach}, {halving});
     for (; sx <= 0.5f; sx *= 2) image = scaled(soFar(), VL::_cubicDownsample2h, across(0.5), {halving});

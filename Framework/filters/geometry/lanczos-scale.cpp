@@ -94,7 +94,7 @@ class VLLanczosScaleTransform final : public VLFilter {
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
-    const LXRect picture = inputImage->_extentWithoutClamp();
+    const LXRect picture = inputImage->_extentThatRepeats();
     const Ref<VLImage> endless = inputImage->imageByClampingToExtent(),
                        image = withinPicture(scaledByKernels(endless, picture, sx, sy));
     return withBankForm(image, [&] { return reducedByBank(endless, picture, sx, sy); })->imageByCroppingToRect(extent);

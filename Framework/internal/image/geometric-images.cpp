@@ -50,6 +50,7 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
   fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
   slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
+  endlessPlace_ = joined_.applyToRect(picture_.place());
   make_digests();
 }
 
@@ -188,11 +189,15 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
   // computed between them, which the region must not decide.
   const bool keepsPixels = LXRectIntegral(value_) == value_;
   if (keepsPixels && LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;
-  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, ImageWithChild::extent()), useCount < 2);
+  const LXRect whole = ImageWithChild::extent();
+  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, whole), useCount < 2, whole);
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ = slantsAtEdge_ = false;
+  const LXRect before = ImageWithChild::extent();
+  // Once more, and further out.
+  if (!LXRectIsInfinite(before) || !LXRectContainsRect(rect, endlessPlace_)) endlessPlace_ = place_of_clamped(rect);
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {

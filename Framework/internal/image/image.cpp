@@ -87,6 +87,7 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   fadesAtEdge_ = child_->fades_at_edge();
   slantsAtEdge_ = child_->slants_at_edge();
   mayExceedFullAlpha_ = child_->may_exceed_full_alpha();
+  if (LXRectIsInfinite(childExtent_)) endlessPlace_ = child_->place();
 }
 
 void ImageWithChild::make_digests() {

@@ -58,6 +58,12 @@ class Image : public GraphObject {
   // Where it has pixels. An edge clamped to infinity counts in `extent` only.
   virtual LXRect extent() const = 0;
   virtual LXRect extent_unclamped() const = 0;
+  // Where the picture is that it shows. Of one that a clamp has let go on for ever, that is where it would end without,
+  // also once blurs and the like have changed the pixels beyond; infinite if it never had an end.
+  LXRect place() const {
+    const LXRect e = extent();
+    return LXRectIsInfinite(e) ? endlessPlace_ : e;
+  }
   virtual bool alpha_one() const = 0;
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
@@ -154,6 +160,12 @@ class Image : public GraphObject {
   void undim_light() { brightLight_.most = std::max(brightLight_.most, brightLight_.undimmed); }
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
+
+  // For the end of a constructor: where the children's pictures are after this, as far as `roi_of_child` tells.
+  void place_like_children();
+  // One pixel that goes on for ever is a colour, which is nowhere.
+  static LXRect place_of_clamped(const LXRect& r) { return r.width <= 1 && r.height <= 1 ? LXRectInfinite : r; }
+  LXRect endlessPlace_ = LXRectInfinite;  // `place`, should the extent be infinite
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   float brightestBelow_ = 0;  // the greatest headroom of its children

@@ -61,6 +61,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   slantsAtEdge_ &= fadesAtEdge_;
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
+  if (LXRectIsInfinite(extent_)) place_like_children();
 }
 
 // Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
@@ -315,6 +316,8 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = fadesAtEdge_ = slantsAtEdge_ = false;
+  endlessPlace_ = LXRectInfinite;
+  if (LXRectIsInfinite(extent_)) place_like_children();
   make_digests();
 }
 
@@ -340,7 +343,7 @@ void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
 // Nobody knows how large a pixel becomes: the edge fades over one of the picture's own.
 static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
   if (child->type() == Type::FillNode || child->ends_in_clear()) return child;
-  child = within_edge(std::move(child), edge);
+  child = within_edge(as_if_alone(std::move(child)), edge);
   return LXRectIsInfinite(edge) ? child : make<CropNode>(std::move(child), edge);
 }
 

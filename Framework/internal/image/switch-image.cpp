@@ -19,6 +19,7 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     extent_ = LXRectUnion(extent_, child->extent());
     extentUnclamped_ = LXRectUnion(extentUnclamped_, child->extent_unclamped());
     allOpaque_ &= child->alpha_one();
+    if (LXRectIsInfinite(endlessPlace_)) endlessPlace_ = child->place();
   }
   // What a context has a form of its own for looks the same in both, and only the first tells of an edge between
   // pixels.

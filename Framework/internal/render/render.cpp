@@ -186,13 +186,14 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
     const char text[] = {char(code >> 24), char(code >> 16), char(code >> 8), char(code), 0};
     return RenderTask::failed("render:toPlexa: failed because format was %.4s.", text);
   }
-  output_swizzle_info swizzle = context->swizzler_for_output(format, DestinationType::Surface);
+  const bool goesThroughBitmap = needs_bitmap_route(*context, format);
+  output_swizzle_info swizzle =
+      goesThroughBitmap ? output_swizzle_info() : context->swizzler_for_output(format, DestinationType::Surface);
   use_kernels_for_odd_sizes(swizzle, rect);
 
   const uint64_t width = PlexaGetWidth(surface), height = PlexaGetHeight(surface);
   const LXSize size = texture_size(width, height, swizzle);
-  const bool direct = !needs_bitmap_route(*context, format) && width % swizzle.xdiv == 0 &&
-                      height % swizzle.ydiv == 0 &&
+  const bool direct = !goesThroughBitmap && width % swizzle.xdiv == 0 && height % swizzle.ydiv == 0 &&
                       std::max(size.width, size.height) <= static_cast<double>(context->max_texture_size());
   if (direct) {
     if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));

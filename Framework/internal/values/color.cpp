@@ -50,7 +50,13 @@ bool Color::isSameInAllSpaces() const {
 Ref<Vector> Color::vector_in_workingspace(const LXColorSpace* workingSpace) const {
   float c[3] = {r, g, b};
   if (!VL_NO_CM()) {
-    const Ref<LXColorSpace> own = colorSpace ? colorSpace : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    Ref<LXColorSpace> own = colorSpace ? colorSpace : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    // Bright colours are as bright as pictures are in a working space, which has no limits.
+    if (workingSpace && ColorSpace_is_HDR(own.get())) {
+      const Ref<LXColorSpace> light = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+      match_color(c, own.get(), light.get());
+      own = light;
+    }
     match_color(c, own.get(), workingSpace);
   }
   return make<Vector>(c[0] * a, c[1] * a, c[2] * a, a);

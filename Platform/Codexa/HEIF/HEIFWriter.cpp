@@ -9,8 +9,6 @@
 #include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
-#include "Codexa/Metadata/PhotoResources.h"
-#include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
 #include "Work/LentThreads.h"
@@ -69,14 +67,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
                            codexa::HEIFInput in, Ref<BWError>* error) {
   const auto* module = LXGetHEIFModule(error);
   if (!module) return nullptr;
-  std::vector<uint8_t> exif;
-  if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty()) exif = LXWriteTags(tags);
-  // The format has no other place for captions, keywords and comments.
-  auto properties = LXXMPPropertiesForFile(picture);
-  std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(picture)), properties),
-                    std::back_inserter(properties));
-  std::ranges::move(LXPropertiesOfTexts(LXTextsForFile(picture), properties), std::back_inserter(properties));
-  const auto xmp = LXXMPForFile(picture, properties);
+  const auto [exif, xmp] = LXTagsAndXMPForFile(picture);
   const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};

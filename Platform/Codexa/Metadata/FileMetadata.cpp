@@ -291,6 +291,17 @@ LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
   return texts;
 }
 
+LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture& p) {
+  LXTagsAndXMP all;
+  if (const LXTagBlock tags = LXTagsForFile(p); !tags.isEmpty()) all.tags = LXWriteTags(tags);
+  auto properties = LXXMPPropertiesForFile(p);
+  std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(p)), properties),
+                    std::back_inserter(properties));
+  std::ranges::move(LXPropertiesOfTexts(LXTextsForFile(p), properties), std::back_inserter(properties));
+  all.xmp = LXXMPForFile(p, properties);
+  return all;
+}
+
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {
   const auto quality = (*p.properties)[kLXImageDestinationLossyCompressionQuality];
   return quality ? static_cast<int>(std::lround(100 * std::clamp(quality->doubleValue(), 0.0, 1.0))) : fallback;

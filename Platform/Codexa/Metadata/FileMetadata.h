@@ -26,5 +26,12 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
 // As PhotoResources.h has them; empty when there are none.
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
 LXFileTexts LXTextsForFile(const LXWrittenPicture&);
+
+// For what has a place for nothing else: captions, keywords and comments are among the XMP then.
+struct LXTagsAndXMP {
+  std::vector<uint8_t> tags;
+  Ref<BWData> xmp;
+};
+LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture&);
 // From 0 to 100; the fallback when none was asked for.
 int LXQualityForFile(const LXWrittenPicture&, int fallback);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Basework/Coder.h"
+
 BW_CLASS_IMPLEMENT(LXImageMetadataTag, BWObject)
 BW_CLASS_IMPLEMENT(LXImageMetadata, BWObject)
 
@@ -19,6 +21,20 @@ std::string LXImageMetadata::description() const {
   std::string out;
   for (auto& tag : tags_) out += tag->description() + "\n";
   return out;
+}
+
+void LXImageMetadata::encodeWithCoder(BWCoder& coder) const {
+  if (tags_.empty()) return;
+  const auto xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(tags_));
+  if (!xmp) return coder.fail("Metadata have a name or a text that can't stand in XMP.");
+  coder.encodeObject(xmp, "XMP");
+}
+
+bool LXImageMetadata::initWithCoder(BWCoder& coder) {
+  const auto xmp = coder.decode<BWData>("XMP");
+  const auto read = xmp ? LXImageMetadataCreateFromXMPData(*xmp) : nullptr;
+  tags_ = read->tags();
+  return read || !xmp;
 }
 
 Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>& metadata, std::string_view path) {

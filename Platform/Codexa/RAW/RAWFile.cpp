@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <thread>
 
 #include "Basework/Log.h"
 #include "Codexa/DecodedPixels.h"
@@ -123,13 +124,20 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on this
-  // thread alone, and for one caller at a time.
+  // LibRaw ends the process when a loop of it is refused a thread or memory, and keeps its threads for the next one.
+  // Where they may run short, it works on this thread alone.
   bool develop(const std::function<bool()>& f, Ref<BWError>* error) const try {
     const uint64_t bytes = 16 * uint64_t{development_.shot.width} * development_.shot.height;
-    decoder_->setAlone(!work::hasPlentyOfThreads(bytes));
     bool good = false;
-    if (!work::lendThreads(0, [&] { good = f(); }, bytes)) throw std::bad_alloc();
+    const auto call = [&](bool alone) {
+      return [&, alone] {
+        decoder_->setAlone(alone);
+        good = f();
+      };
+    };
+    if (!work::giveThreads(std::thread::hardware_concurrency(), call(false), bytes) &&
+        !work::lendThreads(0, call(true), bytes))
+      throw std::bad_alloc();
     if (!good) LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
     return good;
   } catch (const std::bad_alloc&) {

@@ -337,6 +337,41 @@ TEST_P(ColorProfiles, FilmsKeepTheirWideColorsOnWideDisplays) {
   }
 }
 
+// A caption in a film's white, or in a brighter colour, is like the film.
+TEST_P(ColorProfiles, BrightColorsAreAsBrightAsPicturesInAnyWorkingSpace) {
+  const auto light = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG})
+    for (const char* working : {kLXColorSpaceSRGB, kLXColorSpaceExtendedSRGB, kLXColorSpaceLinearDisplayP3,
+                                kLXColorSpaceITUR_2020, kLXColorSpaceITUR_2100_PQ}) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      const auto own = newContext({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(working)}});
+      const auto pixel = floatPixels(1, 1, [](size_t, size_t) { return RGBA{0.6, 0.7, 0.58, 1}; });
+      Pixels film(1, 1, kVLFormatRGBAf), caption(1, 1, kVLFormatRGBAf);
+      film.render(own, pixel.image({{kVLImageColorSpace, space}}), {}, light);
+      caption.render(own, VLImage::imageWithColor(VLColor::colorWithRed(0.6, 0.7, 0.58, 1, space)), {}, light);
+      for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(caption.row<float>(0)[i] / film.row<float>(0)[i], 1, 0.01) << name << working << i;
+    }
+}
+
+// The sky, a flame, a violet lamp and the sea, each brighter than the display: none turns cyan, yellow or pink.
+TEST_P(ColorProfiles, BrightColorsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
+  const RGBA lights[] = {{0.43, 1, 1.91, 1}, {4, 1.5, 0.2, 1}, {1.2, 0.5, 3, 1}, {0.5, 2, 3, 1}};
+  const auto scene = floatPixels(4, 1, [&](size_t x, size_t) {
+                       return lights[x];
+                     }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB)}});
+  for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG, kLXColorSpaceITUR_709_PQ}) {
+    const auto space = LXColorSpaceCreateWithName(name);
+    Pixels codes(4, 1, kVLFormatRGBAf), shown(4, 1, kVLFormatRGBAf);
+    codes.render(context, scene, {}, space);
+    shown.render(context, codes.image({{kVLImageColorSpace, space}}), {},
+                 LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB));
+    for (size_t i = 0; i < 16; ++i)
+      EXPECT_NEAR(shown.row<float>(0)[i], i % 4 == 3 ? 1 : lights[i / 4][i % 4] / std::ranges::max(lights[i / 4]), 0.13)
+          << name << i;
+  }
+}
+
 // HLG ends where PQ goes on, and each space has its own primaries.
 TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   const auto film = floatPixels(8, 8, [](size_t x, size_t y) {
@@ -362,7 +397,9 @@ TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {
        {kDQImageBufferTransferFunction_ITU_R_2100_HLG, kDQImageBufferTransferFunction_SMPTE_ST_2084_PQ})
     for (const uint32_t code : {'420v', 'x420', '2vuy', 'RGhA'}) {
       const auto frame = DQPixelBufferCreate(32, 16, code);
-      frame->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_ITU_R_2020);
+      const bool wide = code == 'x420' || code == 'RGhA';
+      frame->setAttachment(kDQImageBufferColorPrimariesKey,
+                           wide ? kDQImageBufferColorPrimaries_ITU_R_2020 : kDQImageBufferColorPrimaries_P3_D65);
       frame->setAttachment(kDQImageBufferTransferFunctionKey, curve);
       PlexaLock(frame->plexa(), 0);
       auto* bytes = static_cast<uint8_t*>(PlexaGetBaseAddress(frame->plexa()));

@@ -574,6 +574,39 @@ TEST(Archives, HoldPixels) {
   expectPicture(VLImage::imageWithContentsOfFile(folder / "i.tiff"), "TIFF file");
 }
 
+// As files do, they leave out what no longer fits a picture that was cropped.
+TEST(Archives, HoldTheMetadataOfFiles) {
+  auto metadata = LXImageMetadataCreateWithValues("http://purl.org/dc/elements/1.1/", "dc", {{"title", "Größe"}});
+  const auto edits =
+      LXImageMetadataCreateWithValues("http://ns.adobe.com/camera-raw-settings/1.0/", "crs", {{"HasCrop", "True"}});
+  for (const auto& tag : edits->tags()) metadata = LXImageMetadataCreateWithTag(metadata, tag);
+  const auto told = VLImage::redImage()
+                        ->imageByCroppingToRect({0, 0, 40, 20})
+                        ->imageBySettingProperties(BWDictionary::of(
+                            {{kLXImagePropertyMetadata, metadata},
+                             {kLXImagePropertyExifDictionary,
+                              BWDictionary::of({{"SubjectArea", BWArray::of(1, 2, 3, 4)}, {"FNumber", 2.8}})}}));
+  const auto photo =
+      VLImage::imageWithData(VLContext::context()->PNGRepresentationOfImage(told, kVLFormatRGBA8, sRGB()));
+  for (const bool cropped : {false, true}) {
+    const auto image = cropped ? photo->imageByCroppingToRect({10, 0, 20, 20}) : photo;
+    // A map's metadata tell what its values mean.
+    const auto own = image->properties();
+    own->set("Map", edits);
+    const auto back =
+        as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image->imageBySettingProperties(own))));
+    const auto properties = back->properties();
+    EXPECT_TRUE((*properties)[kLXImagePropertyFileRecord]);
+    EXPECT_EQ((*properties)["Map"]->description(), edits->description());
+    const auto exif = as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]);
+    EXPECT_EQ((*exif)["FNumber"]->doubleValue(), 2.8);
+    EXPECT_EQ(static_cast<bool>((*exif)["SubjectArea"]), !cropped);
+    const auto xmp = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
+    EXPECT_EQ(LXImageMetadataCopyTagWithPath(xmp, "dc:title")->text(), "Größe");
+    EXPECT_EQ(static_cast<bool>(LXImageMetadataCopyTagWithPath(xmp, "crs:HasCrop")), !cropped);
+  }
+}
+
 // Masks and maps are no colours: they are the same in every working space, and where alpha is 0.
 TEST(Archives, HoldNumbersAsTheyAre) {
   const float wide[] = {-2, 0.1f, 412, 0, 1, 0, 0.3f, 0.5f};

@@ -440,6 +440,95 @@ TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
   }
 }
 
+// A crop that takes next to nothing, also within pixels that are only partly the picture's, changes next to nothing.
+TEST_P(RandomEdges, LoseNoMoreThanACropTakes) {
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed);
+    const Recipe r = cook.recipe();
+    const LXRect e = r.image->extent(), rect = cook.region(r.place);
+    if (LXRectIsInfinite(e)) continue;
+    const auto cut = r.image->imageByCroppingToRect(LXRectInset(e, 0.004, 0.004));
+    expectSame(shown(context, cut, rect), shown(context, r.image, rect), 0, 0, 5,
+               bwFormat("seed %d: %s", seed, r.words));
+  }
+}
+
+// A frame one pixel wide, moved so that half of it lies in pixels that are only partly the picture's.
+TEST_P(RandomEdges, KeepTheirOwnColorsWhateverStandsBetweenTransforms) {
+  Pixels framed(20, 16, kVLFormatRGBA8);
+  for (size_t y = 0; y < 16; ++y)
+    for (size_t x = 0; x < 80; ++x)
+      framed.row<uint8_t>(y)[x] = x % 4 == 3 || (x % 4 == 0) == (x < 4 || x > 75 || y % 15 == 0) ? 255 : 0;
+  const auto picture = framed.image({{kVLImageColorSpace, sRGB()}});
+  for (const double at : {0.05, 0.3, 0.5, 0.75}) {
+    const auto moved = picture->imageByApplyingTransform({1, 0, 0, 1, at, 1 - at});
+    const auto duller = moved->imageByApplyingFilter("VLVibrance", {{"inputAmount", -0.0001}});
+    for (const auto& same : {moved, duller, moved->imageByInsertingIntermediate(),
+                             moved->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.0001}}),
+                             moved->imageByCroppingToRect(LXRectInset(moved->extent(), 0.002, 0.002)),
+                             duller->imageByCroppingToRect(LXRectInset(moved->extent(), 0.002, 0.002))}) {
+      const Pixels p = shown(context, same->imageByApplyingTransform({3, 0, 0, 3, 0.2, 0.1}), {0, 0, 64, 52});
+      size_t x = 0;
+      while (x < 9 && p.at<uint8_t>(x, 26)[3] < 20) ++x;
+      const uint8_t* outermost = p.at<uint8_t>(x, 26);
+      EXPECT_NEAR(outermost[0], outermost[3], 9) << at;
+      EXPECT_LT(outermost[1], 0.5 * outermost[3]) << at;
+    }
+  }
+}
+
+// However often a translucent card is moved, sized and cropped between pixels, and whatever stands between, it keeps
+// its color and fills as much as its corners say.
+TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
+  constexpr std::array<uint8_t, 4> kColor{80, 60, 40, 102};
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Dice dice(seed);
+    const auto number = [&](int least, int most) { return dice.between(least * 100, most * 100) / 100.0; };
+    Pixels card(size_t(dice.between(1, 20)), size_t(dice.between(1, 20)), kVLFormatRGBA8);
+    for (size_t i = 0; i < card.bytes.size(); ++i) card.bytes[i] = kColor[i % 4];
+    auto image = card.image({{kVLImageColorSpace, sRGB()}});
+    LXRect corners = image->extent();
+    for (int step = 0; step < 5; ++step) {
+      const int between = dice.between(0, 2);
+      if (step % 2 == 0) {
+        const LXAffineTransform m{number(1, 3) - 0.5, 0, 0, number(1, 3) - 0.5, number(-2, 2), number(-2, 2)};
+        image = image->imageByApplyingTransform(m);
+        corners = LXRectApplyAffineTransform(corners, m);
+      } else if (between == 0) {
+        const LXRect to = LXRectInset(corners, number(0, 1) / 6, number(0, 1) / 6);
+        image = image->imageByCroppingToRect(to);
+        corners = to;
+      } else {
+        image = between == 1 ? image->imageByInsertingIntermediate()
+                             : image->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.0001}});
+      }
+    }
+    const Pixels p = shown(context, image, LXRectInset(LXRectIntegral(corners), -2, -2));
+    double area = 0;
+    for (size_t i = 0; i < p.width * p.height; ++i) {
+      const uint8_t* c = p.at<uint8_t>(i % p.width, i / p.width);
+      area += c[3] / double(kColor[3]);
+      ASSERT_NEAR(c[0] * kColor[3], c[3] * kColor[0], 2 * 255) << "seed " << seed;
+    }
+    const double whole = corners.width * corners.height;
+    EXPECT_NEAR(area, whole, 0.02 * whole + 0.2) << "seed " << seed;
+  }
+}
+
+// What else reads a picture doesn't decide how often its pixels are mixed.
+TEST_P(RandomEdges, DontDependOnOtherReaders) {
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed, false);
+    const Recipe r = cook.recipe();
+    const LXRect rect = cook.region(r.place), beside{LXRectGetMaxX(rect), rect.y, 20, rect.height};
+    const auto large = r.image->imageByApplyingTransform({1.3, 0.2, -0.2, 1.3, 0.4, 0.3});
+    const auto other = r.image->imageByApplyingTransform({1, 0, 0, 1, rect.width, 0})->imageByCroppingToRect(beside);
+    const auto both = large->imageByCroppingToRect(rect)->imageByCompositingOverImage(other);
+    expectSame(shown(context, large, rect), shown(context, both, LXRectUnion(rect, beside)), 0, 0, 1,
+               bwFormat("seed %d: %s", seed, r.words));
+  }
+}
+
 TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
   for (const uint32_t seed : recipes(GetParam())) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);

@@ -81,6 +81,17 @@ TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
   EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
+TEST(StoredFilter, IsWrittenOnlyWithWhatComesBack) {
+  const auto texts = BWArray::of(make<BWAttributedString>("a", BWDictionary::of({{"b", 1}})),
+                                 LXImageMetadataCreateWithValues("http://a/", "a", {{"b", "c"}}));
+  const auto back = archivedAndBack(VLFilter::filterWithName("Stored", {{"inputList", texts}}));
+  EXPECT_EQ(back->valueForKey("inputList")->description(), texts->description());
+  const auto other = BWArray::of(1, BWDictionary::of({{"a", make<VLFilterGenerator>()}}));
+  Ref<BWError> error;
+  EXPECT_FALSE(bwArchivedData(VLFilter::filterWithName("Stored", {{"inputList", other}}), &error));
+  EXPECT_EQ(error->localizedDescription(), "VLFilterGenerator can't be archived as the \"inputList\" of Stored");
+}
+
 TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
   constexpr std::array kWhite{0.95, 1.0, 1.09};
   const struct {
@@ -464,6 +475,32 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
     EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), before->valueForKey(key).get())) << key;
 }
 
+TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
+  const auto stored = VLFilter::filterWithName("Stored");
+  const std::pair<const char*, Any> values[] = {{"inputAmount", 0.25},
+                                                {"inputText", "a"},
+                                                {"inputList", BWArray::of(1, "two")},
+                                                {"inputPlace", VLVector::vectorWithX(1234567.25, 1.0 / 3)},
+                                                {"inputTint", VLColor::colorWithRed(0, 0.5, 1, 0.25)},
+                                                {"inputSpace", LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)},
+                                                {"inputTransform", LXAffineTransform{1, 2, 3, 4, 5, 6.5}}};
+  const auto generator = make<VLFilterGenerator>();
+  for (const auto& [key, value] : values) generator->connectObject(value, "", stored, key);
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "values.plist");
+  ASSERT_TRUE(generator->writeToURL(url));
+  for (const auto& back : {VLFilterGenerator::filterGeneratorWithContentsOfURL(url), archivedAndBack(generator)}) {
+    ASSERT_EQ(back->connections().size(), std::size(values));
+    for (const auto& c : back->connections()) {
+      const auto wanted = std::ranges::find(values, c->targetKey(), &std::pair<const char*, Any>::first);
+      EXPECT_TRUE(bwEqual(c->sourceObject().get(), wanted->second.get())) << c->targetKey();
+    }
+  }
+  generator->connectObject(VLImage::redImage(), "", stored, "inputImage");
+  EXPECT_FALSE(generator->writeToURL(url));
+  EXPECT_FALSE(bwArchivedData(generator));
+}
+
 TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
   const auto map = VLFilter::filterWithName("VLColorMap");
   for (const char* key : {"inputImage", "inputGradientImage"}) map->setValue(VLImage::redImage(), key);
@@ -521,11 +558,6 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   EXPECT_EQ(sent->valueForKey("inputText")->description(), "a word");
 }
 
-TEST(StoredFilter, OfTheLibrarysOnlyListedOnesAreMadeOfAnArchive) {
-  for (const char* name : {"VLImageWriter", "VLQuarnWrapper", "VLHighlightRecovery"})
-    EXPECT_FALSE(archivedAndBack(VLFilter::filterWithName(name))) << name;
-}
-
 // The filter as the only one of a generator that was saved and read.
 Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
   const auto generator = make<VLFilterGenerator>();
@@ -536,6 +568,20 @@ Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
   const bool written = generator->writeToURL(url);
   EXPECT_EQ(static_cast<bool>(bwArchivedData(generator)), written);
   return written ? VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter() : nullptr;
+}
+
+// Those that no archive brings back aren't written either: a document would be lost with them.
+TEST(StoredFilter, OfTheLibrarysOnlyListedOnesAreMadeOfAnArchive) {
+  const std::string listed = "VLLocalContrast", archive(bwArchivedData(VLFilter::filterWithName(listed))->text());
+  for (const char* name : {"VLImageWriter", "VLQuarnWrapper", "VLHighlightRecovery", "VLRAWFilter"}) {
+    const auto filter = VLFilter::filterWithName(name);
+    ASSERT_TRUE(filter) << name;
+    EXPECT_FALSE(bwArchivedData(BWArray::of(VLFilter::filterWithName(listed), filter))) << name;
+    EXPECT_FALSE(throughAGenerator(filter)) << name;
+    std::string forged = archive;
+    forged.replace(forged.find(listed), listed.size(), name);
+    EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *BWData::withBytes(forged.data(), forged.size()))) << name;
+  }
 }
 
 TEST(FilterGenerator, ItsFiltersAreSavedByTheirRegisteredName) {

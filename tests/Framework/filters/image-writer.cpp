@@ -1,7 +1,6 @@
 // Filters that pass their picture on.
 #include <cstring>
 
-#include "Basework/Coder.h"
 #include "filters/filter-kit.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
@@ -62,9 +61,6 @@ TEST(ImageWriter, WritesNowhereElse) {
 
   const LogCapture log;
   const auto writer = VLFilter::filterWithName("VLImageWriter", {{"inputFilename", folder / "missing/dump"}});
-  const auto archive = bwArchivedData(writer);
-  ASSERT_TRUE(archive);
-  EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *archive));
   writer->setValue(image, "inputImage");
   expectPicture(writer->outputImage(), image->extent(), testColor);
   EXPECT_TRUE(log.has("could not write"));

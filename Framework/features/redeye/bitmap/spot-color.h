@@ -1,6 +1,7 @@
 // The colour of a spot in an eye. By it both engines tell a pupil that glows from an iris, a lid or a reflection.
 #pragma once
 #include <algorithm>
+#include <cmath>
 
 namespace VL::RedEye {
 
@@ -25,6 +26,11 @@ class ColorSum {
 };
 
 inline double lumaOf(double r, double g, double b) { return 0.299 * r + 0.587 * g + 0.114 * b; }
+
+// In the logarithm, so that only proportions matter. The offset keeps the noise of dark pixels out.
+inline double levelOf(double sample) { return std::log(sample + 10); }
+// How much green a colour has beside its red, however bright it is.
+inline double tintOf(double red, double green) { return levelOf(green) - levelOf(red); }
 
 // This is not the usual saturation, but the one to which all thresholds were fitted: chroma over the room that is left
 // to white, so low for dark colours. Blue has a hue of 0, red 1/3 and green 2/3.

@@ -105,7 +105,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     const Ref<BWObject> given = repair;
     double least = HUGE_VAL;
     // Where nothing fits well, the iris may have been taken for a part of the pupil.
-    for (const Points& pupil : {disc.pupil, disc.brightest}) {
+    for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
       const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change) {
         const double misfit = misfitOf(change, pupil);
         if (misfit < least) least = misfit, repair = other;

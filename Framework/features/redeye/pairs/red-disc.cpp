@@ -80,10 +80,20 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     }
 }
 
-// What is about as red as the reddest part of the disc, there and around it, also beyond the gaps that catch-lights
-// make.
+// Adds what lies near a pupil's pixels, also beyond the gaps that catch-lights make.
+void join(Points& pupil, Points others) {
+  constexpr double kWidestGap = 2.3;
+  for (size_t i = 0; i < pupil.size(); i++) {
+    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return length(p - pupil[i]) > kWidestGap; });
+    const Points found(joined.begin(), joined.end());
+    others.erase(joined.begin(), joined.end());
+    pupil.insert(pupil.end(), found.begin(), found.end());
+  }
+}
+
+// What is about as red as the reddest part of the disc, there and around it.
 Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
-  constexpr double kReach = 8, kWidestGap = 2.3;
+  constexpr double kReach = 8;
   std::vector<uint8_t> samples;
   for (int32_t y = 0; y < plane.height; y++)
     for (int32_t x = 0; x < plane.width; x++)
@@ -99,28 +109,58 @@ Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, do
       const double distance = length(p - disc.center);
       if (distance <= kReach && plane.at(x, y) >= edgeLevel) (distance <= disc.radius ? pupil : others).push_back(p);
     }
-  for (size_t i = 0; i < pupil.size(); i++) {
-    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return length(p - pupil[i]) > kWidestGap; });
-    const Points found(joined.begin(), joined.end());
-    others.erase(joined.begin(), joined.end());
-    pupil.insert(pupil.end(), found.begin(), found.end());
-  }
+  join(pupil, std::move(others));
   return pupil;
 }
 
-// In the logarithm, so that only proportions matter. The offset keeps the noise of dark pixels out.
-double level(double sample) { return std::log(sample + 10); }
+double tintOf(const uint8_t* p) { return RedEye::tintOf(p[0], p[1]); }
 
-// How much green a disc has beside its red, whatever its catch-light adds.
-double usualTint(const Bitmap& eye, LXPoint center, double radius) {
+// Of the pixels at such distances from a point, the one that so large a part of them lies below.
+double tintBetween(const Bitmap& eye, LXPoint center, double near, double far, double part) {
   std::vector<double> tints;
   for (int32_t y = 0; y < eye.height; y++)
     for (int32_t x = 0; x < eye.width; x++)
-      if (length(LXPoint{double(x), double(y)} - center) < radius)
-        tints.push_back(level(eye.pixel(x, y)[1]) - level(eye.pixel(x, y)[0]));
-  const auto middle = tints.begin() + std::ssize(tints) / 2;
-  std::ranges::nth_element(tints, middle);
-  return *middle;
+      if (const double distance = length(LXPoint{double(x), double(y)} - center); distance >= near && distance < far)
+        tints.push_back(tintOf(eye.pixel(x, y)));
+  if (tints.empty()) return 0;
+  const auto found = tints.begin() + ptrdiff_t(part * double(tints.size()));
+  std::ranges::nth_element(tints, found);
+  return *found;
+}
+
+// What a brown iris adds to a pupil lies all around it, or on two sides between the lids.
+bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways) {
+  constexpr double kClearly = 1;
+  const auto growth = [&](LXPoint way) {
+    const auto reach = [&](const Points& points) {
+      double most = -HUGE_VAL;
+      for (const LXPoint& p : points) most = std::max(most, dot(p, way));
+      return most;
+    };
+    return reach(whole) - reach(pupil);
+  };
+  return std::ranges::none_of(ways, [&](LXPoint way) { return growth(way) > kClearly && growth(way * -1) > kClearly; });
+}
+
+// A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour.
+Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Ways& ways) {
+  constexpr double kReach = 10, kMostRadius = 6.5, kIris = 9;
+  // An iris may have nearly the colour of a pale pupil, but is darker than what is seen of its gleam.
+  const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
+  const double edge = (tint + tintBetween(eye, disc.center, kMostRadius, kIris, 0.25)) / 2;
+  Points whole = disc.pupil, others;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      const uint8_t* c = eye.pixel(x, y);
+      if (length(p - disc.center) <= kReach && c[0] - std::max(c[1], c[2]) > visible && tintOf(c) < edge &&
+          std::ranges::find(whole, p) == whole.end())
+        others.push_back(p);
+    }
+  join(whole, std::move(others));
+  const LXPoint middle = HullEngine::meanOf(whole);
+  const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
+  return isPupil && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
 }
 
 }  // namespace
@@ -164,20 +204,21 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   };
   const double rim = 1.25 * best.radius + 1;
   const MeanColor color = between(0, 0.85 * best.radius), around = between(rim, rim + 2);
-  const double glow = level(color.red) - level(usual.red);
-  const double lightsGreen = level(usual.green) - level(usual.red);
+  const double glow = levelOf(color.red) - levelOf(usual.red);
+  const double lightsGreen = RedEye::tintOf(usual.red, usual.green);
   // The weights are those that part painted red eyes from healthy ones best.
   double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
-                     2.03 * (level(around.red) - level(usual.red)) + 2.91 * lightsGreen - 4.97;
+                     2.03 * (levelOf(around.red) - levelOf(usual.red)) + 2.91 * lightsGreen - 4.97;
   if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
   // In faces without colour only the tint itself counts.
-  const double tint = usualTint(eye, best.center, 0.85 * best.radius);
+  const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
   const bool isPale = tint > -0.48 || tint - lightsGreen > -0.22;
   RedDisc disc{best.center, best.radius, color, certainty, isPale};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   fitDisc(plane, (best.prominence.inside + beyond) / 2, disc.center, disc.radius);
   disc.pupil = pixelsOfPupil(plane, beyond, disc, 0.25);
   disc.brightest = pixelsOfPupil(plane, beyond, disc, 0.1);
+  disc.whole = wholePupil(eye, disc, tint, ways);
   return disc;
 }
 

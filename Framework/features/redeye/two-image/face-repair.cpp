@@ -4,6 +4,7 @@
 
 #include "filters/filter-kit.h"
 #include "redeye/masks/repair-log.h"
+#include "redeye/two-image/fit-to-red.h"
 #include "redeye/two-image/repair-kernels.vlkl.h"
 #include "redeye/two-image/repair-parameters.h"
 #include "redeye/two-image/vector-algebra.h"
@@ -103,13 +104,15 @@ class FaceRepair {
     forBoth(&FaceRepair::fillMask);
     protect(skinProtection_);
     forBoth(&FaceRepair::softenMask);
+    const ImageRef agreement = agreementOfMasks();
+    forBoth(&FaceRepair::fitMaskToRed);
     if (view_ == kFinalMask) return together(&Eye::mask);
     forBoth(&FaceRepair::placeHighlight);
     if (view_ == kHighlightInRepair) return together(&Eye::highlight);
     forBoth(&FaceRepair::recolor);
     if (view_ == kRecolored) return together(&Eye::picture);
     forBoth(&FaceRepair::restoreHighlight);
-    dropUnlessMasksAgree();
+    dropUnless(agreement);
     for (Eye& eye : eyes_) eye.picture = eye.cropped(eye.picture)->_imageByRenderingToIntermediate();
     return together(&Eye::picture)->imageByCroppingToRect(primary_->extent());
   }
@@ -192,7 +195,6 @@ class FaceRepair {
   void clipResponses() {
     auto& [left, right] = eyes_;
     const double highlightArea = std::trunc(0.1 * n_.inputSpecArea * areaOfRect());
-    const ImageRef colors = primary_->_imageByApplyingGamma(0.5);  // bytes of linear light would be too coarse
     const ImageRef masks =
         left.cropped(RRcombineRGBA(left.mask, left.highlight, ontoLeft(right.mask), ontoLeft(right.highlight)))
             ->imageByApplyingFilter(
@@ -215,8 +217,8 @@ class FaceRepair {
                  {"inputDensityRadius", n_.inputFalloffDensity},
                  {"inputDetectionLeft", redness_},
                  {"inputDetectionRight", ontoLeft(redness_)},
-                 {"inputColorsLeft", colors},
-                 {"inputColorsRight", ontoLeft(colors)},
+                 {"inputColorsLeft", colors_},
+                 {"inputColorsRight", ontoLeft(colors_)},
                  {"inputMinInterDispersion", n_.inputMinInterDispersion},
                  {"inputMaxInterDispersion", n_.inputMaxInterDispersion},
                  {"inputMinGobalLocalMeanDiff", n_.inputMinMaskDiff}});
@@ -282,6 +284,11 @@ class FaceRepair {
                                                              kColorClip, n_.inputScleraThreshold, 0.35f)));
   }
 
+  void fitMaskToRed(Eye& eye) const {
+    constexpr double kMostRadius = 0.35;  // of a pupil, in long axes
+    eye.mask = fitToRed(eye.mask, colors_, eye.rect, kMostRadius * maxLong_);
+  }
+
   // Small eyes have too few pixels to show where their highlight is: it is taken to be in the middle.
   void placeHighlight(Eye& eye) const {
     if (p_.centerHighlight > 0) {
@@ -321,15 +328,18 @@ class FaceRepair {
   }
 
   // Both eyes look the same way, so true pupils lie in the same part of their rectangles.
-  void dropUnlessMasksAgree() {
-    if (!(n_.inputIntersect > 0)) return;
+  ImageRef agreementOfMasks() const {
     const auto& [left, right] = eyes_;
-    const ImageRef agreement = averageOver(RRmultiplyRh(left.mask, ontoLeft(right.mask)), left.rect);
+    return averageOver(RRmultiplyRh(left.mask, ontoLeft(right.mask)), left.rect);
+  }
+  void dropUnless(const ImageRef& agreement) {
+    if (!(n_.inputIntersect > 0)) return;
     for (Eye& eye : eyes_)
       eye.picture = kernelImage(_drr_threshold, eye.picture->extent(), {eye.picture, agreement, n_.inputIntersect});
   }
 
   const ImageRef primary_, secondary_;
+  const ImageRef colors_ = primary_->_imageByApplyingGamma(0.5);  // bytes of linear light would be too coarse
   std::array<Eye, 2> eyes_;
   const float maxLong_, maxShort_;
   const RepairNumbers& n_;

@@ -92,13 +92,38 @@ struct Origin {
 
 }  // namespace
 
+// What is costly, such as a blur, has whole pixels only, which are as good stored.
+static bool is_general(const Node* node) {
+  while (node->child_count() == 1 && node->type() != Type::SampleModeNode && node->keeps_pixels(0))
+    node = node->child(0);
+  return node->type() == Type::GeneralKernelNode;
+}
+
+Ref<Node> as_if_alone(Ref<Node> node) {
+  if (const auto* noop = object_cast<NoopNode>(node.get())) {
+    const Node* stored = noop->child(0);
+    if (noop->reason() != NoopReason::MultiUse) return node;
+    if (!LXRectIsNull(stored->seamless()) && !is_general(stored)) return adopt_child(*noop);
+    const auto nearest = placement_of_nearest(stored);
+    return nearest ? sampled_nearest(std::move(node), *nearest) : node;
+  }
+  const auto* crop = object_cast<CropNode>(node.get());
+  const auto* clamp = object_cast<ClampNode>(node.get());
+  if (!crop && !clamp && !is_exact_affine(node.get())) return node;
+  Ref<Node> below = as_if_alone(adopt_child(*node));
+  if (below.get() == node->child(0)) return node;
+  if (crop) return make<CropNode>(std::move(below), crop->rect(), crop->spread(), crop->picture());
+  if (clamp) return make<ClampNode>(std::move(below), clamp->rect());
+  return make<AffineNode>(std::move(below), static_cast<const AffineNode&>(*node).transform());
+}
+
 // For readers between pixels, which find no more of the corners than the edge lets them.
 static Ref<Node> with_far_corners(Ref<Node> node) {
   if (cuts_far_corners(*node)) return adopt_child(*node);
   const auto* crop = object_cast<CropNode>(node.get());
   if (!crop || crop->is_resampled() || !cuts_far_corners(*crop->child(0))) return node;
-  const LXRect rect = crop->rect();
-  return make<CropNode>(adopt_child(*adopt_child(*crop)), rect);
+  const LXRect rect = crop->rect(), picture = crop->picture();
+  return make<CropNode>(adopt_child(*adopt_child(*crop)), rect, PixelSpread(), picture);
 }
 
 // Null for one that other steps than transforms lie above. An earlier transform has let its edge pixels go on already.
@@ -110,11 +135,44 @@ static const LeafNode* source_of_transforms(Node& node) {
   return LeafNode::below(*below);
 }
 
+// Where those who read between pixels stay: on the picture's own ones, and not beyond its edge.
+static LXRect readable_part(const LXRect& edge) {
+  return LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5));
+}
+
+// Whether the node is computed between its pixels, and isn't made of stored ones that have faded at their edge.
+static bool is_computed(const Node& node) {
+  const Node* below = &node;
+  while (below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0))
+    below = below->child(0);
+  return below->child_count() == 0 || (below->is_warp() && below->type() != Type::GeneralKernelNode);
+}
+
+// For a picture that ends between pixels, whose outermost ones have colours of their own.
+static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
+  if (const auto* clamp = object_cast<ClampNode>(node.get())) {
+    const auto* below = object_cast<CropNode>(clamp->child(0));
+    if ((below && below->spread() == kRestored) || LXRectEqualToRect(clamp->rect(), edge))
+      return node;  // an earlier transform has seen to it
+  }
+  // Half a pixel within the edge nothing has faded.
+  constexpr double kSnap = 0.001;
+  if (std::min(edge.width, edge.height) >= 1 - kSnap && LXRectContainsRect(node->seamless(), edge) &&
+      is_computed(*node))
+    return make<ClampNode>(std::move(node), edge);
+  if (node->type() != Type::NoopNode) node = readable_between_pixels(std::move(node));
+  node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  return make<ClampNode>(std::move(node), readable_part(edge));
+}
+
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   node = with_far_corners(std::move(node));
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = source_of_transforms(*node);
-  const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);
+  const bool smaller = source && source->halvings();
+  const LXRect inner = smaller ? source->extent_unclamped() : pixels_within(edge);
+  if (!smaller && !LXRectEqualToRect(inner, pixels_around(edge)) && !placement_of_nearest(node.get()))
+    return within_partial_pixels(std::move(node), edge);
   // Where it has no pixels there is nothing to mix.
   if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))
     node = readable_between_pixels(std::move(node));
@@ -124,7 +182,8 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
 LXRect region_within_edge(const LXRect& read, const LXRect& edge) {
   const LXRect inner = pixels_within(edge);
   if (LXRectContainsRect(inner, read) || !LXRectIntersectsRect(read, LXRectInset(edge, -1, -1))) return read;
-  return LXRectUnion(read, ClampNode::adjust_roi_for_clamp_rect(read, inner));
+  return LXRectUnion(read, LXRectUnion(ClampNode::adjust_roi_for_clamp_rect(read, inner),
+                                       ClampNode::adjust_roi_for_clamp_rect(read, readable_part(edge))));
 }
 
 // Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
@@ -185,7 +244,7 @@ static LXPoint first_pixel(const LXRect& picture, const Affine& m) {
 Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {
   if (m.isIdentity() || child->type() == Type::FillNode) return child;
   if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
-  Origin origin(child, frame.edge, frame.merges);
+  Origin origin(as_if_alone(std::move(child)), frame.edge, frame.merges);
   Affine rest = origin.placement * m;
   if (rest.isNearIdentity(1e-5) || rest.isOrientationWithIntegralTranslation())
     return append_to_tree(CropNode::append_to_tree(std::move(origin.node), origin.edge, false), rest);

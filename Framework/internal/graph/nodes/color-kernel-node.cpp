@@ -97,7 +97,8 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
     // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
     const LXRect kept = CropNode::cutting(extent, reach);
-    return LXRectContainsRect(kept, reach) ? result : CropNode::append_to_tree(std::move(result), kept, false);
+    if (LXRectContainsRect(kept, reach)) return result;
+    return CropNode::append_to_tree(std::move(result), kept, false, reach);
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {

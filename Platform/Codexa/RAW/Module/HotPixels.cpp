@@ -41,6 +41,16 @@ struct Mosaic {
     }
     return *v - most >= std::max(least, kFarMore * differences);
   }
+  // Whether it sees next to nothing, where the next of its kind have light.
+  bool staysDarkAt(ptrdiff_t x, ptrdiff_t y, int least) const {
+    constexpr int kFarLess = 4;
+    const uint16_t* v = values + y * pitch + x;
+    const int dark = static_cast<int>(black);
+    int lowest = INT_MAX;
+    for (const ptrdiff_t step : {period, -period, period * pitch, -period * pitch})
+      lowest = std::min(lowest, int{v[step]});
+    return lowest - dark >= std::max(least, kFarLess * (*v - dark));
+  }
 };
 
 // What the pixels of one kind are like around a place. The brightest is left out: hot pixels may be close to each
@@ -64,6 +74,17 @@ struct Ground {
   }
 };
 
+using Grounds = std::array<Ground, kMostKinds>;
+
+// Without the pixel and those beside it.
+Grounds groundsAround(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
+  Grounds grounds;
+  Mosaic::eachAround(x, y, kReach, [&](ptrdiff_t i, ptrdiff_t j) {
+    if (std::max(std::abs(i - x), std::abs(j - y)) > 1) grounds[mosaic.kindAt(i, j)].add(mosaic.at(i, j));
+  });
+  return grounds;
+}
+
 // A pixel that is far brighter than those around it: by how much, how much light there is beside it in sum, and how
 // much of that noise and the ground's own pattern may add or take away.
 struct Spike {
@@ -77,10 +98,7 @@ struct Spike {
 
 std::optional<Spike> spikeAt(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
   constexpr double kDeviations = 3.5, kMostSpill = 0.35;  // as of white lamps, which are none of those in question
-  std::array<Ground, kMostKinds> grounds;
-  Mosaic::eachAround(x, y, kReach, [&](ptrdiff_t i, ptrdiff_t j) {
-    if (std::max(std::abs(i - x), std::abs(j - y)) > 1) grounds[mosaic.kindAt(i, j)].add(mosaic.at(i, j));
-  });
+  const Grounds grounds = groundsAround(mosaic, x, y);
   const Ground& own = grounds[mosaic.kindAt(x, y)];
   const double dark = own.isKnown() ? own.mean() : mosaic.black, above = mosaic.at(x, y) - dark;
   if (own.most - dark > above / 2) return {};
@@ -96,6 +114,21 @@ std::optional<Spike> spikeAt(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
   const double doubt = kDeviations * std::sqrt(variance);
   if (!isKnown || spill < -doubt || spill > kMostSpill * above) return {};
   return Spike{x, y, mosaic.kindAt(x, y), above, spill, doubt};
+}
+
+// However small a dark thing is, it takes light from the pixels beside as well.
+bool isDead(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
+  constexpr double kDeviations = 8, kMostShade = 0.25;
+  const Grounds grounds = groundsAround(mosaic, x, y);
+  const Ground& own = grounds[mosaic.kindAt(x, y)];
+  if (!own.isKnown() || own.mean() - mosaic.at(x, y) < kDeviations * std::sqrt(own.variance(mosaic))) return false;
+  double shade = 0;  // as a share of one pixel's light
+  for (const auto& [i, j] : {std::pair{x - 1, y}, {x + 1, y}, {x, y - 1}, {x, y + 1}}) {
+    const Ground& ground = grounds[mosaic.kindAt(i, j)];
+    if (!ground.isKnown()) return false;
+    shade += (ground.mean() - mosaic.at(i, j)) / std::max(ground.mean() - mosaic.black, 1.0);
+  }
+  return shade < kMostShade;
 }
 
 // Pixels get hot whatever colour they see, while lamps in one colour are found where that is seen. Where there are many
@@ -121,7 +154,7 @@ std::vector<Spike> hotOnes(std::vector<Spike> spikes, size_t kinds) {
 
 }  // namespace
 
-codexa::BadPixels hotPixels(const libraw_rawdata_t& data) {
+codexa::BadPixels hotAndDeadPixels(const libraw_rawdata_t& data) {
   constexpr int kLeastShare = 100;  // of white
   constexpr ptrdiff_t kAtOnce = 64;
   const auto& sizes = data.sizes;
@@ -145,21 +178,29 @@ codexa::BadPixels hotPixels(const libraw_rawdata_t& data) {
     mosaic.kinds = {0, 1, 2, 3};
   }
 
+  codexa::BadPixels found;
+  const auto add = [&](ptrdiff_t x, ptrdiff_t y) {
+    found.areas.push_back(
+        {static_cast<size_t>(x) + sizes.left_margin, static_cast<size_t>(y) + sizes.top_margin, 1, 1});
+  };
   std::vector<Spike> spikes;
   const int least = std::max(static_cast<int>(white - black) / kLeastShare, 1);
   const ptrdiff_t margin = std::max(kReach, mosaic.period + 1);
   for (ptrdiff_t y = margin; y < mosaic.height - margin; y++)
     for (ptrdiff_t from = margin, to; from < mosaic.width - margin; from = to) {
       to = std::min(from + kAtOnce, mosaic.width - margin);
-      int rising = 0;
-      for (ptrdiff_t x = from; x < to; x++) rising |= int{mosaic.risesAt(x, y, least)};
+      int rising = 0, dark = 0;
+      for (ptrdiff_t x = from; x < to; x++) {
+        rising |= int{mosaic.risesAt(x, y, least)};
+        dark |= int{mosaic.staysDarkAt(x, y, least)};
+      }
       for (ptrdiff_t x = from; rising && x < to; x++)
         if (mosaic.risesAt(x, y, least))
           if (const auto spike = spikeAt(mosaic, x, y)) spikes.push_back(*spike);
+      for (ptrdiff_t x = from; dark && x < to; x++)
+        if (mosaic.staysDarkAt(x, y, least) && isDead(mosaic, x, y)) add(x, y);
     }
-  codexa::BadPixels hot;
   for (const Spike& spike : hotOnes(std::move(spikes), mosaic.period == 6 ? 3 : mosaic.period == 2 ? 4 : 1))
-    hot.areas.push_back(
-        {static_cast<size_t>(spike.x) + sizes.left_margin, static_cast<size_t>(spike.y) + sizes.top_margin, 1, 1});
-  return hot;
+    add(spike.x, spike.y);
+  return found;
 }

@@ -2,6 +2,7 @@
 #include <bit>
 #include <random>
 
+#include "Basework/Coder.h"
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
 #include "depth/tuning/stored-parameters.h"
@@ -126,8 +127,10 @@ TEST_P(Versions, ComeThroughFiles) {
     const auto file = isJPEG ? context->JPEGRepresentationOfImage(photo, sRGB, options)
                              : context->HEIFRepresentationOfImage(photo, kVLFormatRGBA8, sRGB, options);
     const auto effect = context->depthBlurEffectFilterForImageData(file);
-    EXPECT_EQ(renderingVersion(RenderingSettings(effect->valueForKey("inputAuxDataMetadata"), nullptr).tuning),
-              GetParam());
+    const auto stored = as<VLFilter>(bwUnarchivedObject({&VLFilter::class_}, *bwArchivedData(effect)));
+    for (const auto& one : {effect, stored})
+      EXPECT_EQ(renderingVersion(RenderingSettings(one->valueForKey("inputAuxDataMetadata"), nullptr).tuning),
+                GetParam());
     effect->setValue(2, "inputAperture");
     const Picture before = shown(VLImage::imageWithData(file)), after = shown(effect->outputImage());
     EXPECT_LT(detail(after, kBehind) / detail(before, kBehind), 0.15) << isJPEG;

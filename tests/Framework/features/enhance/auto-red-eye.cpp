@@ -39,6 +39,25 @@ TEST(AutoRedEye, RepairsFacesWithContoursByHulls) {
   }
 }
 
+// The rest of such a pupil only gleams, and stayed red.
+TEST(AutoRedEye, RepairsPupilsThatGlowOnOneSide) {
+  const struct {
+    double iod;
+    RedPupil pupil;
+  } cases[] = {{62, {0.08, {235, 70, 60}, 0.25}},
+               {100, {0.12, {255, 110, 95}, 0.4}},
+               {160, {0.12, {150, 35, 40}, 0.4}},
+               {240, {0.12, {255, 110, 95}, 0.25}}};
+  for (const auto& [iod, pupil] : cases) {
+    SCOPED_TRACE(iod);
+    const RedEyedFace face(iod, pupil);
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record)));
+    expectTwoRepairs(filter, true);
+    expectRepaired(face, filter->outputImage(), kReachOfHulls);
+    EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.07);
+  }
+}
+
 TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
   const auto one = usualFace().photo.image()->imageByCompositingOverImage(VLImage::grayImage());
   const auto group = one->imageByCroppingToRect({-3000, -2000, 6000, 4500});

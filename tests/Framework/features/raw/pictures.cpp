@@ -247,6 +247,35 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
     }
 }
 
+// However small a black thing is, a lens lets it darken the pixels beside it as well.
+TEST(RAWPictures, DeadPixelsDontShowButTheSmallestDotsDo) {
+  constexpr int kApart = 9;
+  const Scene wall = [](double x, double) { return gray(0.2 + x / 500); };
+  const Scene dots = [&](double x, double y) {
+    const double away = std::hypot(std::fmod(x, kApart) - 4.5, std::fmod(y, kApart) - 4.5);
+    return gray(wall(x, y)[0] * (1 - std::exp(-away * away / (2 * 0.6 * 0.6))));
+  };
+  for (const bool sixBySix : {false, true})
+    for (int site = 0; site < (sixBySix ? 1 : 4); site++) {
+      SCOPED_TRACE(testing::Message() << sixBySix << ' ' << site);
+      Shot shot{.scene = wall, .redSite = site, .sixBySix = sixBySix, .noise = 0.002};
+      const Developed sound(shot.plainFilter());
+      shot.scene = dots;
+      const Developed withDots(shot.plainFilter());
+      shot.scene = wall;
+      shot.stored = [=](double value, int x, int y) {  // but for the outermost
+        const bool isDead = x > 9 && x < 88 && y > 9 && y < 55 && x % kApart == 4 && y % kApart == 4;
+        return isDead ? Shot::kBlack + 3 : value;
+      };
+      EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.02);
+      for (int y = 13; y < 60; y += kApart)
+        for (int x = 13; x < 90; x += kApart) {
+          const LXRect around{x - 1.0, y - 1.0, 3, 3};
+          EXPECT_LT(withDots.mean(around, luminance), 0.93 * sound.mean(around, luminance)) << x << ", " << y;
+        }
+    }
+}
+
 TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
   const LogCapture log;
   const Shot shot{.scene = chart, .storedOpcodes = opcode(6, {0, 0, 64, 96}, {})};
@@ -766,6 +795,37 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(deviation, 0.005);
   const auto isSpeck = [&](const Color& c) { return std::fabs(root(c) - middle) > 5 * deviation; };
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
+}
+
+// Real sensors have more pixels far off than their noise would explain. In lightened shadows dark ones are specks, but
+// no star may go with them.
+TEST(RAWPictures, PixelsBelowTheNoiseDontShowButFaintStarsDo) {
+  constexpr int kApart = 12, kMiddle = 6;
+  const auto isMiddle = [](int x, int y) { return x % kApart == kMiddle && y % kApart == kMiddle; };
+  Shot shot{.scene = [](double, double) { return gray(0.03); },
+            .width = 384,
+            .height = 252,
+            .sensitivity = 1600,
+            .noise = 0.01};
+  const auto rise = [&] {  // of the pixels in question above their surroundings, in roots of light
+    const Developed picture(shot.filter());
+    const auto root = [](const Color& c) { return std::sqrt(std::max(luminance(c), 0.0)); };
+    double sum = 0, count = 0;
+    for (int y = kMiddle; y < shot.height; y += kApart)
+      for (int x = kMiddle; x < shot.width; x += kApart, count++)
+        sum += root(picture.at(x, y)) - picture.mean({x - 5.0, y - 5.0, 11, 11}, root);
+    return sum / count;
+  };
+  shot.stored = [&](double value, int x, int y) {
+    return isMiddle(x, y) ? Shot::kBlack + (value - Shot::kBlack) * 0.4 : value;
+  };
+  EXPECT_GT(rise(), -0.016);
+  shot.stored = nullptr;
+  shot.scene = [&](double x, double y) {
+    const double away = std::hypot(std::fmod(x, kApart) - kMiddle - 0.5, std::fmod(y, kApart) - kMiddle - 0.5);
+    return gray(0.03 + 0.03 * std::exp(-away * away / (2 * 0.7 * 0.7)));
+  };
+  EXPECT_GT(rise(), 0.06);
 }
 
 // Blue is weak in the light of candles, so most of the noise is in it. There the sensor has less than its noise is.

@@ -144,6 +144,20 @@ TEST_F(Sessions, RepairInEveryOrientationWithPupilsFromSegments) {
   }
 }
 
+// Also where the flash lights one side of the pupils.
+TEST_F(Sessions, RepairAllThatIsRedAndNoIris) {
+  for (const double iod : {61, 120, 250})
+    for (const int tuning : {0, 5}) {
+      SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
+      const RedPupil pupil{0.12, {255, 110, 95}, 0.4};
+      const RedEyedFace face(iod, pupil);
+      const auto image = face.photo.image();
+      const Photo after = photoOf(repaired(image, observationsIn(image), flash(tuning)));
+      EXPECT_LE(face.rednessLeftIn(after), 0.22);
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), pupil.diameter / 2 + 0.04);
+    }
+}
+
 TEST_F(Sessions, RepairTheLargestFacesOfAWidePicture) {
   const RedEyedFace &small = faceOf(250), &large = faceOf(500);
   const auto placed = [](const RedEyedFace& face, double x) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Velorin/Velorin.h"
+#include "support/log-capture.h"
 
 namespace {
 
@@ -60,6 +61,19 @@ TEST_P(FrameCodes, ClearPixelsAreBlack) {
   PlexaLock(frame->plexa(), kPlexaLockReadOnly);
   const auto* codes = static_cast<const uint8_t*>(PlexaGetBaseAddress(frame->plexa()));
   EXPECT_EQ(std::vector<uint8_t>(codes, codes + 4), (std::vector<uint8_t>{0, 16, 128, 128}));
+  PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
+}
+
+// Some backends have no such textures, and write them as bitmaps.
+TEST_P(FrameCodes, OfThreeChannelsAreWrittenWithoutAComplaint) {
+  const auto frame = DQPixelBufferCreate(4, 4, 'l48r');
+  const LogCapture log(BWLog::Error);
+  VLContext::contextWithOptions(GetParam().second)
+      ->render(VLImage::redImage()->imageByCroppingToRect({0, 0, 4, 4}), frame);
+  EXPECT_EQ(log.text(), "");
+  PlexaLock(frame->plexa(), kPlexaLockReadOnly);
+  const auto* codes = static_cast<const uint16_t*>(PlexaGetBaseAddress(frame->plexa()));
+  EXPECT_EQ(std::vector<uint16_t>(codes, codes + 3), (std::vector<uint16_t>{65535, 0, 0}));
   PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
 }
 

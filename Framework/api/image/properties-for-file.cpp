@@ -1,0 +1,94 @@
+#include "Velorin/image/properties-for-file.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <unordered_map>
+
+#include "Codexa/ImageProperties.h"
+#include "image/image.h"
+
+namespace {
+
+// How a picture lies over what it was when a property was given to it.
+struct Place {
+  bool isCropped;
+  int turn;  // as an orientation that was applied; 0 when it is none of them
+};
+
+// The children that lead down to the first source that is wanted; none where there is no such source.
+template <class Wanted>
+std::vector<int32_t> wayToSource(const VL::Image* root, Wanted wanted) {
+  struct Step {
+    const VL::Image* parent;
+    int32_t index;
+  };
+  std::unordered_map<const VL::Image*, Step> steps;
+  const VL::Image* source = nullptr;
+  VL::GraphObject::traverse_preorder_stoppable(
+      root, [&](const VL::Image* image, const VL::Image* parent, int32_t, int32_t index) {
+        if (source || !steps.insert({image, {parent, index}}).second) return true;
+        if (!image->child_count() && wanted(*image)) source = image;
+        return false;
+      });
+  std::vector<int32_t> way;
+  for (; source && source != root; source = steps.at(source).parent) way.push_back(steps.at(source).index);
+  std::ranges::reverse(way);
+  return way;
+}
+
+// Follows a recipe down as long as the property is the same, and from there to the source that has it: what was laid
+// over a photo, such as a watermark, was given the photo's property afterwards.
+Place placeSince(const VLImage& image, const char* property) {
+  const VL::Image* at = image._internalRepresentation();
+  const auto valueOf = [&](const VL::Image& i) { return (*Ref<BWDictionary>(i.properties()))[property]; };
+  const auto value = valueOf(*at);
+  const LXRect e = at->extent();
+  const double width = e.width / 4, height = e.height / 4;
+  enum { Whole, Left, Right, Top, Bottom, Count };
+  std::array<LXRect, Count> parts{e,
+                                  LXRect{e.x, e.y, width, e.height},
+                                  {e.x + e.width - width, e.y, width, e.height},
+                                  {e.x, e.y + e.height - height, e.width, height},
+                                  {e.x, e.y, e.width, height}};
+  const auto goDown = [&](int32_t i) {
+    for (LXRect& part : parts) part = at->region_of_child(LXRectIntersection(part, at->extent()), i);
+    at = at->child(i);
+  };
+  while (value && at->child(0) && valueOf(*at->child(0)) == value) goDown(0);
+  if (value && at->child(0))
+    for (const int32_t i : wayToSource(at, [&](const VL::Image& source) { return valueOf(source) == value; }))
+      goDown(i);
+  const LXRect whole = at->extent();
+  for (LXRect& part : parts) part = LXRectIntersection(part, whole);
+  constexpr double kNearlyAll = 0.99;
+  const LXRect& seen = parts[Whole];
+  const bool isCropped = seen.width < kNearlyAll * whole.width || seen.height < kNearlyAll * whole.height;
+
+  // From one side to the other, as a share of the whole. The top row of a source comes first.
+  const auto way = [&](int from, int to) {
+    const LXRect &a = parts[from], &b = parts[to];
+    const double x = b.x + b.width / 2 - a.x - a.width / 2, y = b.y + b.height / 2 - a.y - a.height / 2;
+    return LXPoint{x / seen.width, (at->child(0) ? -y : y) / seen.height};
+  };
+  const LXPoint across = way(Left, Right), down = way(Top, Bottom);
+  const auto isAlong = [](double way, double other) { return std::fabs(way) > 0.5 && std::fabs(other) < 0.25; };
+  int turn = 0;
+  if (isAlong(across.x, across.y) && isAlong(down.y, down.x))
+    turn = across.x > 0 ? (down.y > 0 ? 1 : 4) : (down.y > 0 ? 2 : 3);
+  else if (isAlong(across.y, across.x) && isAlong(down.x, down.y))
+    turn = across.y > 0 ? (down.x > 0 ? 5 : 8) : (down.x > 0 ? 6 : 7);
+  return {isCropped, turn};
+}
+
+}  // namespace
+
+Ref<BWDictionary> propertiesForFile(const VLImage& image) {
+  auto properties = make<BWDictionary>();
+  properties->addEntriesFrom(*image.properties());
+  const Place file = placeSince(image, kLXImagePropertyFileRecord), told = placeSince(image, kLXImagePropertyMetadata);
+  if (file.isCropped) properties->set(kLXImagePropertyIsCropped, true);
+  if (file.turn > 1) properties->set(kLXImagePropertyTurn, file.turn);
+  if (told.isCropped || told.turn > 1) properties->set(kLXImagePropertyIsMovedSinceMetadata, true);
+  return properties;
+}

@@ -1,0 +1,42 @@
+#include "Codexa/StoredMetadata.h"
+
+#include "Codexa/FileInfo.h"
+#include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/FileMetadata.h"
+
+static constexpr const char *kTags = kLXImagePropertyFileRecord, *kXMP = kLXImagePropertyMetadata;
+
+Ref<BWDictionary> LXStoredMetadataOf(const Ref<BWDictionary>& properties, size_t width, size_t height,
+                                     const Ref<LXColorSpace>& space) {
+  auto stored = make<BWDictionary>();
+  for (const auto& [key, value] : *properties)
+    if (const auto metadata = as<LXImageMetadata>(value)) stored->set(key, LXImageMetadataCreateXMPData(metadata));
+  if ((*properties)[kTags] || (*properties)[kXMP]) {
+    const auto [tags, xmp] = LXTagsAndXMPForFile({properties, width, height, space});
+    if (!tags.empty()) stored->set(kTags, BWData::withBytes(tags.data(), tags.size()));
+    stored->set(kXMP, xmp);
+  }
+  return stored;
+}
+
+// The plain properties are those of the picture as it lay in its file. Where it was cropped or made smaller since, the
+// tags that tell of places and sizes in it are others, or none.
+static void takePlaces(const BWDictionary& told, const BWDictionary& properties) {
+  const auto exif = as<BWDictionary>(properties[kLXImagePropertyExifDictionary]);
+  for (const char* key : {"SubjectArea", "SubjectLocation", "FocalPlaneXResolution", "FocalPlaneYResolution"})
+    if ((*exif)[key]) exif->set(key, (*as<BWDictionary>(told[kLXImagePropertyExifDictionary]))[key]);
+}
+
+void LXRestoreMetadata(const BWDictionary& stored, size_t width, size_t height, BWDictionary& properties) {
+  for (const auto& [key, value] : stored)
+    if (const auto xmp = as<BWData>(value); xmp && key != kTags)
+      properties.set(key, LXImageMetadataCreateFromXMPData(*xmp));
+  const auto tags = as<BWData>(stored[kTags]), xmp = as<BWData>(stored[kXMP]);
+  if (!tags && !xmp) return;
+  LXFileInfo info{.width = width, .height = height};
+  if (tags) info.tags = LXReadTags(*tags);
+  if (xmp) info.xmp = *xmp;
+  const auto told = LXPropertiesOf(info);
+  for (const char* key : {kTags, kXMP}) properties.set(key, (*told)[key]);
+  if (tags) takePlaces(*told, properties);
+}

@@ -1,0 +1,124 @@
+// Filters that measure their picture find one that was clamped, whatever has been done to it since.
+#include "Velorin/VLFilter.h"
+#include "filters/filter-kit.h"
+#include "support/pictures.h"
+
+namespace VL {
+namespace {
+
+constexpr LXRect kPlace{30, 20, 150, 90};
+
+using Settings = std::vector<std::pair<const char*, Any>>;
+Ref<VLImage> filtered(const Ref<VLImage>& image, const char* name, const Settings& settings) {
+  const auto filter = VLFilter::filterWithName(name);
+  for (const auto& [key, value] : settings) filter->setValue(value, key);
+  filter->setValue(image, kVLInputImageKey);
+  return filter->outputImage();
+}
+
+// Where the outermost pixels are like those beyond them, it doesn't matter to a filter whether there are any.
+Ref<VLImage> softPhoto() {
+  return picture(150, 90,
+                 [](int x, int y) {
+                   const float v = 0.35f + 0.25f * std::sin(x * 0.05f) * std::cos(y * 0.07f);
+                   return vec4{v, v * 0.8f, v + 0.1f * std::sin(x * 0.11f), 1};
+                 })
+      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(kPlace.x, kPlace.y));
+}
+
+struct Step {
+  const char* filter;
+  Settings settings;
+  LXAffineTransform moves = LXAffineTransformIdentity;  // what it does to the picture's place
+};
+Ref<VLImage> after(const Ref<VLImage>& image, const Step& s) {
+  return s.filter ? filtered(image, s.filter, s.settings) : image->imageByApplyingTransform(s.moves);
+}
+const std::vector<Step>& steps() {
+  static const std::vector<Step> all{
+      {"VLGaussianBlur", {{"inputRadius", 2.0}}},
+      {"VLLanczosScaleTransform", {{"inputScale", 0.63}}, LXAffineTransformMakeScale(0.63, 0.63)},
+      {"VLGaussianBlur", {{"inputRadius", 30.0}}},
+      {nullptr, {}, {0, 1.7, -1.7, 0, 12, -7}},
+      {"VLPixellate", {{"inputScale", 5.0}}},
+      {"VLExposureAdjust", {{"inputEV", 0.4}}},
+      {"VLBicubicScaleTransform", {{"inputScale", 1.3}}, LXAffineTransformMakeScale(1.3, 1.3)},
+      {"VLDither", {}},  // with noise, which has no end of its own
+      {"VLZoomBlur", {{"inputAmount", 8.0}}},
+      {"VLMedianFilter", {}},
+      {nullptr, {}, {-0.6, 0, 0, 0.9, 0, 0}},
+      {"VLDiscBlur", {{"inputRadius", 6.0}}}};
+  return all;
+}
+
+// As they do the same picture when it is cropped first.
+TEST(ClampedPictures, AreMeasuredAfterAnyStepsAsIfTheyHadAnEnd) {
+  const std::pair<const char*, Settings> measuring[] = {
+      {"VLCheapBilateral", {}},
+      {"VLColorThresholdOtsu", {}},
+      {"VLContrastEnhancer", {}},
+      {"VLDocumentEnhancer", {}},
+      {"VLLocalContrast", {{"inputStrength", 1.5}}},
+      {"VLPaperWash", {}},
+      {"VLStraightenFilter", {{"inputAngle", 0.2}}},
+      {"VLVariableBoxBlur", {{"inputScale", 6}, {"inputRadiusImage", VLImage::grayImage()}}},
+      {"VLVignette", {{"inputIntensity", 1}}},
+  };
+  for (size_t first = 0; first < steps().size(); first += 2) {
+    Ref<VLImage> image = softPhoto()->imageByClampingToExtent();
+    LXRect place = kPlace;
+    std::string chain = "clamped";
+    for (size_t i = 0; i < 3; ++i) {
+      const Step& s = steps()[(first + i) % steps().size()];
+      image = after(image, s);
+      place = LXRectApplyAffineTransform(place, s.moves);
+      chain += std::string(", ") + (s.filter ? s.filter : "transformed");
+    }
+    SCOPED_TRACE(chain);
+    place = pixels_around(place);
+    ASSERT_EQ(image->_extentWithoutClamp(), place);
+    for (const auto& [name, settings] : measuring) {
+      SCOPED_TRACE(name);
+      const auto bounded = filtered(image->imageByCroppingToRect(place), name, settings);
+      const Picture expected = rendered(Renderer::GPU, bounded, place);
+      const auto found = differences(
+          rendered(Renderer::GPU, filtered(image, name, settings), place),
+          [&](int x, int y) { return expected.at(x, y); }, 0.02f);
+      EXPECT_EQ(found.count, 0) << found.first;
+    }
+  }
+}
+
+// As a canvas shows that is larger than the picture: the middle of this one is dark, and it gets bright far to the
+// right.
+TEST(ClampedPictures, KeepWhatLiesBeyondThem) {
+  const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint0", vec(100, 0)},
+                                                                  {"inputPoint1", vec(400, 0)},
+                                                                  {"inputColor0", VLColor::colorWithRed(0.2, 0.2, 0.2)},
+                                                                  {"inputColor1", VLColor::whiteColor()}})
+                        ->outputImage();
+  const auto image = softPhoto()->imageByClampingToExtent()->imageByApplyingFilter(
+      "VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, ramp}});
+  for (const auto& [name, settings] : {std::pair<const char*, Settings>{"VLColorThresholdOtsu", {}},
+                                       {"VLContrastEnhancer", {}},
+                                       {"VLContrastEnhancer", {{"inputLocal", true}}},
+                                       {"VLVignette", {{"inputIntensity", -0.5}}}}) {
+    const Picture p = rendered(Renderer::GPU, filtered(image, name, settings), {30, 20, 400, 90});
+    EXPECT_GT(p.at(390, 60).x, p.at(182, 60).x + 0.1f) << name;
+  }
+}
+
+// Cut to the picture that they were made of, they would be lost.
+TEST(ClampedPictures, ArentTakenForPatternsWithoutEnd) {
+  const auto photo = softPhoto();
+  const auto expectPattern = [](const Ref<VLImage>& image, const char* name) {
+    EXPECT_EQ(filtered(image, name, {})->_extentWithoutClamp(), LXRectInfinite) << name;
+  };
+  for (const char* name : {"VLAffineTile", "VLLightTunnel", "VLOpTile", "VLSimpleTile"}) expectPattern(photo, name);
+  for (const char* name : {"VLEightfoldReflectedTile", "VLKaleidoscope", "VLLightTunnel", "VLTriangleKaleidoscope"})
+    expectPattern(photo->imageByClampingToExtent(), name);
+  EXPECT_EQ(VLImage::grayImage()->_extentWithoutClamp(), LXRectInfinite);
+}
+
+}  // namespace
+}  // namespace VL
