@@ -222,6 +222,15 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   const auto vignette = rendered(white->imageByApplyingFilter("VLVignette", {{"inputIntensity", 0.5}}), {0, 0, 80, 60});
   EXPECT_NEAR(vignette.at(40, 30).x, 1, 1e-2);
   EXPECT_NEAR(vignette.at(0, 0).x, 1 - 2500.0 / 8100, 1e-2) << "black at three times half the height";
+  const auto panorama = picture(200, 50, [](int, int) { return vec4{1, 1, 1, 1}; });
+  const auto farEnd = [&](double intensity) {
+    const auto image = panorama->imageByApplyingFilter("VLVignette", {{"inputIntensity", intensity}});
+    return rendered(image, {0, 0, 200, 50}).at(0, 0).x;
+  };
+  EXPECT_EQ(farEnd(1), 0);
+  EXPECT_GT(farEnd(0.02), 0.9) << "a weak vignette has no black rim";
+  EXPECT_LT(farEnd(-0.02), 1.1) << "nor a white one";
+  EXPECT_LT(farEnd(-1), 120);
   const Ref<BWDictionary> ring{{"inputCenter", VLVector::vectorWithX(0, 0)}, {"inputRadius", 20}, {"inputFalloff", 0}};
   const auto effect = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
   EXPECT_NEAR(effect.at(3, 3).x, 1, 1e-2);
@@ -248,6 +257,13 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   };
   EXPECT_NEAR(balanced(0.5).x, balanced(0.5).z, 5e-3) << "what was called neutral is gray";
   EXPECT_GT(balanced(0.8).x, balanced(0.8).z + 0.05);
+
+  const auto petal = [](float blue) {
+    const auto image = picture(1, 1, [=](int, int) { return vec4{0.9f, 0.5f, blue, 1}; });
+    return pixelOf(image->imageByApplyingFilter("VLFaceBalance", {{"inputOrigI", 0.2}})).x;
+  };
+  EXPECT_LT(petal(0), 0.88);
+  EXPECT_NEAR(petal(-0.001f), petal(0), 2e-3) << "no contour where wide colours begin";
 }
 
 TEST(ColorFilters, DitherAllChannelsAlike) {
