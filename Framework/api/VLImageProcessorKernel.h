@@ -58,6 +58,10 @@ class VLImageProcessorKernel : public BWObject {
   // The kernel of the device's bank that is all there is to do. Two such processors may run as one.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
   static Ref<QRNLibrary> _functions();  // the compute functions of all filters
+
+ protected:
+  // What `shared` answers: made on the first call, and kept with the module that has its code.
+  static const VLImageProcessorKernel& only(const BWClass&, VLImageProcessorKernel* (*create)());
 };
 
 // The base of a client's own kinds of argument.
@@ -69,11 +73,12 @@ class VLImageProcessorArgument : public BWObject {
   virtual Ref<BWObject> VLImageProcessorDigestObject() const = 0;
 };
 
-#define VL_PROCESSOR(Self)                                                                                       \
- public:                                                                                                         \
-  static inline constinit BWClass class_{#Self, &VLImageProcessorKernel::class_, nullptr, nullptr, bwInLibrary}; \
-  const BWClass& isa() const override { return class_; }                                                         \
-  static const Self& shared() {                                                                                  \
-    static Self* const one = new Self;                                                                           \
-    return *one;                                                                                                 \
+// The record is hidden, and has the one object: two plug-ins may well have a class of one name.
+#define VL_PROCESSOR(Self)                                                                                     \
+ public:                                                                                                       \
+  [[gnu::visibility("hidden")]] static inline constinit BWClass class_{#Self, &VLImageProcessorKernel::class_, \
+                                                                       nullptr, nullptr, bwInLibrary};         \
+  const BWClass& isa() const override { return class_; }                                                       \
+  static const Self& shared() {                                                                                \
+    return static_cast<const Self&>(only(class_, []() -> VLImageProcessorKernel* { return new Self; }));       \
   }

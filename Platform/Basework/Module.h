@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <string>
 
+struct BWClass;
+
 // The path of one of the product's own files, whether it exists or not. They stand beside the code that asks for them,
 // in "velorin-1" there once that major version is installed, or in the "lib" next to the programs of a build.
 inline std::string bwProductFile(const std::string& name) {
@@ -32,3 +34,6 @@ __attribute__((visibility("hidden"))) void* bwLoadModule(const std::string& file
 // What a module exports by a name. Null leaves the reason, which may pass: BWLasting keeps what was opened.
 __attribute__((visibility("hidden"))) const void* bwOpenModule(const std::string& file, const char* symbol,
                                                                std::string& problem);
+
+// A client's module stays in memory when its host closes it, once it has declared a class.
+void bwKeepModuleOf(const BWClass&);

@@ -1,8 +1,5 @@
 #include "Basework/Object.h"
 
-#include <dlfcn.h>
-#include <link.h>
-
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
@@ -10,6 +7,7 @@
 
 #include "Basework/Any.h"
 #include "Basework/Format.h"
+#include "Basework/Module.h"
 #include "Work/Fork.h"
 
 constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
@@ -17,8 +15,9 @@ constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
 static constinit std::atomic<const BWClass*> registered{nullptr};
 
 // A class is never withdrawn: its record is linked with the others, and its objects, kernels and callbacks may stand in
-// any recipe or cache. So the module that declares one stays in memory when its host closes it.
-static void keepModuleOf(const BWClass& c) {
+// any recipe or cache, which would take the next class at its address for the same one.
+void bwKeepModuleOf(const BWClass& c) {
+  if (c.library) return;
   Dl_info info;
   link_map* module = nullptr;
   if (dladdr1(&c, &info, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP) && *module->l_name)
@@ -26,7 +25,11 @@ static void keepModuleOf(const BWClass& c) {
 }
 
 BWRegistrar::BWRegistrar(BWClass& c) {
-  if (!c.library) keepModuleOf(c);
+  // Modules that were linked with the same static library may share its records, and each registers them.
+  static constinit const BWClass* oldest = nullptr;  // the only one with none behind it
+  if (c.next || &c == oldest) return;
+  if (!registered.load(std::memory_order_relaxed)) oldest = &c;
+  bwKeepModuleOf(c);
   c.next = registered.load(std::memory_order_relaxed);
   while (!registered.compare_exchange_weak(c.next, &c, std::memory_order_release)) {
   }

@@ -115,4 +115,17 @@ TEST(Host, MayCloseAModuleThatDeclaresAFilter) {
   EXPECT_TRUE(blurredSquare()->imageByApplyingFilter("FilterOfAModule", nullptr));
 }
 
+TEST(Host, MayReplaceAModuleWhoseProcessorItUses) {
+  std::vector<Ref<VLImage>> images;
+  for (const char* path : {HOST_PROCESSOR_0, HOST_PROCESSOR_1}) {
+    void* module = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+    ASSERT_TRUE(module) << dlerror();
+    reinterpret_cast<void (*)(Ref<VLImage>&)>(dlsym(module, "makePixel"))(images.emplace_back());
+    const LXRect pixel{0, 0, 1, 1};
+    EXPECT_EQ(pixelsOf(images.back(), pixel, VLContext::context())[0][3], images.size() == 1 ? 0 : 255);
+    dlclose(module);
+    EXPECT_EQ(pixelsOf(images.front(), pixel, VLContext::context())[0][3], 0);
+  }
+}
+
 }  // namespace

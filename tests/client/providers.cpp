@@ -198,26 +198,39 @@ TEST(Providers, WithTexturesAreAskedByEachRender) {
 }
 
 TEST(Providers, ThatThrowFailTheirRenderAndAreAskedAgain) {
+  enum Kind { Whole, Tiled, OfLXImage };
   for (const auto& context : contexts())
-    for (const bool tiles : {false, true})
-      for (const char* filter : {"VLColorInvert", "VLGaussianBlur"}) {
+    for (const Kind kind : {Whole, Tiled, OfLXImage})
+      for (const char* filter : {"", "VLColorInvert", "VLGaussianBlur"}) {
         int calls = 0;
-        const int failing = tiles ? 3 : 1;
-        const auto image =
-            VLImage::withImageProvider(
-                [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
-                  if (++calls == failing) throw std::runtime_error("nobody answers");
-                  std::memset(memory, 255, rowBytes * height);
-                },
-                300, 200, kVLFormatRGBA8, sRGB(), tiles ? BWDictionary::of({{kVLImageProviderTileSize, 100}}) : nullptr)
-                ->imageByApplyingFilter(filter);
+        const auto answer = [&](void* memory, size_t bytes) {
+          if (++calls == (kind == Tiled ? 3 : 1)) throw std::runtime_error("nobody answers");
+          std::memset(memory, 255, bytes);
+          return bytes;
+        };
+        const auto byBlock = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+          answer(memory, rowBytes * height);
+        };
+        LXDataProviderCallbacks byBytes;
+        byBytes.getBytesAtPosition = [&](void* memory, size_t, size_t count) { return answer(memory, count); };
+        auto image = kind == OfLXImage
+                         ? VLImage::imageWithLXImage(LXImageCreate({.width = 300,
+                                                                    .height = 200,
+                                                                    .bytesPerRow = 1200,
+                                                                    .colorSpace = sRGB(),
+                                                                    .bitmapInfo = kLXImageAlphaPremultipliedLast},
+                                                                   LXDataProviderCreateDirect(240000, byBytes)))
+                         : VLImage::withImageProvider(
+                               byBlock, 300, 200, kVLFormatRGBA8, sRGB(),
+                               kind == Tiled ? BWDictionary::of({{kVLImageProviderTileSize, 100}}) : nullptr);
+        if (*filter) image = image->imageByApplyingFilter(filter);
         std::vector<Pixel> pixels(300 * 200);
         const auto destination = VLRenderDestination::withBitmapData(pixels.data(), 300, 200, 1200, kVLFormatRGBA8);
         Ref<BWError> error;
         EXPECT_FALSE(context->startTaskToRender(image, destination, &error));
-        EXPECT_NE(error->localizedDescription().find("nobody answers"), std::string::npos);
+        EXPECT_NE(error->localizedDescription().find("nobody answers"), std::string::npos) << kind << filter;
         EXPECT_TRUE(context->startTaskToRender(image, destination)->waitUntilCompleted());
-        EXPECT_EQ(pixels[150 * 300 + 150][3], 255) << filter;
+        EXPECT_EQ(pixels[150 * 300 + 150][3], 255) << kind << filter;
       }
 }
 

@@ -1,6 +1,7 @@
 #include "Velorin/VLImageProcessorKernel.h"
 
 #include "Basework/DeepCopy.h"
+#include "Basework/Module.h"
 #include "Quarn/KernelBank.h"
 #include "Velorin/kernel/processor-arguments.h"
 #include "Velorin/kernel/processor-call.h"
@@ -24,6 +25,18 @@ Ref<QKBUnaryImageKernel> VLImageProcessorKernel::_bankKernel(const Ref<BWDiction
 std::string VLImageProcessorKernel::logDescription(const Ref<BWDictionary>&) const { return isa().name; }
 
 Ref<QRNLibrary> VLImageProcessorKernel::_functions() { return internalLibraryWithName("default"); }
+
+// A static variable would be one for all plug-ins that have a class of this name, where the compiler makes it unique.
+const VLImageProcessorKernel& VLImageProcessorKernel::only(const BWClass& c, VLImageProcessorKernel* (*create)()) {
+  const void* one = c.info.load(std::memory_order_acquire);
+  if (!one) {
+    bwKeepModuleOf(c);  // images may outlive the plug-in that made them
+    const VLImageProcessorKernel* made = create();
+    if (c.info.compare_exchange_strong(one, made, std::memory_order_acq_rel)) return *made;
+    bwRelease(made);
+  }
+  return *static_cast<const VLImageProcessorKernel*>(one);
+}
 
 static constexpr const char* kDomain = "VLImageProcessorKernel";
 

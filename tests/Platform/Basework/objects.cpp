@@ -55,6 +55,9 @@ TEST(Format, SpeaksPrintfInEveryLocale) {
 TEST(Classes, AreFoundByName) {
   EXPECT_EQ(BWClass::named("BWNumber"), &BWNumber::class_);
   EXPECT_EQ(BWClass::named("Nothing"), nullptr);
+  // Modules that were linked with one static library may both register its classes.
+  for (BWClass* again : {&BWString::class_, &BWNumber::class_}) BWRegistrar{*again};
+  EXPECT_EQ(BWClass::named("Nothing"), nullptr);
   EXPECT_THROW(make<BWNumber>()->valueForKey("x"), BWException);
 }
 // However many there are, keys are found, and keep the order in which they came.
