@@ -2,9 +2,12 @@
 #pragma once
 #include <algorithm>
 #include <climits>
+#include <cstdlib>
+#include <memory>
 #include <new>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "CleanStream.h"
@@ -30,6 +33,8 @@ class Parser : public LibRaw {
     get_decoder_info(&decoder);
     const bool isLossy = decoder.decoder_name == std::string_view("lossy_dng_load_raw()");
     if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
+    if (decoder.decoder_name == std::string_view("lossless_dng_load_raw()") && hasRowsOfTiles())
+      readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readRowsOfTiles));
     const int result = unpack();
     file_->clear(nullptr);
     for (auto* sizes : {&imgdata.sizes, &imgdata.rawdata.sizes})
@@ -105,6 +110,57 @@ class Parser : public LibRaw {
     width = std::max(width, static_cast<ushort>(tile));
     return true;
   }
+  // Of one value for each pixel.
+  bool hasRowsOfTiles() const {
+    const auto& tiles = libraw_internal_data.unpacker_data;
+    return tiles.tiff_samples == 1 && tiles.tile_width < imgdata.sizes.raw_width &&
+           tiles.tile_length <= USHRT_MAX / tilesAcross();
+  }
+  size_t tilesAcross() const {
+    const size_t tile = libraw_internal_data.unpacker_data.tile_width;
+    return (imgdata.sizes.raw_width + tile - 1) / tile;
+  }
+  // A row of a tile may be stored as half as many pairs of values. LibRaw goes by the width of the picture there: it
+  // reads twice as much where two tiles are side by side, and half of gray ones. Only if a picture is as wide as its
+  // tiles that is always right, so it gets each row of tiles as such a picture, in which they lie below one another.
+  void readRowsOfTiles() {
+    load_raw = readTiles_;
+    auto& sizes = imgdata.sizes;
+    auto& values = imgdata.rawdata.raw_image;
+    if (!values) return (this->*readTiles_)();  // as the header is at odds with itself
+    const auto& tiles = libraw_internal_data.unpacker_data;
+    const size_t width = sizes.raw_width, height = sizes.raw_height, across = tilesAcross();
+    const size_t tileWidth = tiles.tile_width, tileHeight = tiles.tile_length;
+    constexpr size_t kPlaceBytes = 4;
+    for (size_t top = 0; top < height; top += tileHeight) {
+      // Most of this is never touched if tiles are far higher than the picture.
+      const std::unique_ptr<ushort, decltype(&std::free)> column(
+          static_cast<ushort*>(std::calloc(across * tileHeight * tileWidth, sizeof(ushort))), &std::free);
+      if (!column) throw LIBRAW_EXCEPTION_ALLOC;
+      file_->seek(tiles.data_offset + static_cast<INT64>(top / tileHeight * across * kPlaceBytes), SEEK_SET);
+      {
+        const Replaced picture(values, column.get());
+        const Replaced columnWidth(sizes.raw_width, static_cast<ushort>(tileWidth));
+        const Replaced columnHeight(sizes.raw_height, static_cast<ushort>(across * tileHeight));
+        (this->*readTiles_)();
+      }
+      for (size_t y = 0; y < std::min(tileHeight, height - top); y++)
+        for (size_t i = 0; i < across; i++)
+          std::copy_n(column.get() + (i * tileHeight + y) * tileWidth, std::min(tileWidth, width - i * tileWidth),
+                      values + (top + y) * width + i * tileWidth);
+    }
+  }
+  template <class T>
+  class Replaced {
+   public:
+    Replaced(T& place, T value) : place_(place), before_(std::exchange(place, value)) {}
+    ~Replaced() { place_ = before_; }
+
+   private:
+    T& place_;
+    const T before_;
+  };
+
   // Throws for want of memory. LibRaw has forgotten the file then.
   static bool isGood(int result) {
     if (result == LIBRAW_UNSUFFICIENT_MEMORY || result == ENOMEM) throw std::bad_alloc();
@@ -128,6 +184,7 @@ class Parser : public LibRaw {
     explicit_bzero(room.data(), room.size());
   }
 
+  void (LibRaw::*readTiles_)() = nullptr;
   codexa::File whole_;
   std::optional<CleanStream> file_;
 };
