@@ -187,6 +187,28 @@ TEST(RAWFiles, CompressedStripsThatWereCutShortAreDamaged) {
   EXPECT_EQ(error->code(), kLXImageErrorDamaged);
 }
 
+// The same picture of 64 by 48 values in such tiles.
+Ref<BWData> inTiles(Tags tags, int width, int height, const std::function<int(int x, int y)>& valueAt,
+                    std::optional<size_t> damaged = {}) {
+  std::vector<uint8_t> pixels;
+  std::vector<double> places, sizes;
+  for (int y = 0; y < 48; y += height)
+    for (int x = 0; x < 64; x += width) {
+      auto tile = losslessJPEG(width, height, [&](int i, int j) { return valueAt(x + i, y + j); });
+      if (places.size() == damaged) std::fill_n(tile.begin(), 16, uint8_t{0});
+      places.push_back(double(kPixels + pixels.size()));
+      sizes.push_back(double(tile.size()));
+      pixels.insert(pixels.end(), tile.begin(), tile.end());
+    }
+  for (const uint16_t tag : {273, 278, 279}) tags.erase(tag);
+  tags[259] = {Short, {7}};
+  tags[322] = {Long, {double(width)}};
+  tags[323] = {Long, {double(height)}};
+  tags[324] = {Long, places};
+  tags[325] = {Long, sizes};
+  return tiffFile(tags, {}, pixels);
+}
+
 TEST(RAWFiles, CompressedTilesMayBeOfAnySize) {
   const auto valueAt = [](int x, int y) {
     return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * std::min(x, 63) + 200 * std::min(y, 47);
@@ -205,25 +227,13 @@ TEST(RAWFiles, CompressedTilesMayBeOfAnySize) {
     const auto rows = pictureTags(0, isGray ? Light : Mosaic, 1, 16, kPixels, isGray ? camera : mosaic);
     const Developed expected(VLRAWFilter::filterWithImageData(tiffFile(rows, {}, plain)));
     for (const auto [width, height] : kTiles) {
-      std::vector<uint8_t> pixels;
-      std::vector<double> places, sizes;
-      for (int y = 0; y < 48; y += height)
-        for (int x = 0; x < 64; x += width) {
-          const auto tile = losslessJPEG(width, height, [&](int i, int j) { return valueAt(x + i, y + j); });
-          places.push_back(double(kPixels + pixels.size()));
-          sizes.push_back(double(tile.size()));
-          pixels.insert(pixels.end(), tile.begin(), tile.end());
-        }
-      auto tiled = rows;
-      for (const uint16_t tag : {273, 278, 279}) tiled.erase(tag);
-      tiled[259] = {Short, {7}};
-      tiled[322] = {Long, {double(width)}};
-      tiled[323] = {Long, {double(height)}};
-      tiled[324] = {Long, places};
-      tiled[325] = {Long, sizes};
-      const Developed picture(VLRAWFilter::filterWithImageData(tiffFile(tiled, {}, pixels)));
+      const Developed picture(VLRAWFilter::filterWithImageData(inTiles(rows, width, height, valueAt)));
       EXPECT_LT(picture.largestDifference(expected), 1e-5) << width << " x " << height << (isGray ? ", gray" : "");
     }
+    // Damage stays in its tile.
+    const Developed damaged(VLRAWFilter::filterWithImageData(inTiles(rows, 16, 16, valueAt, 5)));
+    EXPECT_LT(damaged.at(24, 24)[1], 0.1);
+    EXPECT_NEAR(damaged.at(56, 40)[1], expected.at(56, 40)[1], 0.01);
   }
 }
 
