@@ -107,7 +107,7 @@ Tags pictureTags(double subfile, double photometric, double samples, double bits
 }
 Tag text(const std::string& s) { return {Text, std::vector<double>(s.c_str(), s.c_str() + s.size() + 1)}; }
 
-enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803 };
+enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803, Light = 34892 };
 constexpr double kFloatingPoint = 3;
 const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
 
@@ -187,27 +187,53 @@ TEST(RAWFiles, CompressedStripsThatWereCutShortAreDamaged) {
   EXPECT_EQ(error->code(), kLXImageErrorDamaged);
 }
 
-TEST(RAWFiles, CompressedTilesMayBeWiderThanThePicture) {
+// The same picture of 64 by 48 values in such tiles.
+Ref<BWData> inTiles(Tags tags, int width, int height, const std::function<int(int x, int y)>& valueAt,
+                    std::optional<size_t> damaged = {}) {
+  std::vector<uint8_t> pixels;
+  std::vector<double> places, sizes;
+  for (int y = 0; y < 48; y += height)
+    for (int x = 0; x < 64; x += width) {
+      auto tile = losslessJPEG(width, height, [&](int i, int j) { return valueAt(x + i, y + j); });
+      if (places.size() == damaged) std::fill_n(tile.begin(), 16, uint8_t{0});
+      places.push_back(double(kPixels + pixels.size()));
+      sizes.push_back(double(tile.size()));
+      pixels.insert(pixels.end(), tile.begin(), tile.end());
+    }
+  for (const uint16_t tag : {273, 278, 279}) tags.erase(tag);
+  tags[259] = {Short, {7}};
+  tags[322] = {Long, {double(width)}};
+  tags[323] = {Long, {double(height)}};
+  tags[324] = {Long, places};
+  tags[325] = {Long, sizes};
+  return tiffFile(tags, {}, pixels);
+}
+
+TEST(RAWFiles, CompressedTilesMayBeOfAnySize) {
   const auto valueAt = [](int x, int y) {
-    return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * std::min(x, 63) + 200 * y;
+    return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * std::min(x, 63) + 200 * std::min(y, 47);
   };
-  const Tags mosaic{{271, text("Example")}, {33421, {Short, {2, 2}}}, {33422, {Byte, {0, 1, 1, 2}}}, {50706, kVersion}};
   std::vector<uint8_t> plain;
   for (int i = 0; i < 64 * 48; i++)
     for (const int shift : {0, 8}) plain.push_back(uint8_t(valueAt(i % 64, i / 64) >> shift));
-  const auto rows = pictureTags(0, Mosaic, 1, 16, kPixels, mosaic);
-  const Developed expected(VLRAWFilter::filterWithImageData(tiffFile(rows, {}, plain)));
-  for (const int width : {64, 80, 128}) {
-    const auto pixels = losslessJPEG(width, 48, valueAt);
-    auto tiled = rows;
-    for (const uint16_t tag : {273, 278, 279}) tiled.erase(tag);
-    tiled[259] = {Short, {7}};
-    tiled[322] = {Long, {double(width)}};
-    tiled[323] = {Long, {48}};
-    tiled[324] = {Long, {double(kPixels)}};
-    tiled[325] = {Long, {double(pixels.size())}};
-    const Developed picture(VLRAWFilter::filterWithImageData(tiffFile(tiled, {}, pixels)));
-    EXPECT_LT(picture.largestDifference(expected), 1e-5) << width;
+  const Tags camera{{271, text("Example")}, {50706, kVersion}};
+  Tags mosaic = camera;
+  mosaic[33421] = {Short, {2, 2}};
+  mosaic[33422] = {Byte, {0, 1, 1, 2}};
+  constexpr struct {
+    int width, height;
+  } kTiles[] = {{64, 48}, {80, 48}, {128, 48}, {32, 48}, {32, 32}, {48, 64}, {16, 16}};
+  for (const bool isGray : {false, true}) {
+    const auto rows = pictureTags(0, isGray ? Light : Mosaic, 1, 16, kPixels, isGray ? camera : mosaic);
+    const Developed expected(VLRAWFilter::filterWithImageData(tiffFile(rows, {}, plain)));
+    for (const auto [width, height] : kTiles) {
+      const Developed picture(VLRAWFilter::filterWithImageData(inTiles(rows, width, height, valueAt)));
+      EXPECT_LT(picture.largestDifference(expected), 1e-5) << width << " x " << height << (isGray ? ", gray" : "");
+    }
+    // Damage stays in its tile.
+    const Developed damaged(VLRAWFilter::filterWithImageData(inTiles(rows, 16, 16, valueAt, 5)));
+    EXPECT_LT(damaged.at(24, 24)[1], 0.1);
+    EXPECT_NEAR(damaged.at(56, 40)[1], expected.at(56, 40)[1], 0.01);
   }
 }
 
@@ -253,7 +279,7 @@ TEST(RAWFiles, GrayPicturesHaveNoBalance) {
   };
   const auto& m = Shot::kXYZToCamera;
   const auto file =
-      tiffFile(pictureTags(0, 34892, 1, 16, kPixels,
+      tiffFile(pictureTags(0, Light, 1, 16, kPixels,
                            {{271, text("Example")},
                             {50706, kVersion},
                             {50714, {Long, {0x1010}}},
@@ -285,7 +311,7 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
                     std::vector<uint8_t>(4 * 64 * 48, 0x30));
   };
   const auto lossy = pictureTags(
-      0, 34892, 3, 8, kPixels,
+      0, Light, 3, 8, kPixels,
       {{259, {Short, {34892}}}, {271, text("Example")}, {50706, kVersion}, {51009, {Undefined, {0, 0, 0, 0}}}});
   auto deflated = mosaic(16, 1);
   deflated[259] = {Short, {8}};
@@ -293,7 +319,7 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   fourByFour[33421] = {Short, {4, 4}};
   fourByFour[33422] = {Byte, {0, 0, 1, 1, 0, 0, 1, 1, 1, 1, 2, 2, 1, 1, 2, 2}};
   const auto apart =
-      pictureTags(0, 34892, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
+      pictureTags(0, Light, 3, 16, kPixels, {{271, text("Example")}, {284, {Short, {2}}}, {50706, kVersion}});
   auto inStrips = mosaic(16, 1);
   inStrips[259] = {Short, {7}};
   inStrips[273] = {Long, {kPixels, kPixels + 3072}};
@@ -330,7 +356,7 @@ TEST(RAWFiles, LossyOnesMayHaveCoveredPixels) {
   const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
       bright->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48})),
       LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  const auto file = tiffFile(pictureTags(0, 34892, 3, 8, kPixels,
+  const auto file = tiffFile(pictureTags(0, Light, 3, 8, kPixels,
                                          {{259, {Short, {34892}}},
                                           {271, text("Example")},
                                           {279, {Long, {double(jpeg->length())}}},
@@ -350,7 +376,7 @@ TEST(RAWFiles, SayThatSomePixelsAreGuessed) {
   std::vector<uint8_t> pixels(jpeg->bytes(), jpeg->bytes() + jpeg->length() - 40);
   const auto file = tiffFile(
       pictureTags(
-          0, 34892, 3, 8, kPixels,
+          0, Light, 3, 8, kPixels,
           {{259, {Short, {34892}}}, {271, text("Example")}, {279, {Long, {double(pixels.size())}}}, {50706, kVersion}}),
       {}, pixels);
   const LogCapture log;
