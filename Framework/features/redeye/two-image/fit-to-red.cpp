@@ -34,6 +34,7 @@ class PupilRed {
   // Nothing when what the mask covers isn't red, or no redder than what is around it.
   static std::optional<PupilRed> under(const Bitmap& mask, const Bitmap& colors, double mostRadius) {
     constexpr double kLeastExcess = 40, kLeastStep = 0.15;
+    constexpr double kClearlyRed = -1.5;                  // a tint; pupils without any green have some at their rim
     constexpr double kPupil = 0.1, kSurroundings = 0.25;  // so much of them is redder; masks may hold a whole iris
     Points covered;
     std::vector<double> tints, excesses, others;
@@ -53,7 +54,9 @@ class PupilRed {
     red.tint_ = percentile(tints, kPupil);
     red.around_ = percentile(others, kSurroundings);
     red.excess_ = percentile(excesses, 1 - kPupil);
-    return red.excess_ >= kLeastExcess && red.around_ - red.tint_ >= kLeastStep ? std::optional(red) : std::nullopt;
+    if (red.excess_ < kLeastExcess || red.around_ - red.tint_ < kLeastStep) return std::nullopt;
+    red.tint_ = std::max(red.tint_, std::min(kClearlyRed, red.around_ - kLeastStep));
+    return red;
   }
 
   uint8_t coverage(const uint8_t* color, int32_t x, int32_t y) const {

@@ -158,6 +158,13 @@ TEST_F(Sessions, RepairAllThatIsRedAndNoIris) {
     }
 }
 
+// Where the flash was strong the middle has no green, but the rim has some.
+TEST_F(Sessions, RepairPureRedPupilsToTheirRim) {
+  const RedEyedFace face(250, {0.12, {215, 0, 10}, 0.4});
+  const auto image = face.photo.image();
+  EXPECT_LE(face.rednessLeftIn(photoOf(repaired(image, observationsIn(image), flash(5)))), 0.15) << refusals();
+}
+
 TEST_F(Sessions, RepairTheLargestFacesOfAWidePicture) {
   const RedEyedFace &small = faceOf(250), &large = faceOf(500);
   const auto placed = [](const RedEyedFace& face, double x) {
