@@ -170,9 +170,19 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   return filter;
 }
 
+// Objects, connections and exported keys.
+static size_t partsIn(const BWDictionary& archive) {
+  const auto exported = as<BWDictionary>(archive["exportedKeys"]);
+  size_t parts = as<BWDictionary>(archive["objects"])->count() + as<BWArray>(archive["connections"])->count();
+  for (const auto& [name, list] : *exported) parts += 1 + as<BWArray>(list)->count();
+  return parts;
+}
+
 void VLFilterGenerator::read(const BWDictionary& archive) {
   const auto version = as<BWNumber>(archive["archive_version"]);
   if (!version || version->integerValue() != kVersion) raise("Invalid version of the filter generator archive");
+  constexpr size_t kMostParts = 10'000;  // each is compared with all others
+  if (partsIn(archive) > kMostParts) raise("Too many parts in the filter generator archive");
   loadsFiles_ = false;
   const auto stored = as<BWDictionary>(archive["objects"]);
   bool unknown = false;

@@ -64,12 +64,18 @@ static Ref<BWObject> loaded(const Ref<BWObject>& value) {
   return image ? Ref<BWObject>(image) : value;
 }
 
+// A stranger's graph could put a dictionary into itself, by whatever way round.
+static bool mayTake(const Ref<BWObject>& target, const Ref<BWObject>& value) {
+  return !as<BWDictionary>(target) || !(as<BWDictionary>(value) || as<BWArray>(value) || as<VLFilter>(value));
+}
+
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
   for (const auto& c : generator_->connections()) {
     const auto& source = c->sourceObject();
     auto value = c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey());
     if (generator_->loadsFiles()) value = loaded(value);
-    if (value && c->targetObject()) c->targetObject()->setValue(value, c->targetKey());
+    const auto& target = c->targetObject();
+    if (value && target && mayTake(target, value)) target->setValue(value, c->targetKey());
   }
 } catch (const BWException& e) {
   vl_logger_filter().log(BWLog::Error,

@@ -48,6 +48,9 @@ struct LXTagBlock {
 bool LXBeginsWithTags(std::span<const uint8_t>);
 // Where the main directories stand, at most so many. A TIFF file has one for each page.
 std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t>, size_t most);
+// False when the values of a directory have many times more bytes than the file, which then are the same again and
+// again.
+bool LXTagsFitTheFile(std::span<const uint8_t>, size_t place);
 // Damage costs the tags that it hits, never more. Those of the first directory, unless another's place is given.
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t place = 0);
 LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // one that a tag points to

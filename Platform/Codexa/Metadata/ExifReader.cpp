@@ -64,6 +64,18 @@ class Reader {
     return tags;
   }
 
+  // Of all values of a directory that lie in the file.
+  uint64_t bytesOfValues(size_t at) const {
+    uint64_t sum = 0;
+    for (size_t count = number(at, head_), entry = at + head_; count > 0 && entry < bytes_.size();
+         count--, entry += entry_) {
+      const uint64_t size = unitSize(static_cast<uint16_t>(number(entry + 2, 2))) *
+                            std::min<uint64_t>(number(entry + 4, word_), bytes_.size() + 1);
+      if (size <= bytes_.size()) sum += size;
+    }
+    return sum;
+  }
+
   // Where the last value of a directory ends.
   size_t end(size_t at) const {
     size_t end = 0;
@@ -153,6 +165,12 @@ std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t> bytes, size_t most) 
   const Reader reader = readerOf(bytes);
   for (size_t at = reader.first(); at && places.size() < most; at = reader.next(at)) places.push_back(at);
   return places;
+}
+
+bool LXTagsFitTheFile(std::span<const uint8_t> bytes, size_t place) {
+  constexpr uint64_t kAlways = 1 << 20, kMostTimes = 4;
+  return !LXBeginsWithTags(bytes) ||
+         readerOf(bytes).bytesOfValues(place) <= std::max(kAlways, kMostTimes * bytes.size());
 }
 
 LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t place) {

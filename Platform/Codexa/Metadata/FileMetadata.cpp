@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <ranges>
+#include <set>
 
 #include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
@@ -262,9 +264,17 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
 }
 
 Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Children& ofTheFile) {
-  auto metadata = make<LXImageMetadata>(LXXMPPropertiesForFile(p));
-  for (auto& tag : ofTheFile) metadata = LXImageMetadataCreateWithTag(metadata, tag);
-  return metadata->tags().empty() ? nullptr : LXImageMetadataCreateXMPData(metadata);
+  const auto nameOf = [](const auto& tag) {
+    return std::pair<std::string_view, std::string_view>(tag->space(), tag->name());
+  };
+  std::set<std::pair<std::string_view, std::string_view>> names;
+  LXImageMetadataTag::Children last;  // of each name, which takes the place of all others
+  for (const auto& tag : std::views::reverse(ofTheFile))
+    if (names.insert(nameOf(tag)).second) last.push_back(tag);
+  auto tags = LXXMPPropertiesForFile(p);
+  std::erase_if(tags, [&](const auto& tag) { return names.contains(nameOf(tag)); });
+  tags.insert(tags.end(), last.rbegin(), last.rend());
+  return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
 }
 
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {

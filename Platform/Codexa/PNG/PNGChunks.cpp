@@ -108,6 +108,7 @@ void readForPeople(std::string_view keyword, std::string_view type, Bytes conten
 std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   LXPNGChunks chunks;
   std::map<std::string_view, std::pair<std::string_view, Bytes>> texts;  // the first of each keyword, with its type
+  std::optional<Bytes> profile;                                          // the first, whatever it holds
   size_t left = kMostForPeople;                                          // to read
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
@@ -120,10 +121,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     if (type == "cICP" && length == 4) chunks.color = content;
     // Some programs leave the signature that the block had in a JPEG file.
     if (type == "eXIf" && chunks.exif.empty()) chunks.exif = without(kLXExifSignature, content);
-    if (Bytes rest = content; type == "iCCP" && chunks.profile.empty()) {
-      takeText(rest);
-      chunks.profile = unpacked(rest.subspan(std::min<size_t>(1, rest.size())), true);
-    }
+    if (type == "iCCP" && !profile) profile = content;
     if (type == "tEXt" || type == "zTXt" || type == "iTXt") {
       Bytes rest = content;
       const auto keyword = takeText(rest);
@@ -135,6 +133,10 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     at += 12 + length;
   }
   if (chunks.pixels.empty()) return {};
+  if (profile) {
+    takeText(*profile);
+    chunks.profile = unpacked(profile->subspan(std::min<size_t>(1, profile->size())), true);
+  }
   for (const auto& [keyword, text] : texts) readText(keyword, text.first, text.second, chunks);
   return chunks;
 }

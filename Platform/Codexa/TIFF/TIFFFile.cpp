@@ -93,7 +93,7 @@ class Reader : public LXFileReader {
 
  private:
   bool read(size_t page, codexa::Picture& picture, LXFileInfo& info) const {
-    if (!module_.describe(*file_, pages_[page], picture)) return false;
+    if (!LXTagsFitTheFile(*file_, pages_[page]) || !module_.describe(*file_, pages_[page], picture)) return false;
     info.width = picture.width;
     info.height = picture.height;
     info.depth = picture.bits;
@@ -165,8 +165,10 @@ bool LXIsTIFF(std::span<const uint8_t> file) { return LXBeginsWithTags(file); }
 std::unique_ptr<LXFileReader> LXOpenTIFF(const Ref<BWData>& file, Ref<BWError>* error) {
   const auto* module = LXGetTIFFModule(error);
   if (!module) return nullptr;
-  auto reader = std::make_unique<Reader>(*module, file);
-  if (reader->count() > 0) return reader;
+  // libtiff reads all values of a directory, the first one's to count them.
+  const auto first = LXPlacesOfTags(*file, 1);
+  auto reader = !first.empty() && LXTagsFitTheFile(*file, first[0]) ? std::make_unique<Reader>(*module, file) : nullptr;
+  if (reader && reader->count() > 0) return reader;
   return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged.");
 }
 

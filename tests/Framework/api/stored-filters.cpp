@@ -536,6 +536,30 @@ TEST(FilterGenerator, RefusesAnArchiveOfSomethingElse) {
   EXPECT_THROW(bwUnarchivedObject({&VLFilterGenerator::class_}, *archive), BWException);
 }
 
+TEST(FilterGenerator, PutsNothingIntoItself) {
+  const auto generator = make<VLFilterGenerator>();
+  const auto values = make<BWDictionary>();
+  generator->connectObject(values, "", values, "itself");
+  generator->connectObject(BWArray::of(values), "", values, "list");
+  generator->connectObject("a word", "", values, "text");
+  for (const char* key : {"itself", "list", "text"}) generator->exportKey(key, values);
+  for (const auto& graph : {generator, archivedAndBack(generator)}) {
+    const auto filter = graph->filter();
+    EXPECT_FALSE(filter->valueForKey("itself"));
+    EXPECT_FALSE(filter->valueForKey("list"));
+    EXPECT_EQ(filter->valueForKey("text")->description(), "a word");
+  }
+}
+
+TEST(FilterGenerator, OfTooManyPartsIsRefused) {
+  const auto generator = make<VLFilterGenerator>();
+  const auto invert = VLFilter::filterWithName("VLColorInvert");
+  for (int i = 0; i < 10'000; i++) generator->connectObject(invert, "outputImage", invert, "inputImage");
+  const auto archive = bwArchivedData(generator);
+  ASSERT_TRUE(archive);
+  EXPECT_THROW(bwUnarchivedObject({&VLFilterGenerator::class_}, *archive), BWException);
+}
+
 TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   const TestFolder folder;
   const std::string path = folder / "red.png";

@@ -42,6 +42,13 @@ TEST(PNGChunks, AnyProfileIsWrittenAndRead) {
   EXPECT_TRUE(LXColorSpaceCopyICCData(image->colorSpace())->isEqual(*profile));
 }
 
+// Others aren't even unpacked, of which a small file may have hundreds.
+TEST(PNGChunks, TheFirstProfileCounts) {
+  const auto file = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
+  const auto source = sourceWith(file, {LXPNGChunk("iCCP", bytesOf("damaged"))});
+  EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), kLXColorSpaceSRGB);
+}
+
 TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
   for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG, kLXColorSpaceDisplayP3_PQ}) {
     const auto file = fileIn(LXColorSpaceCreateWithName(name));
