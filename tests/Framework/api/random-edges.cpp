@@ -495,6 +495,24 @@ TEST_P(RandomEdges, ShowTheOutermostColorOfWhatWasCroppedBetweenPixels) {
   }
 }
 
+// What a crop has all but cut away stays so, however the picture is mixed afterwards.
+TEST_P(RandomEdges, KeepAsMuchOfAPixelAsACropLeaves) {
+  Pixels columns(12, 4, kVLFormatRGBAf);  // black but for one
+  for (size_t i = 0; i < 4 * 48; ++i) columns.row<float>(0)[i] = i % 4 == 3 || i / 4 % 12 == 10 ? 1 : 0;
+  const auto picture = columns.image();
+  for (const double left : {0.002, 0.05, 0.2, 0.4, 0.7, 1.0}) {
+    const auto cropped = picture->imageByCroppingToRect({0, 0, 10 + left, 4});
+    for (const auto& [size, by] : {std::pair{1, 0.5}, {4, 0.0}, {10, 0.0}}) {
+      Pixels row(130, 1, kVLFormatRGBAf);
+      row.render(context, cropped->imageByApplyingTransform({double(size), 0, 0, double(size), by, 0}), {0, 2},
+                 nullptr);
+      double light = 0;
+      for (size_t x = 0; x < 130; ++x) light += row.at<float>(x, 0)[0];
+      EXPECT_NEAR(light / size, left, 0.02 + 0.4 * left * (1 - left)) << left << " " << size;
+    }
+  }
+}
+
 // However often a translucent card is moved, sized and cropped between pixels, and whatever stands between, it keeps
 // its color and fills as much as its corners say.
 TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {

@@ -135,9 +135,12 @@ static const LeafNode* source_of_transforms(Node& node) {
   return LeafNode::below(*below);
 }
 
-// Where those who read between pixels stay: on the picture's own ones, and not beyond its edge.
+// Where those who read between pixels stay. Of a pixel that is partly the picture's they come as far as to its middle,
+// but the less there is of it, the less far: what a crop has all but cut away must not come back.
 static LXRect readable_part(const LXRect& edge) {
-  return LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5));
+  const auto end = [](double to) { return std::floor(to) + std::min(2 * (to - std::floor(to)), 1.0); };
+  const double x = -end(-edge.x), y = -end(-edge.y);
+  return {x, y, end(LXRectGetMaxX(edge)) - x, end(LXRectGetMaxY(edge)) - y};
 }
 
 // Takes away a crop whose edge is no other than that. Whole pixels lie below it, of which nothing is read beyond the
