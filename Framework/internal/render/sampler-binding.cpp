@@ -7,6 +7,7 @@
 #include "format/pixel-format-type.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/kernel.h"
 #include "render/source-surface.h"
@@ -68,7 +69,7 @@ Ref<Bitmap> pixels_for_texture(const Context& context, const Ref<LXImage>& image
                            image->width(), image->height(), context.traits().adjective.value);
     return nullptr;
   }
-  const auto bitmap = make<Bitmap>(image);
+  const auto bitmap = bitmap_from_client(image);
   return bitmap->pixels && bitmap->bytesPerPixel == format_bytes_per_pixel(format) ? bitmap : nullptr;
 }
 

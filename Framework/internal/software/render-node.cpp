@@ -5,6 +5,7 @@
 #include "core/clock.h"
 #include "core/timer.h"
 #include "graph/nodes/sources/lx-node.h"
+#include "graph/nodes/sources/source-failure.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "render/source-surface.h"
@@ -128,7 +129,10 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
 
   Ref<BitmapSampler> sampler;
   if (auto* image = object_cast<LXNode>(node)) {
-    sampler = make<BitmapSampler>(image->lxImageForROI(region), Sampling{.nearest = nearest});
+    run_client(kLXImageCode, [&] {
+      sampler = make<BitmapSampler>(image->lxImageForROI(region), Sampling{.nearest = nearest});
+      return true;
+    });
   } else if (auto* leaf = dynamic_cast<LeafNode*>(node)) {
     Tileable::Stats stats;
     if (SurfaceUse use = surface_of_source(context_, *leaf, region, stats))

@@ -90,8 +90,8 @@ void ConvertNode::render(TileTask* task, Context& context, const std::vector<Pro
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "convert_processor", 0);
   const Ref<LXImage> image = picture->lxImageForROI(LXRectIntersection(read, rect));
   if (!image) return;
-  const auto bitmap = make<Bitmap>();
-  if (!bitmap->init(image)) throw SourceFailure("an LXImage has no data");
+  const auto bitmap = bitmap_from_client(image);
+  if (!bitmap->pixels) throw SourceFailure("an LXImage has no data");
   convert_buffer(context, nullptr, 0, 0, bitmap.get(), surface, conversion_);
 }
 

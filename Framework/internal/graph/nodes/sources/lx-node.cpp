@@ -80,7 +80,7 @@ bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat 
 
 // The bytes of an image that has no provider, as they are.
 bool copyBytes(const Ref<LXImage>& image, const Ref<Plexa>& surface) {
-  const auto bitmap = make<Bitmap>(image);
+  const auto bitmap = bitmap_from_client(image);
   if (!bitmap->pixels || static_cast<size_t>(bitmap->bytesPerPixel) != PlexaGetBytesPerElement(surface)) return false;
   const auto* from = static_cast<const uint8_t*>(bitmap->pixels);
   const size_t row = bitmap->width * static_cast<size_t>(bitmap->bytesPerPixel);
@@ -141,14 +141,13 @@ SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
   const auto make = [part, provider, source, requested = texture_.format](const Ref<Plexa>& surface) {
     return provider ? fill(provider, source, requested, surface) : copyBytes(part, surface);
   };
-  const std::string name = "the provider of an LXImage";
   SurfaceUse surface;
   if (modes_.cache) {
     const Ref<Plexa> made = CreateSurface(rect.width, rect.height, 16, code, false);
-    if (made && run_client(name, [&] { return make(made); })) surface = SurfaceUse(made);
+    if (made && run_client(kLXImageCode, [&] { return make(made); })) surface = SurfaceUse(made);
   } else {
     const SurfaceContent content{.format = code, .rect = rect, .identifier = identity(), .imageIndex = imageIndex_};
-    surface = GetSurfaceFromClient(name, content, fillQueue_, [&](const Ref<Plexa>& s) {
+    surface = GetSurfaceFromClient(kLXImageCode, content, fillQueue_, [&](const Ref<Plexa>& s) {
       pixels = rect.width * rect.height;
       return make(s);
     });

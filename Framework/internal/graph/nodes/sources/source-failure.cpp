@@ -34,4 +34,10 @@ SurfaceUse GetSurfaceFromClient(const std::string& name, const SurfaceContent& c
   return surface;
 }
 
+Ref<Bitmap> bitmap_from_client(const Ref<LXImage>& image) {
+  const auto bitmap = make<Bitmap>();
+  run_client(kLXImageCode, [&] { return bitmap->init(image); });
+  return bitmap;
+}
+
 }  // namespace VL

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "device/surface-cache.h"
+#include "values/bitmap.h"
 
 namespace VL {
 
@@ -16,5 +17,9 @@ struct SourceFailure : std::runtime_error {
 bool run_client(const std::string& name, const std::function<bool()>&);
 // The same in GetSurfaceFromCacheAndFill, whose block runs where nothing may be thrown.
 SurfaceUse GetSurfaceFromClient(const std::string& name, const SurfaceContent&, const Queue&, const SurfaceFillBlock&);
+
+// An LXImage's bytes, which a client may make on demand. A bitmap without pixels when it gives none.
+inline constexpr const char* kLXImageCode = "the provider of an LXImage";
+Ref<Bitmap> bitmap_from_client(const Ref<LXImage>&);
 
 }  // namespace VL
