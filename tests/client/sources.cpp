@@ -1,5 +1,6 @@
 // Surfaces, video buffers, depth, mattes and text as a client makes them, and pictures made step by step.
 #include <cstring>
+#include <stdexcept>
 
 #include "client.h"
 #include "support/log-capture.h"
@@ -155,6 +156,42 @@ TEST(LXImages, CanBeFilteredLikeOtherSources) {
       }
     }
   }
+}
+
+// A picture without filters is read in place.
+TEST(LXImages, FailARenderWithWhatTheirProviderThrows) {
+  const std::vector<Pixel> white(20 * 10, Pixel{255, 255, 255, 255});
+  for (const auto& context : contexts())
+    for (const bool lendsBytes : {false, true})
+      for (const char* filter : {"", "VLGaussianBlur"}) {
+        SCOPED_TRACE(filter + std::to_string(lendsBytes));
+        bool fails = true;
+        const auto bytes = [&] {
+          if (fails) throw std::runtime_error("nobody answers");
+          return reinterpret_cast<const uint8_t*>(white.data());
+        };
+        LXDataProviderCallbacks provider;
+        if (lendsBytes) provider.getBytePointer = bytes;
+        provider.getBytesAtPosition = [&](void* to, size_t position, size_t count) {
+          std::memcpy(to, bytes() + position, count);
+          return count;
+        };
+        auto image = VLImage::imageWithLXImage(LXImageCreate({.width = 20,
+                                                              .height = 10,
+                                                              .bytesPerRow = 80,
+                                                              .colorSpace = sRGB(),
+                                                              .bitmapInfo = kLXImageAlphaPremultipliedLast},
+                                                             LXDataProviderCreateDirect(800, provider)));
+        if (*filter) image = image->imageByApplyingFilter(filter);
+        std::vector<Pixel> pixels(20 * 10);
+        const auto destination = VLRenderDestination::withBitmapData(pixels.data(), 20, 10, 80, kVLFormatRGBA8);
+        Ref<BWError> error;
+        EXPECT_FALSE(context->startTaskToRender(image, destination, &error));
+        EXPECT_NE(error->localizedDescription().find("nobody answers"), std::string::npos);
+        fails = false;
+        EXPECT_TRUE(context->startTaskToRender(image, destination)->waitUntilCompleted());
+        EXPECT_NE(pixels[5 * 20 + 10], Pixel{});
+      }
 }
 
 TEST(Text, IsDrawnInItsColourInEveryKindOfFormat) {

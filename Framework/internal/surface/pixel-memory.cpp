@@ -4,12 +4,14 @@
 
 namespace VL {
 
-PixelMemory memory_of(const Ref<LXImage>& image) {
+PixelMemory memory_of(const Ref<LXImage>& image) try {
   const Ref<LXDataProvider>& provider = image->dataProvider();
   const uint8_t* first = LXDataProviderRetainBytePtr(provider);
   LXDataProviderReleaseBytePtr(provider, first);
   if (!first) return {};
   return {first, provider->size(), image->bytesPerRow(), image->bitsPerPixel() / 8};
+} catch (...) {
+  return {};  // by a client's function, which is asked again for the pixels, and then fails the render
 }
 
 }  // namespace VL
