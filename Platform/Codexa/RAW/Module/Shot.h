@@ -34,7 +34,7 @@ class Parser : public LibRaw {
     const bool isLossy = decoder.decoder_name == std::string_view("lossy_dng_load_raw()");
     if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
     const auto& tiles = libraw_internal_data.unpacker_data;
-    if (decoder.decoder_name == std::string_view("lossless_dng_load_raw()") && tiles.tiff_samples == 1 &&
+    if (decoder.decoder_name == std::string_view("lossless_dng_load_raw()") && tiles.tiff_samples <= kMostSamples &&
         tiles.tile_width < told.raw_width)
       readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
     const int result = unpack();
@@ -78,6 +78,17 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  template <class T>
+  class Replaced {
+   public:
+    Replaced(T& place, T value) : place_(place), before_(std::exchange(place, value)) {}
+    ~Replaced() { place_ = before_; }
+
+   private:
+    T& place_;
+    const T before_;
+  };
+
   // Fuji's and Canon's compressed pixels are read on several threads, where LibRaw would end the process at the
   // file's end.
   void fuji_decode_loop(const fuji_compressed_params* all, int count, INT64* places, unsigned*) override {
@@ -112,48 +123,48 @@ class Parser : public LibRaw {
     width = std::max(width, static_cast<ushort>(tile));
     return true;
   }
+  // It makes room for the pixels by what it knows of the function that will read them.
+  int get_decoder_info(libraw_decoder_info_t* info) override {
+    const Replaced known(load_raw, readTiles_ ? readTiles_ : load_raw);
+    return LibRaw::get_decoder_info(info);
+  }
   // A row of a tile may be stored as half as many pairs of values. LibRaw goes by the width of the picture there: it
   // reads twice as much where two tiles are side by side, and half of gray ones. That is right if a picture is as wide
   // as its tiles, so it gets each tile as a picture.
   void readTileByTile() {
     load_raw = readTiles_;
     auto& sizes = imgdata.sizes;
-    auto& values = imgdata.rawdata.raw_image;
-    if (!values) return (this->*readTiles_)();  // as the header is at odds with itself
+    // Pixels with all colours have four values each.
+    auto* const mosaic = imgdata.rawdata.raw_image;
+    auto* const colors = imgdata.image;
+    const size_t samples = mosaic ? 1 : kMostSamples;
+    auto* const values = mosaic ? mosaic : colors[0];
     auto& tiles = libraw_internal_data.unpacker_data;
     const size_t width = sizes.raw_width, height = sizes.raw_height;
     const size_t tileWidth = tiles.tile_width, tileHeight = std::min<size_t>(tiles.tile_length, height);
     const std::unique_ptr<ushort, decltype(&std::free)> tile(
-        static_cast<ushort*>(std::malloc(tileWidth * tileHeight * sizeof(ushort))), &std::free);
+        static_cast<ushort*>(std::malloc(tileWidth * tileHeight * samples * sizeof(ushort))), &std::free);
     if (!tile) throw LIBRAW_EXCEPTION_ALLOC;
     constexpr INT64 kPlaceBytes = 4;
     INT64 place = tiles.data_offset;
     for (size_t top = 0; top < height; top += tileHeight)
       for (size_t left = 0; left < width; left += tileWidth, place += kPlaceBytes) {
         if (place + kPlaceBytes > static_cast<INT64>(whole_.size())) throw LIBRAW_EXCEPTION_IO_EOF;
-        std::fill_n(tile.get(), tileWidth * tileHeight, ushort{0});  // damaged ones leave gaps
+        std::fill_n(tile.get(), tileWidth * tileHeight * samples, ushort{0});  // damaged ones leave gaps
         file_->seek(place, SEEK_SET);
         {
-          const Replaced picture(values, tile.get());
+          const Replaced pictureOfMosaic(imgdata.rawdata.raw_image, mosaic ? tile.get() : nullptr);
+          const Replaced pictureOfColors(imgdata.image, mosaic ? colors : reinterpret_cast<ushort(*)[4]>(tile.get()));
           const Replaced pictureWidth(sizes.raw_width, static_cast<ushort>(tileWidth));
           const Replaced pictureHeight(sizes.raw_height, static_cast<ushort>(tileHeight));
           (this->*readTiles_)();
         }
         if (file_->tell() != place + kPlaceBytes) tiles.data_error++;  // it never came to the next one
         for (size_t y = 0; y < std::min(tileHeight, height - top); y++)
-          std::copy_n(tile.get() + y * tileWidth, std::min(tileWidth, width - left), values + (top + y) * width + left);
+          std::copy_n(tile.get() + samples * y * tileWidth, samples * std::min(tileWidth, width - left),
+                      values + samples * ((top + y) * width + left));
       }
   }
-  template <class T>
-  class Replaced {
-   public:
-    Replaced(T& place, T value) : place_(place), before_(std::exchange(place, value)) {}
-    ~Replaced() { place_ = before_; }
-
-   private:
-    T& place_;
-    const T before_;
-  };
 
   // Throws for want of memory. LibRaw has forgotten the file then.
   static bool isGood(int result) {
@@ -178,6 +189,7 @@ class Parser : public LibRaw {
     explicit_bzero(room.data(), room.size());
   }
 
+  static constexpr unsigned kMostSamples = 4;
   void (LibRaw::*readTiles_)() = nullptr;
   codexa::File whole_;
   std::optional<CleanStream> file_;

@@ -111,16 +111,17 @@ enum Photometric { Gray = 1, Colors = 2, Mosaic = 32803, Light = 34892 };
 constexpr double kFloatingPoint = 3;
 const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
 
-// A tile of pairs of values. Of each difference from the pair before there are five bits for its length, and then
+// A tile of so many values together. Of each difference from those before there are five bits for its length, and then
 // itself.
-std::vector<uint8_t> losslessJPEG(int width, int height, const std::function<int(int x, int y)>& valueAt) {
+std::vector<uint8_t> losslessJPEG(int width, int height, int together,
+                                  const std::function<int(int x, int y)>& valueAt) {
   std::vector<bool> bits;
   const auto add = [&](int value, int count) {
     while (count-- > 0) bits.push_back(value >> count & 1);
   };
   for (int y = 0; y < height; y++)
     for (int x = 0; x < width; x++) {
-      const int before = x > 1 ? valueAt(x - 2, y) : y > 0 ? valueAt(x, y - 1) : 1 << 15;
+      const int before = x >= together ? valueAt(x - together, y) : y > 0 ? valueAt(x, y - 1) : 1 << 15;
       const int difference = valueAt(x, y) - before, length = int(std::bit_width(unsigned(std::abs(difference))));
       add(length, 5);
       add(difference < 0 ? difference + (1 << length) - 1 : difference, length);
@@ -129,9 +130,13 @@ std::vector<uint8_t> losslessJPEG(int width, int height, const std::function<int
 
   std::vector<uint8_t> file{0xFF, 0xD8, 0xFF, 0xC4, 0, 36, 0, 0, 0, 0, 0, 17, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   for (uint8_t length = 0; length < 17; length++) file.push_back(length);
+  const auto count = uint8_t(together);
   file.insert(file.end(),
-              {0xFF, 0xC3, 0, 14, 16, 0, uint8_t(height), 0, uint8_t(width / 2), 2, 1, 0x11, 0, 2, 0x11, 0});
-  file.insert(file.end(), {0xFF, 0xDA, 0, 10, 2, 1, 0, 2, 0, 1, 0, 0});
+              {0xFF, 0xC3, 0, uint8_t(8 + 3 * count), 16, 0, uint8_t(height), 0, uint8_t(width / together), count});
+  for (uint8_t i = 1; i <= count; i++) file.insert(file.end(), {i, 0x11, 0});
+  file.insert(file.end(), {0xFF, 0xDA, 0, uint8_t(6 + 2 * count), count});
+  for (uint8_t i = 1; i <= count; i++) file.insert(file.end(), {i, 0});
+  file.insert(file.end(), {1, 0, 0});
   for (size_t i = 0; i < bits.size(); i += 8) {
     uint8_t byte = 0;
     for (size_t k = 0; k < 8; k++) byte = uint8_t(byte << 1 | bits[i + k]);
@@ -187,14 +192,15 @@ TEST(RAWFiles, CompressedStripsThatWereCutShortAreDamaged) {
   EXPECT_EQ(error->code(), kLXImageErrorDamaged);
 }
 
-// The same picture of 64 by 48 values in such tiles.
-Ref<BWData> inTiles(Tags tags, int width, int height, const std::function<int(int x, int y)>& valueAt,
+// The same picture of 64 by 48 pixels in such tiles.
+Ref<BWData> inTiles(Tags tags, int samples, int width, int height, const std::function<int(int x, int y)>& valueAt,
                     std::optional<size_t> damaged = {}) {
   std::vector<uint8_t> pixels;
   std::vector<double> places, sizes;
   for (int y = 0; y < 48; y += height)
     for (int x = 0; x < 64; x += width) {
-      auto tile = losslessJPEG(width, height, [&](int i, int j) { return valueAt(x + i, y + j); });
+      auto tile = losslessJPEG(samples * width, height, std::max(samples, 2),
+                               [&](int i, int j) { return valueAt(samples * x + i, y + j); });
       if (places.size() == damaged) std::fill_n(tile.begin(), 16, uint8_t{0});
       places.push_back(double(kPixels + pixels.size()));
       sizes.push_back(double(tile.size()));
@@ -210,30 +216,37 @@ Ref<BWData> inTiles(Tags tags, int width, int height, const std::function<int(in
 }
 
 TEST(RAWFiles, CompressedTilesMayBeOfAnySize) {
-  const auto valueAt = [](int x, int y) {
-    return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * std::min(x, 63) + 200 * std::min(y, 47);
-  };
-  std::vector<uint8_t> plain;
-  for (int i = 0; i < 64 * 48; i++)
-    for (const int shift : {0, 8}) plain.push_back(uint8_t(valueAt(i % 64, i / 64) >> shift));
   const Tags camera{{271, text("Example")}, {50706, kVersion}};
   Tags mosaic = camera;
   mosaic[33421] = {Short, {2, 2}};
   mosaic[33422] = {Byte, {0, 1, 1, 2}};
+  const struct {
+    const char* name;
+    int samples;
+    Tags rows;
+  } kKinds[] = {{"mosaic", 1, pictureTags(0, Mosaic, 1, 16, kPixels, mosaic)},
+                {"gray", 1, pictureTags(0, Light, 1, 16, kPixels, camera)},
+                {"all colours", 3, pictureTags(0, Light, 3, 16, kPixels, camera)}};
   constexpr struct {
     int width, height;
   } kTiles[] = {{64, 48}, {80, 48}, {128, 48}, {32, 48}, {32, 32}, {48, 64}, {16, 16}};
-  for (const bool isGray : {false, true}) {
-    const auto rows = pictureTags(0, isGray ? Light : Mosaic, 1, 16, kPixels, isGray ? camera : mosaic);
+  for (const auto& [name, samples, rows] : kKinds) {
+    const int length = 64 * samples;
+    const auto valueAt = [&](int x, int y) {
+      return 500 + 9000 * (x & 1) + 5000 * (y & 1) + 300 * (std::min(x, length - 1) / samples) + 200 * std::min(y, 47);
+    };
+    std::vector<uint8_t> plain;
+    for (int i = 0; i < length * 48; i++)
+      for (const int shift : {0, 8}) plain.push_back(uint8_t(valueAt(i % length, i / length) >> shift));
     const Developed expected(VLRAWFilter::filterWithImageData(tiffFile(rows, {}, plain)));
     for (const auto [width, height] : kTiles) {
-      const Developed picture(VLRAWFilter::filterWithImageData(inTiles(rows, width, height, valueAt)));
-      EXPECT_LT(picture.largestDifference(expected), 1e-5) << width << " x " << height << (isGray ? ", gray" : "");
+      const Developed picture(VLRAWFilter::filterWithImageData(inTiles(rows, samples, width, height, valueAt)));
+      EXPECT_LT(picture.largestDifference(expected), 1e-5) << width << " x " << height << ", " << name;
     }
     // Damage stays in its tile.
-    const Developed damaged(VLRAWFilter::filterWithImageData(inTiles(rows, 16, 16, valueAt, 5)));
-    EXPECT_LT(damaged.at(24, 24)[1], 0.1);
-    EXPECT_NEAR(damaged.at(56, 40)[1], expected.at(56, 40)[1], 0.01);
+    const Developed damaged(VLRAWFilter::filterWithImageData(inTiles(rows, samples, 16, 16, valueAt, 5)));
+    EXPECT_LT(damaged.at(24, 24)[1], 0.1) << name;
+    EXPECT_NEAR(damaged.at(56, 40)[1], expected.at(56, 40)[1], 0.01) << name;
   }
 }
 
