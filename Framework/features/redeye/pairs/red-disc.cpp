@@ -17,15 +17,17 @@ MeanColor meanWhere(const Bitmap& eye, auto&& isMeant) {
 }
 
 // By how much red exceeds green, each beside what the whole picture has of it: skin of any brightness has none in any
-// light.
+// light. Above 0 and below 1 in nearly all pupils.
+double excessOfRed(double red, double green, const MeanColor& usual) {
+  constexpr double kGain = 150 / 255.0;
+  return kGain * (red / std::max(usual.red, 1.0) - green / std::max(usual.green, 1.0));
+}
 Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
-  constexpr double kGain = 150;
   Bitmap plane = initBitmap(eye.width, eye.height);
   for (int32_t y = 0; y < plane.height; y++)
     for (int32_t x = 0; x < plane.width; x++) {
       const uint8_t* p = eye.pixel(x, y);
-      const double excess = p[0] / std::max(usual.red, 1.0) - p[1] / std::max(usual.green, 1.0);
-      plane.at(x, y) = clampToByte(roundToInt(kGain * excess));
+      plane.at(x, y) = clampToByte(roundToInt(255 * excessOfRed(p[0], p[1], usual)));
     }
   return plane;
 }
@@ -111,6 +113,29 @@ Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, do
     }
   join(pupil, std::move(others));
   return pupil;
+}
+
+// Lenses may throw red a little beside green. Every catch-light has a red side then, which is gone where the red plane
+// is moved back, as far as the lids and lashes tell. A pupil stays as red.
+bool isFringe(const Bitmap& eye, const MeanColor& usual, LXPoint center, double radius, double edgeLevel) {
+  constexpr int32_t kFarthest = 2;
+  constexpr double kMargin = 2, kMostLeft = 0.4;
+  const auto sumAfter = [&](IPoint move, auto&& weigh) {
+    double sum = 0;
+    for (int32_t y = kFarthest; y < eye.height - kFarthest; y++)
+      for (int32_t x = kFarthest; x < eye.width - kFarthest; x++)
+        sum += weigh(length(LXPoint{double(x), double(y)} - center) <= radius + kMargin,
+                     excessOfRed(eye.pixel(x + move.x, y + move.y)[0], eye.pixel(x, y)[1], usual));
+    return sum;
+  };
+  const auto misfit = [](bool isInside, double excess) { return isInside ? 0 : std::abs(excess); };
+  const auto redness = [&](bool isInside, double excess) { return isInside ? std::max(excess - edgeLevel, 0.0) : 0; };
+  IPoint best{0, 0};
+  double least = sumAfter(best, misfit);
+  for (int32_t dy = -kFarthest; dy <= kFarthest; dy++)
+    for (int32_t dx = -kFarthest; dx <= kFarthest; dx++)
+      if (const double sum = sumAfter({dx, dy}, misfit); sum < least) least = sum, best = {dx, dy};
+  return sumAfter(best, redness) < kMostLeft * sumAfter({0, 0}, redness);
 }
 
 double tintOf(const uint8_t* p) { return RedEye::tintOf(p[0], p[1]); }
@@ -210,6 +235,8 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
                      2.03 * (levelOf(around.red) - levelOf(usual.red)) + 2.91 * lightsGreen - 4.97;
   if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
+  if (isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
+    certainty = -HUGE_VAL;
   // In faces without colour only the tint itself counts.
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
   const bool isPale = tint > -0.48 || tint - lightsGreen > -0.22;

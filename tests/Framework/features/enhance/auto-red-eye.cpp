@@ -194,6 +194,23 @@ TEST(AutoRedEye, GivesNoFilterWithoutFlashFacesOrRedEyes) {
     EXPECT_FALSE(healthy.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(face)));
 }
 
+// Many lenses throw red beside green, so that each catch-light has a red side.
+TEST(AutoRedEye, TellsColorFringesFromRedPupils) {
+  const auto repairOf = [](const Photo& sharp, const FaceRecord& face, int offset) {
+    Photo photo = sharp;
+    for (int y = 0; y < photo.height; y++)
+      for (int x = 0; x < photo.width; x++)
+        photo.pixel(x, y)[0] = sharp.pixel(std::clamp(x + offset, 0, photo.width - 1), y)[0];
+    return photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face)));
+  };
+  const DrawnFace healthy = drawFace(120);
+  const RedEyedFace& red = usualFace();
+  for (const int offset : {-2, 2}) {
+    EXPECT_FALSE(repairOf(healthy.photo, healthy.record, offset)) << offset;
+    EXPECT_TRUE(repairOf(red.photo, red.record, offset)) << offset;
+  }
+}
+
 TEST(AutoRedEye, AWildFaceDoesNotCostTheOthersTheirRepairs) {
   for (const double wild : {1e6, -1e30, double(NAN)}) {
     SCOPED_TRACE(wild);
