@@ -28,7 +28,8 @@ struct LXHEIFTiles {
   bool areNested = false;  // some are made of further ones, or these belong to them
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
-// False when the items have many times more bytes than the file, which then are the same again and again.
+// False when there are more items than any picture has, or they have many times more bytes than the file, which then
+// are the same again and again.
 bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
 
 // Which item is the gain map of the main picture by ISO 21496-1, and its numbers; item 0 when the file has none.

@@ -153,11 +153,14 @@ class Parts {
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
+  constexpr size_t kMostItems = 8192;  // libheif goes through all for each
   uint64_t all = 0;
-  forEachPiece(metaOf(file), [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
+  size_t items = 0;
+  forEachPiece(metaOf(file), [&, last = uint32_t{0}](uint32_t item, uint32_t, bool, uint64_t, uint64_t length) mutable {
     all += std::min<uint64_t>(length, file.size());
+    items += item != std::exchange(last, item);
   });
-  return all <= std::max(kAlways, kMostTimes * file.size());
+  return items <= kMostItems && all <= std::max(kAlways, kMostTimes * file.size());
 }
 
 LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {

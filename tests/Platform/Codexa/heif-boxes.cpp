@@ -147,12 +147,12 @@ TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
   }
 }
 
-// A megabyte of which each of a thousand descriptions is made.
+// A megabyte of which each of a thousand descriptions is made, and many more of next to nothing.
 TEST(HEIFBoxes, ItemsFitTheFile) {
-  for (const uint32_t items : {1, 1000}) {
+  for (const auto [items, length] : {std::pair{1u, 1u << 20}, {1000u, 1u << 20}, {15'000u, 1u}}) {
     std::string places;
     for (uint32_t i = 0; i < items; i++)
-      places += number(i, 2) + number(0, 2) + number(1, 2) + number(0, 4) + number(1 << 20, 4);
+      places += number(i, 2) + number(0, 2) + number(1, 2) + number(0, 4) + number(length, 4);
     const std::string file =
         box("meta", kVersion0 + box("iloc", kVersion0 + number(0x4400, 2) + number(items, 2) + places)) +
         box("mdat", std::string(1 << 20, 0));
