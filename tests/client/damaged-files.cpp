@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "client.h"
+#include "small-heif.h"
 
 namespace {
 
@@ -124,6 +124,16 @@ std::string tiffInTile(uint32_t across, uint32_t down) {
 TEST(DamagedFiles, HaveNoPartsOutOfProportion) {
   EXPECT_EQ(decoded(tiffInTile(512, 512))[0], 0x50);
   EXPECT_EQ(decoded(tiffInTile(8192, 16384)), "");
+}
+
+// To look through thousands takes a time that grows with their square, and each has the profile for itself.
+TEST(DamagedFiles, HoldNoMorePicturesThanCanBeKept) {
+  const auto count = [](uint32_t copies, size_t profileBytes) {
+    return LXImageSourceGetCount(LXImageSourceCreateWithData(heifOfCopies(copies, 0, profileBytes)));
+  };
+  EXPECT_EQ(count(100, 1000), 100);
+  EXPECT_EQ(count(100, 1 << 20), 0);
+  EXPECT_EQ(count(5000, 10), 0);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "Velorin/VLDetector.h"
 #include "features/raw/shots.h"
 #include "host.h"
+#include "small-heif.h"
 
 namespace {
 
@@ -71,33 +72,38 @@ TEST(Host, MayHaveFewThreads) {
 
 // Their decoders end the process, or wait for ever, when they are refused a thread or its memory.
 TEST(Host, ReadsRAWAndHEIFFilesOnManyThreadsWithFewAddresses) {
-  constexpr Ref<BWData> (*kFiles[])() = {
-      [] { return Shot{.scene = [](double x, double) { return gray(x); }, .width = 1200, .height = 800}.dng(); },
-      [] {
-        const auto image = blurredSquare()->imageByApplyingTransform({8, 0, 0, 8, 0, 0});
-        return VLContext::context()->HEIFRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr, nullptr);
-      }};
-  for (const auto& make : kFiles)
-    for (const rlim_t room : {300, 700}) {
-      const auto readAll = [&] {
-        const Ref<BWData> file = make();
-        rlimit before{};
-        getrlimit(RLIMIT_AS, &before);
-        rlim_t pages = 0;
-        std::ifstream("/proc/self/statm") >> pages;
-        const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + (room << 20), before.rlim_max};
-        setrlimit(RLIMIT_AS, &tight);
-        std::vector<std::thread> threads;
-        try {
-          for (int i = 0; i < 8; ++i) threads.emplace_back([&] { VLImage::imageWithData(file); });
-        } catch (const std::system_error&) {
-        }
-        for (auto& thread : threads) thread.join();
-        setrlimit(RLIMIT_AS, &before);
-        EXPECT_TRUE(VLImage::imageWithData(file));
-      };
-      EXPECT_GOOD_PROCESS(readAll);
-    }
+  const auto raw = [] {
+    return Shot{.scene = [](double x, double) { return gray(x); }, .width = 1200, .height = 800}.dng();
+  };
+  const auto heif = [] {
+    const auto image = blurredSquare()->imageByApplyingTransform({8, 0, 0, 8, 0, 0});
+    return VLContext::context()->HEIFRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr, nullptr);
+  };
+  const auto tilesOfTiles = [] { return heifOfCopies(1, 4, 0); };
+  const struct {
+    Ref<BWData> (*make)();
+    rlim_t room;
+  } cases[] = {{raw, 300}, {raw, 700}, {heif, 300}, {heif, 700}, {tilesOfTiles, 3000}};
+  for (const auto& [make, room] : cases) {
+    const auto readAll = [&, make = make, room = room] {
+      const Ref<BWData> file = make();
+      rlimit before{};
+      getrlimit(RLIMIT_AS, &before);
+      rlim_t pages = 0;
+      std::ifstream("/proc/self/statm") >> pages;
+      const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + (room << 20), before.rlim_max};
+      setrlimit(RLIMIT_AS, &tight);
+      std::vector<std::thread> threads;
+      try {
+        for (int i = 0; i < 8; ++i) threads.emplace_back([&] { VLImage::imageWithData(file); });
+      } catch (const std::system_error&) {
+      }
+      for (auto& thread : threads) thread.join();
+      setrlimit(RLIMIT_AS, &before);
+      EXPECT_TRUE(VLImage::imageWithData(file));
+    };
+    EXPECT_GOOD_PROCESS(readAll);
+  }
 }
 
 }  // namespace

@@ -22,12 +22,14 @@ LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What a picture is made of, which may be tiles.
 struct LXHEIFTiles {
-  double pixels = 0;     // are decoded for it and for what belongs to it, by the headers of their data
-  bool areApart = true;  // no tile lies over another
-  size_t repeated = 0;   // tiles that stand there a second time
+  double pixels = 0;       // are decoded for it and for what belongs to it, by the headers of their data
+  bool areApart = true;    // no tile lies over another
+  size_t repeated = 0;     // tiles that stand there a second time
+  bool areNested = false;  // some are made of further ones, or these belong to them
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
-// False when the items have many times more bytes than the file, which then are the same again and again.
+// False when there are more items than any picture has, or they have many times more bytes than the file, which then
+// are the same again and again.
 bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
 
 // Which item is the gain map of the main picture by ISO 21496-1, and its numbers; item 0 when the file has none.

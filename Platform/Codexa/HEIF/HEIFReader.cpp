@@ -149,7 +149,7 @@ class Reader : public LXFileReader {
     constexpr size_t kMostRepeatedTiles = 1000;
     if (tiles.repeated > kMostRepeatedTiles)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
-    p.oneByOne = !tiles.areApart;
+    p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
     // libheif holds the picture twice while it decodes.
     const uint64_t bytes = 3 * p.width * p.height * p.kind.bytes();
     if (!LXMayTakeMemory(bytes))

@@ -45,6 +45,12 @@ class Parts {
     return found == parts_.end() ? Part() : found->second;
   }
 
+  // What others are made of is itself made of some, or some belong to it.
+  bool areNested() const {
+    return std::ranges::any_of(madeOf_,
+                               [&](auto& link) { return parts_.contains(link.first) && hasLinks(link.second); });
+  }
+
   // Those of what belongs to it, too. What holds itself has no end.
   double pixelsOf(uint32_t item, int depth = 0) {
     constexpr int kDeepest = 32;
@@ -68,6 +74,11 @@ class Parts {
     return std::ranges::lower_bound(links_, std::pair(item, uint32_t{0}));
   }
 
+  bool hasLinks(uint32_t item) const {
+    const auto first = firstOf(item);
+    return first != links_.end() && first->first == item;
+  }
+
   void readLinks(Bytes meta) {
     Bytes references = find(meta, "iref");
     const size_t size = number(references, 0, 1) ? 4 : 2;
@@ -80,6 +91,7 @@ class Parts {
       for (size_t i = 0; i < count; i++) {
         const uint32_t to = number(box.content, size + 2 + i * size, size);
         links_.push_back(made ? std::pair(from, to) : std::pair(to, from));
+        if (made) madeOf_.emplace_back(from, to);
       }
     }
     std::ranges::sort(links_);
@@ -132,7 +144,7 @@ class Parts {
   }
 
   std::vector<Box> properties_;
-  Links links_;
+  Links links_, madeOf_;  // the latter without what belongs to others
   std::map<uint32_t, Part> parts_;
   std::map<uint32_t, double> pixels_;
 };
@@ -141,11 +153,14 @@ class Parts {
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
+  constexpr size_t kMostItems = 8192;  // libheif goes through all for each
   uint64_t all = 0;
-  forEachPiece(metaOf(file), [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
+  size_t items = 0;
+  forEachPiece(metaOf(file), [&, last = uint32_t{0}](uint32_t item, uint32_t, bool, uint64_t, uint64_t length) mutable {
     all += std::min<uint64_t>(length, file.size());
+    items += item != std::exchange(last, item);
   });
-  return all <= std::max(kAlways, kMostTimes * file.size());
+  return items <= kMostItems && all <= std::max(kAlways, kMostTimes * file.size());
 }
 
 LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
@@ -155,6 +170,7 @@ LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   LXHEIFTiles result;
   Parts parts(file, meta, item);
   result.pixels = parts.pixelsOf(item);
+  result.areNested = parts.areNested();
   if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;
   const std::set<uint32_t> distinct(tiles.begin(), tiles.end());
   result.repeated = tiles.size() - distinct.size();

@@ -22,7 +22,7 @@ struct Size {
 // Two by two tiles, items 1 to 4, make up item 9.
 // All are coded as the last argument says.
 std::vector<uint8_t> fileOf(Size whole, Size most, Size last, const std::vector<uint32_t>& tiles,
-                            const std::string& decoder = box("free", "")) {
+                            const std::string& decoder = box("free", ""), const std::string& moreLinks = "") {
   std::string links = number(9, 2) + number(static_cast<uint32_t>(tiles.size()), 2), sizes, owners;
   for (const uint32_t tile : tiles) links += number(tile, 2);
   for (const Size s : {most, last}) sizes += box("ispe", kVersion0 + number(s.width, 4) + number(s.height, 4));
@@ -31,7 +31,7 @@ std::vector<uint8_t> fileOf(Size whole, Size most, Size last, const std::vector<
   const std::string grid = number(0x0101, 4) + number(whole.width, 2) + number(whole.height, 2);
   const std::string place = number(9, 2) + number(1, 2) + number(0, 2) + number(1, 2) + number(0, 4) + number(8, 4);
   const std::string file =
-      box("meta", kVersion0 + box("iref", kVersion0 + box("dimg", links)) + box("idat", grid) +
+      box("meta", kVersion0 + box("iref", kVersion0 + box("dimg", links) + moreLinks) + box("idat", grid) +
                       box("iloc", kVersion1 + number(0x4400, 2) + number(1, 2) + place) +
                       box("iprp", box("ipco", sizes) + box("ipma", kVersion0 + number(4, 4) + owners)));
   return {file.begin(), file.end()};
@@ -130,12 +130,29 @@ TEST(HEIFBoxes, TellWhetherTilesLieOverOneAnother) {
   EXPECT_TRUE(LXDescribeHEIFTiles(fileOf({128, 100}, {64, 32}, {64, 32}, {1, 2, 3, 4}), 1).areApart);
 }
 
-// A megabyte of which each of a thousand descriptions is made.
+// Who belongs to the whole has tiles of its own, and isn't in its way.
+TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
+  const auto link = [](const char* type, uint32_t from, uint32_t to) {
+    return box(type, number(from, 2) + number(1, 2) + number(to, 2));
+  };
+  const std::pair<std::string, bool> cases[] = {{"", false},
+                                                {link("dimg", 2, 5), true},
+                                                {link("auxl", 5, 2), true},
+                                                {link("auxl", 5, 9) + link("dimg", 5, 6), false},
+                                                {link("auxl", 5, 9) + link("dimg", 5, 6) + link("dimg", 6, 7), true},
+                                                {link("dimg", 10, 9), false}};
+  for (const auto& [links, areNested] : cases) {
+    const auto file = fileOf({128, 100}, {64, 64}, {64, 64}, {1, 2, 3, 4}, box("free", ""), links);
+    EXPECT_EQ(LXDescribeHEIFTiles(file, 9).areNested, areNested) << &links - &cases[0].first;
+  }
+}
+
+// A megabyte of which each of a thousand descriptions is made, and many more of next to nothing.
 TEST(HEIFBoxes, ItemsFitTheFile) {
-  for (const uint32_t items : {1, 1000}) {
+  for (const auto [items, length] : {std::pair{1u, 1u << 20}, {1000u, 1u << 20}, {15'000u, 1u}}) {
     std::string places;
     for (uint32_t i = 0; i < items; i++)
-      places += number(i, 2) + number(0, 2) + number(1, 2) + number(0, 4) + number(1 << 20, 4);
+      places += number(i, 2) + number(0, 2) + number(1, 2) + number(0, 4) + number(length, 4);
     const std::string file =
         box("meta", kVersion0 + box("iloc", kVersion0 + number(0x4400, 2) + number(items, 2) + places)) +
         box("mdat", std::string(1 << 20, 0));

@@ -14,6 +14,25 @@ Context open(codexa::File file) {
   return good ? std::move(context) : nullptr;
 }
 
+// For all pictures of a file. To find them takes a time that grows with the square of their count, and one long profile
+// or description may belong to each.
+class Room {
+ public:
+  explicit Room(codexa::File file) : bytes_(std::max<uint64_t>(16 << 20, 8 * uint64_t{file.size()})) {}
+  bool takePictures(size_t count) {
+    pictures_ -= std::min(pictures_, count);
+    return pictures_ > 0;
+  }
+  bool takeMetadata(const codexa::HEIFPicture& p) {
+    bytes_ -= std::min<uint64_t>(bytes_, p.profile.size() + p.exif.size() + p.xmp.size());
+    return bytes_ > 0;
+  }
+
+ private:
+  size_t pictures_ = 2048;
+  uint64_t bytes_;
+};
+
 void readMetadata(const heif_image_handle* h, codexa::HEIFPicture& p) {
   std::vector<heif_item_id> ids(heif_image_handle_get_number_of_metadata_blocks(h, nullptr));
   heif_image_handle_get_list_of_metadata_block_IDs(h, nullptr, ids.data(), static_cast<int>(ids.size()));
@@ -61,11 +80,12 @@ void readRole(const heif_image_handle* master, const heif_image_handle* h, codex
   heif_depth_representation_info_free(info);
 }
 
-void readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p) {
+bool readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p, Room& room) {
   std::vector<heif_item_id> ids(
       heif_image_handle_get_number_of_auxiliary_images(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA));
   heif_image_handle_get_list_of_auxiliary_image_IDs(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA, ids.data(),
                                                     static_cast<int>(ids.size()));
+  if (!room.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* auxiliary = nullptr;
     if (!isGood(heif_image_handle_get_auxiliary_image_handle(h, id, &auxiliary))) continue;
@@ -73,7 +93,9 @@ void readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p) {
     p.auxiliaries.push_back(describe(auxiliary, id));
     p.auxiliaries.back().master = p.item;
     readRole(h, auxiliary, p.auxiliaries.back());
+    if (!room.takeMetadata(p.auxiliaries.back())) return false;
   }
+  return true;
 }
 
 Handle handleOf(heif_context* context, const codexa::HEIFPicture& p) {
@@ -139,6 +161,8 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
   if (const auto first = std::find(ids.begin(), ids.end(), primary); first != ids.end())
     std::rotate(ids.begin(), first, first + 1);
   std::erase(ids, besideMain);
+  Room room(file);
+  if (!room.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
@@ -146,7 +170,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
     // Without a size nothing says what the picture may cost.
     if (heif_image_handle_get_width(handle) < 1 || heif_image_handle_get_height(handle) < 1) continue;
     pictures.push_back(describe(handle, id));
-    readAuxiliaries(handle, pictures.back());
+    if (!room.takeMetadata(pictures.back()) || !readAuxiliaries(handle, pictures.back(), room)) return false;
     heif_image_handle_get_list_of_thumbnail_IDs(handle, &pictures.back().thumbnail, 1);
   }
   heif_image_handle* beside = nullptr;
