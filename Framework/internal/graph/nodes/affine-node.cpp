@@ -194,8 +194,10 @@ static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
     if (isWarp && std::min(edge.width, edge.height) >= 1 - kSnap) return make<ClampNode>(std::move(node), edge);
   }
   if (node->type() != Type::NoopNode) node = readable_between_pixels(std::move(node));
-  if (!isWhole) node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
-  return make<ClampNode>(std::move(node), readable);
+  if (isWhole) return make<ClampNode>(std::move(node), readable);
+  // Those that have faded are mixed with the less of their colour already.
+  node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  return make<ClampNode>(std::move(node), LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5)));
 }
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
@@ -216,7 +218,7 @@ LXRect region_within_edge(const LXRect& read, const LXRect& edge) {
   const LXRect inner = pixels_within(edge);
   if (LXRectContainsRect(inner, read) || !LXRectIntersectsRect(read, LXRectInset(edge, -1, -1))) return read;
   return LXRectUnion(read, LXRectUnion(ClampNode::adjust_roi_for_clamp_rect(read, inner),
-                                       ClampNode::adjust_roi_for_clamp_rect(read, readable_part(edge))));
+                                       ClampNode::adjust_roi_for_clamp_rect(read, pixels_around(edge))));
 }
 
 // Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
