@@ -26,10 +26,10 @@ static LXRect place_after(const Image& reader, const LXRect& place, int32_t i) {
   return {place.x / sx, place.y / sy, place.width / sx, place.height / sy};
 }
 
-void Image::place_like_children() {
+void Image::place_like(const std::vector<int32_t>& children) {
   LXRect all = LXRectNull;
   bool goesOn = false;
-  for (int32_t i = 0; i < child_count(); ++i) {
+  for (const int32_t i : children) {
     const Image* c = child(i);
     if (!c || LXRectIsInfinite(c->place()) || LXRectIsEmpty(c->place())) continue;
     const bool endless = LXRectIsInfinite(c->extent());

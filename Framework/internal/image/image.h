@@ -161,8 +161,8 @@ class Image : public GraphObject {
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
-  // For the end of a constructor: where the children's pictures are after this, as far as `roi_of_child` tells.
-  void place_like_children();
+  // For the end of a constructor: it shows the pictures of these children, where `roi_of_child` tells that they are.
+  void place_like(const std::vector<int32_t>& children);
   // One pixel that goes on for ever is a colour, which is nowhere.
   static LXRect place_of_clamped(const LXRect& r) { return r.width <= 1 && r.height <= 1 ? LXRectInfinite : r; }
   LXRect endlessPlace_ = LXRectInfinite;  // `place`, should the extent be infinite

@@ -89,6 +89,16 @@ TEST(ClampedPictures, AreMeasuredAfterAnyStepsAsIfTheyHadAnEnd) {
   }
 }
 
+// A mask or a relief may reach much further than what it shapes.
+TEST(ClampedPictures, AreWhereTheirColorsAre) {
+  const auto wide = softPhoto()->imageByApplyingTransform({4, 0, 0, 4, -200, -100});
+  const auto soft = softPhoto()->imageByClampingToExtent();
+  const Ref<VLImage> shaped[] = {filtered(soft, "VLDisplacementDistortion", {{"inputDisplacementImage", wide}}),
+                                 filtered(soft, "VLMaskedVariableBlur", {{"inputMask", wide}}),
+                                 filtered(soft, "VLStretch", {})};
+  for (const auto& image : shaped) EXPECT_EQ(image->_extentWithoutClamp(), kPlace);
+}
+
 // As a canvas shows that is larger than the picture: the middle of this one is dark, and it gets bright far to the
 // right.
 TEST(ClampedPictures, KeepWhatLiesBeyondThem) {
