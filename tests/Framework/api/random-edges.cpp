@@ -513,6 +513,21 @@ TEST_P(RandomEdges, KeepAsMuchOfAPixelAsACropLeaves) {
   }
 }
 
+// Whatever has cut the outermost pixels, and in however many steps.
+TEST_P(RandomEdges, AreNoDenserThanThePicture) {
+  const auto half =
+      VLImage::imageWithColor(VLColor::colorWithRed(0.4, 0.3, 0.2, 0.5))->imageByCroppingToRect({0, 0, 40, 30});
+  const auto picture = half->imageByInsertingIntermediate();
+  for (const char* step : {"VLExposureAdjust", "VLColorInvert", "VLVibrance"})
+    for (const auto& [first, second] : {std::pair{3.25, 3.75}, {3.5, 3.75}, {3.75, 3.8}, {3.5, 3.5}}) {
+      const auto cut = [&](const Ref<VLImage>& i, double at) { return i->imageByCroppingToRect({at, at, 20, 20}); };
+      const auto twice = cut(cut(picture, first)->imageByApplyingFilter(step), second);
+      const Pixels p = shown(context, twice->imageByApplyingTransform({4, 0, 0, 4, 0, 0}), {10, 10, 90, 90});
+      for (size_t y = 0; y < 90; ++y)
+        for (size_t x = 0; x < 90; ++x) ASSERT_LE(p.at<uint8_t>(x, y)[3], 129) << step << first << " " << x << " " << y;
+    }
+}
+
 // However often a translucent card is moved, sized and cropped between pixels, and whatever stands between, it keeps
 // its color and fills as much as its corners say.
 TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {

@@ -159,13 +159,13 @@ static bool take_crop(Ref<Node>& node, const LXRect& edge) {
   return true;
 }
 
-// What the steps on single pixels are done to. `isCut` tells whether there are crops among them that make pixels fade.
-static const Node& below_pixel_steps(const Node& node, bool& isCut) {
+// What the steps on single pixels are done to. `cuts` counts the crops among them that make pixels fade.
+static const Node& below_pixel_steps(const Node& node, int32_t& cuts) {
   const Node* below = &node;
   for (; below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0);
        below = below->child(0)) {
     const auto* crop = object_cast<CropNode>(below);
-    isCut |= crop && !crop->keeps_whole_pixels();
+    cuts += crop && !crop->keeps_whole_pixels();
   }
   return *below;
 }
@@ -182,12 +182,13 @@ static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
   const bool isWhole = take_crop(node, edge);
   if (LXRectContainsRect(node->seamless(), edge)) {
     constexpr double kSnap = 0.001;
-    bool isCut = false;
-    const Node& below = below_pixel_steps(*node, isCut);
+    int32_t cuts = 0;
+    const Node& below = below_pixel_steps(*node, cuts);
     const bool isWarp = below.is_warp() && below.type() != Type::GeneralKernelNode;
-    if (below.child_count() == 0 || (isWarp && isWhole)) {
-      // Between pixels, a crop fades over one that has its middle at the edge.
-      if (isCut && !isWhole) node = make<CropNode>(std::move(node), LXRectInset(edge, -1, -1), kRestored, edge);
+    if (isWhole ? isWarp || below.child_count() == 0 : below.child_count() == 0 && cuts < 2) {
+      // Between pixels, a crop fades over one that has its middle at the edge. Two that cut the same pixel fade
+      // otherwise.
+      if (cuts && !isWhole) node = make<CropNode>(std::move(node), LXRectInset(edge, -1, -1), kRestored, edge);
       return make<ClampNode>(std::move(node), readable);
     }
     // What a warp gives has faded but for half a pixel within its edge.
