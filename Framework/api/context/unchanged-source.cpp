@@ -68,10 +68,8 @@ Ref<LXImage> imageOfSurface(const SurfaceNode& node, PixelFormat format) {
   const bool straight = alpha == AlphaMode::Unpremultiplied || alpha == AlphaMode::UnpremultipliedClearEdges;
   if (node.alpha_one()) format = format_with_x_for_format(format);
   if (format_LXBitmapInfo(format, true) == invalid_LXBitmapInfo) return nullptr;
-  if (format == format_from_Plexa(surface) && !straight)
-    if (auto shared = LXImageCreateFromPlexa(surface)) return shared;
 
-  Ref<LXImage> copy;
+  Ref<LXImage> copy;  // the next frame may come into the same surface
   const PlexaStatus status =
       SurfaceApplyPlaneReadOnlyBlock(surface, [&](uint8_t* base, size_t, uint64_t w, uint64_t h, uint64_t rowBytes) {
         const auto bitmap = make<Bitmap>(base, w, h, rowBytes, format, nullptr);

@@ -5,6 +5,7 @@
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
 #include "Codexa/Metadata.h"
+#include "Dequel/PixelBuffer.h"
 #include "Lattix/BitmapContext.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/VLBitmapContext.h"
@@ -161,6 +162,16 @@ TEST_P(LXImageOutput, HandsOnUnchangedSources) {
     EXPECT_EQ(got.render(context, VLImage::imageWithLXImage(made), {}, sRGB).bytes,
               wanted.render(context, c.image, {c.rect.x, c.rect.y}, sRGB).bytes);
   }
+}
+
+// A player shows all its frames through a few surfaces.
+TEST_P(LXImageOutput, KeepsWhatAFrameShowed) {
+  const auto frame = DQPixelBufferCreate(8, 6, 'BGRA');
+  const auto show = [&](const Ref<VLImage>& image) { context->render(image, frame); };
+  show(VLImage::redImage());
+  const auto still = context->createLXImage(VLImage::imageWithDQPixelBuffer(frame), {0, 0, 8, 6});
+  show(VLImage::blueImage());
+  EXPECT_EQ(pixel(still, 3, 2), (Values{0, 0, 255, 255}));
 }
 
 class Failing final : public VLImageProcessorKernel {
