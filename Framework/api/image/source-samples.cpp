@@ -5,6 +5,7 @@
 #include "Codexa/ImageProperties.h"
 #include "format/pixel-format.h"
 #include "image/color-match-image.h"
+#include "image/raster-image.h"
 
 SourceSamples::SourceSamples(const VLImage& image) {
   add(image.properties().get());
@@ -18,6 +19,9 @@ SourceSamples::SourceSamples(const VLImage& image) {
     const VL::PixelFormat f = at->output_format();
     heldBits = std::max(heldBits, VL::format_bits_per_component(f));
     whole &= !VL::format_is_extended(f) && !VL::format_is_ycc_or_ycca(f);
+    if (!VL::is_raster_TypeImage(at->type())) return;
+    const VL::AlphaMode alpha = static_cast<const VL::RasterImage*>(at)->modes().alpha;
+    straight |= alpha == VL::AlphaMode::Unpremultiplied || alpha == VL::AlphaMode::UnpremultipliedClearEdges;
   });
 }
 
