@@ -175,6 +175,15 @@ static Ref<VLImage> sampledNearest(const Ref<VLImage>& image, int64_t sides) {
   return image->imageByApplyingTransform(turn)->imageBySamplingNearest()->imageByApplyingTransform(turn);
 }
 
+// Nil for a picture whose own source, which may be a client's code, can't give them.
+static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
+  return LXDataProviderCopyData(LXImageGetDataProvider(picture));
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (...) {
+  return nullptr;
+}
+
 void VLImage::encodeWithCoder(BWCoder& coder) const {
   const LXRect all = extent();
   if (LXRectIsInfinite(all)) return coder.fail("Velorin doesn't support archiving infinite images.");
@@ -186,7 +195,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   // Bytes of colours times a low alpha would tell little of the colours.
   const bool straight = !VL::format_is_float(format) && SourceSamples(*this).straight;
   const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, !straight, space, false, {});
-  const auto data = LXDataProviderCopyData(LXImageGetDataProvider(picture));
+  const auto data = bytesOf(picture);
   const auto own = spaceOfCodes(image_.get()), tag = taggedSpace(*this);
   const auto stored = [&](const PixelKeys& keys) { return encodePixels(coder, keys, self(), all, own); };
   if (!data || (!image_->follows_working_space() && !stored(kNumbers)) || (own && !stored(kOwnCodes)))

@@ -1,6 +1,8 @@
 // Images from pictures, buffers and files: which pixels come out, and what is refused.
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"
@@ -752,6 +754,32 @@ TEST(Archives, HoldWhatBelongsToAPicture) {
     EXPECT_EQ(back->portraitEffectsMatte()->metadata()->description(), metadata->description());
     EXPECT_EQ(values(back->semanticSegmentationMatte()->mattingImage()), values(sky->mattingImage()));
     EXPECT_EQ(back->semanticSegmentationMatte()->matteType(), sky->matteType());
+  }
+}
+
+// A client's own code that fails must not end its program, and is asked again next time.
+TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
+  const auto pixels = bytes(kWidth, kHeight);
+  bool fails = true;
+  const auto block = [&](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>&) {
+    if (fails) throw std::runtime_error("nobody answers");
+    const size_t at = 4 * (static_cast<size_t>(r.y) * kWidth + static_cast<size_t>(r.x));
+    return make<LXImageBlockSet>(r, std::vector{make<LXImageBlock>(r, pixels->bytes() + at, kWidth * 4, [] {})});
+  };
+  for (const bool now : {false, true}) {
+    fails = true;
+    const auto made = LXImageCreateWithImageProvider(
+        LXImageProviderCreate({kWidth, kHeight}, LXImageComponentType::Integer8, sRGB(), {.copyImageBlockSet = block},
+                              {{kLXImageProviderAlphaIsPremultiplied, true}}));
+    const auto image = VLImage::imageWithLXImage(made, {{kVLImageCacheImmediately, now}});
+    ASSERT_TRUE(image);
+    Ref<BWError> error;
+    EXPECT_FALSE(context()->PNGRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr, &error));
+    EXPECT_NE(error->localizedDescription().find("nobody answers"), std::string::npos);
+    EXPECT_FALSE(bwArchivedData(image));
+    fails = false;
+    expectPicture(image, "afterwards");
+    EXPECT_TRUE(bwArchivedData(image));
   }
 }
 
