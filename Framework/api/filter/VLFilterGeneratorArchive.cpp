@@ -15,6 +15,7 @@
 static constexpr int kVersion = 1;
 static constexpr size_t kMostParts = 10'000;  // each is compared with all others
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
+static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled";  // of a filter, where its client set them
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -93,6 +94,8 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
   values->set(kVLInputVersionKey, as<BWNumber>(filter->valueForUndefinedKey(kVLInputVersionKey)));
   entry->set("filterName", name);
+  if (filter->name() != name->description()) entry->set(kGivenName, filter->name());
+  if (!filter->isEnabled()) entry->set(kEnabled, false);
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -183,6 +186,8 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
     unknown = true;
     return nullptr;
   }
+  if (const auto given = as<BWString>((*entry)[kGivenName])) filter->setName(*given);
+  if (const auto enabled = as<BWNumber>((*entry)[kEnabled])) filter->setEnabled(enabled->boolValue());
   const auto attributes = filter->attributes();
   const auto values = as<BWDictionary>((*entry)["filterKeyDefinitions"]);
   if (const auto version = as<BWNumber>((*values)[kVLInputVersionKey])) filter->setValue(version, kVLInputVersionKey);

@@ -495,12 +495,22 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
   stored->setValue(BWArray::of(1, "two", BWArray::of(3)), "inputList");
   stored->setValue(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), "inputSpace");
   cube->setValue(BWData::withBytes("a\0b", 3), "inputCubeData");
+  cube->setName("mine");
+  cube->setEnabled(false);
   const auto generator = make<VLFilterGenerator>();
   for (const char* key : {"inputText", "inputPlace", "inputList", "inputSpace"}) generator->exportKey(key, stored);
   generator->exportKey("inputCubeData", cube);
-  const auto before = generator->filter(), back = archivedAndBack(generator)->filter();
+  const auto read = archivedAndBack(generator);
+  const auto before = generator->filter(), back = read->filter();
   for (const auto& key : before->inputKeys())
     EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), before->valueForKey(key).get())) << key;
+  std::string names;
+  for (const auto& [name, entries] : read->exportedKeys()) {
+    const auto filter = as<VLFilter>(entries[0].object);
+    names += filter->name() + (filter->isEnabled() ? "+ " : "- ");
+  }
+  EXPECT_NE(names.find("mine-"), names.npos) << names;
+  EXPECT_NE(names.find("Stored+"), names.npos) << names;
 }
 
 TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
