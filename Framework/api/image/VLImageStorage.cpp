@@ -65,7 +65,8 @@ static bool isUsual(const Ref<LXColorSpace>& space) {
 
 static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
   if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
-  return samples.heldBits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+  const bool fitHalves = samples.heldBits <= 8 || (samples.halves && bits < INT32_MAX);
+  return fitHalves ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
 }
 
 // The space, if it isn't device RGB, whose codes the picture's source has. None once its colours were changed, which
@@ -118,7 +119,7 @@ static bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImag
   const bool opaque = image->isOpaque();
   const SourceSamples samples(*image);
   VL::PixelFormat format =
-      formatWith(samples, opaque ? samples.heldBits : 2 * samples.heldBits);  // colours times alpha
+      formatWith(samples, samples.straight ? 2 * samples.heldBits : samples.heldBits);  // colours times alpha
   if (opaque) format = VL::format_with_x_for_format(format);
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
   const size_t rowBytes = VL::format_bytes_per_row(format, width);

@@ -698,8 +698,11 @@ TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
   const auto unmanaged = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, BWNull::null()}});
   for (const auto& [name, image] : images) {
     SCOPED_TRACE(name);
-    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image)));
+    const auto archive = bwArchivedData(image);
+    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *archive));
     EXPECT_EQ(back->isOpaque(), image->isOpaque());
+    // Nor does a document grow each time that it is saved.
+    EXPECT_LE(bwArchivedData(back)->length(), archive->length() + 100);
     for (const LXAffineTransform& m :
          {LXAffineTransform{3, 0, 0, 3, 0, 0}, {0.5, 0, 0, 0.5, 0, 0}, {1, 0.5, 0, 1, 0, 0}})
       expectSame(context(), image->imageByApplyingTransform(m), back->imageByApplyingTransform(m));
