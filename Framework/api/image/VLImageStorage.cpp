@@ -73,7 +73,7 @@ static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
 // the space may have no codes for.
 static Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
   using enum VL::Type;
-  constexpr VL::Type kKeepColors[] = {AffineImage, CropImage, SampleModeImage, SetPropsImage, NoopImage};
+  constexpr VL::Type kKeepColors[] = {AffineImage, CropImage, ClampImage, SampleModeImage, SetPropsImage, NoopImage};
   while (std::ranges::count(kKeepColors, image->type())) image = image->child(0);
   const auto* match = VL::object_cast<VL::ColorMatchImage>(image);
   const bool isSource = match && match->toWorkingSpace() && !match->toneMap && !match->child(0)->child_count();
