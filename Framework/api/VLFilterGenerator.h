@@ -46,7 +46,8 @@ class VLFilterGenerator : public BWObject {
   // Empty when there is no such file. Raises "VLFilterGenerator" when it is of another version or names an unknown
   // filter.
   static Ref<VLFilterGenerator> filterGeneratorWithContentsOfURL(const Ref<BWURL>&);
-  // Filters that other generators made are saved by their registered names; false when one has none.
+  // Filters that other generators made are saved by their registered names; false when one has none, and for more than
+  // 10,000 parts, which nobody reads.
   bool writeToURL(const Ref<BWURL>&) const;
 
   using Connection = VLFilterGeneratorConnection;
@@ -91,7 +92,7 @@ class VLFilterGenerator : public BWObject {
   std::vector<Ref<BWObject>> objects() const;
   void sortConnections();
   void dropExportsOf(const BWObject*);
-  Ref<BWDictionary> archive() const;  // nil when a filter can't be saved
+  Ref<BWDictionary> archive(const char*& obstacle) const;  // nil, and why, when it can't be saved
   void read(const BWDictionary& archive);
 
   std::vector<Ref<Connection>> connections_;

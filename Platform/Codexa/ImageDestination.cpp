@@ -30,7 +30,13 @@ void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>& d, st
   if (d && info) d->auxiliaries.push_back({std::string(type), info});
 }
 
-Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWError>* error) {
+Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWError>* error) try {
   if (!d || !d->image) return LXImageFail(error, kLXImageErrorNoPixels, "There is no picture to write.");
   return formatOf(d->type())->write(*d, error);
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (const std::exception& e) {  // from the code that makes the picture's pixels
+  return LXImageFail(error, kLXImageErrorNoPixels, bwFormat("The picture can't give its pixels: %s", e.what()));
+} catch (...) {
+  return LXImageFail(error, kLXImageErrorNoPixels, "The picture can't give its pixels.");
 }

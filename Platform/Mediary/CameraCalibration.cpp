@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "Basework/Coder.h"
 #include "Codexa/Metadata.h"
 
 BW_CLASS_IMPLEMENT(RQCameraCalibrationData, BWObject)
@@ -94,6 +95,17 @@ Ref<BWData> dataOf(const Numbers& numbers) {
 bool RQCameraCalibrationData::isEqual(const BWObject& other) const {
   auto* c = bwCast<RQCameraCalibrationData>(&other);
   return c && c->values_ == values_;
+}
+
+// All fields as data of floats, which a dictionary may have too.
+void RQCameraCalibrationData::encodeWithCoder(BWCoder& coder) const {
+  for (size_t i = 0; i < values_.size(); i++) coder.encodeObject(dataOf(values_[i]), kFields[i].key);
+}
+
+bool RQCameraCalibrationData::initWithCoder(BWCoder& coder) {
+  const auto read = calibrationWith([&](const char* key) { return numbersOf(coder.decode<BWData>(key)); });
+  values_ = read->values();
+  return static_cast<bool>(read);
 }
 
 Calibration RQFDepthCameraCalibrationDataInitWithDictionary(const Ref<BWDictionary>& dictionary) {

@@ -36,6 +36,8 @@ class RQCameraCalibrationData : public BWObject {
   const Values& values() const { return values_; }
   bool isEqual(const BWObject& other) const override;
   uint64_t hash() const override { return values_[0].empty() ? 0 : std::hash<float>{}(values_[0][0]); }
+  void encodeWithCoder(BWCoder&) const override;
+  bool initWithCoder(BWCoder&) override;
 
  private:
   Values values_;

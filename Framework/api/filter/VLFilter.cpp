@@ -1,6 +1,7 @@
 #include "Velorin/VLFilter.h"
 
 #include "Basework/AffineTransform.h"
+#include "Basework/DeepCopy.h"
 #include "Basework/Null.h"
 #include "Basework/Value.h"
 #include "Velorin/VLFilterInterposer.h"
@@ -158,8 +159,11 @@ Ref<BWObject> VLFilter::copy() const {
   if (isNil()) return nullptr;
   auto filter = Ref<VLFilter>::adopt(static_cast<VLFilter*>(isa().create()));
   if (!filter) return nullptr;
-  for (const auto& key : inputKeys())
-    if (const auto value = valueForKey(key)) filter->setValue(value, key);
+  for (const auto& key : inputKeys()) {
+    const auto value = valueForKey(key);
+    const bool isList = value->isKindOf<BWArray>() || value->isKindOf<BWDictionary>();  // which its client may change
+    if (value) filter->setValue(isList ? bwDeepCopy(value) : value, key);
+  }
   if (const auto version = valueForUndefinedKey(kVLInputVersionKey)) filter->setValue(version, kVLInputVersionKey);
   if (state_) {
     filter->state().name = state_->name;

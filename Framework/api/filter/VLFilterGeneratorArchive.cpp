@@ -13,7 +13,9 @@
 #include "core/log.h"
 
 static constexpr int kVersion = 1;
+static constexpr size_t kMostParts = 10'000;  // each is compared with all others
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
+static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled";  // of a filter, where its client set them
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -90,7 +92,10 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   if (name->description().empty() || !mayComeFromOutside(name->description())) return nullptr;
   auto values = make<BWDictionary>();
   for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
+  values->set(kVLInputVersionKey, as<BWNumber>(filter->valueForUndefinedKey(kVLInputVersionKey)));
   entry->set("filterName", name);
+  if (filter->name() != name->description()) entry->set(kGivenName, filter->name());
+  if (!filter->isEnabled()) entry->set(kEnabled, false);
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -110,7 +115,20 @@ static void tellOfLostImages(const VLFilterGenerator& generator, const Ref<VLFil
       vl_logger_filter().log(BWLog::Error, "The generator is saved without the image of %{public}s.", key);
 }
 
-Ref<BWDictionary> VLFilterGenerator::archive() const {
+// Objects, connections and exported keys.
+static size_t partsIn(const BWDictionary& archive) {
+  const auto exported = as<BWDictionary>(archive["exportedKeys"]);
+  size_t parts = as<BWDictionary>(archive["objects"])->count() + as<BWArray>(archive["connections"])->count();
+  for (const auto& [name, list] : *exported) parts += 1 + as<BWArray>(list)->count();
+  return parts;
+}
+
+Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
+  constexpr const char* kTooLarge = "A generator of more than 10,000 parts can't be saved.";
+  if (connections_.size() + exported_.size() > kMostParts) {
+    obstacle = kTooLarge;
+    return nullptr;
+  }
   const auto all = objects();
   for (const auto& object : all)
     if (const auto filter = as<VLFilter>(object)) tellOfLostImages(*this, filter);
@@ -121,7 +139,12 @@ Ref<BWDictionary> VLFilterGenerator::archive() const {
   };
   auto objects = make<BWDictionary>(), exported = make<BWDictionary>();
   for (size_t i = 0; i < all.size(); ++i) objects->set(std::to_string(i), archived(all[i]));
-  if (objects->count() != all.size()) return nullptr;
+  if (objects->count() != all.size()) {
+    obstacle =
+        "A generator can't be saved with another generator's filter that has no registered name, nor with one that no "
+        "file may make.";
+    return nullptr;
+  }
   auto connections = make<BWArray>();
   for (const auto& c : connections_) {
     const auto key = [](const std::string& k) -> Any { return k.empty() ? Any(nullptr) : Any(k); };
@@ -139,13 +162,16 @@ Ref<BWDictionary> VLFilterGenerator::archive() const {
           {{kVLFilterGeneratorExportedKeyTargetObject, numberOf(e.object)}, {kVLFilterGeneratorExportedKey, e.key}}));
     exported->set(name, list);
   }
-  return BWDictionary::of({{"archive_version", kVersion},
-                           {"objects", objects},
-                           {"connections", connections},
-                           {"exportedKeys", exported},
-                           {"customAttributes", customAttributes_},
-                           {"classAttributes", classAttributes_},
-                           {"userInfo", userInfo_}});
+  const auto archive = BWDictionary::of({{"archive_version", kVersion},
+                                         {"objects", objects},
+                                         {"connections", connections},
+                                         {"exportedKeys", exported},
+                                         {"customAttributes", customAttributes_},
+                                         {"classAttributes", classAttributes_},
+                                         {"userInfo", userInfo_}});
+  if (partsIn(*archive) <= kMostParts) return archive;
+  obstacle = kTooLarge;
+  return nullptr;
 }
 
 // Nil, and `unknown` set, for a filter that isn't there, or that no file may make.
@@ -160,8 +186,11 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
     unknown = true;
     return nullptr;
   }
+  if (const auto given = as<BWString>((*entry)[kGivenName])) filter->setName(*given);
+  if (const auto enabled = as<BWNumber>((*entry)[kEnabled])) filter->setEnabled(enabled->boolValue());
   const auto attributes = filter->attributes();
   const auto values = as<BWDictionary>((*entry)["filterKeyDefinitions"]);
+  if (const auto version = as<BWNumber>((*values)[kVLInputVersionKey])) filter->setValue(version, kVLInputVersionKey);
   for (const auto& [key, value] : *values) {
     if (std::ranges::find(filter->inputKeys(), key) == filter->inputKeys().end()) continue;
     const auto type = (*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass];
@@ -170,18 +199,9 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   return filter;
 }
 
-// Objects, connections and exported keys.
-static size_t partsIn(const BWDictionary& archive) {
-  const auto exported = as<BWDictionary>(archive["exportedKeys"]);
-  size_t parts = as<BWDictionary>(archive["objects"])->count() + as<BWArray>(archive["connections"])->count();
-  for (const auto& [name, list] : *exported) parts += 1 + as<BWArray>(list)->count();
-  return parts;
-}
-
 void VLFilterGenerator::read(const BWDictionary& archive) {
   const auto version = as<BWNumber>(archive["archive_version"]);
   if (!version || version->integerValue() != kVersion) raise("Invalid version of the filter generator archive");
-  constexpr size_t kMostParts = 10'000;  // each is compared with all others
   if (partsIn(archive) > kMostParts) raise("Too many parts in the filter generator archive");
   loadsFiles_ = false;
   const auto stored = as<BWDictionary>(archive["objects"]);
@@ -231,15 +251,12 @@ Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const
   return generator;
 }
 
-static constexpr const char* kNameless =
-    "A generator can't be saved with another generator's filter that has no registered name, nor with one that no file "
-    "may make.";
-
 bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
   Ref<BWError> error;
-  const auto dictionary = archive();
+  const char* obstacle = nullptr;
+  const auto dictionary = archive(obstacle);
   if (!dictionary) {
-    vl_logger_filter().log(BWLog::Error, "%s", kNameless);
+    vl_logger_filter().log(BWLog::Error, "%s", obstacle);
     return false;
   }
   const auto data = bwDataFromPropertyList(dictionary, &error);
@@ -253,8 +270,9 @@ bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
 static constexpr const char* kArchive = "VLFilterGeneratorArchive";
 
 void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
-  const auto dictionary = archive();
-  if (!dictionary) return coder.fail(kNameless);
+  const char* obstacle = nullptr;
+  const auto dictionary = archive(obstacle);
+  if (!dictionary) return coder.fail(obstacle);
   Ref<BWError> error;  // what no file can hold no reader of archives takes
   if (!bwDataFromPropertyList(dictionary, &error)) return coder.fail(error->localizedDescription());
   coder.encodeObject(dictionary, kArchive);

@@ -5,6 +5,7 @@
 #include <map>
 #include <shared_mutex>
 
+#include "Basework/DeepCopy.h"
 #include "Codexa/Metadata.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/composed-filter.h"
@@ -75,7 +76,7 @@ void VLFilter::registerFilterName(std::string_view name, Constructor constructor
   {
     std::unique_lock guard(r.lock);
     r.byName.insert_or_assign(std::string(name),
-                              Registration{std::move(constructor), as<BWDictionary>(attributes->copy())});
+                              Registration{std::move(constructor), as<BWDictionary>(bwDeepCopy(attributes))});
   }
   r.queue->async([&r, name = std::string(name)] { r.observers.notify(name); });
 }

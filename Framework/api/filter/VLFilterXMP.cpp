@@ -216,6 +216,8 @@ static Ref<BWString> lineOf(const VLFilter& f) {
       return nullptr;
     }
   }
+  if (const auto version = as<BWNumber>(f.valueForUndefinedKey(kVLInputVersionKey)))
+    text += "," + std::string(kVLInputVersionKey) + "=" + version->description();
   return BWString::box(text);
 }
 
@@ -238,7 +240,10 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
   while (!text.empty()) {
     std::string_view value = upTo(text, ',');
     const auto& keys = filter->inputKeys();
-    const auto found = std::ranges::find(keys, upTo(value, '='), shortInputKey);
+    const std::string_view given = upTo(value, '=');
+    if (const auto version = bwIntegerFromText(value); version && given == kVLInputVersionKey)
+      filter->setValue(version, kVLInputVersionKey);
+    const auto found = std::ranges::find(keys, given, shortInputKey);
     if (value.empty() || value.find('=') != value.npos || found == keys.end()) continue;
     const std::string& key = *found;
     if (value == "nil")

@@ -90,7 +90,7 @@ static Ref<LXImageBlockSet> wholeBlock(const LXImage& image) {
 }
 
 // The picture's pixels in a surface: the provider's own, its memory, or a copy. Nil when there is no way.
-static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) {
+static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) try {
   const auto& provider = image->imageProvider();
   Ref<Plexa> surface;
   if (const auto format = options[kRequestSurfaceFormat])
@@ -129,6 +129,10 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) {
     PlexaSetValue(surface, kPlexaAlphaIsOpaque, true);
   if (exact != nearest) options.set(kSurfaceFormat, format);
   return surface;
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (...) {
+  return nullptr;  // by a client's provider, which is asked again when the picture is rendered
 }
 
 // As the picture says, unless the options know better.

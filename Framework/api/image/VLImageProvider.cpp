@@ -117,6 +117,7 @@ static LeafOptions clientOptions(const BWDictionary* options) {
   if (set(kVLImageEdgeRepeat) && !set(kVLImageClampToEdge))
     vl_logger_api().log(BWLog::Default, "VLImage kVLImageEdgeRepeat not supported.");
   o.digest = getContentDigestFromOptions(options);
+  o.takeCompanions(options);
   if (options) {
     o.properties = as<BWDictionary>((*options)[kVLImageProperties]);
     o.headroom = (*options)[kVLImageContentHeadroom]->floatValue();

@@ -4,8 +4,6 @@
 
 #include "Basework/Null.h"
 #include "Dequel/TextureBuffer.h"
-#include "Mediary/DepthData.h"
-#include "Mediary/Mattes.h"
 #include "Pixway/Half.h"
 #include "Plexa/Plexa.h"
 #include "Plexa/SurfaceLock.h"
@@ -114,9 +112,6 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
                                      o.properties, o.modes);
   if (owner) leaf->set_owner(owner);
-  leaf->set_rqdepthdata(as<RQDepthData>((*options)[kVLImageRQDepthData]));
-  leaf->set_rqmatte(as<RQPortraitEffectsMatte>((*options)[kVLImageRQPortraitEffectsMatte]));
-  leaf->set_ssmatte(as<RQSemanticSegmentationMatte>((*options)[kVLImageRQSemanticSegmentationMatte]));
   return finishedLeaf(leaf, {width, height}, matchingSpace(options.get(), ownSpace), o);
 }
 

@@ -1,6 +1,8 @@
 // Images in archives and as TIFF files: pixels, without the recipe.
+#include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <optional>
 
 #include "Basework/Array.h"
 #include "Basework/Coder.h"
@@ -14,15 +16,20 @@
 #include "Velorin/filter/stored-color-space.h"
 #include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
+#include "Velorin/image/stored-companions.h"
 #include "color/color-space.h"
 #include "core/log.h"
 #include "format/pixel-format.h"
-#include "image/image.h"
+#include "image/color-match-image.h"
+#include "image/geometric-images.h"
+#include "image/kernel-images.h"
+#include "image/marker-images.h"
+#include "image/raster-image.h"
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",
-                            *kColorSpace = "VLLXImageOwnColorSpace", *kPlainData = "VLLXImagePlainData",
-                            *kPlainFormat = "VLLXImagePlainFormat", *kMetadata = "VLLXImageMetadata";
+                            *kColorSpace = "VLLXImageOwnColorSpace", *kMetadata = "VLLXImageMetadata",
+                            *kInterpolated = "VLLXImageInterp", *kCountedFrom = "VLLXImageCountedFrom";
 
 // The plain values of the properties, which an archive can give back without making objects of a class that it names.
 // Nil when there are none; a list is kept whole or not at all, since the places in it have meanings.
@@ -58,7 +65,29 @@ static bool isUsual(const Ref<LXColorSpace>& space) {
 
 static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
   if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
-  return samples.heldBits > 8 ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
+  const bool fitHalves = samples.heldBits <= 8 || (samples.halves && bits < INT32_MAX);
+  return fitHalves ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
+}
+
+// The space, if it isn't device RGB, whose codes the picture's source has. None once its colours were changed, which
+// the space may have no codes for.
+static Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
+  using enum VL::Type;
+  constexpr VL::Type kKeepColors[] = {AffineImage, CropImage, ClampImage, SampleModeImage, SetPropsImage, NoopImage};
+  while (std::ranges::count(kKeepColors, image->type())) image = image->child(0);
+  const auto* match = VL::object_cast<VL::ColorMatchImage>(image);
+  const bool isSource = match && match->toWorkingSpace() && !match->toneMap && !match->child(0)->child_count();
+  return isSource && VL::ColorSpace_is_RGB_and_supports_output(match->source.get()) && !isUsual(match->source)
+             ? match->source
+             : nullptr;
+}
+
+// That of the files that are written of it, or by which displays compress the light of what it was made from.
+static Ref<LXColorSpace> taggedSpace(const VLImage& image) {
+  auto space = image.colorSpace();
+  if (!space && LXColorSpaceIsHDR(image.baseColorSpace()) && image._light() > 1) space = image.baseColorSpace();
+  const bool isKnown = image._internalRepresentation()->follows_working_space() && isUsual(space);
+  return VL::ColorSpace_is_RGB_and_supports_output(space.get()) && !isKnown ? space : nullptr;
 }
 
 // An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
@@ -66,21 +95,31 @@ static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
 static VL::PixelFormat archivedFormat(const VLImage& image) {
   const SourceSamples samples(image);
   const VL::Image& recipe = *image._internalRepresentation();
-  const Ref<LXColorSpace> space(recipe.baseColorspace());
-  if (LXColorSpaceIsHDR(space)) return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
+  if (LXColorSpaceIsHDR(image.baseColorSpace()))
+    return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
   // Numbers are stored apart. This is what older readers see of them.
   if (!recipe.follows_working_space())
     return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
-  return formatWith(samples, isUsual(space) ? samples.heldBits : INT32_MAX);
+  return spaceOfCodes(&recipe) ? VL::kVLFormatRGBAh
+                               : formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
 }
 
+// Pixels that device RGB would change. Archives hold them as they are beside the picture that older readers look for.
+struct PixelKeys {
+  const char *data, *format;
+};
 // Masks, maps and other numbers that are no colours. Of device RGB they would become others in each working space, and
-// where alpha is 0 they would be lost. Archives hold them as they are beside the picture that older readers look for.
-static bool encodeNumbers(BWCoder& coder, const Ref<VLImage>& image, const LXRect& all) {
+// where alpha is 0 they would be lost.
+static constexpr PixelKeys kNumbers{"VLLXImagePlainData", "VLLXImagePlainFormat"};
+// The codes of colours in a space of their own.
+static constexpr PixelKeys kOwnCodes{"VLLXImageOwnData", "VLLXImageOwnFormat"};
+
+static bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
+                         const Ref<LXColorSpace>& space) {
   const bool opaque = image->isOpaque();
   const SourceSamples samples(*image);
   VL::PixelFormat format =
-      formatWith(samples, opaque ? samples.heldBits : 2 * samples.heldBits);  // colours times alpha
+      formatWith(samples, samples.straight ? 2 * samples.heldBits : samples.heldBits);  // colours times alpha
   if (opaque) format = VL::format_with_x_for_format(format);
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
   const size_t rowBytes = VL::format_bytes_per_row(format, width);
@@ -88,22 +127,62 @@ static bool encodeNumbers(BWCoder& coder, const Ref<VLImage>& image, const LXRec
   const auto data = BWData::withLength(rowBytes * height, &bytes);
   const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
   if (!destination) return false;
-  destination->setColorSpace(nullptr);
+  destination->setColorSpace(space);
   destination->setClamped(false);
   if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted())
     return false;
-  coder.encodeObject(data, kPlainData);
-  coder.encodeInteger(format, kPlainFormat);
+  coder.encodeObject(data, keys.data);
+  coder.encodeInteger(format, keys.format);
   return true;
 }
 
-static Ref<VLImage> decodedNumbers(BWCoder& coder, const LXImageDescription& d, const Ref<BWDictionary>& options) {
-  const auto format = static_cast<VL::PixelFormat>(coder.decodeInteger(kPlainFormat));
+static Ref<VLImage> decodedPixels(BWCoder& coder, const PixelKeys& keys, const LXImageDescription& d,
+                                  const Ref<BWDictionary>& options, const Any& space) {
+  const auto format = static_cast<VL::PixelFormat>(coder.decodeInteger(keys.format));
   const auto own = as<BWDictionary>(options->copy());
-  own->set(kVLImageColorSpace, BWNull::null());
+  own->set(kVLImageColorSpace, space);
   if (VL::format_has_x(format)) own->set(kVLImageAlphaOne, true);
-  return VLImage::imageWithBitmapData(coder.decode<BWData>(kPlainData), VL::format_bytes_per_row(format, d.width),
+  return VLImage::imageWithBitmapData(coder.decode<BWData>(keys.data), VL::format_bytes_per_row(format, d.width),
                                       {static_cast<double>(d.width), static_cast<double>(d.height)}, format, own);
+}
+
+// How the pixels lie that those get who read between them, of a picture that is sampled without interpolation.
+// Composites aren't, whatever they are made of.
+static std::optional<VL::Affine> placementOfNearest(const VL::Image* image) {
+  VL::Affine placement;
+  for (; image; image = image->child_count() == 1 ? image->child(0) : nullptr) {
+    const auto* how = VL::object_cast<VL::SampleModeImage>(image);
+    const bool isSource = VL::is_raster_TypeImage(image->type());
+    if (how ? how->mode() == VL::SampleMode::Nearest
+            : isSource && static_cast<const VL::RasterImage*>(image)->modes().nearest)
+      return placement;
+    const auto* colors = VL::object_cast<VL::ColorKernelImage>(image);
+    if (how || isSource || (colors && !colors->kernel().position_invariant()) ||
+        image->type() == VL::Type::WarpKernelImage || image->type() == VL::Type::GeneralKernelImage ||
+        image->type() == VL::Type::ProcessorImage)
+      return {};
+    if (const auto* moved = VL::object_cast<VL::AffineImage>(image)) placement = moved->transform() * placement;
+  }
+  return {};
+}
+
+// Halfway between two pixels the next one of its row or column is taken, so it counts from which side they are counted.
+// Sources have their first row on top.
+enum CountedFrom { Left = 0, Right = 1, Bottom = 0, Top = 2 };
+static int sidesOf(const VL::Affine& m) { return (m.a + m.c < 0 ? Right : Left) | (m.b + m.d < 0 ? Top : Bottom); }
+
+static Ref<VLImage> sampledNearest(const Ref<VLImage>& image, int64_t sides) {
+  const LXAffineTransform turn{sides & Right ? -1.0 : 1, 0, 0, sides & Top ? -1.0 : 1, 0, 0};
+  return image->imageByApplyingTransform(turn)->imageBySamplingNearest()->imageByApplyingTransform(turn);
+}
+
+// Nil for a picture whose own source, which may be a client's code, can't give them.
+static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
+  return LXDataProviderCopyData(LXImageGetDataProvider(picture));
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (...) {
+  return nullptr;
 }
 
 void VLImage::encodeWithCoder(BWCoder& coder) const {
@@ -114,9 +193,13 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   const VL::PixelFormat format = archivedFormat(*this);
   const auto space = VL::format_is_float(format) ? LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)
                                                  : LXColorSpaceCreateDeviceRGB();
-  const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, space, false);
-  const auto data = LXDataProviderCopyData(LXImageGetDataProvider(picture));
-  if (!data || (!image_->follows_working_space() && !encodeNumbers(coder, self(), all)))
+  // Bytes of colours times a low alpha would tell little of the colours.
+  const bool straight = !VL::format_is_float(format) && SourceSamples(*this).straight;
+  const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, !straight, space, false, {});
+  const auto data = bytesOf(picture);
+  const auto own = spaceOfCodes(image_.get()), tag = taggedSpace(*this);
+  const auto stored = [&](const PixelKeys& keys) { return encodePixels(coder, keys, self(), all, own); };
+  if (!data || (!image_->follows_working_space() && !stored(kNumbers)) || (own && !stored(kOwnCodes)))
     return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
   const struct {
@@ -127,7 +210,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
                  {"VLLXImageBPR", picture->bytesPerRow()},      {"VLLXImageAlphaInfo", picture->bitmapInfo()}};
   for (const auto& n : numbers) coder.encodeInteger(static_cast<int64_t>(n.value), n.key);
   // In spaces for bright light a headroom of 1 reads as one that isn't known.
-  const float headroom = LXColorSpaceIsHDR(colorSpace()) ? _light() : contentHeadroom();
+  const float headroom = LXColorSpaceIsHDR(tag) ? _light() : contentHeadroom();
   if (headroom >= 1) coder.encodeDouble(headroom, kHeadroom);
   // Archives without them are of pictures whose corner is at the origin.
   if (all.x != 0) coder.encodeDouble(all.x, kOriginX);
@@ -136,10 +219,11 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   coder.encodeObject(
       archivable(LXStoredMetadataOf(propertiesForFile(*this), picture->width(), picture->height(), colorSpace())),
       kMetadata);
-  const auto own = colorSpace();
-  if (VL::ColorSpace_is_RGB_and_supports_output(own.get()) && !(isUsual(own) && image_->follows_working_space()))
-    coder.encodeObject(storedColorSpace(own), kColorSpace);
-  coder.encodeBool(true, "VLLXImageInterp");
+  if (tag) coder.encodeObject(storedColorSpace(tag), kColorSpace);
+  encodeCompanions(*this, coder);
+  const auto nearest = placementOfNearest(image_.get());
+  coder.encodeBool(!nearest, kInterpolated);
+  if (nearest && sidesOf(*nearest) != Top) coder.encodeInteger(sidesOf(*nearest), kCountedFrom);
   coder.encodeInteger(0, "VLLXImageRI");
 }
 
@@ -173,15 +257,23 @@ bool VLImage::initWithCoder(BWCoder& coder) {
     LXRestoreMetadata(*metadata, d.width, d.height, *known);
   }
   options->set(kVLImageProperties, known);
-  auto image = !picture                                ? nullptr
-               : coder.containsValueForKey(kPlainData) ? decodedNumbers(coder, d, options)
-                                                       : imageWithLXImage(picture, options);
-  // Files that are written of it keep its profile.
-  if (const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
-      VL::ColorSpace_is_RGB_and_supports_output(own.get())) {
-    image = image->imageByTaggingWithColorSpace(own);
-    if (headroom == 1) image = image->_imageWithLightUpTo(1);
+  decodeCompanions(coder, *options);
+  const bool isNearest = coder.containsValueForKey(kInterpolated) && !coder.decodeBool(kInterpolated);
+  const bool isSource = !coder.containsValueForKey(kCountedFrom);
+  if (isNearest && isSource) options->set(kVLImageNearestSampling, true);
+  const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
+  const bool isTagged = VL::ColorSpace_is_RGB_and_supports_output(own.get());
+  Ref<VLImage> image;
+  if (picture && isTagged && coder.containsValueForKey(kOwnCodes.data)) {
+    image = decodedPixels(coder, kOwnCodes, d, options, own);
+  } else if (picture) {
+    image = coder.containsValueForKey(kNumbers.data) ? decodedPixels(coder, kNumbers, d, options, BWNull::null())
+                                                     : imageWithLXImage(picture, options);
+    // Files that are written of it keep its profile.
+    if (isTagged) image = image->imageByTaggingWithColorSpace(own);
+    if (isTagged && headroom == 1) image = image->_imageWithLightUpTo(1);
   }
+  if (isNearest && !isSource) image = sampledNearest(image, coder.decodeInteger(kCountedFrom));
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;

@@ -4,11 +4,14 @@
 
 #include "Basework/DeepCopy.h"
 #include "Basework/Null.h"
+#include "Mediary/DepthData.h"
+#include "Mediary/Mattes.h"
 #include "Velorin/image/orientation.h"
 #include "core/hash.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 #include "image/marker-images.h"
+#include "image/raster-image.h"
 
 static Ref<BWObject> option(const BWDictionary* options, const char* key) {
   return options ? (*options)[key] : nullptr;
@@ -85,6 +88,7 @@ LeafOptions::LeafOptions(const BWDictionary* options, const char* caller)
     vl_logger_api().log(BWLog::Error, "[VLImage %{public}s] kVLImageEdgeRepeat option not supported. Ignoring.",
                         caller);
 
+  takeCompanions(options);
   const auto given = as<BWDictionary>(option(options, kVLImageProperties));
   if (optionBool(options, {kVLImageApplyOrientationProperty}, false)) {
     const int64_t stored = (*given)[kOrientation]->integerValue();
@@ -95,6 +99,20 @@ LeafOptions::LeafOptions(const BWDictionary* options, const char* caller)
   }
 }
 
+void LeafOptions::takeCompanions(const BWDictionary* options) {
+  depthData = as<RQDepthData>(option(options, kVLImageRQDepthData));
+  portraitMatte = as<RQPortraitEffectsMatte>(option(options, kVLImageRQPortraitEffectsMatte));
+  segmentationMatte = as<RQSemanticSegmentationMatte>(option(options, kVLImageRQSemanticSegmentationMatte));
+}
+
+static void attachCompanions(VL::Image* leaf, const LeafOptions& o) {
+  while (leaf->child_count()) leaf = leaf->child(0);
+  auto& source = static_cast<VL::RasterImage&>(*leaf);
+  source.set_rqdepthdata(o.depthData);
+  source.set_rqmatte(o.portraitMatte);
+  source.set_ssmatte(o.segmentationMatte);
+}
+
 VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {
   using enum VL::AlphaMode;
   if (!clearEdges) return mode;
@@ -103,6 +121,7 @@ VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {
 
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpace>& space, const LeafOptions& o) {
   const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
+  attachCompanions(leaf.get(), o);
   if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap);
   // A picture of standard range in a space for more: its white is that of displays.
   if (o.headroom == 1 && LXColorSpaceIsHDR(space) && !o.toneMap)

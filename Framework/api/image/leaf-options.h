@@ -33,6 +33,8 @@ struct LeafOptions {
   VL::SourceModes modes;  // alpha is the source's own affair
   bool clearEdges = false, flipped = true, toneMap = false;
   Ref<BWDictionary> properties;
+  Ref<BWObject> depthData, portraitMatte, segmentationMatte;
+  void takeCompanions(const BWDictionary* options);  // these three
   int orientation = 0;
   float headroom = 0;
   uint64_t digest = 0;

@@ -8,8 +8,10 @@ struct SourceSamples {
   // without colours.
   bool deep = false, isFloat = false;
 
-  int32_t heldBits = 0;  // of the finest pixels, whatever a file says of them
-  bool whole = false;    // the image's own values are theirs, from 0 to 1
+  int32_t heldBits = 0;   // of the finest pixels, whatever a file says of them
+  bool whole = false;     // the image's own values are theirs, from 0 to 1
+  bool halves = false;    // they are theirs, and halves
+  bool straight = false;  // some come with colours that alpha hasn't been multiplied into
 
   explicit SourceSamples(const VLImage&);
 

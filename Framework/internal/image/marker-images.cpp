@@ -8,7 +8,7 @@
 
 namespace VL {
 
-SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColorsImage(std::move(child), mode, false) {}
+SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColorsImage(std::move(child), mode, true) {}
 
 static LXRect grown(const LXRect& r, double by) { return LXRectIntegral(LXRectInset(r, -by, -by)); }
 constexpr double kHalfPixel = 0.499, kSnap = -0.001;

@@ -13,6 +13,7 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   static Ref<Image> append_and_unref(Ref<Image> image, SampleMode mode) {
     return make<SampleModeImage>(std::move(image), mode);
   }
+  SampleMode mode() const { return value_; }
 
   LXRect roi_of_child(const LXRect&, int32_t) const override;
   LXRect extent() const override;

@@ -190,12 +190,15 @@ TEST(Registry, AsksConstructorsFirst) {
   std::atomic<int> told{0};
   const auto clumsy = VLFilter::observeRegistrations([](const std::string&) { throw std::runtime_error("mine"); });
   const auto handle = VLFilter::observeRegistrations([&](const std::string& name) { told += name == "Plain"; });
-  VLFilter::registerFilterName("Plain", [](std::string_view) { return nullptr; },
-                               {{kVLAttributeFilterCategories, BWArray::of("VLCategoryBlur")},
-                                {"inputRadius", BWDictionary::of({{kVLAttributeMax, 9}})}});
+  const auto categories = BWArray::of("VLCategoryBlur");
+  VLFilter::registerFilterName(
+      "Plain", [](std::string_view) { return nullptr; },
+      {{kVLAttributeFilterCategories, categories}, {"inputRadius", BWDictionary::of({{kVLAttributeMax, 9}})}});
+  categories->push_back(kVLCategorySharpen);  // its client goes on with the list
   EXPECT_FALSE(VLFilter::filterWithName("Plain"));
   const auto blurs = VLFilter::filterNamesInCategory(kVLCategoryBlur);
   EXPECT_NE(std::find(blurs.begin(), blurs.end(), "Plain"), blurs.end());
+  EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategory(kVLCategorySharpen), "Plain"), 0);
   // What was registered goes over what the class declares, entry by entry.
   EXPECT_EQ(at(make<Plain>(), "inputRadius", kVLAttributeMax)->intValue(), 9);
   EXPECT_EQ(at(make<Plain>(), "inputRadius", kVLAttributeDefault)->intValue(), 5);

@@ -1,6 +1,8 @@
 // Images from pictures, buffers and files: which pixels come out, and what is refused.
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"
@@ -538,7 +540,7 @@ TEST(Archives, HoldPixels) {
         {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}, {kVLImageContentHeadroom, headroom}});
     const float wanted = firstValue(one);
     const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)));
-    EXPECT_NEAR(firstValue(back), wanted, 2e-6 * wanted) << space;
+    EXPECT_NEAR(firstValue(back), wanted, 4e-6 * wanted) << space;  // a float's last step, as PQ enlarges it
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
     EXPECT_EQ(back->_light(), one->_light()) << space << headroom;
     if (space != std::string_view(kLXColorSpaceSRGB))  // by which an ordinary display compresses bright light
@@ -652,6 +654,136 @@ TEST(Archives, HoldNumbersAsTheyAre) {
   for (size_t at; (at = text.find("VLLXImagePlain")) != text.npos;) text[at] = 'X';
   const auto seen = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *BWData::withBytes(text.data(), text.size())));
   EXPECT_NEAR(firstValue(seen, 2), 128 / 255.0, 0.004);
+}
+
+// Whoever enlarges, reduces or turns what comes back, or has no colour management, sees what the original would give.
+TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
+  const auto in = [](const char* space, bool nearest, VLFormat format = kVLFormatRGBA8) {
+    return VLImage::imageWithBitmapData(
+        bytes(kWidth, kHeight), 4 * kWidth, {kWidth, kHeight}, format,
+        {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}, {kVLImageNearestSampling, nearest}});
+  };
+  const auto plain = in(kLXColorSpaceSRGB, false), wide = in(kLXColorSpaceDisplayP3, false),
+             bright = in(kLXColorSpaceITUR_2100_PQ, false);
+  const auto dim = [](const Ref<VLImage>& i) { return i->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}}); };
+  const std::pair<const char*, Ref<VLImage>> images[] = {
+      {"plain", plain},
+      {"wide", wide},
+      {"linear", in(kLXColorSpaceLinearSRGB, false)},
+      {"bright", bright},
+      {"source that is sampled nearest", in(kLXColorSpaceSRGB, true)},
+      {"the same, wide", in(kLXColorSpaceDisplayP3, true)},
+      {"nearest", plain->imageBySamplingNearest()},
+      {"nearest, turned", plain->imageBySamplingNearest()->imageByApplyingOrientation(6)},
+      {"nearest, mirrored", wide->imageBySamplingNearest()->imageByApplyingOrientation(2)},
+      {"nearest, enlarged", plain->imageBySamplingNearest()->imageByApplyingTransform({4, 0, 0, 4, 0, 0})},
+      {"nearest, stored", plain->imageBySamplingNearest()->imageByInsertingIntermediate()},
+      {"mixed again", plain->imageBySamplingNearest()->imageBySamplingLinear()},
+      {"edited by place", plain->imageBySamplingNearest()->imageByApplyingFilter("VLVignette", nullptr)},
+      {"composite of nearest", plain->imageBySamplingNearest()->imageByCompositingOverImage(
+                                   plain->imageByApplyingTransform({1, 0, 0, 1, 3, 3}))},
+  };
+  const auto expectSame = [](const Ref<VLContext>& context, const Ref<VLImage>& a, const Ref<VLImage>& b) {
+    const LXRect all = LXRectIntegral(a->extent());
+    const auto show = [&](const Ref<VLImage>& image) {
+      return Pixels(static_cast<size_t>(all.width), static_cast<size_t>(all.height), kVLFormatRGBAf)
+          .render(context, image, {all.x, all.y}, sRGB());
+    };
+    const Pixels wanted = show(a), got = show(b);
+    double most = 0;
+    for (size_t i = 0; i < 4 * wanted.width * wanted.height; ++i)
+      most = std::max(most, std::fabs(double{*got.at<float>(i, 0, 1)} - *wanted.at<float>(i, 0, 1)));
+    EXPECT_LT(most, 2e-3);
+  };
+  const auto unmanaged = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, BWNull::null()}});
+  for (const auto& [name, image] : images) {
+    SCOPED_TRACE(name);
+    const auto archive = bwArchivedData(image);
+    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *archive));
+    EXPECT_EQ(back->isOpaque(), image->isOpaque());
+    // Nor does a document grow each time that it is saved.
+    EXPECT_LE(bwArchivedData(back)->length(), archive->length() + 100);
+    for (const LXAffineTransform& m :
+         {LXAffineTransform{3, 0, 0, 3, 0, 0}, {0.5, 0, 0, 0.5, 0, 0}, {1, 0.5, 0, 1, 0, 0}})
+      expectSame(context(), image->imageByApplyingTransform(m), back->imageByApplyingTransform(m));
+    expectSame(unmanaged, image, back);
+  }
+  // An ordinary display compresses the light of an edited picture as it does that of the original.
+  const auto edited = dim(bright);
+  expectSame(context(), edited, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(edited))));
+}
+
+TEST(Archives, HoldColorsUnderALowAlpha) {
+  const uint8_t faint[] = {250, 130, 10, 3};
+  const auto image = VLImage::imageWithBitmapData(BWData::withBytes(faint, 4), 4, {1, 1}, kVLFormatRGBA8,
+                                                  {{kVLImageColorSpace, sRGB()}, {kVLImagePremultiplied, false}});
+  const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image)));
+  const auto opaque = back->imageByUnpremultiplyingAlpha()->imageBySettingAlphaOneInExtent({0, 0, 1, 1});
+  const Pixels p = Pixels(1, 1, kVLFormatRGBAf).render(context(), opaque, {}, sRGB());
+  EXPECT_NEAR(p.at<float>(0, 0)[1], 130 / 255.0, 2e-3);
+}
+
+// Depth and mattes, from whichever source a picture has its pixels.
+TEST(Archives, HoldWhatBelongsToAPicture) {
+  const auto calibration = RQFDepthCameraCalibrationDataInitWithDictionary(BWDictionary::of(
+      {{kRQCameraCalibrationIntrinsicMatrix, BWArray::of(3000.1, 0, 0, 0, 3000.5, 0, 2000.1, 1500.7, 1)}}));
+  const auto depth =
+      make<RQDepthData>(buffer(kRQDepthDataTypeDisparityFloat32, {0.25f, 0.5f, 2}), nullptr, calibration);
+  const auto metadata = LXImageMetadataCreateWithValues("http://a/", "a", {{"b", "c"}});
+  const auto person =
+      make<RQPortraitEffectsMatte>(kLXImageAuxiliaryDataTypePortraitEffectsMatte, buffer('L008', {255, 7}), metadata);
+  const auto sky = make<RQSemanticSegmentationMatte>(kLXImageAuxiliaryDataTypeSemanticSegmentationSkyMatte,
+                                                     buffer('L008', {3, 2, 1}), nullptr);
+  const auto options = BWDictionary::of({{kVLImageRQDepthData, depth},
+                                         {kVLImageRQPortraitEffectsMatte, person},
+                                         {kVLImageRQSemanticSegmentationMatte, sky}});
+  const auto block = [](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+    std::fill_n(static_cast<uint8_t*>(memory), rowBytes * height, uint8_t{255});
+  };
+  const Ref<VLImage> images[] = {
+      VLImage::imageWithLXImage(picture(), options),
+      VLImage::withImageProvider(block, 4, 4, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3),
+                                 options),
+      VLImage::imageWithDepthData(depth, options)->imageByApplyingGaussianBlurWithSigma(1),
+  };
+  const auto values = [](const Ref<DQPixelBuffer>& b) {
+    return std::string(as<BWData>((*RQInfoWithPixelBuffer(b, nullptr))[kLXImageAuxiliaryDataInfoData])->text());
+  };
+  for (const auto& image : images) {
+    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image)));
+    EXPECT_EQ(values(RQFDepthDataMap(back->depthData())), values(depth->map()));
+    EXPECT_TRUE(bwEqual(RQFDepthCameraCalibrationData(back->depthData()).get(), calibration.get()));
+    EXPECT_EQ(values(back->portraitEffectsMatte()->mattingImage()), values(person->mattingImage()));
+    EXPECT_EQ(back->portraitEffectsMatte()->metadata()->description(), metadata->description());
+    EXPECT_EQ(values(back->semanticSegmentationMatte()->mattingImage()), values(sky->mattingImage()));
+    EXPECT_EQ(back->semanticSegmentationMatte()->matteType(), sky->matteType());
+  }
+}
+
+// A client's own code that fails must not end its program, and is asked again next time.
+TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
+  const auto pixels = bytes(kWidth, kHeight);
+  bool fails = true;
+  const auto block = [&](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>&) {
+    if (fails) throw std::runtime_error("nobody answers");
+    const size_t at = 4 * (static_cast<size_t>(r.y) * kWidth + static_cast<size_t>(r.x));
+    return make<LXImageBlockSet>(r, std::vector{make<LXImageBlock>(r, pixels->bytes() + at, kWidth * 4, [] {})});
+  };
+  for (const bool now : {false, true}) {
+    fails = true;
+    const auto made = LXImageCreateWithImageProvider(
+        LXImageProviderCreate({kWidth, kHeight}, LXImageComponentType::Integer8, sRGB(), {.copyImageBlockSet = block},
+                              {{kLXImageProviderAlphaIsPremultiplied, true}}));
+    const auto image = VLImage::imageWithLXImage(made, {{kVLImageCacheImmediately, now}});
+    ASSERT_TRUE(image);
+    Ref<BWError> error;
+    EXPECT_FALSE(context()->PNGRepresentationOfImage(image, kVLFormatRGBA8, sRGB(), nullptr, &error));
+    EXPECT_NE(error->localizedDescription().find("nobody answers"), std::string::npos);
+    EXPECT_FALSE(bwArchivedData(image));
+    fails = false;
+    expectPicture(image, "afterwards");
+    EXPECT_TRUE(bwArchivedData(image));
+  }
 }
 
 TEST(Layers, BecomeImages) {

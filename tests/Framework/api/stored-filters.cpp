@@ -360,6 +360,34 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   EXPECT_FALSE(VLFilter::filterWithString("NoSuchFilter"));
 }
 
+// Each as its version computed, however it was stored.
+TEST(StoredFilter, StaysOfItsVersion) {
+  const LXRect photo{0, 0, 100, 50};
+  for (const auto& [name, version] : {std::pair{"VLPhotoEffectMono", 0},
+                                      {"VLPhotoEffectMono", 1},
+                                      {"VLHighlightShadowAdjust", 1},
+                                      {"VLSoftLightBlendMode", 0}}) {
+    const auto filter = VLFilter::filterWithNameCompatibilityVersion(name, version);
+    if (name == std::string_view("VLHighlightShadowAdjust")) filter->setValue(0.5, "inputShadowAmount");
+    const auto generator = make<VLFilterGenerator>();
+    generator->exportKey("outputImage", filter);
+    std::vector<Ref<VLFilter>> all{archivedAndBack(filter),
+                                   as<VLFilter>(archivedAndBack(generator)->exportedKeys()[0].second[0].object)};
+    for (const auto& f :
+         VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({filter, filter}, photo), photo))
+      all.push_back(f);
+    for (const auto& back : all) EXPECT_EQ(back->compatibilityVersion(), version) << name;
+  }
+}
+
+TEST(StoredFilter, ACopyKeepsItsLists) {
+  const auto list = BWArray::of(1, BWArray::of(2));
+  const auto copy = as<VLFilter>(VLFilter::filterWithName("Stored", {{"inputList", list}})->copy());
+  as<BWArray>((*list)[1])->push_back(BWNumber::box(3));
+  list->push_back(BWNumber::box(4));
+  EXPECT_EQ(copy->valueForKey("inputList")->description(), BWArray::of(1, BWArray::of(2))->description());
+}
+
 TEST(StoredFilter, DescribesTheCropOfAPhoto) {
   const LXRect photo{0, 0, 100, 50};
   const auto number = [](const Ref<BWArray>& p, const char* name) {
@@ -467,12 +495,22 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
   stored->setValue(BWArray::of(1, "two", BWArray::of(3)), "inputList");
   stored->setValue(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), "inputSpace");
   cube->setValue(BWData::withBytes("a\0b", 3), "inputCubeData");
+  cube->setName("mine");
+  cube->setEnabled(false);
   const auto generator = make<VLFilterGenerator>();
   for (const char* key : {"inputText", "inputPlace", "inputList", "inputSpace"}) generator->exportKey(key, stored);
   generator->exportKey("inputCubeData", cube);
-  const auto before = generator->filter(), back = archivedAndBack(generator)->filter();
+  const auto read = archivedAndBack(generator);
+  const auto before = generator->filter(), back = read->filter();
   for (const auto& key : before->inputKeys())
     EXPECT_TRUE(bwEqual(back->valueForKey(key).get(), before->valueForKey(key).get())) << key;
+  std::string names;
+  for (const auto& [name, entries] : read->exportedKeys()) {
+    const auto filter = as<VLFilter>(entries[0].object);
+    names += filter->name() + (filter->isEnabled() ? "+ " : "- ");
+  }
+  EXPECT_NE(names.find("mine-"), names.npos) << names;
+  EXPECT_NE(names.find("Stored+"), names.npos) << names;
 }
 
 TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
@@ -554,10 +592,26 @@ TEST(FilterGenerator, PutsNothingIntoItself) {
 TEST(FilterGenerator, OfTooManyPartsIsRefused) {
   const auto generator = make<VLFilterGenerator>();
   const auto invert = VLFilter::filterWithName("VLColorInvert");
-  for (int i = 0; i < 10'000; i++) generator->connectObject(invert, "outputImage", invert, "inputImage");
-  const auto archive = bwArchivedData(generator);
-  ASSERT_TRUE(archive);
-  EXPECT_THROW(bwUnarchivedObject({&VLFilterGenerator::class_}, *archive), BWException);
+  const auto grow = [&](int count) {
+    while (count--) generator->connectObject(invert, "outputImage", invert, "inputImage");
+  };
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "large.plist");
+  grow(9'999);
+  ASSERT_TRUE(generator->writeToURL(url));
+  EXPECT_EQ(VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->connections().size(), 9'999u);
+  // What nobody would read isn't written.
+  std::string text(BWData::withContentsOfFile(url->path())->text());
+  grow(1);
+  EXPECT_FALSE(generator->writeToURL(url));
+  EXPECT_FALSE(bwArchivedData(generator));
+  EXPECT_EQ(BWData::withContentsOfFile(url->path())->text(), text);
+
+  const size_t first = text.find("<dict>", text.find("<key>connections</key>"));
+  text.insert(first, text.substr(first, text.find("</dict>", first) + 7 - first));
+  EXPECT_THROW(
+      VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(folder.write("larger.plist", text))),
+      BWException);
 }
 
 TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
