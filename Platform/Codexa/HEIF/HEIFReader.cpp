@@ -56,11 +56,11 @@ class Reader : public LXFileReader {
     info.depth = p.bits;
     info.kind = p.kind;
     info.colorSpace = spaceOf(p);
-    info.tags = tagsOf(p.exif);
+    info.tags = tagsOf(*p.exif);
     // The boxes hold. Some programs write none, and leave it to the camera's tags that they copy.
     if (orientations_[index] || !info.tags.main.contains(kOrientation))
       info.tags.main[kOrientation] = {LXTagType::Short, {std::max(orientations_[index], uint8_t{1}), 0}};
-    info.xmp = p.xmp;
+    info.xmp = *p.xmp;
     return LXPropertiesOf(info);
   }
 
@@ -117,7 +117,7 @@ class Reader : public LXFileReader {
 
   // Our own files tell more than the standards have a place for.
   Ref<LXImageMetadata> metadataOf(const codexa::HEIFPicture& p) const {
-    const auto told = LXImageMetadataCreateFromXMPData(p.xmp);
+    const auto told = LXImageMetadataCreateFromXMPData(*p.xmp);
     if (!LXAuxiliaryTypeOf(told).empty()) return told;
     if (isGainMap(p)) return LXAuxiliaryMetadata(kLXImageAuxiliaryDataTypeISOGainMap, 0, 0, gainMap_);
     if (!isDepth(p)) return told;
@@ -131,10 +131,11 @@ class Reader : public LXFileReader {
                        : isBeside(p) ? nullptr
                                      : codedSpace(p, kLXColorSpaceModelMonochrome);
     if (LXColorSpaceIsHDR(coded)) return coded;
-    const auto profile = BWData::withBytes(p.profile.data(), p.profile.size());
+    const auto stored = LXDescribeHEIFItem(*file_, p.item).profile;
+    const auto profile = BWData::withBytes(stored.data(), stored.size());
     const auto forGray = p.kind.gray ? LXProfileForGray(profile) : nullptr;
     if (const auto space = LXColorSpaceCreateWithICCData(forGray ? forGray : profile)) return space;
-    return coded ? coded : LXColorSpaceByTags(tagsOf(p.exif), p.kind.gray);
+    return coded ? coded : LXColorSpaceByTags(tagsOf(*p.exif), p.kind.gray);
   }
 
   Ref<LXImage> decode(codexa::HEIFPicture p, Ref<BWError>* error) const {
