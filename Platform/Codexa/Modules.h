@@ -80,7 +80,7 @@ using SharedBytes = std::shared_ptr<const std::vector<uint8_t>>;
 struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;         // a picture beside another has a master
   uint32_t thumbnail = 0;                // the item that is a small form of this one
-  bool oneByOne = false;                 // its tiles are decoded in their order, with the help of one thread
+  bool oneByOne = false;                 // its tiles are decoded in their order, on the caller's thread
   double black = 0, white = 255;         // as libheif gives them, in steps of 8 bits
   SharedBytes exif, xmp;                 // never null
   std::vector<HEIFPicture> auxiliaries;  // other than alpha

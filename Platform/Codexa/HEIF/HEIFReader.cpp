@@ -151,23 +151,32 @@ class Reader : public LXFileReader {
     if (tiles.repeated > kMostRepeatedTiles)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
     p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
-    // libheif holds the picture twice while it decodes.
-    const uint64_t bytes = 3 * p.width * p.height * p.kind.bytes();
+    // The picture is there twice at the end, and before that with what it is made of.
+    const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;
     if (!LXMayTakeMemory(bytes))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     std::optional<LXDecodedPixels> pixels;
     const auto make = [&](size_t width, size_t height, size_t& rowBytes) -> uint8_t* {
       pixels.emplace(width, height, p.kind);
+      if (!*pixels) throw std::bad_alloc();
       rowBytes = pixels->rowBytes();
-      return *pixels ? pixels->row(0) : nullptr;
+      return pixels->row(0);
     };
-    // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused.
+    // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused. Where
+    // they may run short, this thread decodes alone.
     constexpr size_t kMostThreads = 10;
     bool isDecoded = false;
     const auto decode = [&] { isDecoded = module_.decode(*file_, p, make); };
-    if (!work::lendThreads(kMostThreads, decode, bytes)) {
+    if (p.oneByOne || !work::giveThreads(kMostThreads, decode, bytes)) {
       p.oneByOne = true;
-      if (!work::lendThreads(1, decode, bytes)) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
+      const auto decodeAlone = [&] { return work::lendThreads(0, decode, bytes); };
+      bool isLent = false;
+      try {
+        isLent = decodeAlone();
+      } catch (const std::bad_alloc&) {  // somebody else took it meanwhile
+        isLent = decodeAlone();
+      }
+      if (!isLent) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     }
     if (!isDecoded)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");

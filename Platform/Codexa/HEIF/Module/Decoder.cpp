@@ -2,16 +2,24 @@
 #include <cmath>
 #include <cstring>
 #include <map>
+#include <new>
 #include <string_view>
 
 #include "Context.h"
 
 namespace {
 
+// False for damage. What only lacked memory may do another time.
+bool isGoodWithMemory(const heif_error& e) {
+  if (e.code == heif_error_Memory_allocation_error && e.subcode != heif_suberror_Security_limit_exceeded)
+    throw std::bad_alloc();
+  return isGood(e);
+}
+
 Context open(codexa::File file) {
   Context context(heif_context_alloc());
   const bool good =
-      isGood(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
+      isGoodWithMemory(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
   return good ? std::move(context) : nullptr;
 }
 
@@ -183,7 +191,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
-  [[maybe_unused]] static const bool once = (decodeIntoGray(), true);
+  [[maybe_unused]] static const bool once = (decodeIntoGray(), addHEVCDecoder(), true);
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;
@@ -192,16 +200,19 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
   heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
-  if (p.oneByOne) heif_context_set_max_decoding_threads(context.get(), 0);
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
+  if (p.oneByOne) {
+    heif_context_set_max_decoding_threads(context.get(), 0);
+    options->decoder_id = kHEVCDecoder;
+  }
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
   const bool wide = p.bits > 8;
   heif_image* decoded = nullptr;
-  if (!isGood(heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
-                                wide ? heif_chroma_interleaved_RRGGBBAA_LE : heif_chroma_interleaved_RGBA,
-                                options.get())))
-    return false;
+  const heif_error result =
+      heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
+                        wide ? heif_chroma_interleaved_RRGGBBAA_LE : heif_chroma_interleaved_RGBA, options.get());
+  if (!isGoodWithMemory(result)) return false;
   const Image image(decoded);
   int stride = 0;
   const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);
