@@ -138,6 +138,14 @@ class Reader : public LXFileReader {
     return coded ? coded : LXColorSpaceByTags(tagsOf(*p.exif), p.kind.gray);
   }
 
+  static bool decodeAlone(const std::function<void()>& decode, uint64_t bytes) {
+    try {
+      return work::lendThreads(0, decode, bytes);
+    } catch (const std::bad_alloc&) {  // somebody else took it meanwhile
+      return work::lendThreads(0, decode, bytes);
+    }
+  }
+
   Ref<LXImage> decode(codexa::HEIFPicture p, Ref<BWError>* error) const {
     if (p.width * p.height > codexa::mostHEIFPixels(file_->length()))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
@@ -163,21 +171,18 @@ class Reader : public LXFileReader {
       return pixels->row(0);
     };
     // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused. Where
-    // they may run short, this thread decodes alone.
+    // they may run short, this thread decodes alone. Decoders of AV1 can't, but say so.
     constexpr size_t kMostThreads = 10;
-    bool isDecoded = false;
+    bool isDecoded = false, lacksThreads = false;
     const auto decode = [&] { isDecoded = module_.decode(*file_, p, make); };
     if (p.oneByOne || !work::giveThreads(kMostThreads, decode, bytes)) {
       p.oneByOne = true;
-      const auto decodeAlone = [&] { return work::lendThreads(0, decode, bytes); };
-      bool isLent = false;
-      try {
-        isLent = decodeAlone();
-      } catch (const std::bad_alloc&) {  // somebody else took it meanwhile
-        isLent = decodeAlone();
-      }
-      if (!isLent) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+      const bool isAV1 = LXDescribeHEIFItem(*file_, p.item).isAV1;
+      lacksThreads = isAV1 && !work::lendThreads(kMostThreads, decode, bytes);
+      if ((!isAV1 || lacksThreads) && !decodeAlone(decode, bytes))
+        return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     }
+    if (!isDecoded && lacksThreads) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
     if (!isDecoded)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
     return pixels->image(spaceOf(p));
