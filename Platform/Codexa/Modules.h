@@ -41,6 +41,7 @@ inline bool shrinksBlanks(int compression) {
 }
 
 struct TIFFModule {
+  bool (*canUnpack)(int compression);
   size_t (*countPages)(File);
   // Pages are told by the places of their tags. False for those that are damaged or of no known kind.
   bool (*describe)(File, size_t page, Picture&);
