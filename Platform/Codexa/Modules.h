@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -40,6 +41,7 @@ inline bool shrinksBlanks(int compression) {
 }
 
 struct TIFFModule {
+  bool (*canUnpack)(int compression);
   size_t (*countPages)(File);
   // Pages are told by the places of their tags. False for those that are damaged or of no known kind.
   bool (*describe)(File, size_t page, Picture&);
@@ -73,12 +75,15 @@ struct DepthRange {
   bool inMetres = false;
 };
 
+// What several pictures may have in common.
+using SharedBytes = std::shared_ptr<const std::vector<uint8_t>>;
+
 struct HEIFPicture : Picture {
-  uint32_t item = 0, master = 0;  // a picture beside another has a master
-  uint32_t thumbnail = 0;         // the item that is a small form of this one
-  bool oneByOne = false;          // its tiles are decoded in their order, with the help of one thread
-  double black = 0, white = 255;  // as libheif gives them, in steps of 8 bits
-  std::vector<uint8_t> profile, exif, xmp;
+  uint32_t item = 0, master = 0;         // a picture beside another has a master
+  uint32_t thumbnail = 0;                // the item that is a small form of this one
+  bool oneByOne = false;                 // its tiles are decoded in their order, on the caller's thread
+  double black = 0, white = 255;         // as libheif gives them, in steps of 8 bits
+  SharedBytes exif, xmp;                 // never null
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
   std::string role;                      // of an auxiliary, by its scheme, such as "urn:…"
   DepthRange depth;

@@ -59,13 +59,16 @@ class Loans {
       threads_ = callers_ = 0;
       bytes_ = 0;
     }
-    for (;;) {
+    constexpr int kMostAttempts = 50;
+    for (int attempts = 0;;) {
       const size_t callers = callers_;
       if (areEnough(threads, bytes)) break;
       if (!mayWait) return false;
       if (callers == 0) {  // a trial would take threads away from them
-        if (!wouldStart(threads, bytes)) return false;
-        break;
+        if (wouldStart(threads, bytes)) break;
+        if (threads || attempts++ == kMostAttempts) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));  // until others have let go of their pictures
+        continue;
       }
       callers_.wait(callers);
     }
@@ -84,6 +87,8 @@ class Loans {
  private:
   // Also for those who don't ask: the pool and the host.
   bool areEnough(size_t threads, uint64_t bytes) const {
+    constexpr uint64_t kBytesForOthers = 256 << 20;
+    if (threads_ + threads == 0) return addressesLeft() >= bytes_ + bytes + kBytesForOthers;
     const size_t forOthers = std::thread::hardware_concurrency() + 32;
     return threadsLeft(bytes_ + bytes) >= threads_ + threads + forOthers;
   }

@@ -126,14 +126,22 @@ TEST(DamagedFiles, HaveNoPartsOutOfProportion) {
   EXPECT_EQ(decoded(tiffInTile(8192, 16384)), "");
 }
 
-// To look through thousands takes a time that grows with their square, and each has the profile for itself.
-TEST(DamagedFiles, HoldNoMorePicturesThanCanBeKept) {
-  const auto count = [](uint32_t copies, size_t profileBytes) {
-    return LXImageSourceGetCount(LXImageSourceCreateWithData(heifOfCopies(copies, 0, profileBytes)));
+// To look through thousands takes a time that grows with their square.
+TEST(DamagedFiles, HoldNoMorePicturesThanCanBeLookedThrough) {
+  EXPECT_EQ(LXImageSourceGetCount(LXImageSourceCreateWithData(heifOfCopies(5000, 0, 10))), 0);
+}
+
+TEST(DamagedFiles, ProfilesThatPicturesShareAreHeldOnce) {
+  constexpr size_t kCopies = 1000, kProfile = 1 << 20;
+  const auto file = heifOfCopies(kCopies, 0, kProfile);
+  const auto inUse = [] {
+    const auto heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
   };
-  EXPECT_EQ(count(100, 1000), 100);
-  EXPECT_EQ(count(100, 1 << 20), 0);
-  EXPECT_EQ(count(5000, 10), 0);
+  const size_t before = inUse();
+  const auto source = LXImageSourceCreateWithData(file);
+  EXPECT_EQ(LXImageSourceGetCount(source), kCopies);
+  EXPECT_LT(inUse(), before + 20 * kProfile);
 }
 
 }  // namespace

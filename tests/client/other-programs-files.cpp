@@ -257,6 +257,15 @@ TEST(OtherProgramsFiles, AreRefusedRatherThanShownInWrongColours) {
   EXPECT_EQ(errorOf(BWData::withBytes(threeInks.data(), threeInks.size())), kLXImageErrorUnsupported);
 }
 
+TEST(OtherProgramsFiles, ThatAreCompressedInUnknownWaysAreSound) {
+  constexpr uint16_t kFormat = 339, kCompression = 259, kJPEG2000 = 33003;
+  std::string file = tiffOf(2, 3, 8, "abc");
+  const size_t tag = file.rfind(std::string{static_cast<char>(kFormat & 0xff), kFormat >> 8, 4, 0});
+  std::memcpy(&file.at(tag), &kCompression, 2);
+  std::memcpy(&file[tag + 8], &kJPEG2000, 2);
+  EXPECT_EQ(errorOf(BWData::withBytes(file.data(), file.size())), kLXImageErrorUnsupported);
+}
+
 TEST(OtherProgramsFiles, ThatEndEarlyGiveNoImageOrTheWholeOne) {
   for (const auto& [name, steps] : files()) {
     const auto file = BWData::withContentsOfFile(name);

@@ -22,6 +22,13 @@ bool cropsWhatIsTurned(Bytes meta, const std::vector<Box>& properties) {
   return crops;
 }
 
+// None in a property of another kind.
+Bytes profileIn(const Box& property) {
+  constexpr uint32_t kRestricted = 0x72494343, kAny = 0x70726f66;  // "rICC", "prof"
+  const uint32_t kind = property.type == "colr" ? number(property.content, 0, 4) : 0;
+  return kind == kRestricted || kind == kAny ? property.content.subspan(4) : Bytes();
+}
+
 bool isGray(const Box& property) {
   if (property.type == "hvcC") return (number(property.content, 16, 1) & 3) == 0;
   return property.type == "av1C" && number(property.content, 2, 1) >> 4 & 1;
@@ -40,6 +47,7 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
   forEachProperty(meta, item, [&](uint32_t index) {
     if (index == 0 || index > properties.size()) return;
     const auto& [type, content] = properties[index - 1];
+    if (const Bytes profile = profileIn(properties[index - 1]); !profile.empty()) result.profile = profile;
     told |= type == "irot" || type == "imir";
     if (type == "irot") {
       const uint32_t right = 4 - (number(content, 0, 1) & 3);
@@ -59,6 +67,8 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     if (index == 0 || index > properties.size()) return;
     const Box& property = properties[index - 1];
     result.gray |= isGray(property);
+    result.isAV1 |= property.type == "av1C";
+    if (result.profile.empty()) result.profile = profileIn(property);
     constexpr uint32_t kMain = 1, kMainStill = 3;
     const uint32_t profile = number(property.content, 1, 1) & 31;
     result.beyondMainProfile |= property.type == "hvcC" && profile != kMain && profile != kMainStill;

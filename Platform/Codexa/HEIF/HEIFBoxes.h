@@ -13,9 +13,11 @@ inline constexpr std::string_view kLXHEIFDepth = "urn:mpeg:hevc:2015:auxid:2";
 struct LXHEIFItem {
   int orientation = 0;  // as in camera tags; 0 when no box tells it
   bool gray = false;
+  bool isAV1 = false;
   bool beyondMainProfile = false;  // more than 8 bits, no colours, or colours for each pixel
   bool fullRange = true;           // black is 0
   codexa::ColorCode color;
+  std::span<const uint8_t> profile;  // in the file, where many pictures may share it
 };
 // 0 stands for the main picture. Damage gives what holds for most.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);

@@ -56,11 +56,11 @@ class Reader : public LXFileReader {
     info.depth = p.bits;
     info.kind = p.kind;
     info.colorSpace = spaceOf(p);
-    info.tags = tagsOf(p.exif);
+    info.tags = tagsOf(*p.exif);
     // The boxes hold. Some programs write none, and leave it to the camera's tags that they copy.
     if (orientations_[index] || !info.tags.main.contains(kOrientation))
       info.tags.main[kOrientation] = {LXTagType::Short, {std::max(orientations_[index], uint8_t{1}), 0}};
-    info.xmp = p.xmp;
+    info.xmp = *p.xmp;
     return LXPropertiesOf(info);
   }
 
@@ -117,7 +117,7 @@ class Reader : public LXFileReader {
 
   // Our own files tell more than the standards have a place for.
   Ref<LXImageMetadata> metadataOf(const codexa::HEIFPicture& p) const {
-    const auto told = LXImageMetadataCreateFromXMPData(p.xmp);
+    const auto told = LXImageMetadataCreateFromXMPData(*p.xmp);
     if (!LXAuxiliaryTypeOf(told).empty()) return told;
     if (isGainMap(p)) return LXAuxiliaryMetadata(kLXImageAuxiliaryDataTypeISOGainMap, 0, 0, gainMap_);
     if (!isDepth(p)) return told;
@@ -131,10 +131,19 @@ class Reader : public LXFileReader {
                        : isBeside(p) ? nullptr
                                      : codedSpace(p, kLXColorSpaceModelMonochrome);
     if (LXColorSpaceIsHDR(coded)) return coded;
-    const auto profile = BWData::withBytes(p.profile.data(), p.profile.size());
+    const auto stored = LXDescribeHEIFItem(*file_, p.item).profile;
+    const auto profile = BWData::withBytes(stored.data(), stored.size());
     const auto forGray = p.kind.gray ? LXProfileForGray(profile) : nullptr;
     if (const auto space = LXColorSpaceCreateWithICCData(forGray ? forGray : profile)) return space;
-    return coded ? coded : LXColorSpaceByTags(tagsOf(p.exif), p.kind.gray);
+    return coded ? coded : LXColorSpaceByTags(tagsOf(*p.exif), p.kind.gray);
+  }
+
+  static bool decodeAlone(const std::function<void()>& decode, uint64_t bytes) {
+    try {
+      return work::lendThreads(0, decode, bytes);
+    } catch (const std::bad_alloc&) {  // somebody else took it meanwhile
+      return work::lendThreads(0, decode, bytes);
+    }
   }
 
   Ref<LXImage> decode(codexa::HEIFPicture p, Ref<BWError>* error) const {
@@ -150,24 +159,30 @@ class Reader : public LXFileReader {
     if (tiles.repeated > kMostRepeatedTiles)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
     p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
-    // libheif holds the picture twice while it decodes.
-    const uint64_t bytes = 3 * p.width * p.height * p.kind.bytes();
+    // The picture is there twice at the end, and before that with what it is made of.
+    const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;
     if (!LXMayTakeMemory(bytes))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     std::optional<LXDecodedPixels> pixels;
     const auto make = [&](size_t width, size_t height, size_t& rowBytes) -> uint8_t* {
       pixels.emplace(width, height, p.kind);
+      if (!*pixels) throw std::bad_alloc();
       rowBytes = pixels->rowBytes();
-      return *pixels ? pixels->row(0) : nullptr;
+      return pixels->row(0);
     };
-    // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused.
+    // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused. Where
+    // they may run short, this thread decodes alone. Decoders of AV1 can't, but say so.
     constexpr size_t kMostThreads = 10;
-    bool isDecoded = false;
+    bool isDecoded = false, lacksThreads = false;
     const auto decode = [&] { isDecoded = module_.decode(*file_, p, make); };
-    if (!work::lendThreads(kMostThreads, decode, bytes)) {
+    if (p.oneByOne || !work::giveThreads(kMostThreads, decode, bytes)) {
       p.oneByOne = true;
-      if (!work::lendThreads(1, decode, bytes)) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
+      const bool isAV1 = LXDescribeHEIFItem(*file_, p.item).isAV1;
+      lacksThreads = isAV1 && !work::lendThreads(kMostThreads, decode, bytes);
+      if ((!isAV1 || lacksThreads) && !decodeAlone(decode, bytes))
+        return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     }
+    if (!isDecoded && lacksThreads) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
     if (!isDecoded)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
     return pixels->image(spaceOf(p));

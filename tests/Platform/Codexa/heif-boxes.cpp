@@ -147,6 +147,14 @@ TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
   }
 }
 
+TEST(HEIFBoxes, PicturesOfTilesHaveTheProfileOfThose) {
+  const auto file = fileOf({128, 100}, {64, 64}, {64, 64}, {1, 2, 3, 4}, box("colr", "prof1234"));
+  for (const uint32_t item : {9, 2}) {
+    const auto profile = LXDescribeHEIFItem(file, item).profile;
+    EXPECT_EQ(std::string(profile.begin(), profile.end()), "1234") << item;
+  }
+}
+
 // A megabyte of which each of a thousand descriptions is made, and many more of next to nothing.
 TEST(HEIFBoxes, ItemsFitTheFile) {
   for (const auto [items, length] : {std::pair{1u, 1u << 20}, {1000u, 1u << 20}, {15'000u, 1u}}) {

@@ -57,10 +57,10 @@ TEST(LentThreads, AreNoMoreThanThereAreForAllCallersTogether) {
   EXPECT_LE(most, room);
 }
 
-// Of large pictures, there is no room for one on each processor.
+// Of large pictures, there is no room for one on each processor. Who starts no threads needs no addresses for any.
 TEST(LentThreads, CallersWaitOnlyWhereThereIsNoRoomForThoseWhoCame) {
   constexpr uint64_t kLarge = uint64_t{1} << 30;
-  const Room limit(std::thread::hardware_concurrency() + 60, 3 * kLarge);
+  const Room limit(2, 3 * kLarge);
   std::mutex lock;
   std::condition_variable met;
   size_t callers = 0;

@@ -19,4 +19,6 @@ bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture
 bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 std::vector<heif_item_id> standingAlone(heif_context*);
+inline constexpr const char* kHEVCDecoder = "velorin";
+void addHEVCDecoder();
 void decodeIntoGray();  // from now on: parts that a damaged file lacks are gray

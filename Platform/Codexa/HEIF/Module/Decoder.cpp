@@ -1,52 +1,65 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
+#include <new>
 #include <string_view>
 
 #include "Context.h"
 
 namespace {
 
+// False for damage. What only lacked memory may do another time.
+bool isGoodWithMemory(const heif_error& e) {
+  if (e.code == heif_error_Memory_allocation_error && e.subcode != heif_suberror_Security_limit_exceeded)
+    throw std::bad_alloc();
+  return isGood(e);
+}
+
 Context open(codexa::File file) {
   Context context(heif_context_alloc());
   const bool good =
-      isGood(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
+      isGoodWithMemory(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
   return good ? std::move(context) : nullptr;
 }
 
-// For all pictures of a file. To find them takes a time that grows with the square of their count, and one long profile
-// or description may belong to each.
-class Room {
+// What the pictures of a file have in common.
+class Album {
  public:
-  explicit Room(codexa::File file) : bytes_(std::max<uint64_t>(16 << 20, 8 * uint64_t{file.size()})) {}
+  // To find them takes a time that grows with the square of their count.
   bool takePictures(size_t count) {
     pictures_ -= std::min(pictures_, count);
     return pictures_ > 0;
   }
-  bool takeMetadata(const codexa::HEIFPicture& p) {
-    bytes_ -= std::min<uint64_t>(bytes_, p.profile.size() + p.exif.size() + p.xmp.size());
-    return bytes_ > 0;
+  // Many may have the same.
+  codexa::SharedBytes metadata(const heif_image_handle* h, heif_item_id id) {
+    auto& kept = metadata_[id];
+    if (kept) return kept;
+    std::vector<uint8_t> bytes(heif_image_handle_get_metadata_size(h, id));
+    if (!bytes.empty() && !isGood(heif_image_handle_get_metadata(h, id, bytes.data()))) bytes.clear();
+    return kept = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
   }
 
  private:
   size_t pictures_ = 2048;
-  uint64_t bytes_;
+  std::map<heif_item_id, codexa::SharedBytes> metadata_;
 };
 
-void readMetadata(const heif_image_handle* h, codexa::HEIFPicture& p) {
+void readMetadata(const heif_image_handle* h, codexa::HEIFPicture& p, Album& album) {
+  p.exif = p.xmp = std::make_shared<const std::vector<uint8_t>>();
   std::vector<heif_item_id> ids(heif_image_handle_get_number_of_metadata_blocks(h, nullptr));
   heif_image_handle_get_list_of_metadata_block_IDs(h, nullptr, ids.data(), static_cast<int>(ids.size()));
   for (const heif_item_id id : ids) {
     const std::string_view type = heif_image_handle_get_metadata_type(h, id);
     const std::string_view content = heif_image_handle_get_metadata_content_type(h, id);
-    auto* to = type == "Exif" ? &p.exif : content == "application/rdf+xml" ? &p.xmp : nullptr;
-    if (!to) continue;
-    to->resize(heif_image_handle_get_metadata_size(h, id));
-    if (to->empty() || !isGood(heif_image_handle_get_metadata(h, id, to->data()))) to->clear();
+    if (type == "Exif")
+      p.exif = album.metadata(h, id);
+    else if (content == "application/rdf+xml")
+      p.xmp = album.metadata(h, id);
   }
 }
 
-codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item) {
+codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item, Album& album) {
   codexa::HEIFPicture p;
   p.item = item;
   p.width = std::max(0, heif_image_handle_get_width(h));
@@ -56,9 +69,7 @@ codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item) {
   p.kind.sample = p.bits > 8 ? LXSample::Integer16 : LXSample::Integer8;
   if (heif_image_handle_has_alpha_channel(h))
     p.kind.alpha = heif_image_handle_is_premultiplied_alpha(h) ? LXAlpha::Premultiplied : LXAlpha::Straight;
-  p.profile.resize(heif_image_handle_get_raw_color_profile_size(h));
-  if (!p.profile.empty() && !isGood(heif_image_handle_get_raw_color_profile(h, p.profile.data()))) p.profile.clear();
-  readMetadata(h, p);
+  readMetadata(h, p, album);
   return p;
 }
 
@@ -80,20 +91,19 @@ void readRole(const heif_image_handle* master, const heif_image_handle* h, codex
   heif_depth_representation_info_free(info);
 }
 
-bool readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p, Room& room) {
+bool readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p, Album& album) {
   std::vector<heif_item_id> ids(
       heif_image_handle_get_number_of_auxiliary_images(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA));
   heif_image_handle_get_list_of_auxiliary_image_IDs(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA, ids.data(),
                                                     static_cast<int>(ids.size()));
-  if (!room.takePictures(ids.size())) return false;
+  if (!album.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* auxiliary = nullptr;
     if (!isGood(heif_image_handle_get_auxiliary_image_handle(h, id, &auxiliary))) continue;
     const Handle owner(auxiliary);
-    p.auxiliaries.push_back(describe(auxiliary, id));
+    p.auxiliaries.push_back(describe(auxiliary, id, album));
     p.auxiliaries.back().master = p.item;
     readRole(h, auxiliary, p.auxiliaries.back());
-    if (!room.takeMetadata(p.auxiliaries.back())) return false;
   }
   return true;
 }
@@ -161,27 +171,27 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
   if (const auto first = std::find(ids.begin(), ids.end(), primary); first != ids.end())
     std::rotate(ids.begin(), first, first + 1);
   std::erase(ids, besideMain);
-  Room room(file);
-  if (!room.takePictures(ids.size())) return false;
+  Album album;
+  if (!album.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
     const Handle owner(handle);
     // Without a size nothing says what the picture may cost.
     if (heif_image_handle_get_width(handle) < 1 || heif_image_handle_get_height(handle) < 1) continue;
-    pictures.push_back(describe(handle, id));
-    if (!room.takeMetadata(pictures.back()) || !readAuxiliaries(handle, pictures.back(), room)) return false;
+    pictures.push_back(describe(handle, id, album));
+    if (!readAuxiliaries(handle, pictures.back(), album)) return false;
     heif_image_handle_get_list_of_thumbnail_IDs(handle, &pictures.back().thumbnail, 1);
   }
   heif_image_handle* beside = nullptr;
   if (besideMain && !pictures.empty()) heif_context_get_image_handle(context.get(), besideMain, &beside);
   const Handle owner(beside);
-  if (beside) pictures[0].auxiliaries.insert(pictures[0].auxiliaries.begin(), describe(beside, besideMain));
+  if (beside) pictures[0].auxiliaries.insert(pictures[0].auxiliaries.begin(), describe(beside, besideMain, album));
   return !pictures.empty();
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
-  [[maybe_unused]] static const bool once = (decodeIntoGray(), true);
+  [[maybe_unused]] static const bool once = (decodeIntoGray(), addHEVCDecoder(), true);
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;
@@ -190,16 +200,19 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
   heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
-  if (p.oneByOne) heif_context_set_max_decoding_threads(context.get(), 0);
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
+  if (p.oneByOne) {
+    heif_context_set_max_decoding_threads(context.get(), 0);
+    options->decoder_id = kHEVCDecoder;
+  }
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
   const bool wide = p.bits > 8;
   heif_image* decoded = nullptr;
-  if (!isGood(heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
-                                wide ? heif_chroma_interleaved_RRGGBBAA_LE : heif_chroma_interleaved_RGBA,
-                                options.get())))
-    return false;
+  const heif_error result =
+      heif_decode_image(handle.get(), &decoded, heif_colorspace_RGB,
+                        wide ? heif_chroma_interleaved_RRGGBBAA_LE : heif_chroma_interleaved_RGBA, options.get());
+  if (!isGoodWithMemory(result)) return false;
   const Image image(decoded);
   int stride = 0;
   const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);

@@ -7,6 +7,8 @@ namespace {
 
 constexpr size_t kTagBytes = 512;
 
+bool canUnpack(int compression) { return TIFFIsCODECConfigured(static_cast<uint16_t>(compression)) != 0; }
+
 bool encode(const codexa::Picture& p, bool compressed, const codexa::NextRow& next, std::vector<uint8_t>& file) {
   const bool alpha = p.kind.alpha != LXAlpha::None;
   const size_t samples = (p.kind.gray ? 1 : 3) + alpha, sample = p.kind.sampleBytes();
@@ -44,4 +46,4 @@ bool encode(const codexa::Picture& p, bool compressed, const codexa::NextRow& ne
 }  // namespace
 
 extern "C" __attribute__((visibility("default")))
-const codexa::TIFFModule codexa_module{&countPages, &describe, &decode, &encode};
+const codexa::TIFFModule codexa_module{&canUnpack, &countPages, &describe, &decode, &encode};
