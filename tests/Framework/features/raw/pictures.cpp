@@ -837,6 +837,38 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
+// A phone's sensor has far more noise than its ISO number lets expect.
+TEST(RAWPictures, TheNoiseThatAFileTellsIsReducedAndItsEdgesStaySharp) {
+  Shot shot{
+      .scene = [](double x, double) { return gray(x < 128 ? 0.05 : 0.2); }, .width = 256, .height = 128, .noise = 0.02};
+  constexpr uint16_t kNoiseProfile = 51041;
+  const auto developed = [&](const std::vector<double>& profile) {
+    shot.others[kNoiseProfile] = {Double, profile};
+    return Developed(shot.filter());
+  };
+  const Developed untold = developed({});
+  const LXRect left{8, 8, 100, 112}, right{148, 8, 100, 112};
+  const double growth = 4 * shot.noise * shot.noise, inDark = 1e-6;
+  for (const auto& profile :
+       {std::vector{growth, inDark}, {growth, inDark, growth, inDark / 2, growth, 0}, {1.2 * growth, -inDark}}) {
+    const Developed told = developed(profile);
+    for (const LXRect& side : {left, right})
+      EXPECT_LT(told.deviation(side, luminance), 0.5 * untold.deviation(side, luminance));
+    const auto meanOf = [&](const LXRect& r) { return told.mean(r, luminance); };
+    EXPECT_GT(meanOf({128, 8, 1, 112}) - meanOf({127, 8, 1, 112}), 0.75 * (meanOf(right) - meanOf(left)));
+  }
+  for (const auto& damaged : {std::vector{0.0, 0.0},
+                              {growth},
+                              {growth, inDark, growth},
+                              {-growth, 0},
+                              {1e30, 1e30},
+                              {0.2, 4},
+                              {1e-12, 0},
+                              {NAN, inDark},
+                              {growth, inDark, HUGE_VAL, inDark}})
+    EXPECT_EQ(developed(damaged).largestDifference(untold), 0) << damaged[0];
+}
+
 // Real sensors have more pixels far off than their noise would explain. In lightened shadows dark ones are specks, but
 // no star may go with them.
 TEST(RAWPictures, PixelsBelowTheNoiseDontShowButFaintStarsDo) {
