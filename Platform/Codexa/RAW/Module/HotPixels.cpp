@@ -147,33 +147,33 @@ std::optional<Spike> spikeAt(const Mosaic& mosaic, ptrdiff_t x, ptrdiff_t y) {
 // little is seen of it there if that has one colour. Where noise leaves both possible, it counts what most others in
 // the picture are.
 std::vector<Spike> hotOnes(const std::vector<Spike>& spikes) {
-  constexpr size_t kSources = 3, kRounds = 8;
+  constexpr size_t kCount = 3, kRounds = 8;
   constexpr struct {
     double leastSpill, mostSpill, usual;
-  } kSource[kSources] = {{0, 0.02, 0.6}, {0.06, 0.4, 0.02}, {0.4, 4, 0.38}};  // hot; a lamp in one colour; others
+  } kOrigins[kCount] = {{0, 0.02, 0.6}, {0.06, 0.4, 0.02}, {0.4, 4, 0.38}};  // hot; a lamp in one colour; others
   constexpr double kSure = 0.75, kLeastLikely = 1e-9, kWeightOfUsual = 5;
-  using Shares = std::array<double, kSources>;
+  using Shares = std::array<double, kCount>;
   const auto below = [](double deviations) { return std::erfc(-deviations / std::numbers::sqrt2) / 2; };
 
   std::vector<Shares> likely;
   for (const Spike& spike : spikes) {
     Shares& all = likely.emplace_back();
-    for (size_t i = 0; i < kSources; i++) {
-      const auto& [least, most, usual] = kSource[i];
+    for (size_t i = 0; i < kCount; i++) {
+      const auto& [least, most, usual] = kOrigins[i];
       all[i] =
           (below((spike.spill - least) / spike.doubt) - below((spike.spill - most) / spike.doubt)) / (most - least);
     }
     all.back() += kLeastLikely;
   }
   Shares common;
-  for (size_t i = 0; i < kSources; i++) common[i] = kSource[i].usual;
+  for (size_t i = 0; i < kCount; i++) common[i] = kOrigins[i].usual;
   const auto shareOf = [&](const Shares& of, size_t i) {
     return of[i] * common[i] / std::inner_product(of.begin(), of.end(), common.begin(), 0.0);
   };
   for (size_t round = 0; round < kRounds; round++) {
     Shares next;
-    for (size_t i = 0; i < kSources; i++) {
-      next[i] = kSource[i].usual * kWeightOfUsual;
+    for (size_t i = 0; i < kCount; i++) {
+      next[i] = kOrigins[i].usual * kWeightOfUsual;
       for (const Shares& of : likely) next[i] += shareOf(of, i);
       next[i] /= static_cast<double>(likely.size()) + kWeightOfUsual;
     }
