@@ -191,7 +191,7 @@ bool LXDNGTags::tellsLight() const {
 }
 
 void LXDNGTags::describe(LXDevelopment& d) const {
-  d.readColors([&](uint16_t tag, const char*) { return numbers(tag); });
+  d.readValues([&](uint16_t tag, const char*) { return numbers(tag); });
 
   auto origin = numbers(kCropOrigin), size = numbers(kCropSize);
   origin.resize(2);

@@ -10,9 +10,27 @@ namespace {
 
 constexpr double kColorNoiseReduction = 0.5, kSharpness = 0.3;
 
-// How much more the sensor's signal was amplified than at ISO 100.
-double amplification(const codexa::RAWShot& shot) {
-  return shot.sensitivity > 0 ? std::clamp(shot.sensitivity / 100, 0.25, 4096.0) : 1;
+// The variance of the noise, as a multiple of what is usual at ISO 100 for large sensors. It grows as the signal is
+// amplified. Small sensors have more, and pictures made of many shots less, but what none has isn't believed.
+double noisePower(const LXDevelopment& d) {
+  constexpr double kLeast = 0.25, kMost = 4096, kMostApart = 128;
+  const double usual = d.shot.sensitivity > 0 ? d.shot.sensitivity / 100 : 1;
+  const double told = d.noisePower.value_or(usual);
+  return std::clamp(told < kMostApart * usual && kMostApart * told > usual ? told : usual, kLeast, kMost);
+}
+
+// A DNG's profile has two numbers for all colours, or for each: how fast the variance grows with the light, which is 1
+// for white, and what it is without any. The result has the same in dark parts of a picture, where noise is seen most.
+std::optional<double> noisePowerOf(const std::vector<double>& profile) {
+  constexpr double kUsualGrowth = 1.0 / 30000, kUsualInBlack = kUsualGrowth / 16000, kDark = 0.05;
+  if (profile.empty() || profile.size() % 2) return {};
+  double variance = 0;
+  for (size_t i = 0; i < profile.size(); i += 2)
+    variance += 2 * (profile[i] * kDark + profile[i + 1]) / static_cast<double>(profile.size());
+  if (!(variance > 0)) return {};
+  // The usual growth is proportional to the power, and that in black to its square.
+  const double half = kDark * kUsualGrowth / kUsualInBlack / 2;
+  return std::sqrt(half * half + variance / kUsualInBlack) - half;
 }
 
 Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
@@ -24,7 +42,7 @@ Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
           {kLXImageSourceSharpenEnabled, true},
           {kLXImageSourceNoiseTransitionEnabled, true},
           {kLXImageSourceNoiseReductionAmount, 0.0},
-          {kLXImageSourceLuminanceNoiseReductionAmount, std::clamp(std::log2(amplification(d.shot)) / 8, 0.0, 0.8)},
+          {kLXImageSourceLuminanceNoiseReductionAmount, std::clamp(std::log2(noisePower(d)) / 8, 0.0, 0.8)},
           {kLXImageSourceColorNoiseReductionAmount, kColorNoiseReduction},
           {kLXImageSourceNoiseReductionSharpnessAmount, kSharpness},
           {kLXImageSourceNoiseReductionContrastAmount, 0.0},
@@ -37,7 +55,7 @@ Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
 }
 
 double noiseScale(const LXDevelopment& d, const BWDictionary& settings) {
-  return settings[kLXImageSourceNoiseTransitionEnabled]->boolValue() ? std::sqrt(amplification(d.shot)) : 1;
+  return settings[kLXImageSourceNoiseTransitionEnabled]->boolValue() ? std::sqrt(noisePower(d)) : 1;
 }
 
 // Filters count upwards from the bottom.
@@ -94,9 +112,10 @@ Ref<BWArray> stagesOf(const LXDevelopment& d, const BWDictionary& settings) {
 
 }  // namespace
 
-void LXDevelopment::readColors(const LXCameraColors::Lookup& values) {
+void LXDevelopment::readValues(const LXCameraColors::Lookup& values) {
   if (const auto exposure = values(50730, "BaselineExposure"); !exposure.empty() && std::fabs(exposure[0]) < 20)
     baselineExposure = exposure[0];
+  noisePower = noisePowerOf(values(51041, "NoiseProfile"));
   if (!shot.hasOwnColors) return;
   if (const auto own = LXCameraColors::withDNGValues(values))
     colors = *own;

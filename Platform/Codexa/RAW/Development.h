@@ -24,10 +24,12 @@ struct LXDevelopment {
   LXCameraColors colors;
   LXChromaticity light = kLXDaylight;
   double baselineExposure = 0;
+  std::optional<double>
+      noisePower;  // its variance, as a multiple of what is usual at ISO 100; none where it isn't told
   LXLensCorrection lens;
 
-  // Takes what a DNG's values say of colours and exposure over what the shot says.
-  void readColors(const LXCameraColors::Lookup&);
+  // Takes what a DNG's values say of colours, exposure and noise over what the shot says.
+  void readValues(const LXCameraColors::Lookup&);
   // The properties with the RAW dictionary and the decoder's defaults added.
   Ref<BWDictionary> described(const Ref<BWDictionary>& properties, const Ref<BWDictionary>& options) const;
 };

@@ -49,7 +49,7 @@ Ref<BWDictionary> LXRAWCopyProperties(const Ref<DQPixelBuffer>& buffer, const Re
   const auto black = numbers("{DNG}", "BlackLevel");
   const auto red = static_cast<size_t>(2 * shot.red->row + shot.red->column);
   for (size_t i = 0; i < 4; i++) d.black[i] = black.size() == 4 ? black[i ^ red] : first(black, 0);
-  d.readColors([&](uint16_t, const char* name) { return numbers("{DNG}", name); });
+  d.readValues([&](uint16_t, const char* name) { return numbers("{DNG}", name); });
 
   const auto all = d.described(properties, options);
   all->set(kLXImagePropertyPixelWidth, shot.width);

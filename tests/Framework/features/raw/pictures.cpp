@@ -247,6 +247,46 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
     }
 }
 
+// On any ground, noisy, bright or sloping, where a star that is no stronger stays.
+TEST(RAWPictures, FewWeakHotPixelsDontShowButFaintStarsDo) {
+  constexpr std::pair<int, int> kPlaces[] = {{20, 20}, {51, 33}, {77, 44}};
+  const auto isPlace = [&](int x, int y) { return std::ranges::count(kPlaces, std::pair{x, y}) > 0; };
+  const struct {
+    Scene ground;
+    double noise, strength;  // in roots of light, and as a share of white
+  } cases[] = {{[](double, double) { return gray(0.003); }, 0.002, 0.05},
+               {[](double, double) { return gray(0.01); }, 0.01, 0.1},
+               {[](double, double) { return Color{0.3, 0.2, 0.1}; }, 0.003, 0.1},
+               {[](double x, double y) { return gray(0.02 + x / 800 + y / 1600); }, 0.003, 0.1}};
+  for (const auto& [ground, noise, strength] : cases)
+    for (const int redSite : {0, 1, 3}) {
+      SCOPED_TRACE(testing::Message() << noise << ' ' << strength << ' ' << redSite);
+      Shot shot{.scene = ground, .redSite = redSite, .noise = noise};
+      const Developed sound(shot.plainFilter());
+      shot.stored = [&](double value, int x, int y) {
+        return value + isPlace(x, y) * strength * (Shot::kWhite - Shot::kBlack);
+      };
+      const Developed withHot(shot.plainFilter());
+      shot.stored = nullptr;
+      shot.scene = [&](double x, double y) {
+        Color light = ground(x, y);
+        for (const auto& [column, row] : kPlaces) {
+          const double away = std::hypot(x - column - 0.5, y - row - 0.5);
+          for (double& c : light) c += 2 * strength * std::exp(-away * away / (2 * 0.5 * 0.5));
+        }
+        return light;
+      };
+      const Developed withStars(shot.plainFilter());
+      for (const auto& [x, y] : kPlaces) {
+        const LXRect around{x - 1.0, y - 1.0, 3, 3};
+        const double change = withHot.mean(around, luminance) - sound.mean(around, luminance);
+        EXPECT_NEAR(change, 0, 0.05 * strength) << x << ", " << y;
+        EXPECT_GT(std::ranges::max(withStars.at(x, y)) - std::ranges::max(sound.at(x, y)), 0.5 * strength)
+            << x << ", " << y;
+      }
+    }
+}
+
 // However small a black thing is, a lens lets it darken the pixels beside it as well.
 TEST(RAWPictures, DeadPixelsDontShowButTheSmallestDotsDo) {
   constexpr int kApart = 9;
@@ -795,6 +835,38 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(deviation, 0.005);
   const auto isSpeck = [&](const Color& c) { return std::fabs(root(c) - middle) > 5 * deviation; };
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
+}
+
+// A phone's sensor has far more noise than its ISO number lets expect.
+TEST(RAWPictures, TheNoiseThatAFileTellsIsReducedAndItsEdgesStaySharp) {
+  Shot shot{
+      .scene = [](double x, double) { return gray(x < 128 ? 0.05 : 0.2); }, .width = 256, .height = 128, .noise = 0.02};
+  constexpr uint16_t kNoiseProfile = 51041;
+  const auto developed = [&](const std::vector<double>& profile) {
+    shot.others[kNoiseProfile] = {Double, profile};
+    return Developed(shot.filter());
+  };
+  const Developed untold = developed({});
+  const LXRect left{8, 8, 100, 112}, right{148, 8, 100, 112};
+  const double growth = 4 * shot.noise * shot.noise, inDark = 1e-6;
+  for (const auto& profile :
+       {std::vector{growth, inDark}, {growth, inDark, growth, inDark / 2, growth, 0}, {1.2 * growth, -inDark}}) {
+    const Developed told = developed(profile);
+    for (const LXRect& side : {left, right})
+      EXPECT_LT(told.deviation(side, luminance), 0.5 * untold.deviation(side, luminance));
+    const auto meanOf = [&](const LXRect& r) { return told.mean(r, luminance); };
+    EXPECT_GT(meanOf({128, 8, 1, 112}) - meanOf({127, 8, 1, 112}), 0.75 * (meanOf(right) - meanOf(left)));
+  }
+  for (const auto& damaged : {std::vector{0.0, 0.0},
+                              {growth},
+                              {growth, inDark, growth},
+                              {-growth, 0},
+                              {1e30, 1e30},
+                              {0.2, 4},
+                              {1e-12, 0},
+                              {NAN, inDark},
+                              {growth, inDark, HUGE_VAL, inDark}})
+    EXPECT_EQ(developed(damaged).largestDifference(untold), 0) << damaged[0];
 }
 
 // Real sensors have more pixels far off than their noise would explain. In lightened shadows dark ones are specks, but

@@ -25,6 +25,10 @@ Tag tagOf(Type type, const Range& range) {
 std::vector<uint8_t> Tag::bytes() const {
   std::vector<uint8_t> all;
   for (const double v : numbers) {
+    if (type == Double) {
+      append(all, std::bit_cast<uint64_t>(v), 8);
+      continue;
+    }
     const bool ratio = type == Rational || type == SignedRational;
     append(all, uint64_t(std::llround(ratio ? v * 1e6 : v)), type == Short ? 2 : type == Long || ratio ? 4 : 1);
     if (ratio) append(all, 1000000, 4);

@@ -15,7 +15,7 @@ using Color = LXTriple;  // linear sRGB
 using Scene = std::function<Color(double x, double y)>;
 inline Color gray(double v) { return {v, v, v}; }
 
-enum Type { Byte = 1, Text = 2, Short = 3, Long = 4, Rational = 5, Undefined = 7, SignedRational = 10 };
+enum Type { Byte = 1, Text = 2, Short = 3, Long = 4, Rational = 5, Undefined = 7, SignedRational = 10, Double = 12 };
 struct Tag {
   Type type;
   std::vector<double> numbers;
