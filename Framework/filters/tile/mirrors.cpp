@@ -50,8 +50,8 @@ class Mirror {
 // A picture that ends between pixels shows only a part of them there, which mustn't be seen beside its mirror image.
 Ref<VLImage> withoutSeam(const VL::WarpKernel& kernel, const LXRect& shown, const Region& region,
                          const Ref<VLImage>& image, const Arguments& arguments) {
-  return kernelImage(kernel, LXRectInfinite, region, image->imageByClampingToExtent(), arguments)
-      ->imageByCroppingToRect(shown);
+  return withPictureIn(shown, image,
+                       kernelImage(kernel, LXRectInfinite, region, image->imageByClampingToExtent(), arguments));
 }
 
 class VLMirror final : public VLFilter {
@@ -66,13 +66,13 @@ class VLMirror final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    const LXRect e = inputImage->extent();
+    const LXRect e = inputImage->_extentWithoutClamp();
     const LXPoint point = pointOf(inputPoint);
     const Mirror mirror(point, inputAngle->doubleValue(),
                         LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
     const LXRect shown = mirror.computeDOD(e);
     const Region region = [mirror](int, const LXRect& r) { return mirror.regionOf(r); };
-    if (fadesAtEdge(inputImage) && !LXRectIsInfinite(e) && mirror.isUprightOrLevel())
+    if (LXRectIsInfinite(inputImage->extent()) || (fadesAtEdge(inputImage) && mirror.isUprightOrLevel()))
       return withoutSeam(VL::_mirror, shown, region, inputImage, mirror.arguments());
     return kernelImage(VL::_mirror, VL::Rectangle(shown).integralize(0.0001), region, inputImage, mirror.arguments());
   }
