@@ -147,7 +147,7 @@ TEST(ClampedPictures, AreWhereWarpsPutThem) {
 TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
   for (const char* name : {"VLCircularWrap", "VLDistanceGradientFromRedMask", "VLDroste", "VLFillHolesInRedMask",
                            "VLHistogramDisplayFilter", "VLIntegralImage", "VLInterleavedToPlanar3", "VLPercentileRed",
-                           "VLPerspectiveTile", "VLSimpleTile"}) {
+                           "VLPerspectiveTile", "VLSimpleTile", "VLWrapMirror"}) {
     SCOPED_TRACE(name);
     const auto whole = filtered(softPhoto(), name, {});
     const LXRect place = LXRectIntersection(whole->extent(), {-50, -50, 250, 250});
