@@ -131,14 +131,17 @@ class VLKaleidoscope final : public VLFilter {
       return LXRectInset(boundsOfSector(center, around.nearest, around.farthest, first, first + part.length * wedge),
                          -1, -1);
     };
-    return kernelImage(
-        VL::_kaleida, _outputExtent(center, from, to), region, inputImage,
-        {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), turnedAxes(from), turnedAxes(-from)});
+    const LXRect shown = _outputExtent(center, from, to);
+    const bool endless = LXRectIsInfinite(inputImage->extent());
+    const auto mirrored =
+        kernelImage(VL::_kaleida, endless ? LXRectInfinite : shown, region, inputImage,
+                    {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), turnedAxes(from), turnedAxes(-from)});
+    return endless ? withPictureIn(shown, inputImage, mirrored) : mirrored;
   }
 
   // As far around as the image reaches in the wedge.
   LXRect _outputExtent(LXPoint center, double from, double to) const {
-    const LXRect e = inputImage->extent();
+    const LXRect e = inputImage->_extentWithoutClamp();
     if (LXRectIsNull(e) || LXRectIsInfinite(e)) return e;
     const Points half = clipToHalfplane(cornersOf(e), center, direction(from + kPi / 2));
     return squareAround(center, farthestFrom(center, clipToHalfplane(half, center, direction(to - kPi / 2))));

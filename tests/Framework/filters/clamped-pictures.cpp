@@ -93,6 +93,7 @@ TEST(ClampedPictures, AreMeasuredAfterAnyStepsAsIfTheyHadAnEnd) {
 TEST(ClampedPictures, AreWhereWarpsPutThem) {
   const std::pair<const char*, Settings> warps[] = {
       {"VLHoleDistortion", {{"inputCenter", vec(100, 60)}, {"inputRadius", 15}}},
+      {"VLKaleidoscope", {{"inputCenter", vec(110, 70)}, {"inputAngle", 0.5}}},
       {"VLKeystoneCorrectionCombined",
        {{"inputBottomLeft", vec(40, 25)},
         {"inputBottomRight", vec(170, 30)},
@@ -194,7 +195,7 @@ TEST(ClampedPictures, ArentTakenForPatternsWithoutEnd) {
     EXPECT_EQ(filtered(image, name, {})->_extentWithoutClamp(), LXRectInfinite) << name;
   };
   for (const char* name : {"VLAffineTile", "VLLightTunnel", "VLOpTile", "VLSimpleTile"}) expectPattern(photo, name);
-  for (const char* name : {"VLEightfoldReflectedTile", "VLKaleidoscope", "VLLightTunnel", "VLTriangleKaleidoscope"})
+  for (const char* name : {"VLEightfoldReflectedTile", "VLLightTunnel", "VLTriangleKaleidoscope"})
     expectPattern(photo->imageByClampingToExtent(), name);
   EXPECT_EQ(VLImage::grayImage()->_extentWithoutClamp(), LXRectInfinite);
 }
