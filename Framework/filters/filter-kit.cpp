@@ -58,7 +58,8 @@ Ref<VLImage> madeBeforeClamp(const VLFilter& filter) {
 
 Ref<VLImage> withPictureIn(const LXRect& place, const Ref<VLImage>& image, const Ref<VLImage>& warped) {
   if (!LXRectIsInfinite(image->extent())) return warped->imageByCroppingToRect(place);
-  return LXRectIsInfinite(image->_extentWithoutClamp()) ? warped : warped->_imageWithExtentWithoutClamp(place);
+  const bool isNowhere = LXRectIsEmpty(place) || LXRectIsInfinite(image->_extentWithoutClamp());
+  return isNowhere ? warped : warped->_imageWithExtentWithoutClamp(place);
 }
 
 Ref<VLImage> atOrigin(const Ref<VLImage>& image) {

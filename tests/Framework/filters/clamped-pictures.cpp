@@ -198,6 +198,9 @@ TEST(ClampedPictures, ArentTakenForPatternsWithoutEnd) {
   for (const char* name : {"VLEightfoldReflectedTile", "VLLightTunnel", "VLTriangleKaleidoscope"})
     expectPattern(photo->imageByClampingToExtent(), name);
   EXPECT_EQ(VLImage::grayImage()->_extentWithoutClamp(), LXRectInfinite);
+  // Between mirrors that show only what lies beyond the picture.
+  const Settings away{{"inputCenter", vec(-500, -500)}, {"inputAngle", 3}};
+  EXPECT_EQ(filtered(photo->imageByClampingToExtent(), "VLKaleidoscope", away)->_extentWithoutClamp(), LXRectInfinite);
 }
 
 }  // namespace
