@@ -323,6 +323,7 @@ class VLImage : public BWObject {
   // Of a clamped image, where it would end without the clamp, whatever has been done to it since. Still infinite for a
   // colour, which has no place.
   LXRect _extentWithoutClamp() const;
+  Ref<VLImage> _imageWithExtentWithoutClamp(const LXRect&) const;  // the same image, as its maker knows it better
   // The rectangle whose edge pixels are all there is beyond it; infinite where something else is.
   LXRect _extentThatRepeats() const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);

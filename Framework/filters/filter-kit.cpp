@@ -43,12 +43,23 @@ Ref<VLImage> withoutClamp(const Ref<VLImage>& image) {
   return LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(image->_extentWithoutClamp()) : image;
 }
 
-Ref<VLImage> madeBeforeClamp(const VLFilter& filter) {
+Ref<VLImage> madeWithoutClamp(const VLFilter& filter) {
   const auto image = as<VLImage>(filter.valueForKey(kVLInputImageKey)), before = withoutClamp(image);
   if (LXRectIsInfinite(before->extent()) || !LXRectIsInfinite(image->extent())) return nullptr;
   const auto bounded = as<VLFilter>(filter.copy());
   bounded->setValue(before, kVLInputImageKey);
-  return bounded->outputImage()->imageByClampingToRect(before->extent());
+  return bounded->outputImage();
+}
+
+Ref<VLImage> madeBeforeClamp(const VLFilter& filter) {
+  const auto image = as<VLImage>(filter.valueForKey(kVLInputImageKey));
+  return madeWithoutClamp(filter)->imageByClampingToRect(image->_extentWithoutClamp());
+}
+
+Ref<VLImage> withPictureIn(const LXRect& place, const Ref<VLImage>& image, const Ref<VLImage>& warped) {
+  if (!LXRectIsInfinite(image->extent())) return warped->imageByCroppingToRect(place);
+  const bool isNowhere = LXRectIsEmpty(place) || LXRectIsInfinite(image->_extentWithoutClamp());
+  return isNowhere ? warped : warped->_imageWithExtentWithoutClamp(place);
 }
 
 Ref<VLImage> atOrigin(const Ref<VLImage>& image) {

@@ -39,9 +39,14 @@ inline constexpr double kLargestTexture = 32000;
 bool hasFiniteArea(const Ref<VLImage>&);
 // A clamped image as it was before; any other stays, a colour too.
 Ref<VLImage> withoutClamp(const Ref<VLImage>&);
-// For filters that measure their "inputImage": of a clamped one what they make of it as it was before, clamped again.
-// Nil for any other.
+// For filters that measure their "inputImage": of a clamped one what they make of it as it was before. Nil for any
+// other.
+Ref<VLImage> madeWithoutClamp(const VLFilter&);
+// The same, clamped again, for those that leave a picture where it is.
 Ref<VLImage> madeBeforeClamp(const VLFilter&);
+// What a warp made of the image, whose picture lies in the rectangle now: cropped to that, or of a clamped image going
+// on around it.
+Ref<VLImage> withPictureIn(const LXRect&, const Ref<VLImage>& image, const Ref<VLImage>& warped);
 // The image moved so that its extent begins at the origin; one without a corner stays.
 Ref<VLImage> atOrigin(const Ref<VLImage>&);
 // A picture of which a kernel may read any two places at once, such as a gradient: reduced where no texture holds it.

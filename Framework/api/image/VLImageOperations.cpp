@@ -220,6 +220,10 @@ Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref
   return _imageWithLightUpTo(std::lerp(from->_light(), to->_light(), static_cast<float>(std::clamp(share, 0.0, 1.0))));
 }
 
+Ref<VLImage> VLImage::_imageWithExtentWithoutClamp(const LXRect& place) const {
+  return LXRectEqualToRect(place, _extentWithoutClamp()) ? self() : append<VL::SetPropsImage>(place);
+}
+
 // What renders do with it.
 
 Ref<VLImage> VLImage::imageBySamplingNearest() const {

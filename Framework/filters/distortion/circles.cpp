@@ -55,6 +55,7 @@ class VLCircularWrap final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (std::fabs(inputRadius->floatValue()) < 0.001 || !inputCenter) return inputImage;
+    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     if (e.width > kLargest || e.height > kLargest) return nullptr;
     const LXPoint center = pointOf(inputCenter);

@@ -19,6 +19,7 @@ class VLDroste final : public VLFilter {
   VL_INPUT(BWNumber, inputZoom, .type = Scalar, .def = 1, .min = 0.01, .sliderMin = 0.01, .sliderMax = 5);
 
   Ref<VLImage> output() override {
+    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
     const LXPoint p0 = pointOf(inputInsetPoint0), p1 = pointOf(inputInsetPoint1), center = (p0 + p1) * 0.5;

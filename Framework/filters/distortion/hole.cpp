@@ -24,13 +24,14 @@ class VLHoleDistortion final : public VLFilter {
       });
     };
     // Cropped, since an edge of the image that passes near the centre has its softness drawn around the hole.
-    const auto pushed = kernelImage(VL::_holeDistortion, LXRectInfinite, region, inputImage, {vec(center), radius2})
-                            ->imageByCroppingToRect(LXRectIntegral(computeDOD(center, radius2)));
+    const auto pushed =
+        withPictureIn(LXRectIntegral(computeDOD(center, radius2)), inputImage,
+                      kernelImage(VL::_holeDistortion, LXRectInfinite, region, inputImage, {vec(center), radius2}));
     return kernelImage(VL::_holeAntialias, pushed->extent(), {pushed, vec(center), radius});
   }
 
   LXRect computeDOD(LXPoint center, double radius2) const {
-    return boundsThroughCentre(inputImage->extent(), center, [&](LXPoint p) {
+    return boundsThroughCentre(inputImage->_extentWithoutClamp(), center, [&](LXPoint p) {
       const double distance2 = dot(p - center, p - center);
       return distance2 < 1e-5 ? p : center + (p - center) * ((1 + std::sqrt(1 + 4 * radius2 / distance2)) / 2);
     });

@@ -60,10 +60,11 @@ class VLPinchDistortion final : public VLFilter {
     const Pinch pinch{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), std::min(asked, 1.9)};
     if (pinch.radius < 1) return withoutRadius(pinch.center, pinch.scale);
     // Cropped, since the image's soft edge is stretched far beyond where its extent lands.
-    return kernelImage(pinch.scale < 1 ? VL::_pinchDistortionScaleLT1 : VL::_pinchDistortionScaleGE1, LXRectInfinite,
-                       [pinch](int, const LXRect& r) { return pinch.regionOf(r); }, inputImage,
-                       {vec(pinch.center), vec(pinch.radius, 1 / pinch.radius, pinch.scale, -pinch.scale / 2)})
-        ->imageByCroppingToRect(pinch.computeDOD(inputImage->extent()));
+    return withPictureIn(
+        pinch.computeDOD(inputImage->_extentWithoutClamp()), inputImage,
+        kernelImage(pinch.scale < 1 ? VL::_pinchDistortionScaleLT1 : VL::_pinchDistortionScaleGE1, LXRectInfinite,
+                    [pinch](int, const LXRect& r) { return pinch.regionOf(r); }, inputImage,
+                    {vec(pinch.center), vec(pinch.radius, 1 / pinch.radius, pinch.scale, -pinch.scale / 2)}));
   }
 
   // Only the stretching is left.

@@ -85,13 +85,15 @@ Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
 }
 LXMatrix3 movement(LXPoint by) { return {1, 0, by.x, 0, 1, by.y, 0, 0, 1}; }
 
-}  // namespace
+// Whether only the extent is wanted, or the whole picture, which lies there then.
+enum class Wanted { Extent, Picture };
 
-Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin) {
-  const LXPoint from = VL::origin_near(source->extent()), to = VL::origin_near(extent);
+Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin,
+                       Wanted wanted) {
+  const LXPoint from = VL::origin_near(source->_extentWithoutClamp()), to = VL::origin_near(extent);
   if (from != LXPoint() || to != LXPoint()) {
     const LXMatrix3 near = LXMatrix3Multiply(movement(origin - from), LXMatrix3Multiply(toSource, movement(to)));
-    return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y)), to);
+    return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y), {}, wanted), to);
   }
   const Region region = [=](int, const LXRect& r) {
     return LXRectOffset(boundsThrough(toSource, r), origin.x, origin.y);
@@ -101,10 +103,21 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
                        {rowOf(toSource, 0), rowOf(toSource, 1), rowOf(toSource, 2), vec(origin)});
   };
   const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
+  if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));
   if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole)) return through(source)->imageByCroppingToRect(shown);
   const LXRect e = LXRectOffset(whole, -origin.x, -origin.y);
   return endingAt({edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),
                    edgeAt(LXRectGetMinY(e), toSource, 1, 1), edgeAt(LXRectGetMaxY(e), toSource, 1, -1)},
                   through(source->imageByClampingToExtent()), shown)
       ->imageByCroppingToRect(shown);
+}
+
+}  // namespace
+
+Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin) {
+  return projected(source, toSource, extent, origin, Wanted::Extent);
+}
+Ref<VLImage> projectedWhole(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
+                            LXPoint origin) {
+  return projected(source, toSource, extent, origin, Wanted::Picture);
 }

@@ -27,4 +27,7 @@ LXRect boundsThrough(const LXMatrix3&, const LXRect&, double leastDepth = kLeast
 // `origin` there.
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
                        LXPoint origin = {});
+// The same with the whole picture, which lies in the extent then. That of a clamped source goes on around it.
+Ref<VLImage> projectedWhole(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
+                            LXPoint origin = {});
 inline Ref<VLVector> rowOf(const LXMatrix3& m, size_t row) { return VLVector::vectorWithValues(&m[3 * row], 3); }

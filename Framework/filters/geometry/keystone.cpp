@@ -27,12 +27,13 @@ Ref<VLVector> vectorOf(const std::optional<Homography>& h) {
 }
 
 Ref<VLImage> perspectiveTransformImage(const Ref<VLImage>& image, const std::optional<Homography>& h) {
-  if (!image || LXRectIsInfinite(image->extent())) return nullptr;
+  const LXRect picture = image->_extentWithoutClamp();
+  if (!image || LXRectIsInfinite(picture)) return nullptr;
   if (!h) return VLImage::emptyImage();
   if (LXMatrix3IsNearIdentity(h->forward, 1e-6)) return image;
   // With a wide lens the corners soon pass the horizon. What would be enlarged more than this allows is left out.
   constexpr double kLeastDepthShown = 0.05;
-  return projected(image, h->inverse, boundsThrough(h->forward, image->extent(), kLeastDepthShown));
+  return projectedWhole(image, h->inverse, boundsThrough(h->forward, picture, kLeastDepthShown));
 }
 
 constexpr const char* kAboutFocalLength = "Of the lens that took the picture, in millimetres for a frame of 36 by 24.";
@@ -51,7 +52,7 @@ class VLPerspectiveRotate final : public VLFilter {
            .about = "The turn about the line of sight; positive ones turn the picture clockwise.");
 
   std::optional<Homography> transform() const {
-    return reprojection(inputImage->extent(), inputFocalLength->doubleValue(),
+    return reprojection(inputImage->_extentWithoutClamp(), inputFocalLength->doubleValue(),
                         {inputPitch->floatValue(), inputYaw->floatValue(), inputRoll->floatValue()});
   }
   VL_OUTPUT(VLVector, outputTransform) { return vectorOf(transform()); }
@@ -79,13 +80,14 @@ class VLKeystoneCorrection : public VLFilter {
 
   bool hasCorners() const { return inputTopLeft && inputTopRight && inputBottomRight && inputBottomLeft; }
   Rotation rotation() const {
-    const auto camera = Homography::of(computeCameraIntrinsics(inputImage->extent(), inputFocalLength->doubleValue()));
+    const auto camera =
+        Homography::of(computeCameraIntrinsics(inputImage->_extentWithoutClamp(), inputFocalLength->doubleValue()));
     if (!camera || !hasCorners()) return {};
     const auto seen = [&](const Ref<VLVector>& p) { return project(camera->inverse, {float(p->X()), float(p->Y())}); };
     return computeRotation({seen(inputTopLeft), seen(inputTopRight), seen(inputBottomRight), seen(inputBottomLeft)});
   }
   std::optional<Homography> transform() const {
-    return reprojection(inputImage->extent(), inputFocalLength->doubleValue(), rotation());
+    return reprojection(inputImage->_extentWithoutClamp(), inputFocalLength->doubleValue(), rotation());
   }
 
   VL_OUTPUT(VLVector, outputTransform) { return vectorOf(transform()); }

@@ -79,7 +79,7 @@ class VLCameraCalibrationLensCorrection final : public VLFilter {
   }
 
   Ref<VLImage> output() override {
-    const LXRect e = inputImage->extent();
+    const LXRect e = inputImage->_extentWithoutClamp();
     const Ref<RQCameraCalibrationData> calibration = inputRQCameraCalibrationData;
     if (!calibration || LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
     const auto table = inputUseInverseLookUpTable->boolValue()
@@ -94,9 +94,9 @@ class VLCameraCalibrationLensCorrection final : public VLFilter {
     const Region region = [lens](int input, const LXRect& r) {
       return input == 0 ? lens.regionOf(r) : LXRect{0, 0, double(lens.count), 1};
     };
-    return kernelImage(VL::_radialLensDistortion, LXRectInfinite, region,
-                       {inputImage, entries, vec(center.x, center.y, lens.reach, count)})
-        ->imageByCroppingToRect(e);
+    return withPictureIn(e, inputImage,
+                         kernelImage(VL::_radialLensDistortion, LXRectInfinite, region,
+                                     {inputImage, entries, vec(center.x, center.y, lens.reach, count)}));
   }
 };
 

@@ -19,8 +19,8 @@ LXMatrix3 scaling(double sx, double sy) { return {sx, 0, 0, 0, sy, 0, 0, 0, 1}; 
 Ref<VLImage> stretchedOnto(const Quadrilateral& corners, const Ref<VLImage>& image, const LXRect& rect) {
   const auto h = computeHomogeneousPerspectiveTransformAndInverse(corners);
   if (!h) return VLImage::emptyImage();
-  return projected(image, LXMatrix3Multiply(scaling(rect.width, rect.height), h->inverse),
-                   LXRectIsInfinite(image->extent()) ? LXRectInfinite : boundsOf(corners.corners()), {rect.x, rect.y});
+  return projectedWhole(image, LXMatrix3Multiply(scaling(rect.width, rect.height), h->inverse),
+                        boundsOf(corners.corners()), {rect.x, rect.y});
 }
 
 class VLPerspectiveTransformWithExtent final : public VLFilter {
@@ -44,8 +44,9 @@ class VLPerspectiveTransform final : public VLFilter {
   CORNER_INPUTS
 
   Ref<VLImage> output() override {
-    if (!inputImage || LXRectIsInfinite(inputImage->extent())) return nullptr;
-    return stretchedOnto(quadrilateral(), inputImage, inputImage->extent());
+    const LXRect picture = inputImage->_extentWithoutClamp();
+    if (!inputImage || LXRectIsInfinite(picture)) return nullptr;
+    return stretchedOnto(quadrilateral(), inputImage, picture);
   }
 };
 
@@ -56,11 +57,11 @@ class VLPerspectiveTile final : public VLFilter {
   CORNER_INPUTS
 
   Ref<VLImage> output() override {
-    if (!inputImage || LXRectIsInfinite(inputImage->extent())) return nullptr;
+    const LXRect tile = inputImage->_extentWithoutClamp();
+    if (!inputImage || LXRectIsInfinite(tile)) return nullptr;
     const auto h = computeHomogeneousPerspectiveTransformAndInverse(quadrilateral());
-    if (!h || LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
-    const auto floor =
-        stretchedOnto(quadrilateral(), inputImage->imageByApplyingFilter("VLSimpleTile"), inputImage->extent());
+    if (!h || LXRectIsEmpty(tile)) return VLImage::emptyImage();
+    const auto floor = stretchedOnto(quadrilateral(), inputImage->imageByApplyingFilter("VLSimpleTile"), tile);
     return kernelImage(VL::_perspectiveMask, LXRectInfinite, {floor, rowOf(h->inverse, 2)});
   }
 };
@@ -90,10 +91,12 @@ class VLPerspectiveCorrection final : public VLFilter {
     const auto h = computeHomogeneousPerspectiveTransformAndInverse(quadrilateral());
     if (!h) return VLImage::emptyImage();
     const auto [width, height] = uprightSize(quadrilateral());
-    LXRect shown = boundsThrough(LXMatrix3Multiply(scaling(width, height), h->inverse), inputImage->extent());
-    if (inputCrop->boolValue()) shown = LXRectIntersection(shown, {0, 0, width, height});
-    if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
-    return projected(inputImage, LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height)), shown);
+    const LXMatrix3 upright = LXMatrix3Multiply(scaling(width, height), h->inverse),
+                    toSource = LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height));
+    if (!inputCrop->boolValue())
+      return projectedWhole(inputImage, toSource, boundsThrough(upright, inputImage->_extentWithoutClamp()));
+    const LXRect shown = LXRectIntersection(boundsThrough(upright, inputImage->extent()), {0, 0, width, height});
+    return LXRectIsEmpty(shown) ? VLImage::emptyImage() : projected(inputImage, toSource, shown);
   }
 };
 

@@ -14,6 +14,7 @@ class VLPlanarize : public VLFilter {
  protected:
   // From an image of so many planes to one of so many, each counted from y = 0.
   Ref<VLImage> repacked(const VL::GeneralKernel& kernel, int from, int to) const {
+    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
     const double tileSize = e.height / from;

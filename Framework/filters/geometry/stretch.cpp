@@ -52,6 +52,7 @@ class VLStretchCrop final : public VLFilter {
            .sliderMax = 1, .about = "How much the centre is stretched: at 0 not at all, at 1 as much as the sides.");
 
   Ref<VLImage> output() override {
+    if (const auto made = madeWithoutClamp(*this)) return made->imageByClampingToExtent();
     const LXRect e = inputImage->extent(), target{0, 0, inputSize->X(), inputSize->Y()};
     if (!inputImage || LXRectIsInfinite(e)) return nullptr;
     if (LXRectIsEmpty(e) || !(target.width > 0 && target.height > 0 && std::isfinite(target.width * target.height)))

@@ -129,6 +129,7 @@ class VLPaletteCentroid final : public VLFilter {
            .about = "Compares colours with the sRGB curve.");
 
   Ref<VLImage> output() override {
+    if (const auto made = madeWithoutClamp(*this)) return made;
     if (!inputImage || !inputPaletteImage) return VLImage::emptyImage();
     const LXRect palette = inputPaletteImage->extent(), all = wholePixelsOf(inputImage->extent());
     if (!isRow(palette)) {

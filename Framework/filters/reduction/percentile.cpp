@@ -22,6 +22,7 @@ class VLPercentileRed final : public VLFilter {
            .about = "And with all other red set to 1.");
 
   Ref<VLImage> output() override {
+    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect all = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(all)) return nullptr;
     if (LXRectIsEmpty(all)) return inputImage;

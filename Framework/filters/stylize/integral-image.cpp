@@ -78,6 +78,7 @@ class VLIntegralImage final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
+    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect all = inputImage->extent();
     if (LXRectIsEmpty(all) || LXRectIsInfinite(all)) return nullptr;
     return withBankForm(VLIntegralImageProcessorCPU::shared().applyWithExtent(all, {inputImage}), [&] {

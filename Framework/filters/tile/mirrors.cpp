@@ -50,8 +50,8 @@ class Mirror {
 // A picture that ends between pixels shows only a part of them there, which mustn't be seen beside its mirror image.
 Ref<VLImage> withoutSeam(const VL::WarpKernel& kernel, const LXRect& shown, const Region& region,
                          const Ref<VLImage>& image, const Arguments& arguments) {
-  return kernelImage(kernel, LXRectInfinite, region, image->imageByClampingToExtent(), arguments)
-      ->imageByCroppingToRect(shown);
+  return withPictureIn(shown, image,
+                       kernelImage(kernel, LXRectInfinite, region, image->imageByClampingToExtent(), arguments));
 }
 
 class VLMirror final : public VLFilter {
@@ -66,13 +66,13 @@ class VLMirror final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    const LXRect e = inputImage->extent();
+    const LXRect e = inputImage->_extentWithoutClamp();
     const LXPoint point = pointOf(inputPoint);
     const Mirror mirror(point, inputAngle->doubleValue(),
                         LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
     const LXRect shown = mirror.computeDOD(e);
     const Region region = [mirror](int, const LXRect& r) { return mirror.regionOf(r); };
-    if (fadesAtEdge(inputImage) && !LXRectIsInfinite(e) && mirror.isUprightOrLevel())
+    if (LXRectIsInfinite(inputImage->extent()) || (fadesAtEdge(inputImage) && mirror.isUprightOrLevel()))
       return withoutSeam(VL::_mirror, shown, region, inputImage, mirror.arguments());
     return kernelImage(VL::_mirror, VL::Rectangle(shown).integralize(0.0001), region, inputImage, mirror.arguments());
   }
@@ -90,6 +90,7 @@ class VLWrapMirror final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
+    if (const auto made = madeWithoutClamp(*this)) return made->imageByClampingToExtent();
     const LXRect e = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(e)) return inputImage;
     const Region region = [e](int, const LXRect& r) {
@@ -130,14 +131,17 @@ class VLKaleidoscope final : public VLFilter {
       return LXRectInset(boundsOfSector(center, around.nearest, around.farthest, first, first + part.length * wedge),
                          -1, -1);
     };
-    return kernelImage(
-        VL::_kaleida, _outputExtent(center, from, to), region, inputImage,
-        {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), turnedAxes(from), turnedAxes(-from)});
+    const LXRect shown = _outputExtent(center, from, to);
+    const bool endless = LXRectIsInfinite(inputImage->extent());
+    const auto mirrored =
+        kernelImage(VL::_kaleida, endless ? LXRectInfinite : shown, region, inputImage,
+                    {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), turnedAxes(from), turnedAxes(-from)});
+    return endless ? withPictureIn(shown, inputImage, mirrored) : mirrored;
   }
 
   // As far around as the image reaches in the wedge.
   LXRect _outputExtent(LXPoint center, double from, double to) const {
-    const LXRect e = inputImage->extent();
+    const LXRect e = inputImage->_extentWithoutClamp();
     if (LXRectIsNull(e) || LXRectIsInfinite(e)) return e;
     const Points half = clipToHalfplane(cornersOf(e), center, direction(from + kPi / 2));
     return squareAround(center, farthestFrom(center, clipToHalfplane(half, center, direction(to - kPi / 2))));

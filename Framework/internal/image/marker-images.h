@@ -40,6 +40,14 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
     make_digests();
   }
 
+  // The same properties, and where the picture is that an endless image shows: warps know better than their regions
+  // tell.
+  SetPropsImage(Ref<Image> child, const LXRect& place)
+      : ImageWithChild(std::move(child)), properties_(child_->properties()) {
+    endlessPlace_ = place;
+    make_digests();
+  }
+
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return child_->output_format(); }
   BWDictionary* properties() const override { return properties_.get(); }

@@ -15,28 +15,31 @@ Colors straight(const Colors& colors, int width, int height) {
   };
 }
 
-Colors pass(const Colors& guide, const Colors& values, int dx, int dy) {
+// Of a picture with a guide, what is hardly there hardly counts either.
+enum class Guide { Own, Other };
+Colors pass(Guide kind, const Colors& guide, const Colors& values, int dx, int dy) {
   return [=](int x, int y) {
     vec4 sum{};
     float weights = 0;
     for (int i = -5; i <= 5; i++) {
       const vec4 g = guide(x + i * dx, y + i * dy), d = g - guide(x, y);
-      const auto w = float(std::exp(-i * i / (kSpace * kSpace)) * g.w *
+      const vec4 value = values(x + i * dx, y + i * dy);
+      const auto w = float(std::exp(-i * i / (kSpace * kSpace)) * g.w * (kind == Guide::Other ? value.w : 1) *
                            std::exp(-(d.x * d.x + d.y * d.y + d.z * d.z) / (kRange * kRange)));
-      sum = sum + values(x + i * dx, y + i * dy) * w, weights += w;
+      sum = sum + value * w, weights += w;
     }
     return vec4{sum.x / weights, sum.y / weights, sum.z / weights, values(x, y).w};
   };
 }
 
 TEST(Bilateral, WeighsByDistanceAndColorUpToTheEdges) {
-  const Colors own = straight(colorAt, kWidth, kHeight), across = pass(own, own, 1, 0);
+  const Colors own = straight(colorAt, kWidth, kHeight), across = pass(Guide::Own, own, own, 1, 0);
   const auto guided = [&](int width, int height) {
     const Colors guide = straight(testColor, width, height);
-    return std::pair(testPicture(width, height), pass(guide, pass(guide, own, 1, 0), 0, 1));
+    return std::pair(testPicture(width, height), pass(Guide::Other, guide, pass(Guide::Other, guide, own, 1, 0), 0, 1));
   };
   const std::pair<Ref<VLImage>, Colors> cases[] = {
-      {nullptr, pass(across, across, 0, 1)}, guided(30, 20), guided(90, 70)};
+      {nullptr, pass(Guide::Own, across, across, 0, 1)}, guided(30, 20), guided(90, 70)};
   for (const auto& [guide, expected] : cases) {
     SCOPED_TRACE(guide->extent().width);
     const auto image = filtered("VLCheapBilateral",

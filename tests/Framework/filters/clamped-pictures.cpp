@@ -89,6 +89,76 @@ TEST(ClampedPictures, AreMeasuredAfterAnyStepsAsIfTheyHadAnEnd) {
   }
 }
 
+// Warps put the clamped picture where they put the whole one, and it is measured there.
+TEST(ClampedPictures, AreWhereWarpsPutThem) {
+  const std::pair<const char*, Settings> warps[] = {
+      {"VLHoleDistortion", {{"inputCenter", vec(100, 60)}, {"inputRadius", 15}}},
+      {"VLKaleidoscope", {{"inputCenter", vec(110, 70)}, {"inputAngle", 0.5}}},
+      {"VLKeystoneCorrectionCombined",
+       {{"inputBottomLeft", vec(40, 25)},
+        {"inputBottomRight", vec(170, 30)},
+        {"inputTopLeft", vec(50, 100)},
+        {"inputTopRight", vec(150, 105)}}},
+      {"VLMirror", {{"inputPoint", vec(120, 60)}}},
+      {"VLMirror", {{"inputPoint", vec(60, 60)}, {"inputAngle", 2.5}}},
+      {"VLNinePartStretched", {{"inputBreakpoint0", vec(60, 40)}, {"inputBreakpoint1", vec(90, 70)}}},
+      {"VLNinePartTiled", {{"inputBreakpoint0", vec(60, 40)}, {"inputBreakpoint1", vec(90, 70)}}},
+      {"VLPerspectiveCorrection",
+       {{"inputBottomLeft", vec(40, 25)},
+        {"inputBottomRight", vec(170, 30)},
+        {"inputTopLeft", vec(50, 100)},
+        {"inputTopRight", vec(150, 105)},
+        {"inputCrop", false}}},
+      {"VLPerspectiveRotate", {{"inputPitch", 0.2}, {"inputRoll", 0.1}}},
+      {"VLPerspectiveTransform",
+       {{"inputBottomLeft", vec(10, 5)},
+        {"inputBottomRight", vec(210, 20)},
+        {"inputTopLeft", vec(40, 130)},
+        {"inputTopRight", vec(170, 120)}}},
+      {"VLPinchDistortion", {{"inputCenter", vec(90, 70)}, {"inputRadius", 60}}},
+      {"VLStretchCrop", {{"inputSize", vec(160, 60)}}},
+  };
+  const auto expectInPlace = [](const Ref<VLImage>& photo, const char* name, const Settings& settings) {
+    const auto whole = filtered(photo, name, settings),
+               clamped = filtered(photo->imageByClampingToExtent(), name, settings);
+    SCOPED_TRACE(name);
+    EXPECT_TRUE(LXRectIsInfinite(clamped->extent()));
+    const LXRect place = whole->extent();
+    ASSERT_EQ(clamped->_extentWithoutClamp(), place);
+    constexpr LXAffineTransform turn{0, 1, -1, 0, 0, 0};
+    EXPECT_EQ(clamped->imageByApplyingTransform(turn)->_extentWithoutClamp(), LXRectApplyAffineTransform(place, turn));
+    const Picture shown = rendered(Renderer::GPU, whole, place);
+    for (const bool measured : {false, true}) {
+      const auto seen = [&](const Ref<VLImage>& image) {
+        return rendered(Renderer::GPU, measured ? filtered(image, "VLVignette", {{"inputIntensity", 1}}) : image,
+                        place);
+      };
+      const Picture expected = seen(whole), got = seen(clamped);
+      const auto found = differences(
+          got, [&](int x, int y) { return shown.at(x, y).w > 0.999f ? expected.at(x, y) : got.at(x, y); }, 0.02f);
+      EXPECT_EQ(found.count, 0) << (measured ? "measured, " : "") << found.first;
+    }
+  };
+  for (const auto& [name, settings] : warps) expectInPlace(softPhoto(), name, settings);
+  const auto farOff = softPhoto()->imageByApplyingTransform(LXAffineTransformMakeTranslation(7000, -6000));
+  expectInPlace(farOff, "VLPerspectiveRotate", {{"inputYaw", 0.2}});
+}
+
+// What is made of the whole picture, and has a size of its own.
+TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
+  for (const char* name : {"VLCircularWrap", "VLDistanceGradientFromRedMask", "VLDroste", "VLFillHolesInRedMask",
+                           "VLHistogramDisplayFilter", "VLIntegralImage", "VLInterleavedToPlanar3", "VLPercentileRed",
+                           "VLPerspectiveTile", "VLSimpleTile", "VLWrapMirror"}) {
+    SCOPED_TRACE(name);
+    const auto whole = filtered(softPhoto(), name, {});
+    const LXRect place = LXRectIntersection(whole->extent(), {-50, -50, 250, 250});
+    const Picture expected = rendered(Renderer::GPU, whole, place);
+    const auto found = differences(
+        rendered(Renderer::GPU, filtered(softPhoto()->imageByClampingToExtent(), name, {}), place), expected);
+    EXPECT_EQ(found.count, 0) << found.first;
+  }
+}
+
 // A mask or a relief may reach much further than what it shapes.
 TEST(ClampedPictures, AreWhereTheirColorsAre) {
   const auto wide = softPhoto()->imageByApplyingTransform({4, 0, 0, 4, -200, -100});
@@ -125,9 +195,12 @@ TEST(ClampedPictures, ArentTakenForPatternsWithoutEnd) {
     EXPECT_EQ(filtered(image, name, {})->_extentWithoutClamp(), LXRectInfinite) << name;
   };
   for (const char* name : {"VLAffineTile", "VLLightTunnel", "VLOpTile", "VLSimpleTile"}) expectPattern(photo, name);
-  for (const char* name : {"VLEightfoldReflectedTile", "VLKaleidoscope", "VLLightTunnel", "VLTriangleKaleidoscope"})
+  for (const char* name : {"VLEightfoldReflectedTile", "VLLightTunnel", "VLTriangleKaleidoscope"})
     expectPattern(photo->imageByClampingToExtent(), name);
   EXPECT_EQ(VLImage::grayImage()->_extentWithoutClamp(), LXRectInfinite);
+  // Between mirrors that show only what lies beyond the picture.
+  const Settings away{{"inputCenter", vec(-500, -500)}, {"inputAngle", 3}};
+  EXPECT_EQ(filtered(photo->imageByClampingToExtent(), "VLKaleidoscope", away)->_extentWithoutClamp(), LXRectInfinite);
 }
 
 }  // namespace

@@ -242,7 +242,7 @@ TEST(Distortions, ThatChangeNothingGiveTheirImage) {
   for (const auto& [name, inputs] : cases)
     EXPECT_EQ(image->imageByApplyingFilter(name, inputs), image) << name << " " << inputs->description();
   for (const char* name : {"VLDroste", "VLCircularWrap"})
-    EXPECT_FALSE(image->imageByClampingToExtent()->imageByApplyingFilter(name)) << name;
+    EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter(name)) << name;
 }
 
 TEST(Distortions, HaveNoLargerExtentsThanTheyNeed) {

@@ -137,7 +137,7 @@ TEST(Percentile, OfAnEvenSpread) {
   EXPECT_NEAR(valueOf(of(image, 1.5, true)), 0.4, 1e-3);
   EXPECT_NEAR(valueOf(of(picture(30, 9, [](int, int) { return vec4{0.7f, 0, 0, 1}; }), 0.5, true)), 0.7, 1e-3);
   EXPECT_EQ(of(image, 0.5, true)->extent(), image->extent());
-  EXPECT_FALSE(of(image->imageByClampingToExtent(), 0.5, true));
+  EXPECT_FALSE(of(VLImage::redImage(), 0.5, true));
 
   // The cut falls into the middle of row 10, so look at the rows below and above.
   for (const bool hard : {false, true})

@@ -86,7 +86,7 @@ TEST(PerspectiveFilters, PutARectangleOnFourCorners) {
                                                     with(corners(onFloor), "inputExtent", VLVector::box(kPart)));
   expectToRead(part->imageByCompositingOverImage(places({0, 200, 1, 1})), kShown,
                [&](LXPoint p) { return LXRectContainsPoint(kBounds, p) ? within(kPart, ofFloor(p)) : kNowhere; });
-  EXPECT_FALSE(places()->imageByClampingToExtent()->imageByApplyingFilter("VLPerspectiveTransform"));
+  EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter("VLPerspectiveTransform"));
 }
 
 // Much larger or smaller than it was, a picture on four corners ends as a turned one does: within a pixel, which shows

@@ -41,7 +41,7 @@ TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyPiece) {
   ASSERT_EQ(table->extent(), LXRectMake(-15, 10, 31, 50));
   for (const LXRect& r : {table->extent(), LXRect{3, 41, 9, 4}})
     expectPicture(table, r, [](int x, int y) { return sumOf(LXRectMake(5, 3, x + 16, y - 9)); });
-  EXPECT_FALSE(cut->imageByClampingToExtent()->imageByApplyingFilter("VLIntegralImage"));
+  EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter("VLIntegralImage"));
 }
 
 TEST(VariableBoxBlur, IsTheMeanOfEachPixelsBox) {
