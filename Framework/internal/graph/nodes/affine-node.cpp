@@ -194,10 +194,11 @@ static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
     // What a warp gives has faded but for half a pixel within its edge.
     if (isWarp && std::min(edge.width, edge.height) >= 1 - kSnap) return make<ClampNode>(std::move(node), edge);
   }
-  if (node->type() != Type::NoopNode) node = readable_between_pixels(std::move(node));
-  if (isWhole) return make<ClampNode>(std::move(node), readable);
-  // Those that have faded are mixed with the less of their colour already.
-  node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  const bool isStored = node->type() == Type::NoopNode;
+  if (!isWhole) node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  if (!isStored) node = readable_between_pixels(std::move(node));
+  if (isWhole || !isStored) return make<ClampNode>(std::move(node), readable);
+  // Those that were stored as they faded are mixed with the less of their colour already.
   return make<ClampNode>(std::move(node), LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5)));
 }
 
