@@ -513,8 +513,8 @@ TEST_P(RandomEdges, KeepAsMuchOfAPixelAsACropLeaves) {
   }
 }
 
-// A step on single pixels between a crop and a transform does what it does to pixels, and nothing to the edge.
-TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverStepFollows) {
+// What stands between a crop and a transform, be it a step on single pixels or an intermediate, leaves the edge alone.
+TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverFollows) {
   Pixels stripes(14, 12, kVLFormatRGBA8);  // some translucent
   for (size_t y = 0; y < 12; ++y)
     for (size_t x = 0; x < 14; ++x) {
@@ -527,11 +527,11 @@ TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverStepFollows) {
     const auto cropped = picture->imageByCroppingToRect(to);
     for (const LXAffineTransform& t : {LXAffineTransform{1, 0, 0, 1, 0.4, -0.29}, {3, 0.5, -0.5, 3, 10, 0}}) {
       const Pixels want = shown(context, cropped->imageByApplyingTransform(t), {-1, -1, 50, 50});
-      for (const auto& [step, key, value] :
-           {std::tuple{"VLExposureAdjust", "inputEV", -0.01}, {"VLVibrance", "inputAmount", 0.01}}) {
-        const auto same = cropped->imageByApplyingFilter(step, {{key, value}});
-        expectSame(shown(context, same->imageByApplyingTransform(t), {-1, -1, 50, 50}), want, 0, 0, 2, step);
-      }
+      const auto duller = cropped->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.01}});
+      for (const auto& same : {cropped->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.01}}), duller,
+                               cropped->imageByInsertingIntermediate(), duller->imageByInsertingIntermediate()})
+        expectSame(shown(context, same->imageByApplyingTransform(t), {-1, -1, 50, 50}), want, 0, 0, 2,
+                   bwFormat("%g %g, %g", to.x, to.y, t.a));
     }
   }
 }
