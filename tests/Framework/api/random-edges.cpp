@@ -992,6 +992,19 @@ TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
   expectSame(shown(context, sheet, {8, 4, 16, 16}), whole, 8, 20, 1, "beside the photo");
 }
 
+// The cosine of a quarter turn is next to nothing, but no zero.
+TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
+  Pixels stripes(22, 11, kVLFormatRGBX8);
+  for (size_t i = 0; i < 4 * 22 * 11; ++i) stripes.bytes[i] = i / 4 % 2 ? 250 : 20;
+  const auto image = stripes.image({{kVLImageColorSpace, sRGB()}})
+                         ->imageByApplyingTransform({1, 0, 0, 1, 0.16, 0.7})
+                         ->imageByCroppingToRect({1.7, 0, 19, 10.7})
+                         ->imageByApplyingTransform(LXAffineTransformMakeRotation(M_PI_2));
+  const Pixels whole = shown(context, image, {-12, 0, 14, 24});
+  for (size_t x = 0; x < 14; ++x)
+    expectSame(shown(context, image, {double(x) - 12, 0, 1, 24}), whole, x, 0, 1, bwFormat("column %d", x));
+}
+
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
 TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
   Pixels board(70, 50, kVLFormatRGBA8);
