@@ -15,8 +15,8 @@ inline constexpr PixelSpread kSharp{1e6, 1e6};
 // Of pixels that are read between: the outermost ones, which have faded at their picture's edge, are given back what
 // they lack.
 inline constexpr PixelSpread kRestored{-1, -1};
-// Above that, of those that were stored as they had faded: they are read a little nearer to, so that as much of their
-// color is mixed with its neighbours as if they were whole.
+// Above that, for those that were stored as they had faded: they are read a little nearer to the edge, so that as much
+// of their colour is mixed with their neighbours' as if they were whole.
 inline constexpr PixelSpread kEvenly{-2, -2};
 
 class CropNode final : public RectNode<Type::CropNode> {
