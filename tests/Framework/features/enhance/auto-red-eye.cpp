@@ -56,6 +56,9 @@ TEST(AutoRedEye, RepairsPupilsThatGlowOnOneSide) {
     expectRepaired(face, filter->outputImage(), kReachOfHulls);
     EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.07);
   }
+  const RedEyedFace face(240, {0.12, {255, 110, 95}, 0.25});
+  const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+  EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.07);
 }
 
 // What parts a lid's make-up from the pupil are lashes, hardly wider than a pixel in small faces.
