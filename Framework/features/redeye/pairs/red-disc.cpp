@@ -83,12 +83,21 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     }
 }
 
-// Adds what touches a pupil's pixels, one by the other, and answers the rest. Lashes are narrow: what is red beyond
-// them is a made-up lid.
-Points join(Points& pupil, Points others) {
-  constexpr double kNeighbor = 1.5;
+// Adds what touches a pupil's pixels, one by the other, also beyond a catch-light, and answers the rest. What lies
+// beyond lashes or an iris, which are dark, is a made-up lid or its rim.
+Points join(Points& pupil, Points others, const Bitmap& eye) {
+  constexpr double kNeighbor = 1.5, kWidestGap = 6, kStep = 0.5;
+  const auto redAt = [&](LXPoint p) { return eye.pixel(roundToInt(p.x), roundToInt(p.y))[0]; };
+  const auto isApart = [&](LXPoint a, LXPoint b) {
+    const double distance = length(a - b);
+    if (distance <= kNeighbor || distance > kWidestGap) return distance > kNeighbor;
+    const double dark = 0.9 * std::min(redAt(a), redAt(b));
+    for (double way = kStep; way < distance; way += kStep)
+      if (redAt(a + (b - a) * (way / distance)) < dark) return true;
+    return false;
+  };
   for (size_t i = 0; i < pupil.size(); i++) {
-    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return length(p - pupil[i]) > kNeighbor; });
+    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return isApart(p, pupil[i]); });
     const Points found(joined.begin(), joined.end());
     others.erase(joined.begin(), joined.end());
     pupil.insert(pupil.end(), found.begin(), found.end());
@@ -111,16 +120,16 @@ RedPixels redPixelsOf(const Bitmap& plane, double level, LXPoint center, double 
 }
 
 // The plane without what is as red as the disc, but apart from it.
-Bitmap withoutOtherRed(const Bitmap& plane, double level, LXPoint center, double radius) {
+Bitmap withoutOtherRed(const Bitmap& eye, const Bitmap& plane, double level, LXPoint center, double radius) {
   constexpr double kReach = 11;  // no disc that is fitted here goes farther
   auto [pupil, others] = redPixelsOf(plane, level, center, radius, kReach);
   Bitmap without = copyOfBitmap(plane);
-  for (const LXPoint& p : join(pupil, std::move(others))) without.at(int32_t(p.x), int32_t(p.y)) = 0;
+  for (const LXPoint& p : join(pupil, std::move(others), eye)) without.at(int32_t(p.x), int32_t(p.y)) = 0;
   return without;
 }
 
 // What is about as red as the reddest part of the disc, there and at its soft edge.
-Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
+Points pixelsOfPupil(const Bitmap& eye, const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
   constexpr double kEdge = 1.5;
   std::vector<uint8_t> samples;
   for (int32_t y = 0; y < plane.height; y++)
@@ -129,7 +138,7 @@ Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, do
   const double red = percentile(samples, 1 - part);
   const double edgeLevel = std::min((red + 255 * beyond) / 2, red);
   auto [pupil, others] = redPixelsOf(plane, edgeLevel, disc.center, disc.radius, disc.radius + kEdge);
-  join(pupil, std::move(others));
+  join(pupil, std::move(others), eye);
   return pupil;
 }
 
@@ -208,7 +217,7 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
           std::ranges::find(whole, p) == whole.end())
         others.push_back(p);
     }
-  join(whole, std::move(others));
+  join(whole, std::move(others), eye);
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
   const bool isRound = elongationOf(whole, ways) <= std::max(elongationOf(disc.pupil, ways), kLong);
@@ -270,9 +279,9 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   RedDisc disc{best.center, best.radius, color, certainty, isPale};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
-  fitDisc(withoutOtherRed(plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
-  disc.pupil = pixelsOfPupil(plane, beyond, disc, 0.25);
-  disc.brightest = pixelsOfPupil(plane, beyond, disc, 0.1);
+  fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
+  disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
+  disc.brightest = pixelsOfPupil(eye, plane, beyond, disc, 0.1);
   disc.whole = wholePupil(eye, disc, tint, ways);
   return disc;
 }
