@@ -36,7 +36,7 @@ Bitmap rendered(const Ref<VLContext>& context, const Ref<VLImage>& image, const 
 
 // What the engines have found, face by face. The picture is not turned, and neither are these repairs.
 struct SearchedPair : EyePair {
-  std::optional<HullEngine::HullRepair> face;  // only where the hull engine has searched it
+  std::optional<HullEngine::HullRepair> face;  // as the hull engine has seen it, if it has
 };
 
 std::vector<SearchedPair> pairsOfHulls(const VLRedEyeRepair3& engine) {
@@ -129,8 +129,23 @@ std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceA
   return pairs;
 }
 
+// Eyes of which only the middle is known, with lids of the usual shape.
+FaceRecord faceAround(const std::array<std::optional<LXPoint>, 2>& eyes) {
+  constexpr double kWidth = 0.46, kOpening = 0.16;
+  const LXPoint across = *eyes[1] - *eyes[0], down{-across.y, across.x};
+  const auto eyeAt = [&](LXPoint center) {
+    EyeLandmarks eye{center};
+    for (size_t i = 0; i < eye.contour.size(); i++) {
+      const LXPoint way = direction(2 * kPi * double(i) / double(eye.contour.size()));
+      eye.contour[i] = center - across * (way.x * kWidth / 2) - down * (way.y * kOpening / 2);
+    }
+    return eye;
+  };
+  return {.leftEye = eyeAt(*eyes[0]), .rightEye = eyeAt(*eyes[1])};
+}
+
 Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext>& context, const Ref<VLImage>& picture,
-                            const Ref<BWString>& cameraModel) {
+                            const Ref<BWString>& cameraModel, bool mayTrace) {
   const PairJudge judge(context, picture, cameraModel);
   const auto settled = make<BWArray>();
   for (SearchedPair& pair : pairs) {
@@ -144,10 +159,16 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
     };
+    const bool knowLids = pair.face.has_value();
+    bool isSearchable = mayTrace && !knowLids && pair.places[0] && pair.places[1];
     const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
+      if (std::exchange(isSearchable, false)) {
+        const auto searched = searchedByHulls(context, picture, {faceAround(pair.places)}, 1, make<BWDictionary>());
+        if (!searched.empty()) pair.face = searched[0].face;
+      }
       return pair.face ? repairDictionary(repairWithin(outline, *pair.face, side, color)) : nullptr;
     };
-    judge.settle(pair, {found, traced});
+    judge.settle(pair, {found, traced, knowLids});
     for (const Ref<BWObject>& repair : pair.repairs)
       if (repair) settled->push_back(repair);
   }
@@ -188,7 +209,7 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
       byHulls ? searchedByHulls(context, picture->imageByApplyingOrientation(frames.orientation), records,
                                 frames.orientation, options)
               : pairsOfPoints(pointRepairs(context, picture, records, cameraModel), records, picture);
-  const Ref<BWArray> repairs = settledRepairs(std::move(pairs), context, picture, cameraModel);
+  const Ref<BWArray> repairs = settledRepairs(std::move(pairs), context, picture, cameraModel, version == 3);
   if (!repairs->count()) return nullptr;
   return VLFilter::filterWithName(
       "VLRedEyeCorrections",

@@ -103,6 +103,8 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     const View& view = views[side];
     const RedDisc& disc = discs[side];
     const Ref<BWObject> given = repair;
+    const auto isRepaired = [&](const Points& part) { return std::isfinite(misfitOf(changes[side], part)); };
+    const bool isRepairedInPart = isRepaired(disc.pupil) || isRepaired(disc.brightest);
     double least = HUGE_VAL;
     // Where nothing fits well, the iris may have been taken for a part of the pupil.
     for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
@@ -112,7 +114,8 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
       };
       const auto tryInstead = [&](const Ref<BWObject>& other) { tryRepair(other, changeBy(other, view)); };
       tryRepair(given, changes[side]);
-      if (least > kClose) tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color));
+      if (repairs.knowLids ? least > kClose : isRepairedInPart && !std::isfinite(least))
+        tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color));
       if (!std::isfinite(least)) tryInstead(repairs.found(side, view.inPicture(disc.center)));
       if (least <= kPassable) break;
     }

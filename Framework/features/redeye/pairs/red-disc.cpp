@@ -1,6 +1,7 @@
 #include "redeye/pairs/red-disc.h"
 
 #include "redeye/bitmap/lookup.h"
+#include "redeye/bitmap/percentile.h"
 
 namespace VL::RedEye::Pairs {
 namespace {
@@ -82,36 +83,62 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     }
 }
 
-// Adds what lies near a pupil's pixels, also beyond the gaps that catch-lights make.
-void join(Points& pupil, Points others) {
-  constexpr double kWidestGap = 2.3;
+// Adds what touches a pupil's pixels, one by the other, also beyond a catch-light, and answers the rest. What lies
+// beyond lashes or an iris, which are dark, is a made-up lid or its rim.
+Points join(Points& pupil, Points others, const Bitmap& eye) {
+  constexpr double kNeighbor = 1.5, kWidestGap = 6, kStep = 0.5;
+  const auto redAt = [&](LXPoint p) { return eye.pixel(roundToInt(p.x), roundToInt(p.y))[0]; };
+  const auto isApart = [&](LXPoint a, LXPoint b) {
+    const double distance = length(a - b);
+    if (distance <= kNeighbor || distance > kWidestGap) return distance > kNeighbor;
+    const double dark = 0.9 * std::min(redAt(a), redAt(b));
+    for (double way = kStep; way < distance; way += kStep)
+      if (redAt(a + (b - a) * (way / distance)) < dark) return true;
+    return false;
+  };
   for (size_t i = 0; i < pupil.size(); i++) {
-    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return length(p - pupil[i]) > kWidestGap; });
+    const auto joined = std::ranges::partition(others, [&](LXPoint p) { return isApart(p, pupil[i]); });
     const Points found(joined.begin(), joined.end());
     others.erase(joined.begin(), joined.end());
     pupil.insert(pupil.end(), found.begin(), found.end());
   }
+  return others;
 }
 
-// What is about as red as the reddest part of the disc, there and around it.
-Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
-  constexpr double kReach = 8;
+struct RedPixels {
+  Points inside, beside;  // the disc
+};
+RedPixels redPixelsOf(const Bitmap& plane, double level, LXPoint center, double radius, double reach) {
+  RedPixels red;
+  for (int32_t y = 0; y < plane.height; y++)
+    for (int32_t x = 0; x < plane.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      const double distance = length(p - center);
+      if (distance <= reach && plane.at(x, y) >= level) (distance <= radius ? red.inside : red.beside).push_back(p);
+    }
+  return red;
+}
+
+// The plane without what is as red as the disc, but apart from it.
+Bitmap withoutOtherRed(const Bitmap& eye, const Bitmap& plane, double level, LXPoint center, double radius) {
+  constexpr double kReach = 11;  // no disc that is fitted here goes farther
+  auto [pupil, others] = redPixelsOf(plane, level, center, radius, kReach);
+  Bitmap without = copyOfBitmap(plane);
+  for (const LXPoint& p : join(pupil, std::move(others), eye)) without.at(int32_t(p.x), int32_t(p.y)) = 0;
+  return without;
+}
+
+// What is about as red as the reddest part of the disc, there and at its soft edge.
+Points pixelsOfPupil(const Bitmap& eye, const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
+  constexpr double kEdge = 1.5;
   std::vector<uint8_t> samples;
   for (int32_t y = 0; y < plane.height; y++)
     for (int32_t x = 0; x < plane.width; x++)
       if (length(LXPoint{double(x), double(y)} - disc.center) <= disc.radius) samples.push_back(plane.at(x, y));
-  const auto red = samples.end() - 1 - ptrdiff_t(part * double(samples.size()));
-  std::ranges::nth_element(samples, red);
-  const double edgeLevel = std::min<double>((*red + 255 * beyond) / 2, *red);
-
-  Points pupil, others;
-  for (int32_t y = 0; y < plane.height; y++)
-    for (int32_t x = 0; x < plane.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      const double distance = length(p - disc.center);
-      if (distance <= kReach && plane.at(x, y) >= edgeLevel) (distance <= disc.radius ? pupil : others).push_back(p);
-    }
-  join(pupil, std::move(others));
+  const double red = percentile(samples, 1 - part);
+  const double edgeLevel = std::min((red + 255 * beyond) / 2, red);
+  auto [pupil, others] = redPixelsOf(plane, edgeLevel, disc.center, disc.radius, disc.radius + kEdge);
+  join(pupil, std::move(others), eye);
   return pupil;
 }
 
@@ -147,29 +174,37 @@ double tintBetween(const Bitmap& eye, LXPoint center, double near, double far, d
     for (int32_t x = 0; x < eye.width; x++)
       if (const double distance = length(LXPoint{double(x), double(y)} - center); distance >= near && distance < far)
         tints.push_back(tintOf(eye.pixel(x, y)));
-  if (tints.empty()) return 0;
-  const auto found = tints.begin() + ptrdiff_t(part * double(tints.size()));
-  std::ranges::nth_element(tints, found);
-  return *found;
+  return tints.empty() ? 0 : percentile(tints, part);
+}
+
+double reachOf(const Points& points, LXPoint way) {
+  double most = -HUGE_VAL;
+  for (const LXPoint& p : points) most = std::max(most, dot(p, way));
+  return most;
+}
+
+// By how much its longest side exceeds the shortest one. Holes don't matter.
+double elongationOf(const Points& region, const Ways& ways) {
+  double least = HUGE_VAL, most = 0;
+  for (const LXPoint& way : ways) {
+    const double width = reachOf(region, way) + reachOf(region, way * -1) + 1;
+    least = std::min(least, width);
+    most = std::max(most, width);
+  }
+  return most / least;
 }
 
 // What a brown iris adds to a pupil lies all around it, or on two sides between the lids.
 bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways) {
   constexpr double kClearly = 1;
-  const auto growth = [&](LXPoint way) {
-    const auto reach = [&](const Points& points) {
-      double most = -HUGE_VAL;
-      for (const LXPoint& p : points) most = std::max(most, dot(p, way));
-      return most;
-    };
-    return reach(whole) - reach(pupil);
-  };
+  const auto growth = [&](LXPoint way) { return reachOf(whole, way) - reachOf(pupil, way); };
   return std::ranges::none_of(ways, [&](LXPoint way) { return growth(way) > kClearly && growth(way * -1) > kClearly; });
 }
 
-// A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour.
+// A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour. That makes it
+// rounder; a lid or an iris doesn't.
 Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Ways& ways) {
-  constexpr double kReach = 10, kMostRadius = 6.5, kIris = 9;
+  constexpr double kReach = 10, kMostRadius = 6.5, kIris = 9, kLong = 1.3;
   // An iris may have nearly the colour of a pale pupil, but is darker than what is seen of its gleam.
   const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
   const double edge = (tint + tintBetween(eye, disc.center, kMostRadius, kIris, 0.25)) / 2;
@@ -182,10 +217,11 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
           std::ranges::find(whole, p) == whole.end())
         others.push_back(p);
     }
-  join(whole, std::move(others));
+  join(whole, std::move(others), eye);
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
-  return isPupil && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
+  const bool isRound = elongationOf(whole, ways) <= std::max(elongationOf(disc.pupil, ways), kLong);
+  return isPupil && isRound && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
 }
 
 }  // namespace
@@ -242,9 +278,10 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const bool isPale = tint > -0.48 || tint - lightsGreen > -0.22;
   RedDisc disc{best.center, best.radius, color, certainty, isPale};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
-  fitDisc(plane, (best.prominence.inside + beyond) / 2, disc.center, disc.radius);
-  disc.pupil = pixelsOfPupil(plane, beyond, disc, 0.25);
-  disc.brightest = pixelsOfPupil(plane, beyond, disc, 0.1);
+  const double edgeLevel = (best.prominence.inside + beyond) / 2;
+  fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
+  disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
+  disc.brightest = pixelsOfPupil(eye, plane, beyond, disc, 0.1);
   disc.whole = wholePupil(eye, disc, tint, ways);
   return disc;
 }

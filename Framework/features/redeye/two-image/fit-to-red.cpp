@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rounding.h"
 #include "redeye/bitmap/spot-color.h"
 #include "redeye/hull-engine/plane.h"
@@ -16,13 +17,6 @@ constexpr uint8_t kCovered = 64;
 // Of B, G, R, A bytes. The tint tells the gleam of a pupil from a brown iris, and the excess both from the dark.
 double tintOf(const uint8_t* p) { return RedEye::tintOf(p[2], p[1]); }
 double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); }
-
-// The value that so large a part of them lies below.
-double percentile(std::vector<double>& values, double part) {
-  const auto found = values.begin() + ptrdiff_t(part * double(values.size()));
-  std::ranges::nth_element(values, found);
-  return *found;
-}
 
 void forEachPixel(const Bitmap& bitmap, auto&& visit) {
   for (int32_t y = 0; y < bitmap.height; y++)

@@ -56,6 +56,31 @@ TEST(AutoRedEye, RepairsPupilsThatGlowOnOneSide) {
     expectRepaired(face, filter->outputImage(), kReachOfHulls);
     EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.07);
   }
+  const RedEyedFace face(240, {0.12, {255, 110, 95}, 0.25});
+  const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+  EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.07);
+}
+
+// What parts a lid's make-up from the pupil are lashes, hardly wider than a pixel in small faces.
+TEST(AutoRedEye, TellsRedPupilsFromRedMakeUp) {
+  const RGB makeUp{190, 45, 60};
+  for (const double iod : {67, 115, 187}) {
+    SCOPED_TRACE(iod);
+    RedEyedFace face(iod);
+    for (int y = 0; y < face.photo.height; y++)
+      for (int x = 0; x < face.photo.width; x++)
+        for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center}) {
+          const double right = (x - eye.x) / iod, down = (y - eye.y) / iod;
+          if (down > -0.02) continue;
+          const double lid = Drawing::ellipse(right, down + 0.07, 0.25, 0.11, 1 / iod) *
+                             (1 - Drawing::ellipse(right, down + 0.008, 0.24, 0.045, 1 / iod));
+          uint8_t* p = face.photo.pixel(x, y);
+          for (size_t c = 0; c < 3; c++) p[c] = clampToByte(roundToInt(std::lerp(double(p[c]), makeUp[c], 0.9 * lid)));
+        }
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record)));
+    expectTwoRepairs(filter, true);
+    expectRepaired(face, filter->outputImage(), 0.085);
+  }
 }
 
 TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
