@@ -44,8 +44,8 @@ inline constexpr const char* kLXImagePropertyRawDictionary = "{Raw}";
 
 // The picture of a buffer of 'rgg4', 'grb4', 'gbr4' or 'bgg4', and what a file's properties would tell of it. The given
 // properties hold, at their top or in "{DNG}": "BlackLevel" (one number or four; 0), "WhiteLevel" (16383),
-// "ColorMatrix1" and its kin (sRGB), "AsShotNeutral" (daylight) and "NoiseProfile" (by the ISO number). Nil for other
-// buffers.
+// "ColorMatrix1" and its kin (sRGB), "AsShotNeutral" (daylight), "NoiseProfile" (by the ISO number) and
+// "NoiseReductionApplied" (0). Nil for other buffers.
 Ref<LXImage> LXRAWCreateSensorImage(const Ref<DQPixelBuffer>&);
 Ref<BWDictionary> LXRAWCopyProperties(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
                                       const Ref<BWDictionary>& options);

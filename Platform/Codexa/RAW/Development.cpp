@@ -11,12 +11,13 @@ namespace {
 constexpr double kColorNoiseReduction = 0.5, kSharpness = 0.3;
 
 // The variance of the noise, as a multiple of what is usual at ISO 100 for large sensors. It grows as the signal is
-// amplified. Small sensors have more, and pictures made of many shots less, but what none has isn't believed.
+// amplified. Small sensors have more, and pictures made of many shots next to none, but more than any has isn't
+// believed.
 double noisePower(const LXDevelopment& d) {
   constexpr double kLeast = 0.25, kMost = 4096, kMostApart = 128;
   const double usual = d.shot.sensitivity > 0 ? d.shot.sensitivity / 100 : 1;
   const double told = d.noisePower.value_or(usual);
-  return std::clamp(told < kMostApart * usual && kMostApart * told > usual ? told : usual, kLeast, kMost);
+  return std::clamp(told < kMostApart * usual ? told : usual, kLeast, kMost);
 }
 
 // A DNG's profile has two numbers for all colours, or for each: how fast the variance grows with the light, which is 1
@@ -33,6 +34,12 @@ std::optional<double> noisePowerOf(const std::vector<double>& profile) {
   return std::sqrt(half * half + variance / kUsualInBlack) - half;
 }
 
+// What an amount takes out grows with the noise as well. Beyond the most, more texture goes than noise.
+double luminanceNoiseReduction(const LXDevelopment& d) {
+  constexpr double kMost = 0.5;
+  return std::clamp(std::log2(noisePower(d)) / 8, 0.0, kMost);
+}
+
 Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
   const int lens =
       d.lens.table.empty() ? 0 : kLXLensCorrectionIsKnown | (d.lens.expected * kLXLensCorrectionIsExpected);
@@ -42,7 +49,7 @@ Ref<BWDictionary> defaultsOf(const LXDevelopment& d) {
           {kLXImageSourceSharpenEnabled, true},
           {kLXImageSourceNoiseTransitionEnabled, true},
           {kLXImageSourceNoiseReductionAmount, 0.0},
-          {kLXImageSourceLuminanceNoiseReductionAmount, std::clamp(std::log2(noisePower(d)) / 8, 0.0, 0.8)},
+          {kLXImageSourceLuminanceNoiseReductionAmount, luminanceNoiseReduction(d)},
           {kLXImageSourceColorNoiseReductionAmount, kColorNoiseReduction},
           {kLXImageSourceNoiseReductionSharpnessAmount, kSharpness},
           {kLXImageSourceNoiseReductionContrastAmount, 0.0},
@@ -116,6 +123,8 @@ void LXDevelopment::readValues(const LXCameraColors::Lookup& values) {
   if (const auto exposure = values(50730, "BaselineExposure"); !exposure.empty() && std::fabs(exposure[0]) < 20)
     baselineExposure = exposure[0];
   noisePower = noisePowerOf(values(51041, "NoiseProfile"));
+  // 1 where the program that wrote the file has taken out all that should go.
+  if (const auto reduced = values(50935, "NoiseReductionApplied"); !reduced.empty() && reduced[0] == 1) noisePower = 0;
   if (!shot.hasOwnColors) return;
   if (const auto own = LXCameraColors::withDNGValues(values))
     colors = *own;

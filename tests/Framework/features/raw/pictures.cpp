@@ -863,10 +863,25 @@ TEST(RAWPictures, TheNoiseThatAFileTellsIsReducedAndItsEdgesStaySharp) {
                               {-growth, 0},
                               {1e30, 1e30},
                               {0.2, 4},
-                              {1e-12, 0},
                               {NAN, inDark},
                               {growth, inDark, HUGE_VAL, inDark}})
     EXPECT_EQ(developed(damaged).largestDifference(untold), 0) << damaged[0];
+}
+
+// Most of it at a high sensitivity, and all of it if a file tells that it has next to no noise, as where it was made of
+// many shots or by a program that took the noise out.
+TEST(RAWPictures, NoiseReductionLeavesTexture) {
+  constexpr uint16_t kNoiseProfile = 51041, kNoiseReductionApplied = 50935;
+  Shot shot{.scene = [](double x, double y) { return gray(0.2 + 0.1 * std::sin(x) * std::sin(y)); }};
+  const auto texture = [&] { return Developed(shot.filter()).deviation({8, 8, 80, 48}, luminance); };
+  const double whole = texture();
+  shot.sensitivity = 6400;
+  EXPECT_GT(texture(), 0.45 * whole);
+  for (const auto& [tag, value] :
+       {std::pair{kNoiseProfile, Tag{Double, {1e-7, 1e-11}}}, {kNoiseReductionApplied, Tag{Rational, {1}}}}) {
+    shot.others = {{tag, value}};
+    EXPECT_GT(texture(), 0.95 * whole) << tag;
+  }
 }
 
 // Real sensors have more pixels far off than their noise would explain. In lightened shadows dark ones are specks, but
