@@ -1,6 +1,7 @@
 #include "Codexa/RAW/RAWFile.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <mutex>
 #include <thread>
@@ -43,6 +44,21 @@ void complete(LXTagBlock& tags, codexa::RAWShot& shot) {
   if (tags.main.contains(kOrientation) && !isOrientation(tags.main[kOrientation].number())) shot.orientation = 1;
   tags.main[kOrientation] = LXTagWithNumber(LXTagType::Short, shot.orientation);
 }
+
+// Threads that wait inside LibRaw's loops keep cores busy, so that pictures that are developed at the same time are
+// done sooner on a thread each.
+class Share {
+ public:
+  Share() : hasAllCores_(developing++ == 0) {}
+  ~Share() { developing--; }
+  Share(const Share&) = delete;
+  Share& operator=(const Share&) = delete;
+  bool hasAllCores() const { return hasAllCores_; }
+
+ private:
+  static inline std::atomic<int> developing = 0;
+  const bool hasAllCores_;
+};
 
 class Reader : public LXFileReader {
  public:
@@ -149,7 +165,8 @@ class Reader : public LXFileReader {
     };
     bool hadThreads = false;
     const auto spread = [&] { hadThreads = work::callOnThread("codexa-raw", call(false)); };
-    work::giveThreads(std::thread::hardware_concurrency() + 1, spread, bytes);
+    const Share share;
+    if (share.hasAllCores()) work::giveThreads(std::thread::hardware_concurrency() + 1, spread, bytes);
     if (!hadThreads && !work::lendThreads(0, call(true), bytes)) throw std::bad_alloc();
     if (!good) LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
     return good;
