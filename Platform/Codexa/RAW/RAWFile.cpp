@@ -142,13 +142,13 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // A child of fork() finds the decoder free, and what LibRaw's loops share.
+  // A child of fork() finds the decoder free.
   class Turn {
    public:
     explicit Turn(std::mutex& lock) : guard_(lock) {}
 
    private:
-    const work::ForkDelay delay_;
+    const work::ForkPause pause_;
     const std::lock_guard<std::mutex> guard_;
   };
 
@@ -163,6 +163,7 @@ class Reader : public LXFileReader {
         good = f();
       };
     };
+    const work::ForkDelay delay;  // as LibRaw's loops have locks that all files share
     bool hadThreads = false;
     const auto spread = [&] { hadThreads = work::callOnThread("codexa-raw", call(false)); };
     const Share share;
