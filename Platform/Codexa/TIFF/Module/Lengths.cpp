@@ -17,11 +17,10 @@ bool areLengthsDispensable(TIFF* t, codexa::File file) {
   const uint32_t planes = planar == PLANARCONFIG_SEPARATE ? samples : 1;
   if (compression != COMPRESSION_NONE || !stripHeight || !planes || count < planes) return false;
   const auto neededFor = [&](uint32_t part) {
-    const uint64_t top = uint64_t{part % (count / planes)} * stripHeight;
-    return static_cast<uint64_t>(tiled
-                                     ? TIFFTileSize(t)
-                                     : TIFFVStripSize(t, static_cast<uint32_t>(std::min<uint64_t>(
-                                                             stripHeight, height - std::min<uint64_t>(top, height)))));
+    if (tiled) return static_cast<uint64_t>(TIFFTileSize(t));
+    const uint64_t top = std::min<uint64_t>(uint64_t{part % (count / planes)} * stripHeight, height);
+    return static_cast<uint64_t>(
+        TIFFVStripSize(t, static_cast<uint32_t>(std::min<uint64_t>(stripHeight, height - top))));
   };
   bool areWrong = false;
   std::vector<std::pair<uint64_t, uint64_t>> parts;  // from where to where
