@@ -17,6 +17,7 @@ struct Forks {
   std::mutex lock;  // guards what follows, and is held over a fork
   std::condition_variable change;
   size_t busy = 0;  // threads in a ForkPause, but for the pool's, whose work ends before a fork anyway
+  size_t delays = 0;
   bool pending = false;
   std::vector<std::mutex*> lasting;
   size_t taken = 0;  // of those, by the fork
@@ -38,8 +39,8 @@ void awaitRenders() {
   uint64_t before;
   do {
     before = poolProgress();
-    if (f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0); })) return;
-  } while (poolProgress() != before && Clock::now() < end);
+    if (f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0) && !f.delays; })) return;
+  } while ((f.delays || poolProgress() != before) && Clock::now() < end);
 }
 
 // All of them or none: their holders may wait for one another.
@@ -67,6 +68,7 @@ void release(bool inChild) {
   f.pending = false;
   if (inChild) {
     f.busy = isCounted() ? 1 : 0;
+    f.delays = 0;
     std::construct_at(&f.change);  // it may count waiters that are gone
   }
   f.lock.unlock();
@@ -103,6 +105,18 @@ ForkPause::~ForkPause() {
   Forks& f = forks();
   const std::lock_guard guard(f.lock);
   if (--f.busy <= 1 && f.pending) f.change.notify_all();
+}
+
+ForkDelay::ForkDelay() {
+  Forks& f = forks();
+  const std::lock_guard guard(f.lock);
+  f.delays++;
+}
+
+ForkDelay::~ForkDelay() {
+  Forks& f = forks();
+  const std::lock_guard guard(f.lock);
+  if (!--f.delays && f.pending) f.change.notify_all();
 }
 
 }  // namespace work

@@ -16,6 +16,18 @@ class ForkPause {
   ForkPause& operator=(const ForkPause&) = delete;
 };
 
+// The same around work that waits for nobody else, on any thread: a fork waits for it however long it takes.
+class ForkDelay {
+ public:
+  ForkDelay();
+  ~ForkDelay();
+  ForkDelay(const ForkDelay&) = delete;
+  ForkDelay& operator=(const ForkDelay&) = delete;
+
+ private:
+  const ForkPause pause_;
+};
+
 // For the life of the process: a fork takes the lock for a moment, so that the child finds it free.
 void takeAtForks(std::mutex&);
 class LastingMutex : public std::mutex {

@@ -7,6 +7,10 @@ namespace work {
 // system refuses.
 bool startThread(const char* name, std::function<void()>);
 
+// Calls a function on a thread that ends with it, for libraries that keep something for each thread: OpenMP has a team
+// of others, which a child of fork() would count on in vain. False, without the call, when the system refuses.
+bool callOnThread(const char* name, const std::function<void()>&);
+
 // One step of a short busy wait.
 inline void pause() {
 #if defined(__x86_64__)

@@ -9,6 +9,7 @@
 
 #include <thread>
 
+#include "features/raw/shots.h"
 #include "host.h"
 
 namespace {
@@ -105,6 +106,30 @@ TEST(Host, MayForkWhileItsThreadsRender) {
   }
   ends = true;
   for (auto& thread : threads) thread.join();
+}
+
+// Loops over a camera's picture run on threads that a child doesn't have, and take turns at locks.
+TEST(Host, MayForkOnceItHasReadRAWFilesAndWhileItReadsThem) {
+  const auto file = Shot{.scene = [](double x, double) { return gray(x); }, .width = 600, .height = 400}.dng();
+  const auto expectGoodChild = [&] {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(120);
+      _exit(!VLImage::imageWithData(file));
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  };
+  ASSERT_TRUE(VLImage::imageWithData(file));
+  expectGoodChild();
+  std::atomic<bool> ends{false};
+  std::thread reader([&] {
+    while (!ends) EXPECT_TRUE(VLImage::imageWithData(file));
+  });
+  for (int i = 0; i < 10; ++i) expectGoodChild();
+  ends = true;
+  reader.join();
 }
 
 TEST(Host, MayCloseAModuleThatDeclaresAFilter) {

@@ -149,18 +149,29 @@ class Parts {
   std::map<uint32_t, double> pixels_;
 };
 
+// Camera tags and XMP that belong to pictures.
+size_t countOfDescriptions(Bytes meta) {
+  Bytes references = find(meta, "iref");
+  references = references.subspan(std::min<size_t>(references.size(), 4));
+  size_t count = 0;
+  for (Box box; take(references, box);) count += box.type == "cdsc";
+  return count;
+}
+
 }  // namespace
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
-  constexpr size_t kMostItems = 8192;  // libheif goes through all for each
+  constexpr size_t kMostItems = 8192;         // libheif goes through all for each
+  constexpr size_t kMostDescriptions = 4096;  // and does more there for these, of which a picture has one or two
   uint64_t all = 0;
   size_t items = 0;
   forEachPiece(metaOf(file), [&, last = uint32_t{0}](uint32_t item, uint32_t, bool, uint64_t, uint64_t length) mutable {
     all += std::min<uint64_t>(length, file.size());
     items += item != std::exchange(last, item);
   });
-  return items <= kMostItems && all <= std::max(kAlways, kMostTimes * file.size());
+  return items <= kMostItems && countOfDescriptions(metaOf(file)) <= kMostDescriptions &&
+         all <= std::max(kAlways, kMostTimes * file.size());
 }
 
 LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {

@@ -207,6 +207,11 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   if (std::ranges::count(kForm, tag.name())) return false;
   constexpr std::string_view kSizes[] = {"ImageWidth", "ImageLength", "PixelXDimension", "PixelYDimension"};
   if (std::ranges::count(kSizes, tag.name())) return hasItsFirstSize(p);
+  // Some programs heed it where there is no such tag.
+  if (tag.name() == "Orientation") {
+    const LXTag* told = LXTagOfXMPProperty(now, tag.space(), tag.name());
+    return tag.text() == std::to_string(told ? static_cast<int>(told->number()) : 1);
+  }
   if (tag.name() == "XResolution" || tag.name() == "YResolution" || tag.name() == "ResolutionUnit")
     if (const auto record = recordOf(p); record && record->hasResolutionOf(*p.properties)) return true;
   if (tag.name().starts_with("GPS") && !before.gps.empty() && now.gps.empty()) return false;

@@ -28,13 +28,15 @@ class Inflater {
       if (isal_inflate(state_.get()) != ISAL_DECOMP_OK) return false;
       if (state_->block_state == ISAL_BLOCK_FINISH) return last && !state_->avail_out;
       if (!last && !state_->avail_out) return true;
-      if (state_->avail_in || !openChunk()) return false;
+      if (state_->avail_in) return false;
+      // All is there but for the sum behind it.
+      if (chunks_.empty()) return last && !state_->avail_out && state_->block_state == ISAL_CHECKSUM_CHECK;
+      if (!openChunk()) return false;
     }
   }
 
  private:
   bool openChunk() {
-    if (chunks_.empty()) return false;
     const auto chunk = chunks_.front(), summed = chunk.first(chunk.size() - 4);
     chunks_ = chunks_.subspan(1);
     state_->next_in = const_cast<uint8_t*>(summed.data()) + 4;

@@ -1,6 +1,7 @@
 #include "Codexa/RAW/RAWFile.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <mutex>
 #include <thread>
@@ -12,7 +13,9 @@
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAWDecoding.h"
+#include "Work/Fork.h"
 #include "Work/LentThreads.h"
+#include "Work/Thread.h"
 
 namespace {
 
@@ -41,6 +44,21 @@ void complete(LXTagBlock& tags, codexa::RAWShot& shot) {
   if (tags.main.contains(kOrientation) && !isOrientation(tags.main[kOrientation].number())) shot.orientation = 1;
   tags.main[kOrientation] = LXTagWithNumber(LXTagType::Short, shot.orientation);
 }
+
+// Threads that wait inside LibRaw's loops keep cores busy, so that pictures that are developed at the same time are
+// done sooner on a thread each.
+class Share {
+ public:
+  Share() : hasAllCores_(developing++ == 0) {}
+  ~Share() { developing--; }
+  Share(const Share&) = delete;
+  Share& operator=(const Share&) = delete;
+  bool hasAllCores() const { return hasAllCores_; }
+
+ private:
+  static inline std::atomic<int> developing = 0;
+  const bool hasAllCores_;
+};
 
 class Reader : public LXFileReader {
  public:
@@ -71,7 +89,7 @@ class Reader : public LXFileReader {
   Ref<BWDictionary> properties(size_t) const override { return as<BWDictionary>(properties_->copy()); }
 
   Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
-    const std::lock_guard guard(lock_);
+    const Turn turn(lock_);
     if (!std::exchange(lookedUpLens_, true) && development_.lens.table.empty()) {
       const auto& crop = decoder_->shot().crop;  // of all that the lens has drawn
       const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
@@ -85,7 +103,7 @@ class Reader : public LXFileReader {
 
   // Always the same object, so that caches know it again.
   Ref<LXImage> sensorImage(Ref<BWError>* error) const override {
-    const std::lock_guard guard(lock_);
+    const Turn turn(lock_);
     if (sensor_) return sensor_;
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     const auto& shot = development_.shot;
@@ -98,7 +116,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
-    const std::lock_guard guard(lock_);
+    const Turn turn(lock_);
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     Ref<LXImage> image;
     const auto take = [&](const uint8_t* pixels, size_t width, size_t height) {
@@ -110,7 +128,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXImage> thumbnail(size_t) const override try {
-    const std::lock_guard guard(lock_);
+    const Turn turn(lock_);
     const auto jpeg = LXDataWithVector(decoder_->previewJPEG());
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
     if (reader) return reader->image(0, 1, nullptr);
@@ -124,8 +142,18 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // LibRaw ends the process when a loop of it is refused a thread or memory, and keeps its threads for the next one.
-  // Where they may run short, it works on this thread alone.
+  // A child of fork() finds the decoder free.
+  class Turn {
+   public:
+    explicit Turn(std::mutex& lock) : guard_(lock) {}
+
+   private:
+    const work::ForkPause pause_;
+    const std::lock_guard<std::mutex> guard_;
+  };
+
+  // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on this
+  // thread alone; otherwise on one whose end is also that of the loop's others.
   bool develop(const std::function<bool()>& f, Ref<BWError>* error) const try {
     const uint64_t bytes = 16 * uint64_t{development_.shot.width} * development_.shot.height;
     bool good = false;
@@ -135,9 +163,12 @@ class Reader : public LXFileReader {
         good = f();
       };
     };
-    if (!work::giveThreads(std::thread::hardware_concurrency(), call(false), bytes) &&
-        !work::lendThreads(0, call(true), bytes))
-      throw std::bad_alloc();
+    const work::ForkDelay delay;  // as LibRaw's loops have locks that all files share
+    bool hadThreads = false;
+    const auto spread = [&] { hadThreads = work::callOnThread("codexa-raw", call(false)); };
+    const Share share;
+    if (share.hasAllCores()) work::giveThreads(std::thread::hardware_concurrency() + 1, spread, bytes);
+    if (!hadThreads && !work::lendThreads(0, call(true), bytes)) throw std::bad_alloc();
     if (!good) LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
     return good;
   } catch (const std::bad_alloc&) {

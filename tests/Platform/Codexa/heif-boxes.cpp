@@ -166,4 +166,12 @@ TEST(HEIFBoxes, ItemsFitTheFile) {
         box("mdat", std::string(1 << 20, 0));
     EXPECT_EQ(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}), items == 1);
   }
+  // Camera tags and XMP for each picture of a large album, and as many for one.
+  for (const uint32_t descriptions : {4000, 8000}) {
+    std::string links;
+    for (uint32_t i = 0; i < descriptions; i++) links += box("cdsc", number(i + 2, 2) + number(1, 2) + number(1, 2));
+    const std::string file = box("meta", kVersion0 + box("iref", kVersion0 + links));
+    EXPECT_EQ(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}),
+              descriptions == 4000);
+  }
 }

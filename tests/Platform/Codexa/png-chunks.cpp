@@ -1,6 +1,8 @@
 // What stands in a PNG file beside its pixels, where libpng has other views.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
@@ -40,6 +42,23 @@ TEST(PNGChunks, AnyProfileIsWrittenAndRead) {
   ASSERT_TRUE(file);
   const auto image = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
   EXPECT_TRUE(LXColorSpaceCopyICCData(image->colorSpace())->isEqual(*profile));
+}
+
+// The sum behind the pixels may be missing, but none of them.
+TEST(PNGChunks, PixelsMayLackTheirSum) {
+  constexpr std::array<uint16_t, 2> kFirst = {1000, 50000};
+  const auto whole = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2), kFirst, true);
+  const auto text = whole->text();
+  const size_t start = text.find("IDAT") + 4, end = text.find("IEND") - 8;
+  for (const size_t lacking : {1, 4, 6}) {
+    const auto chunk = LXPNGChunk("IDAT", bytesOf(text.substr(start, end - start - lacking)));
+    std::string bytes(text.substr(0, start - 8));
+    bytes.append(chunk.begin(), chunk.end()).append(text.substr(end + 4));
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
+    const auto image = LXImageSourceCreateImageAtIndex(source, 0);
+    ASSERT_EQ(static_cast<bool>(image), lacking <= 4) << lacking;
+    if (image) EXPECT_EQ(std::memcmp(LXDataProviderCopyData(LXImageGetDataProvider(image))->bytes(), &kFirst, 4), 0);
+  }
 }
 
 // Others aren't even unpacked, of which a small file may have hundreds.

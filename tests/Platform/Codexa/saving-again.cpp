@@ -679,6 +679,21 @@ TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
   EXPECT_EQ(names(picture(8)), "LensFreeText Make ");
 }
 
+// Some programs turn a picture by its XMP where no tag tells how it lies.
+TEST(SavingAgain, NoXMPTurnsThePictureAgainstItsTags) {
+  const auto orientation =
+      make<Tag>(Tag::Content{std::string(kLXTIFFSpace), "tiff", "Orientation", Tag::Kind::Text, "6"});
+  for (const int told : {0, 1, 6}) {
+    const Ref<BWDictionary> properties = {
+        {kLXImagePropertyMetadata, make<LXImageMetadata>(Tag::Children{orientation})}};
+    if (told) properties->set(kLXImagePropertyOrientation, told);
+    for (const char* type : {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF}) {
+      const auto again = savedAgain(type, properties, picture());
+      EXPECT_EQ(static_cast<bool>((*again)[kLXImagePropertyMetadata]), told == 6) << type << told;
+    }
+  }
+}
+
 TEST(SavingAgain, LongXMPIsContinuedInFurtherSegments) {
   Tag::Children tags;
   for (int i = 0; i < 300; i++)

@@ -1,6 +1,7 @@
 // TIFF files that other programs write: numbers of every form, with and without alpha, and palettes.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "Codexa/ImageSource.h"
@@ -211,6 +212,34 @@ TEST(TIFFSamples, TheLargestNumberBesideLabelsIsOneOfThem) {
   constexpr double kLargest = 4294967295;
   EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, kLargest, 70000}, NoExtra, false)), (Pixel{7, kLargest, 70000, 1}));
   EXPECT_EQ(read(file(RGB, Unsigned, 32, {0, kLargest, 0}, NoExtra, false)), (Pixel{0, 1, 0, 1}));
+}
+
+// Three strips, one behind the other.
+TEST(TIFFSamples, LengthsMayBeMissingOrTooLargeButPartsMustLieApart) {
+  constexpr uint32_t kRight = kWidth * kHeight * 4, kHuge = 1 << 20;
+  const Pixel colors{7, 70000, 2, 1}, none{-1, -1, -1, -1};
+  const struct {
+    std::array<uint32_t, 3> lengths;
+    uint32_t moved;  // the last strip, towards the one before
+    Pixel wanted;
+  } cases[] = {{{0, 0, 0}, 0, colors},
+               {{kHuge, kHuge, kHuge}, 0, colors},
+               {{kRight, 0, kHuge}, 0, colors},
+               {{kRight - 4, 0, 0}, 0, none},
+               {{0, 0, 0}, 4, none}};
+  for (const auto& [lengths, moved, wanted] : cases) {
+    Bytes bytes = file(RGB, Unsigned, 32, {7, 70000, 2}, NoExtra, true);
+    const auto start = static_cast<uint32_t>(bytes.size() - 3 * kRight);
+    const auto replace = [&](const std::array<uint32_t, 3>& old, const std::array<uint32_t, 3>& values) {
+      const auto* first = reinterpret_cast<const uint8_t*>(old.data());
+      const auto place = std::search(bytes.begin(), bytes.end(), first, first + sizeof old);
+      ASSERT_NE(place, bytes.end());
+      std::memcpy(&*place, values.data(), sizeof values);
+    };
+    replace({kRight, kRight, kRight}, lengths);
+    replace({start, start + kRight, start + 2 * kRight}, {start, start + kRight, start + 2 * kRight - moved});
+    EXPECT_EQ(read(bytes), wanted) << lengths[0] << " " << moved;
+  }
 }
 
 TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "Lengths.h"
 #include "Measurements.h"
 #include "Palette.h"
 #include "Samples.h"
@@ -171,7 +172,8 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
 bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes,
             uint16_t* alpha) {
   Stream stream{.input = file, .page = page};
-  const TIFFFile t = openStream(stream);
+  TIFFFile t = openStream(stream);
+  if (t && areLengthsDispensable(t.get(), file)) t = openStream(stream, false);
   if (!t) return false;
   const Layout l(t.get());
   if (!isWorthReading(t.get(), l, picture, file)) return false;

@@ -52,14 +52,19 @@ int map(thandle_t handle, void** base, toff_t* size) {
 
 }  // namespace
 
-TIFFFile openStream(Stream& s) {
+TIFFFile openStream(Stream& s, bool inPlace) {
+  s.at = 0;
   const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
                                                                                  &TIFFOpenOptionsFree);
   const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
   TIFFOpenOptionsSetErrorHandlerExtR(options.get(), silent, nullptr);
   TIFFOpenOptionsSetWarningHandlerExtR(options.get(), silent, nullptr);
   return TIFFFile(TIFFClientOpenExt(
-      "image", s.output ? "wl" : "r", &s, readBytes, writeBytes, seek, [](thandle_t) { return 0; },
+      "image",
+      s.output  ? "wl"
+      : inPlace ? "r"
+                : "rm",
+      &s, readBytes, writeBytes, seek, [](thandle_t) { return 0; },
       [](thandle_t handle) { return static_cast<toff_t>(sizeOf(of(handle))); }, map, [](thandle_t, void*, toff_t) {},
       options.get()));
 }

@@ -17,5 +17,5 @@ struct CloseTIFF {
 };
 using TIFFFile = std::unique_ptr<TIFF, CloseTIFF>;
 
-// The stream outlives the file.
-TIFFFile openStream(Stream&);
+// The stream outlives the file. What isn't compressed is used in place, or copied, for which libtiff needs no lengths.
+TIFFFile openStream(Stream&, bool inPlace = true);
