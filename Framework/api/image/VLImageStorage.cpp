@@ -63,9 +63,10 @@ static bool isUsual(const Ref<LXColorSpace>& space) {
          LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
-static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
+static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits, bool isHDR = false) {
   if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
-  const bool fitHalves = samples.heldBits <= 8 || (samples.halves && bits < INT32_MAX);
+  // Halves of bright light lose the dark one beside it.
+  const bool fitHalves = (samples.heldBits <= 8 && !isHDR) || (samples.halves && bits < INT32_MAX);
   return fitHalves ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
 }
 
@@ -86,8 +87,9 @@ static Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
 static Ref<LXColorSpace> taggedSpace(const VLImage& image) {
   auto space = image.colorSpace();
   if (!space && LXColorSpaceIsHDR(image.baseColorSpace()) && image._light() > 1) space = image.baseColorSpace();
-  const bool isKnown = image._internalRepresentation()->follows_working_space() && isUsual(space);
-  return VL::ColorSpace_is_RGB_and_supports_output(space.get()) && !isKnown ? space : nullptr;
+  const bool isKnown = image._internalRepresentation()->follows_working_space() &&
+                       LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB());
+  return VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()) && !isKnown ? space : nullptr;
 }
 
 // An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
@@ -95,8 +97,7 @@ static Ref<LXColorSpace> taggedSpace(const VLImage& image) {
 static VL::PixelFormat archivedFormat(const VLImage& image) {
   const SourceSamples samples(image);
   const VL::Image& recipe = *image._internalRepresentation();
-  if (LXColorSpaceIsHDR(image.baseColorSpace()))
-    return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
+  if (LXColorSpaceIsHDR(image.baseColorSpace())) return VL::kVLFormatRGBAf;
   // Numbers are stored apart. This is what older readers see of them.
   if (!recipe.follows_working_space())
     return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
@@ -118,8 +119,8 @@ static bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImag
                          const Ref<LXColorSpace>& space) {
   const bool opaque = image->isOpaque();
   const SourceSamples samples(*image);
-  VL::PixelFormat format =
-      formatWith(samples, samples.straight ? 2 * samples.heldBits : samples.heldBits);  // colours times alpha
+  const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
+  VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
   if (opaque) format = VL::format_with_x_for_format(format);
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
   const size_t rowBytes = VL::format_bytes_per_row(format, width);
@@ -262,7 +263,7 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const bool isSource = !coder.containsValueForKey(kCountedFrom);
   if (isNearest && isSource) options->set(kVLImageNearestSampling, true);
   const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
-  const bool isTagged = VL::ColorSpace_is_RGB_and_supports_output(own.get());
+  const bool isTagged = VL::ColorSpace_is_RGB_or_Gray_and_supports_output(own.get());
   Ref<VLImage> image;
   if (picture && isTagged && coder.containsValueForKey(kOwnCodes.data)) {
     image = decodedPixels(coder, kOwnCodes, d, options, own);
@@ -270,7 +271,7 @@ bool VLImage::initWithCoder(BWCoder& coder) {
     image = coder.containsValueForKey(kNumbers.data) ? decodedPixels(coder, kNumbers, d, options, BWNull::null())
                                                      : imageWithLXImage(picture, options);
     // Files that are written of it keep its profile.
-    if (isTagged) image = image->imageByTaggingWithColorSpace(own);
+    if (isTagged) image = image->append<VL::TagColorSpaceImage>(own);
     if (isTagged && headroom == 1) image = image->_imageWithLightUpTo(1);
   }
   if (isNearest && !isSource) image = sampledNearest(image, coder.decodeInteger(kCountedFrom));

@@ -543,8 +543,8 @@ TEST(Archives, HoldPixels) {
     EXPECT_NEAR(firstValue(back), wanted, 4e-6 * wanted) << space;  // a float's last step, as PQ enlarges it
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
     EXPECT_EQ(back->_light(), one->_light()) << space << headroom;
-    if (space != std::string_view(kLXColorSpaceSRGB))  // by which an ordinary display compresses bright light
-      EXPECT_TRUE(LXColorSpaceEqualToColorSpace(back->colorSpace(), one->colorSpace())) << space;
+    // By which an ordinary display compresses bright light.
+    EXPECT_TRUE(LXColorSpaceEqualToColorSpace(back->colorSpace(), one->colorSpace())) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
   // What is known of them, without what an archive has no place for.
@@ -607,6 +607,40 @@ TEST(Archives, HoldTheMetadataOfFiles) {
     EXPECT_EQ(LXImageMetadataCopyTagWithPath(xmp, "dc:title")->text(), "Größe");
     EXPECT_EQ(static_cast<bool>(LXImageMetadataCopyTagWithPath(xmp, "crs:HasCrop")), !cropped);
   }
+}
+
+TEST(Archives, GiveBackPhotosThatAreWrittenAsBefore) {
+  const struct {
+    VLFormat format;
+    const char* space;
+  } photos[] = {{kVLFormatRGBX8, kLXColorSpaceSRGB},
+                {kVLFormatRGBA16, kLXColorSpaceSRGB},
+                {kVLFormatRGBX8, kLXColorSpaceDisplayP3},
+                {kVLFormatL8, kLXColorSpaceGenericGrayGamma2_2},
+                {kVLFormatLA8, kLXColorSpaceGenericGrayGamma2_2},
+                {kVLFormatL16, kLXColorSpaceLinearGray}};
+  const auto shapes = VLImage::imageWithLXImage(picture())->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.7}});
+  const auto expectSameFile = [](const Ref<BWData>& file) {
+    const auto photo = VLImage::imageWithData(file);
+    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(photo)));
+    ASSERT_TRUE(back);
+    const auto written = [](const Ref<VLImage>& image) {
+      return context()->PNGRepresentationOfImage(image, kVLFormatNil, image->colorSpace());
+    };
+    EXPECT_TRUE(bwEqual(written(back).get(), written(photo).get()));
+  };
+  for (const auto& [format, name] : photos) {
+    SCOPED_TRACE(name);
+    expectSameFile(context()->PNGRepresentationOfImage(shapes, format, LXColorSpaceCreateWithName(name)));
+  }
+  // Some programs change the resolution in the tags, and leave that of the file.
+  const auto dense = shapes->imageBySettingProperties(
+      BWDictionary::of({{kLXImagePropertyDPIWidth, 300}, {kLXImagePropertyDPIHeight, 300}}));
+  std::string jpeg(context()->JPEGRepresentationOfImage(dense, sRGB())->text());
+  const size_t density = jpeg.find("JFIF") + 8;
+  ASSERT_EQ(jpeg.substr(density, 4), "\1\54\1\54");
+  jpeg.replace(density, 4, {0, 96, 0, 96});
+  expectSameFile(BWData::withBytes(jpeg.data(), jpeg.size()));
 }
 
 // Masks and maps are no colours: they are the same in every working space, and where alpha is 0.
