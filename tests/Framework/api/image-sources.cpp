@@ -635,7 +635,9 @@ TEST(Archives, GiveBackPhotosThatAreWrittenAsBefore) {
   }
   // Some programs change the resolution in the tags, and leave that of the file.
   const auto dense = shapes->imageBySettingProperties(
-      BWDictionary::of({{kLXImagePropertyDPIWidth, 300}, {kLXImagePropertyDPIHeight, 300}}));
+      BWDictionary::of({{kLXImagePropertyDPIWidth, 300},
+                        {kLXImagePropertyDPIHeight, 300},
+                        {kLXImagePropertyTIFFDictionary, BWDictionary::of({{"Artist", "A"}})}}));
   std::string jpeg(context()->JPEGRepresentationOfImage(dense, sRGB())->text());
   const size_t density = jpeg.find("JFIF") + 8;
   ASSERT_EQ(jpeg.substr(density, 4), "\1\54\1\54");
