@@ -78,9 +78,12 @@ static Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
   while (std::ranges::count(kKeepColors, image->type())) image = image->child(0);
   const auto* match = VL::object_cast<VL::ColorMatchImage>(image);
   const bool isSource = match && match->toWorkingSpace() && !match->toneMap && !match->child(0)->child_count();
-  return isSource && VL::ColorSpace_is_RGB_and_supports_output(match->source.get()) && !isUsual(match->source)
-             ? match->source
-             : nullptr;
+  if (!isSource || isUsual(match->source)) return nullptr;
+  // A gray space may also have been given to colours, which gray pixels would lose.
+  const bool isGray = VL::format_is_luminance(match->child(0)->output_format());
+  const auto hasCodes =
+      isGray ? VL::ColorSpace_is_RGB_or_Gray_and_supports_output : VL::ColorSpace_is_RGB_and_supports_output;
+  return hasCodes(match->source.get()) ? match->source : nullptr;
 }
 
 // That of the files that are written of it, or by which displays compress the light of what it was made from.
@@ -115,15 +118,29 @@ static constexpr PixelKeys kNumbers{"VLLXImagePlainData", "VLLXImagePlainFormat"
 // The codes of colours in a space of their own.
 static constexpr PixelKeys kOwnCodes{"VLLXImageOwnData", "VLLXImageOwnFormat"};
 
+static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
+  if (VL::format_is_float(format))
+    return VL::format_is_half_float(format) ? opaque ? VL::kVLFormatLh : VL::kVLFormatLAh
+           : opaque                         ? VL::kVLFormatLf
+                                            : VL::kVLFormatLAf;
+  if (VL::format_is_deep(format)) return opaque ? VL::kVLFormatL16 : VL::kVLFormatLA16;
+  return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
+}
+
 static bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
                          const Ref<LXColorSpace>& space) {
   const bool opaque = image->isOpaque();
   const SourceSamples samples(*image);
   const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
   VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
-  if (opaque) format = VL::format_with_x_for_format(format);
+  const bool isGray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome;
+  if (isGray)
+    format = grayLike(format, opaque);
+  else if (opaque)
+    format = VL::format_with_x_for_format(format);
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
-  const size_t rowBytes = VL::format_bytes_per_row(format, width);
+  size_t rowBytes = VL::format_bytes_per_row(format, width);
+  if (isGray) rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &bytes);
   const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
@@ -143,7 +160,8 @@ static Ref<VLImage> decodedPixels(BWCoder& coder, const PixelKeys& keys, const L
   const auto own = as<BWDictionary>(options->copy());
   own->set(kVLImageColorSpace, space);
   if (VL::format_has_x(format)) own->set(kVLImageAlphaOne, true);
-  return VLImage::imageWithBitmapData(coder.decode<BWData>(keys.data), VL::format_bytes_per_row(format, d.width),
+  const auto data = coder.decode<BWData>(keys.data);
+  return VLImage::imageWithBitmapData(data, data->length() / d.height,
                                       {static_cast<double>(d.width), static_cast<double>(d.height)}, format, own);
 }
 

@@ -701,12 +701,15 @@ TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
   };
   const auto plain = in(kLXColorSpaceSRGB, false), wide = in(kLXColorSpaceDisplayP3, false),
              bright = in(kLXColorSpaceITUR_2100_PQ, false);
+  const auto gray = VLImage::imageWithBitmapData(bytes(kWidth, kHeight), 4 * kWidth, {4 * kWidth - 1, kHeight},
+                                                 kVLFormatL8, LXColorSpaceCreateWithName(kLXColorSpaceLinearGray));
   const auto dim = [](const Ref<VLImage>& i) { return i->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}}); };
   const std::pair<const char*, Ref<VLImage>> images[] = {
       {"plain", plain},
       {"wide", wide},
       {"linear", in(kLXColorSpaceLinearSRGB, false)},
       {"bright", bright},
+      {"gray", gray},
       {"source that is sampled nearest", in(kLXColorSpaceSRGB, true)},
       {"the same, wide", in(kLXColorSpaceDisplayP3, true)},
       {"nearest", plain->imageBySamplingNearest()},
@@ -745,8 +748,9 @@ TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
     expectSame(unmanaged, image, back);
   }
   // An ordinary display compresses the light of an edited picture as it does that of the original.
-  const auto edited = dim(bright);
-  expectSame(context(), edited, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(edited))));
+  for (const auto& image :
+       {dim(bright), bright->imageByApplyingTransform({2, 0, 0, 2, 0, 0}), in(kLXColorSpaceLinearGray, false)})
+    expectSame(context(), image, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image))));
 }
 
 TEST(Archives, HoldColorsUnderALowAlpha) {
