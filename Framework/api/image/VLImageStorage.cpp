@@ -104,8 +104,9 @@ static VL::PixelFormat archivedFormat(const VLImage& image) {
   // Numbers are stored apart. This is what older readers see of them.
   if (!recipe.follows_working_space())
     return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
-  return spaceOfCodes(&recipe) ? VL::kVLFormatRGBAh
-                               : formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
+  // So are the codes of a space of its own, among which measurements need floats.
+  if (spaceOfCodes(&recipe)) return samples.heldBits <= 16 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
+  return formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
 }
 
 // Pixels that device RGB would change. Archives hold them as they are beside the picture that older readers look for.
