@@ -3,6 +3,7 @@
 #include "Codexa/FileInfo.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/FileRecord.h"
 
 static constexpr const char *kTags = kLXImagePropertyFileRecord, *kXMP = kLXImagePropertyMetadata;
 
@@ -33,7 +34,9 @@ void LXRestoreMetadata(const BWDictionary& stored, size_t width, size_t height, 
       properties.set(key, LXImageMetadataCreateFromXMPData(*xmp));
   const auto tags = as<BWData>(stored[kTags]), xmp = as<BWData>(stored[kXMP]);
   if (!tags && !xmp) return;
-  LXFileInfo info{.width = width, .height = height};
+  // A photo's file and its tags may differ in the resolution. It was read as the file has it.
+  const auto [across, down] = LXResolutionOf(properties);
+  LXFileInfo info{.width = width, .height = height, .dotsPerInchX = across, .dotsPerInchY = down};
   if (tags) info.tags = LXReadTags(*tags);
   if (xmp) info.xmp = *xmp;
   const auto told = LXPropertiesOf(info);

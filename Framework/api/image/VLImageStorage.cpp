@@ -63,9 +63,10 @@ static bool isUsual(const Ref<LXColorSpace>& space) {
          LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
-static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits) {
+static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits, bool isHDR = false) {
   if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
-  const bool fitHalves = samples.heldBits <= 8 || (samples.halves && bits < INT32_MAX);
+  // Halves of bright light lose the dark one beside it.
+  const bool fitHalves = (samples.heldBits <= 8 && !isHDR) || (samples.halves && bits < INT32_MAX);
   return fitHalves ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
 }
 
@@ -77,17 +78,21 @@ static Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
   while (std::ranges::count(kKeepColors, image->type())) image = image->child(0);
   const auto* match = VL::object_cast<VL::ColorMatchImage>(image);
   const bool isSource = match && match->toWorkingSpace() && !match->toneMap && !match->child(0)->child_count();
-  return isSource && VL::ColorSpace_is_RGB_and_supports_output(match->source.get()) && !isUsual(match->source)
-             ? match->source
-             : nullptr;
+  if (!isSource || isUsual(match->source)) return nullptr;
+  // A gray space may also have been given to colours, which gray pixels would lose.
+  const bool isGray = VL::format_is_luminance(match->child(0)->output_format());
+  const auto hasCodes =
+      isGray ? VL::ColorSpace_is_RGB_or_Gray_and_supports_output : VL::ColorSpace_is_RGB_and_supports_output;
+  return hasCodes(match->source.get()) ? match->source : nullptr;
 }
 
 // That of the files that are written of it, or by which displays compress the light of what it was made from.
 static Ref<LXColorSpace> taggedSpace(const VLImage& image) {
   auto space = image.colorSpace();
   if (!space && LXColorSpaceIsHDR(image.baseColorSpace()) && image._light() > 1) space = image.baseColorSpace();
-  const bool isKnown = image._internalRepresentation()->follows_working_space() && isUsual(space);
-  return VL::ColorSpace_is_RGB_and_supports_output(space.get()) && !isKnown ? space : nullptr;
+  const bool isKnown = image._internalRepresentation()->follows_working_space() &&
+                       LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB());
+  return VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()) && !isKnown ? space : nullptr;
 }
 
 // An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
@@ -95,13 +100,13 @@ static Ref<LXColorSpace> taggedSpace(const VLImage& image) {
 static VL::PixelFormat archivedFormat(const VLImage& image) {
   const SourceSamples samples(image);
   const VL::Image& recipe = *image._internalRepresentation();
-  if (LXColorSpaceIsHDR(image.baseColorSpace()))
-    return VL::kVLFormatRGBAf;  // halves of bright light lose the dark one beside it
+  if (LXColorSpaceIsHDR(image.baseColorSpace())) return VL::kVLFormatRGBAf;
   // Numbers are stored apart. This is what older readers see of them.
   if (!recipe.follows_working_space())
     return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
-  return spaceOfCodes(&recipe) ? VL::kVLFormatRGBAh
-                               : formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
+  // So are the codes of a space of its own, among which measurements need floats.
+  if (spaceOfCodes(&recipe)) return samples.heldBits <= 16 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
+  return formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
 }
 
 // Pixels that device RGB would change. Archives hold them as they are beside the picture that older readers look for.
@@ -114,15 +119,29 @@ static constexpr PixelKeys kNumbers{"VLLXImagePlainData", "VLLXImagePlainFormat"
 // The codes of colours in a space of their own.
 static constexpr PixelKeys kOwnCodes{"VLLXImageOwnData", "VLLXImageOwnFormat"};
 
+static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
+  if (VL::format_is_float(format))
+    return VL::format_is_half_float(format) ? opaque ? VL::kVLFormatLh : VL::kVLFormatLAh
+           : opaque                         ? VL::kVLFormatLf
+                                            : VL::kVLFormatLAf;
+  if (VL::format_is_deep(format)) return opaque ? VL::kVLFormatL16 : VL::kVLFormatLA16;
+  return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
+}
+
 static bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
                          const Ref<LXColorSpace>& space) {
   const bool opaque = image->isOpaque();
   const SourceSamples samples(*image);
-  VL::PixelFormat format =
-      formatWith(samples, samples.straight ? 2 * samples.heldBits : samples.heldBits);  // colours times alpha
-  if (opaque) format = VL::format_with_x_for_format(format);
+  const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
+  VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
+  const bool isGray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome;
+  if (isGray)
+    format = grayLike(format, opaque);
+  else if (opaque)
+    format = VL::format_with_x_for_format(format);
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
-  const size_t rowBytes = VL::format_bytes_per_row(format, width);
+  size_t rowBytes = VL::format_bytes_per_row(format, width);
+  if (isGray) rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &bytes);
   const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
@@ -142,7 +161,8 @@ static Ref<VLImage> decodedPixels(BWCoder& coder, const PixelKeys& keys, const L
   const auto own = as<BWDictionary>(options->copy());
   own->set(kVLImageColorSpace, space);
   if (VL::format_has_x(format)) own->set(kVLImageAlphaOne, true);
-  return VLImage::imageWithBitmapData(coder.decode<BWData>(keys.data), VL::format_bytes_per_row(format, d.width),
+  const auto data = coder.decode<BWData>(keys.data);
+  return VLImage::imageWithBitmapData(data, data->length() / d.height,
                                       {static_cast<double>(d.width), static_cast<double>(d.height)}, format, own);
 }
 
@@ -262,7 +282,7 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const bool isSource = !coder.containsValueForKey(kCountedFrom);
   if (isNearest && isSource) options->set(kVLImageNearestSampling, true);
   const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
-  const bool isTagged = VL::ColorSpace_is_RGB_and_supports_output(own.get());
+  const bool isTagged = VL::ColorSpace_is_RGB_or_Gray_and_supports_output(own.get());
   Ref<VLImage> image;
   if (picture && isTagged && coder.containsValueForKey(kOwnCodes.data)) {
     image = decodedPixels(coder, kOwnCodes, d, options, own);
@@ -270,7 +290,7 @@ bool VLImage::initWithCoder(BWCoder& coder) {
     image = coder.containsValueForKey(kNumbers.data) ? decodedPixels(coder, kNumbers, d, options, BWNull::null())
                                                      : imageWithLXImage(picture, options);
     // Files that are written of it keep its profile.
-    if (isTagged) image = image->imageByTaggingWithColorSpace(own);
+    if (isTagged) image = image->append<VL::TagColorSpaceImage>(own);
     if (isTagged && headroom == 1) image = image->_imageWithLightUpTo(1);
   }
   if (isNearest && !isSource) image = sampledNearest(image, coder.decodeInteger(kCountedFrom));

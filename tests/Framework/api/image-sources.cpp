@@ -543,8 +543,8 @@ TEST(Archives, HoldPixels) {
     EXPECT_NEAR(firstValue(back), wanted, 4e-6 * wanted) << space;  // a float's last step, as PQ enlarges it
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
     EXPECT_EQ(back->_light(), one->_light()) << space << headroom;
-    if (space != std::string_view(kLXColorSpaceSRGB))  // by which an ordinary display compresses bright light
-      EXPECT_TRUE(LXColorSpaceEqualToColorSpace(back->colorSpace(), one->colorSpace())) << space;
+    // By which an ordinary display compresses bright light.
+    EXPECT_TRUE(LXColorSpaceEqualToColorSpace(back->colorSpace(), one->colorSpace())) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
   // What is known of them, without what an archive has no place for.
@@ -609,6 +609,42 @@ TEST(Archives, HoldTheMetadataOfFiles) {
   }
 }
 
+TEST(Archives, GiveBackPhotosThatAreWrittenAsBefore) {
+  const struct {
+    VLFormat format;
+    const char* space;
+  } photos[] = {{kVLFormatRGBX8, kLXColorSpaceSRGB},
+                {kVLFormatRGBA16, kLXColorSpaceSRGB},
+                {kVLFormatRGBX8, kLXColorSpaceDisplayP3},
+                {kVLFormatL8, kLXColorSpaceGenericGrayGamma2_2},
+                {kVLFormatLA8, kLXColorSpaceGenericGrayGamma2_2},
+                {kVLFormatL16, kLXColorSpaceLinearGray}};
+  const auto shapes = VLImage::imageWithLXImage(picture())->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.7}});
+  const auto expectSameFile = [](const Ref<BWData>& file) {
+    const auto photo = VLImage::imageWithData(file);
+    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(photo)));
+    ASSERT_TRUE(back);
+    const auto written = [](const Ref<VLImage>& image) {
+      return context()->PNGRepresentationOfImage(image, kVLFormatNil, image->colorSpace());
+    };
+    EXPECT_TRUE(bwEqual(written(back).get(), written(photo).get()));
+  };
+  for (const auto& [format, name] : photos) {
+    SCOPED_TRACE(name);
+    expectSameFile(context()->PNGRepresentationOfImage(shapes, format, LXColorSpaceCreateWithName(name)));
+  }
+  // Some programs change the resolution in the tags, and leave that of the file.
+  const auto dense = shapes->imageBySettingProperties(
+      BWDictionary::of({{kLXImagePropertyDPIWidth, 300},
+                        {kLXImagePropertyDPIHeight, 300},
+                        {kLXImagePropertyTIFFDictionary, BWDictionary::of({{"Artist", "A"}})}}));
+  std::string jpeg(context()->JPEGRepresentationOfImage(dense, sRGB())->text());
+  const size_t density = jpeg.find("JFIF") + 8;
+  ASSERT_EQ(jpeg.substr(density, 4), "\1\54\1\54");
+  jpeg.replace(density, 4, {0, 96, 0, 96});
+  expectSameFile(BWData::withBytes(jpeg.data(), jpeg.size()));
+}
+
 // Masks and maps are no colours: they are the same in every working space, and where alpha is 0.
 TEST(Archives, HoldNumbersAsTheyAre) {
   const float wide[] = {-2, 0.1f, 412, 0, 1, 0, 0.3f, 0.5f};
@@ -665,12 +701,15 @@ TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
   };
   const auto plain = in(kLXColorSpaceSRGB, false), wide = in(kLXColorSpaceDisplayP3, false),
              bright = in(kLXColorSpaceITUR_2100_PQ, false);
+  const auto gray = VLImage::imageWithBitmapData(bytes(kWidth, kHeight), 4 * kWidth, {4 * kWidth - 1, kHeight},
+                                                 kVLFormatL8, LXColorSpaceCreateWithName(kLXColorSpaceLinearGray));
   const auto dim = [](const Ref<VLImage>& i) { return i->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}}); };
   const std::pair<const char*, Ref<VLImage>> images[] = {
       {"plain", plain},
       {"wide", wide},
       {"linear", in(kLXColorSpaceLinearSRGB, false)},
       {"bright", bright},
+      {"gray", gray},
       {"source that is sampled nearest", in(kLXColorSpaceSRGB, true)},
       {"the same, wide", in(kLXColorSpaceDisplayP3, true)},
       {"nearest", plain->imageBySamplingNearest()},
@@ -709,8 +748,9 @@ TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
     expectSame(unmanaged, image, back);
   }
   // An ordinary display compresses the light of an edited picture as it does that of the original.
-  const auto edited = dim(bright);
-  expectSame(context(), edited, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(edited))));
+  for (const auto& image :
+       {dim(bright), bright->imageByApplyingTransform({2, 0, 0, 2, 0, 0}), in(kLXColorSpaceLinearGray, false)})
+    expectSame(context(), image, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image))));
 }
 
 TEST(Archives, HoldColorsUnderALowAlpha) {
