@@ -1005,6 +1005,28 @@ TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
     expectSame(shown(context, image, {double(x) - 12, 0, 1, 24}), whole, x, 0, 1, bwFormat("column %d", x));
 }
 
+// Sizes and crops come from arithmetic that rounds.
+TEST_P(RandomEdges, ThatMissWholePixelsByNextToNothingAreWholeOnes) {
+  Pixels pixels(30, 20, kVLFormatRGBX8);
+  std::ranges::fill(pixels.bytes, 255);
+  const auto white = pixels.image({{kVLImageColorSpace, sRGB()}});
+  const auto blurredSheet = [&](double longer, double beyond) {
+    const auto sheet = white->imageByApplyingTransform({2, 0, 0, 2 + longer / 20, 0, 0})
+                           ->imageByCroppingToRect({3, 3, 54, 37 + beyond});
+    return shown(context, sheet->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 3}}), {-10, -10, 80, 70});
+  };
+  const Pixels blurred = blurredSheet(0, 0);
+  for (const auto& [longer, beyond] : {std::pair(1e-9, 1e-6), {1e-4, 5e-4}, {5e-4, 1e-4}, {0.0011, 5e-4}})
+    expectSame(blurredSheet(longer, beyond), blurred, 0, 0, 1, bwFormat("%g longer, %g beyond", longer, beyond));
+
+  const auto sharpSheet = [&](double cosine) {
+    const auto turned = white->imageByApplyingTransform({3 * cosine, -3, 3, 3 * cosine, 0, 3.75});
+    return shown(context, turned->imageByApplyingFilter("VLUnsharpMask")->imageByClampingToExtent(),
+                 {-5, -95, 70, 105});
+  };
+  expectSame(sharpSheet(std::cos(M_PI_2)), sharpSheet(0), 0, 0, 1, "turned by an angle");
+}
+
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
 TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
   Pixels board(70, 50, kVLFormatRGBA8);
