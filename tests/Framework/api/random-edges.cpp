@@ -1024,7 +1024,22 @@ TEST_P(RandomEdges, ThatMissWholePixelsByNextToNothingAreWholeOnes) {
     return shown(context, turned->imageByApplyingFilter("VLUnsharpMask")->imageByClampingToExtent(),
                  {-5, -95, 70, 105});
   };
-  expectSame(sharpSheet(std::cos(M_PI_2)), sharpSheet(0), 0, 0, 1, "turned by an angle");
+  expectSame(sharpSheet(std::cos(3 * M_PI_2)), sharpSheet(0), 0, 0, 1, "turned by an angle");
+}
+
+// A slider that is back at its middle has often left such a transform.
+TEST_P(RandomEdges, OfWhatHasNextToNotMovedDontChangeHowItIsMixed) {
+  Pixels stripes(30, 20, kVLFormatRGBX8);
+  for (size_t i = 0; i < 4 * 30 * 20; ++i) stripes.bytes[i] = i / 4 % 2 ? 230 : 30;
+  const auto duller =
+      stripes.image({{kVLImageColorSpace, sRGB()}})->imageByApplyingFilter("VLVibrance", {{"inputAmount", -0.3}});
+  const LXAffineTransform half{1, 0, 0, 1, 0.5, 0.5};
+  const LXRect inside{2, 2, 20, 15};
+  const Pixels want = shown(context, duller->imageByApplyingTransform(half), inside);
+  for (const double noise : {1e-9, 5e-7, 5e-6, 5e-5})
+    for (const LXAffineTransform& t : {LXAffineTransform{1 + noise, 0, 0, 1 + noise, 0, 0}, {1, 0, 0, 1, noise, 0}})
+      expectSame(shown(context, duller->imageByApplyingTransform(t)->imageByApplyingTransform(half), inside), want, 0,
+                 0, 2, bwFormat("%g", noise));
 }
 
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
