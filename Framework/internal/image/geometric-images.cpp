@@ -41,7 +41,7 @@ static LXRect edge_for(const Image& image, bool mixes) {
 
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)),
-      transform_(without_noise(m, 1e-10)),
+      transform_(without_noise(m, 1e-6)),
       picture_(as_transform(*child_) ? as_transform(*child_)->picture_ : *child_),
       joined_(as_transform(*child_) ? without_noise(as_transform(*child_)->joined_ * m, 1e-5) : transform_),
       resamples_(!joined_.isOrientationWithIntegralTranslation()),

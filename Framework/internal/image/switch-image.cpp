@@ -23,8 +23,8 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
   }
   // What a context has a form of its own for looks the same in both, and only the first tells of an edge between
   // pixels.
-  if (const Image* first = child(0);
-      first && !name_.empty() && first->fades_at_edge() && LXRectEqualToRect(pixels_around(first->extent()), extent_)) {
+  if (const Image* first = child(0); first && !name_.empty() && first->fades_at_edge() &&
+                                     LXRectEqualToRect(pixels_around(first->extent()), pixels_around(extent_))) {
     extent_ = first->extent();
     fadesAtEdge_ = true;
     slantsAtEdge_ = first->slants_at_edge();

@@ -1005,6 +1005,43 @@ TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
     expectSame(shown(context, image, {double(x) - 12, 0, 1, 24}), whole, x, 0, 1, bwFormat("column %d", x));
 }
 
+// Sizes and crops come from arithmetic that rounds.
+TEST_P(RandomEdges, ThatMissWholePixelsByNextToNothingAreWholeOnes) {
+  Pixels pixels(30, 20, kVLFormatRGBX8);
+  std::ranges::fill(pixels.bytes, 255);
+  const auto white = pixels.image({{kVLImageColorSpace, sRGB()}});
+  const auto blurredSheet = [&](double longer, double beyond) {
+    const auto sheet = white->imageByApplyingTransform({2, 0, 0, 2 + longer / 20, 0, 0})
+                           ->imageByCroppingToRect({3, 3, 54, 37 + beyond});
+    return shown(context, sheet->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 3}}), {-10, -10, 80, 70});
+  };
+  const Pixels blurred = blurredSheet(0, 0);
+  for (const auto& [longer, beyond] : {std::pair(1e-9, 1e-6), {1e-4, 5e-4}, {5e-4, 1e-4}, {0.0011, 5e-4}})
+    expectSame(blurredSheet(longer, beyond), blurred, 0, 0, 1, bwFormat("%g longer, %g beyond", longer, beyond));
+
+  const auto sharpSheet = [&](double cosine) {
+    const auto turned = white->imageByApplyingTransform({3 * cosine, -3, 3, 3 * cosine, 0, 3.75});
+    return shown(context, turned->imageByApplyingFilter("VLUnsharpMask")->imageByClampingToExtent(),
+                 {-5, -95, 70, 105});
+  };
+  expectSame(sharpSheet(std::cos(3 * M_PI_2)), sharpSheet(0), 0, 0, 1, "turned by an angle");
+}
+
+// A slider that is back at its middle has often left such a transform.
+TEST_P(RandomEdges, OfWhatHasNextToNotMovedDontChangeHowItIsMixed) {
+  Pixels stripes(30, 20, kVLFormatRGBX8);
+  for (size_t i = 0; i < 4 * 30 * 20; ++i) stripes.bytes[i] = i / 4 % 2 ? 230 : 30;
+  const auto duller =
+      stripes.image({{kVLImageColorSpace, sRGB()}})->imageByApplyingFilter("VLVibrance", {{"inputAmount", -0.3}});
+  const LXAffineTransform half{1, 0, 0, 1, 0.5, 0.5};
+  const LXRect inside{2, 2, 20, 15};
+  const Pixels want = shown(context, duller->imageByApplyingTransform(half), inside);
+  for (const double noise : {1e-9, 5e-7, 5e-6, 5e-5})
+    for (const LXAffineTransform& t : {LXAffineTransform{1 + noise, 0, 0, 1 + noise, 0, 0}, {1, 0, 0, 1, noise, 0}})
+      expectSame(shown(context, duller->imageByApplyingTransform(t)->imageByApplyingTransform(half), inside), want, 0,
+                 0, 2, bwFormat("%g", noise));
+}
+
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
 TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
   Pixels board(70, 50, kVLFormatRGBA8);

@@ -278,7 +278,9 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
   Origin origin(as_if_alone(std::move(child)), frame.edge, frame.merges);
   Affine rest = origin.placement * m;
-  if (rest.isNearIdentity(1e-5) || rest.isOrientationWithIntegralTranslation())
+  // What next to nothing has moved stays whole pixels also for transforms that follow.
+  if (rest.isNearIdentity(1e-6)) rest = Affine();
+  if (rest.isOrientationWithIntegralTranslation())
     return append_to_tree(CropNode::append_to_tree(std::move(origin.node), origin.edge, false), rest);
 
   constexpr double kSnap = 0.001;  // of a pixel of the result

@@ -40,8 +40,9 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   constexpr double kSnap = 0.001;
   const LXRect beyond = pixels_around(picture);
   const auto side = [](double from, double to, double start, double end, double below, double above) {
-    from = from <= start + kSnap ? std::min(from, below) : from;
-    to = to >= end - kSnap ? std::max(to, above) : to;
+    // One that leaves next to nothing of the outermost pixel has cut it away.
+    if (from <= start + kSnap && std::floor(from + kSnap) <= below) from = std::min(from, below);
+    if (to >= end - kSnap && std::ceil(to - kSnap) >= above) to = std::max(to, above);
     return std::pair(from, to - from);
   };
   const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(picture), LXRectGetMaxX(picture),
@@ -63,8 +64,13 @@ static Side of_whole_pixels(const Side& crop, const Side& picture) {
   if (left.from >= left.to) return crop;
   const auto part_in = [](const Side& s, double pixel) { return std::min(s.to, pixel + 1) - std::max(s.from, pixel); };
   const auto share = [&](double pixel) { return part_in(left, pixel) / part_in(picture, pixel); };
-  const double first = std::floor(left.from), last = std::ceil(left.to) - 1;
-  if (first == last) return {first, first + share(first)};
+  // Less of a pixel than that counts nowhere else, and the picture may go on there.
+  constexpr double kSnap = 0.001;
+  const double first = std::floor(left.from + kSnap), last = std::ceil(left.to - kSnap) - 1;
+  if (first >= last) {
+    const double only = std::floor((left.from + left.to) / 2);
+    return {only, only + share(only)};
+  }
   return {first + 1 - share(first), last + share(last)};
 }
 
