@@ -81,6 +81,22 @@ class Builder {
   Ref<BWDictionary> constants_;
 };
 
+bool reads_between_pixels(const Node& node, int32_t child) { return node.is_warp() && !node.keeps_pixels(child); }
+
+bool is_nearest(const Node* node) {
+  const auto* how = object_cast<SampleModeNode>(node);
+  return how && how->mode() == SampleMode::Nearest;
+}
+
+// Textures that a node brings along when it is taken in, besides its children: those of what it reads between its
+// pixels, above which the program doesn't end for their number.
+int32_t more_planes(const Node& node) {
+  if (node.child_count() != 1 || !reads_between_pixels(node, 0) || is_nearest(&node)) return 0;
+  const Node* below = node.child(0);
+  while (below->has_program() && below->child_count() == 1 && !is_nearest(below)) below = below->child(0);
+  return std::max(below->plane_count(), below->child_count()) - node.child(0)->plane_count();
+}
+
 const char* noop_stop(NoopReason reason) {
   switch (reason) {
     case NoopReason::FullIntermediate: return "child is a Noop full_intermediate";
@@ -133,12 +149,15 @@ const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links,
   const int32_t deepest = node.output_is_r() || node.output_is_rg()
                               ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
                               : VL_MAX_PROGRAM_DEPTH();
-  if (t != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
-  if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
-    return "beyond VL_MAX_CL_COMPLEXITY";
+  // The size of a program doesn't end it where stored pixels would be mixed otherwise than what lies between them.
+  if (!between_.back()) {
+    if (t != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
+    if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
+      return "beyond VL_MAX_CL_COMPLEXITY";
+    if (inputs_ + more_planes(node) > maxInputs_) return "beyond max_texture_units";
+  }
   if (kernel && kernel->returnType() == KernelReturnType::None)
     return depth == 1 && is_exact_affine(&root_) ? nullptr : "child is a kernel with ReturnTypeNone";
-  if (inputs_ > maxInputs_) return "beyond max_texture_units";
   if (!links) return link_stop(links_);
   if (general_ && belowSampler_) return stop_below_sampler(node);
   if (!general) return nullptr;
@@ -170,9 +189,7 @@ const char* Builder::stop_below_sampler(const Node& node) const {
 
 void Builder::step_down(const Node* parent, int32_t depth, int32_t index) {
   between_.resize(static_cast<size_t>(depth));
-  const auto* how = object_cast<SampleModeNode>(parent);
-  const bool picks = how && how->mode() == SampleMode::Nearest;
-  between_.push_back(parent && !picks && (between_.back() || (parent->is_warp() && !parent->keeps_pixels(index))));
+  between_.push_back(parent && !is_nearest(parent) && (between_.back() || reads_between_pixels(*parent, index)));
 }
 
 void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) {

@@ -210,29 +210,31 @@ roiKeyVec ProgramNode::roiKeys_of_child(const LXRect& tile, int32_t i) const {
 
 // Sharing.
 
-// Two places may read different regions of one picture, and then they have different colours of all that stands
-// between.
+// One node may stand in two places below which the program ends elsewhere, or reads another region of the same picture.
+// All that stands between has other colours there.
 void ProgramNode::compare_readings() {
   readings_.assign(inputs_.size(), 0);
   for (int32_t i = 0; i < child_count(); ++i) {
     const Node* node = child(i);
-    const bool again = std::ranges::count(inputs_, node, [](const Input& in) { return in.node.get(); }) > 1;
-    if (!again || node->rois_count() < 2) continue;
     XXHashHelper hash;
-    for (int32_t e = 0; e < rois_count(); ++e)
-      for (const LXRect& tile : rois().tiles(e))
-        for (const roiKey& key : roiKeys_of_child(tile, i)) hash.add(key.roi);
+    hash.add(node->index());
+    const bool again = std::ranges::count(inputs_, node, [](const Input& in) { return in.node.get(); }) > 1;
+    if (again && node->rois_count() > 1)
+      for (int32_t e = 0; e < rois_count(); ++e)
+        for (const LXRect& tile : rois().tiles(e))
+          for (const roiKey& key : roiKeys_of_child(tile, i)) hash.add(key.roi);
     readings_[static_cast<size_t>(i)] = hash.digest();
   }
 }
 
 uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path) const {
-  const int32_t input = input_at(path);
   XXHashHelper hash;
-  hash.add((input < 0 ? &node : child(input))->index());
+  hash.add(input_at(path) < 0 ? node.index() : 0);
   hash.add(warps);
-  for (size_t i = 0; i < readings_.size(); ++i)
-    if (readings_[i] && inputs_[i].path.starts_with(path)) hash.add(readings_[i]);
+  // They follow one another as in the tree.
+  const auto below = std::ranges::lower_bound(inputs_, path, {}, [](const Input& in) { return NodePathView(in.path); });
+  for (auto in = below; in != inputs_.end() && in->path.starts_with(path); ++in)
+    hash.add(readings_[static_cast<size_t>(in - inputs_.begin())]);
   return hash.digest();
 }
 
