@@ -24,14 +24,14 @@ static const AffineImage* as_transform(const Image& image) {
   return object_cast<AffineImage>(i);
 }
 
-// Two transforms as one. Where whole pixels end up on whole ones, they do so exactly.
-static Affine joined(const Affine& first, const Affine& second) {
-  const Affine m = first * second;
+// Where whole pixels end up on whole ones but for some noise, such as that of a quarter turn's cosine, they do so
+// exactly.
+static Affine without_noise(const Affine& m, double noise) {
   const auto whole = [](double v) { return std::round(v) + 0.0; };  // none is a negative 0
   const Affine exact(whole(m.a), whole(m.b), whole(m.c), whole(m.d), whole(m.tx), whole(m.ty));
   const bool keepsPixels =
       exact.isOrientationWithIntegralTranslation() && std::fabs(exact.a * exact.d - exact.b * exact.c) == 1;
-  return keepsPixels && (m * exact.inverse()).isNearIdentity(1e-5) ? exact : m;
+  return keepsPixels && (m * exact.inverse()).isNearIdentity(noise) ? exact : m;
 }
 
 // Nobody reads between pixels that are only moved.
@@ -41,13 +41,13 @@ static LXRect edge_for(const Image& image, bool mixes) {
 
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)),
-      transform_(m),
+      transform_(without_noise(m, 1e-10)),
       picture_(as_transform(*child_) ? as_transform(*child_)->picture_ : *child_),
-      joined_(as_transform(*child_) ? joined(as_transform(*child_)->joined_, m) : m),
+      joined_(as_transform(*child_) ? without_noise(as_transform(*child_)->joined_ * m, 1e-5) : transform_),
       resamples_(!joined_.isOrientationWithIntegralTranslation()),
       extent_(joined_.applyToRect(edge_for(picture_, resamples_))),
       quality_(quality) {
-  sourcePassthrough_ &= m.isOrientationWithIntegralTranslation();
+  sourcePassthrough_ &= transform_.isOrientationWithIntegralTranslation();
   fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
   slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
   endlessPlace_ = joined_.applyToRect(picture_.place());

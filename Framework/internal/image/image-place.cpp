@@ -1,4 +1,5 @@
 // Where the picture is that an endless image shows.
+#include <algorithm>
 #include <cmath>
 
 #include "image/image.h"
@@ -27,17 +28,19 @@ static LXRect place_after(const Image& reader, const LXRect& place, int32_t i) {
 }
 
 void Image::place_like(const std::vector<int32_t>& children) {
+  // Clients' callbacks are asked for regions of millions of pixels only where it matters.
+  const auto endless = [&](int32_t i) { return child(i) && LXRectIsInfinite(child(i)->extent()); };
+  if (std::ranges::none_of(children, endless)) return;
   LXRect all = LXRectNull;
   bool goesOn = false;
   for (const int32_t i : children) {
     const Image* c = child(i);
     if (!c || LXRectIsInfinite(c->place()) || LXRectIsEmpty(c->place())) continue;
-    const bool endless = LXRectIsInfinite(c->extent());
     // The edge of a picture that ends within an endless one isn't what goes on for ever.
-    const LXRect place = place_after(*this, endless ? c->place() : LXRectInset(c->place(), -1, -1), i);
+    const LXRect place = place_after(*this, endless(i) ? c->place() : LXRectInset(c->place(), -1, -1), i);
     if (LXRectIsInfinite(place)) continue;
     all = LXRectUnion(all, place);
-    goesOn |= endless;
+    goesOn |= endless(i);
   }
   if (goesOn) endlessPlace_ = all;
 }

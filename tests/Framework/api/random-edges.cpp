@@ -513,6 +513,29 @@ TEST_P(RandomEdges, KeepAsMuchOfAPixelAsACropLeaves) {
   }
 }
 
+// What stands between a crop and a transform, be it a step on single pixels or an intermediate, leaves the edge alone.
+TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverFollows) {
+  Pixels stripes(14, 12, kVLFormatRGBA8);  // some translucent
+  for (size_t y = 0; y < 12; ++y)
+    for (size_t x = 0; x < 14; ++x) {
+      const int alpha = (x + y) % 3 ? 255 : 90, red = (x + y) % 2 ? 250 : 20;
+      const std::array<int, 4> color{red * alpha / 255, 40 * alpha / 255, 90 * alpha / 255, alpha};
+      std::ranges::copy(color, stripes.row<uint8_t>(y) + 4 * x);
+    }
+  const auto picture = stripes.image({{kVLImageColorSpace, sRGB()}});
+  for (const LXRect& to : {LXRect{1.5, 0, 10, 11.2}, {0.3, 2.7, 12.1, 8.6}}) {
+    const auto cropped = picture->imageByCroppingToRect(to);
+    for (const LXAffineTransform& t : {LXAffineTransform{1, 0, 0, 1, 0.4, -0.29}, {3, 0.5, -0.5, 3, 10, 0}}) {
+      const Pixels want = shown(context, cropped->imageByApplyingTransform(t), {-1, -1, 50, 50});
+      const auto duller = cropped->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.01}});
+      for (const auto& same : {cropped->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.01}}), duller,
+                               cropped->imageByInsertingIntermediate(), duller->imageByInsertingIntermediate()})
+        expectSame(shown(context, same->imageByApplyingTransform(t), {-1, -1, 50, 50}), want, 0, 0, 2,
+                   bwFormat("%g %g, %g", to.x, to.y, t.a));
+    }
+  }
+}
+
 // Whatever has cut the outermost pixels, and in however many steps.
 TEST_P(RandomEdges, AreNoDenserThanThePicture) {
   const auto half =
@@ -1036,6 +1059,19 @@ TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
   const auto sheet = faded->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect(page));
   const Pixels whole = shown(context, sheet, page);
   expectSame(shown(context, sheet, {8, 4, 16, 16}), whole, 8, 20, 1, "beside the photo");
+}
+
+// The cosine of a quarter turn is next to nothing, but no zero.
+TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
+  Pixels stripes(22, 11, kVLFormatRGBX8);
+  for (size_t i = 0; i < 4 * 22 * 11; ++i) stripes.bytes[i] = i / 4 % 2 ? 250 : 20;
+  const auto image = stripes.image({{kVLImageColorSpace, sRGB()}})
+                         ->imageByApplyingTransform({1, 0, 0, 1, 0.16, 0.7})
+                         ->imageByCroppingToRect({1.7, 0, 19, 10.7})
+                         ->imageByApplyingTransform(LXAffineTransformMakeRotation(M_PI_2));
+  const Pixels whole = shown(context, image, {-12, 0, 14, 24});
+  for (size_t x = 0; x < 14; ++x)
+    expectSame(shown(context, image, {double(x) - 12, 0, 1, 24}), whole, x, 0, 1, bwFormat("column %d", x));
 }
 
 // Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.

@@ -92,18 +92,28 @@ struct Origin {
 
 }  // namespace
 
+// What the steps on single pixels are done to. `cuts` counts the crops among them that make pixels fade.
+static const Node& below_pixel_steps(const Node& node, int32_t& cuts) {
+  const Node* below = &node;
+  for (; below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0);
+       below = below->child(0)) {
+    const auto* crop = object_cast<CropNode>(below);
+    cuts += crop && !crop->keeps_whole_pixels();
+  }
+  return *below;
+}
+
 // What is costly, such as a blur, has whole pixels only, which are as good stored.
-static bool is_general(const Node* node) {
-  while (node->child_count() == 1 && node->type() != Type::SampleModeNode && node->keeps_pixels(0))
-    node = node->child(0);
-  return node->type() == Type::GeneralKernelNode;
+static bool is_general(const Node& node) {
+  int32_t cuts = 0;
+  return below_pixel_steps(node, cuts).type() == Type::GeneralKernelNode;
 }
 
 Ref<Node> as_if_alone(Ref<Node> node) {
   if (const auto* noop = object_cast<NoopNode>(node.get())) {
     const Node* stored = noop->child(0);
     if (noop->reason() != NoopReason::MultiUse) return node;
-    if (!LXRectIsNull(stored->seamless()) && !is_general(stored)) return adopt_child(*noop);
+    if (!LXRectIsNull(stored->seamless()) && !is_general(*stored)) return adopt_child(*noop);
     const auto nearest = placement_of_nearest(stored);
     return nearest ? sampled_nearest(std::move(node), *nearest) : node;
   }
@@ -159,26 +169,12 @@ static bool take_crop(Ref<Node>& node, const LXRect& edge) {
   return true;
 }
 
-// What the steps on single pixels are done to. `cuts` counts the crops among them that make pixels fade.
-static const Node& below_pixel_steps(const Node& node, int32_t& cuts) {
-  const Node* below = &node;
-  for (; below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0);
-       below = below->child(0)) {
-    const auto* crop = object_cast<CropNode>(below);
-    cuts += crop && !crop->keeps_whole_pixels();
-  }
-  return *below;
-}
-
 // For a picture that ends between pixels, whose outermost ones have colours of their own.
 static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
   const LXRect readable = readable_part(edge);
-  if (const auto* clamp = object_cast<ClampNode>(node.get())) {
-    const auto* below = object_cast<CropNode>(clamp->child(0));
-    if ((below && below->spread() == kRestored) || LXRectEqualToRect(clamp->rect(), edge) ||
-        LXRectEqualToRect(clamp->rect(), readable))
-      return node;  // an earlier transform has seen to it
-  }
+  const auto* clamp = object_cast<ClampNode>(node.get());
+  if (clamp && (LXRectEqualToRect(clamp->rect(), edge) || LXRectEqualToRect(clamp->rect(), readable)))
+    return node;  // an earlier transform has seen to it
   const bool isWhole = take_crop(node, edge);
   if (LXRectContainsRect(node->seamless(), edge)) {
     constexpr double kSnap = 0.001;
@@ -194,11 +190,11 @@ static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
     // What a warp gives has faded but for half a pixel within its edge.
     if (isWarp && std::min(edge.width, edge.height) >= 1 - kSnap) return make<ClampNode>(std::move(node), edge);
   }
-  if (node->type() != Type::NoopNode) node = readable_between_pixels(std::move(node));
-  if (isWhole) return make<ClampNode>(std::move(node), readable);
-  // Those that have faded are mixed with the less of their colour already.
-  node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
-  return make<ClampNode>(std::move(node), LXRectIntersection(pixels_around(edge), LXRectInset(edge, -0.5, -0.5)));
+  const bool isStored = node->type() == Type::NoopNode;
+  if (!isWhole) node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
+  if (!isWhole && isStored) node = make<CropNode>(std::move(node), pixels_around(edge), kEvenly, edge);
+  if (!isStored) node = readable_between_pixels(std::move(node));
+  return make<ClampNode>(std::move(node), readable);
 }
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {

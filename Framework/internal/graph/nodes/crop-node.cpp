@@ -91,7 +91,13 @@ LXRect CropNode::reach() const {
   return LXRectInset(extent(), -width(spread_.x), -width(spread_.y));
 }
 
+// What is read evenly lies up to a pixel nearer to the edge, if it lies beside one that has faded.
+static LXRect region_read_evenly(const LXRect& r, const LXRect& pixels) {
+  return LXRectContainsRect(LXRectInset(pixels, 1.5, 1.5), r) ? r : LXRectInset(r, -1, -1);
+}
+
 LXRect CropNode::roi_of_child(const LXRect& r, int32_t) const {
+  if (is_warp()) return region_read_evenly(r, value_);
   const LXRect inside = LXRectIntersection(r, value_);
   return LXRectIsEmpty(inside) ? LXRectIntersection(r, reach()) : inside;
 }
@@ -104,7 +110,7 @@ void CropNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
 
 void CropNode::add_to_kernel_hash(XXHashHelper& hash) const {
   RectNode::add_to_kernel_hash(hash);
-  hash.add(static_cast<uint32_t>(is_resampled() + (spread_ == kRestored)));
+  hash.add(static_cast<uint32_t>(is_resampled() + (spread_ == kRestored) + 2 * is_warp()));
 }
 
 bool CropNode::is_identity() const {
@@ -122,11 +128,13 @@ Ref<Node> CropNode::restoring_kernel_node() const {
   const auto missing = make<Vector>(
       part(LXRectGetMinX(picture_) - LXRectGetMinX(value_)), part(LXRectGetMinY(picture_) - LXRectGetMinY(value_)),
       part(LXRectGetMaxX(value_) - LXRectGetMaxX(picture_)), part(LXRectGetMaxY(value_) - LXRectGetMaxY(picture_)));
-  return color_kernel(_vl_restore, *this, {next, missing});
+  if (!is_warp()) return color_kernel(_vl_restore, *this, {next, missing});
+  return make<WarpKernelNode>(_vl_evenly, ObjectArray{next, missing, child_}, extent(),
+                              [rect = value_](int32_t, const LXRect& r) { return region_read_evenly(r, rect); });
 }
 
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
-  if (spread_ == kRestored) return restoring_kernel_node();
+  if (spread_ == kRestored || spread_ == kEvenly) return restoring_kernel_node();
   const PixelSpread pixel = is_resampled() ? spread_ : PixelSpread{1, 1};
   const auto v = [](double x) { return static_cast<float>(x); };
   // Pixels that are sampled without interpolation begin a little early, as _vl_nearest says.

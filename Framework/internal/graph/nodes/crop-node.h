@@ -12,9 +12,12 @@ struct PixelSpread {
 };
 // Of what is sampled without interpolation: a pixel shows or it doesn't.
 inline constexpr PixelSpread kSharp{1e6, 1e6};
-// Of stored pixels that are read between: the outermost ones, which have faded at their picture's edge, are given back
-// what they lack.
+// Of pixels that are read between: the outermost ones, which have faded at their picture's edge, are given back what
+// they lack.
 inline constexpr PixelSpread kRestored{-1, -1};
+// Above that, for those that were stored as they had faded: they are read a little nearer to the edge, so that as much
+// of their colour is mixed with their neighbours' as if they were whole.
+inline constexpr PixelSpread kEvenly{-2, -2};
 
 class CropNode final : public RectNode<Type::CropNode> {
  public:
@@ -36,6 +39,8 @@ class CropNode final : public RectNode<Type::CropNode> {
   bool keeps_whole_pixels() const { return !is_resampled() && LXRectEqualToRect(LXRectIntegral(value_), value_); }
 
   std::string short_name() const override { return is_resampled() ? "edge" : "crop"; }
+  bool is_warp() const override { return spread_ == kEvenly; }
+  bool keeps_pixels(int32_t) const override { return true; }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   void add_to_kernel_hash(XXHashHelper&) const override;
   LXRect roi_of_child(const LXRect&, int32_t) const override;
