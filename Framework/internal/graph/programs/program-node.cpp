@@ -19,7 +19,7 @@ static Queue program_queue() {
 }
 
 ProgramNode::ProgramNode(Node& root, std::vector<Input> inputs)
-    : root_(&root), inputs_(std::move(inputs)), queue_(program_queue()) {
+    : root_(&root), inputs_(std::move(inputs)), readings_(inputs_.size()), queue_(program_queue()) {
   set_rois(root.rois());
   for (int32_t i = 0; i < child_count(); ++i) byPath_.try_emplace(inputs_[static_cast<size_t>(i)].path, i);
 }
@@ -210,19 +210,18 @@ roiKeyVec ProgramNode::roiKeys_of_child(const LXRect& tile, int32_t i) const {
 
 // Sharing.
 
-// One node may stand in two places below which the program ends elsewhere, or reads another region of the same picture.
-// All that stands between has other colours there.
+// Two places may read different regions of one picture, and then they have different colours of all that stands
+// between.
 void ProgramNode::compare_readings() {
   readings_.assign(inputs_.size(), 0);
   for (int32_t i = 0; i < child_count(); ++i) {
     const Node* node = child(i);
-    XXHashHelper hash;
-    hash.add(node->index());
     const bool again = std::ranges::count(inputs_, node, [](const Input& in) { return in.node.get(); }) > 1;
-    if (again && node->rois_count() > 1)
-      for (int32_t e = 0; e < rois_count(); ++e)
-        for (const LXRect& tile : rois().tiles(e))
-          for (const roiKey& key : roiKeys_of_child(tile, i)) hash.add(key.roi);
+    if (!again || node->rois_count() < 2) continue;
+    XXHashHelper hash;
+    for (int32_t e = 0; e < rois_count(); ++e)
+      for (const LXRect& tile : rois().tiles(e))
+        for (const roiKey& key : roiKeys_of_child(tile, i)) hash.add(key.roi);
     readings_[static_cast<size_t>(i)] = hash.digest();
   }
 }
@@ -231,10 +230,12 @@ uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path)
   XXHashHelper hash;
   hash.add(input_at(path) < 0 ? node.index() : 0);
   hash.add(warps);
-  // They follow one another as in the tree.
+  // One node may stand in two places below which the program ends elsewhere. Inputs are in the order of the tree.
   const auto below = std::ranges::lower_bound(inputs_, path, {}, [](const Input& in) { return NodePathView(in.path); });
-  for (auto in = below; in != inputs_.end() && in->path.starts_with(path); ++in)
+  for (auto in = below; in != inputs_.end() && in->path.starts_with(path); ++in) {
+    hash.add(in->node->index());
     hash.add(readings_[static_cast<size_t>(in - inputs_.begin())]);
+  }
   return hash.digest();
 }
 

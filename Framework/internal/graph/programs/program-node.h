@@ -142,7 +142,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Ref<Node> root_;
   std::vector<Input> inputs_;
   std::unordered_map<NodePathView, int32_t> byPath_;
-  // Of each input: which picture it is and, where another is the same, which of its regions are read.
+  // Of each input, where another is the same picture: which of its regions are read.
   std::vector<uint64_t> readings_;
   Affine vertex_;
   Coordinates coordinates_;
