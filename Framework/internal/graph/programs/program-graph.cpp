@@ -62,6 +62,8 @@ class Builder {
 
  private:
   const char* stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const;
+  const char* stop_for_size(const Node&, int32_t depth) const;
+  const char* stop_between_pixels(const Node&, int32_t depth) const;
   const char* stop_below_sampler(const Node&) const;
   void step_down(const Node* parent, int32_t depth, int32_t index);
   void absorb(const Node&, const Kernel*, uint8_t links, int32_t depth);
@@ -127,6 +129,27 @@ bool Builder::conflicts(const Kernel* kernel) const {
          });
 }
 
+const char* Builder::stop_for_size(const Node& node, int32_t depth) const {
+  constexpr int32_t kDepthForFewChannels = 1024;
+  const int32_t deepest = node.output_is_r() || node.output_is_rg()
+                              ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
+                              : VL_MAX_PROGRAM_DEPTH();
+  if (node.type() != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
+  if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
+    return "beyond VL_MAX_CL_COMPLEXITY";
+  return inputs_ + more_planes(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
+}
+
+// Stored pixels would be mixed otherwise than what lies between them. Only chains of warps for which a compiler needs
+// too long are cut, and never between one and the edge that it gives its picture.
+const char* Builder::stop_between_pixels(const Node& node, int32_t depth) const {
+  constexpr int32_t kDeepest = 128, kMostComplex = 200;
+  if (!node.is_warp() || node.type() == Type::ClampNode) return nullptr;
+  if (depth > std::max(VL_MAX_PROGRAM_DEPTH(), kDeepest)) return "beyond VL_MAX_PROGRAM_DEPTH";
+  const bool isComplex = complexity_ > std::max(VL_MAX_CL_COMPLEXITY(), kMostComplex);
+  return context_.traits().limitsComplexity && isComplex ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
+}
+
 // The rules, in the order in which they hold.
 const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const {
   const Type t = node.type();
@@ -145,17 +168,8 @@ const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links,
       (t == Type::SwizzleNode || t == Type::ColorMatrixNode) && node.child(0) && is_image_type(node.child(0)->type());
   // So is what others have stored, of which only whole pixels are left.
   if (!overLeaf && !between_.back() && map_.findAndRef(&node)) return "child is a previously seen program";
-  constexpr int32_t kDepthForFewChannels = 1024;
-  const int32_t deepest = node.output_is_r() || node.output_is_rg()
-                              ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
-                              : VL_MAX_PROGRAM_DEPTH();
-  // The size of a program doesn't end it where stored pixels would be mixed otherwise than what lies between them.
-  if (!between_.back()) {
-    if (t != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
-    if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
-      return "beyond VL_MAX_CL_COMPLEXITY";
-    if (inputs_ + more_planes(node) > maxInputs_) return "beyond max_texture_units";
-  }
+  if (const char* reason = between_.back() ? stop_between_pixels(node, depth) : stop_for_size(node, depth))
+    return reason;
   if (kernel && kernel->returnType() == KernelReturnType::None)
     return depth == 1 && is_exact_affine(&root_) ? nullptr : "child is a kernel with ReturnTypeNone";
   if (!links) return link_stop(links_);
