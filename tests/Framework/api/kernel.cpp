@@ -4,6 +4,7 @@
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLConstants.h"
+#include "Velorin/VLContext.h"
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/VLSampler.h"
 #include "Velorin/VLVector.h"
@@ -247,6 +248,18 @@ TEST(BlendKernel, ComputesItsFormula) {
   const auto gray = [](float v) { return VL::picture(4, 4, [=](int, int) { return vec4{v, v, v, 1}; }); };
   VL::expectPicture(VLBlendKernel::softLight()->applyWithForeground(gray(-0.5f), gray(-0.3f)), {0, 0, 4, 4},
                     [](int, int) { return vec4{0, 0, 0, 1}; });
+}
+
+// However little of it there is: the device divides by alpha a little less exactly.
+TEST(BlendKernel, LeavesWhiteThatBlackBurns) {
+  const auto white = VL::picture(256, 1, [](int x, int) { return vec4{1, 1, 1, 1} * (float(x + 1) / 257); });
+  const auto black = VLImage::blackImage()->imageByCroppingToRect(white->extent());
+  for (const auto& kernel : {VLBlendKernel::colorBurn(), VLBlendKernel::vividLight()}) {
+    std::array<float, 1024> p{};
+    VLContext::context()->render(kernel->applyWithForeground(black, white), p.data(), sizeof p, white->extent(),
+                                 kVLFormatRGBAf, Ref<LXColorSpace>());
+    for (size_t x = 0; x < 256; x++) EXPECT_NEAR(p[4 * x], float(x + 1) / 257, 1e-3) << kernel->name() << x;
+  }
 }
 
 using K = VLBlendKernel;

@@ -603,6 +603,75 @@ TEST_P(RandomEdges, DontDependOnOtherReaders) {
   }
 }
 
+// Layers that one mask shows in part, and of which some are groups, with steps above them.
+Recipe layered(uint32_t seed) {
+  Dice dice(seed);
+  Cook cook(seed, false);
+  const Recipe mask = cook.recipe();
+  Recipe all = cook.recipe();
+  const auto number = [&](int least, int most) { return dice.between(least * 100, most * 100) / 100.0; };
+  for (int layers = dice.between(1, 4); layers > 0; --layers) {
+    const Recipe next = cook.recipe();
+    const LXPoint to{number(-9, 9), number(-9, 9)};
+    auto image = next.image;
+    if (dice.oneIn(2)) image = image->imageByApplyingTransform({1, 0, 0, 1, to.x, to.y});
+    if (!dice.oneIn(4))
+      image = image->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", mask.image}});
+    for (int steps = dice.between(0, 4); steps > 0; --steps)
+      image = dice.oneIn(2) ? image->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", number(-1, 1)}})
+                            : image->imageByApplyingFilter("VLVibrance", {{"inputAmount", number(-1, 1)}});
+    const char* mode = dice.oneIn(2) ? "VLSourceOverCompositing" : "VLMultiplyBlendMode";
+    const bool above = dice.oneIn(2);
+    all.image =
+        (above ? image : all.image)->imageByApplyingFilter(mode, {{"inputBackgroundImage", above ? all.image : image}});
+    all.words += bwFormat(" %s %s(%s at %g %g)", above ? "below" : "above", mode, next.words, to.x, to.y);
+    if (dice.oneIn(4)) {
+      const double s = number(0, 2) + 0.2;
+      all.image = all.image->imageByApplyingTransform({s, 0.1, -0.1, s, to.y, to.x});
+      all.words += bwFormat(" times %g", s);
+    }
+  }
+  all.words += " masked by " + mask.words;
+  return all;
+}
+
+// Where a program ends for its size must not show.
+TEST(RandomEdgesOfLayers, DontDependOnTheSizeOfPrograms) {
+  const Ref<BWDictionary> openCL = {{kVLContextUseSoftwareRenderer, true}},
+                          openGL = {{kVLContextUseQuarnRenderer, false}};
+  const struct {
+    const char* name;
+    std::function<Ref<VLContext>()> context;
+    uint32_t recipes;  // drivers take seconds for each
+  } backends[] = {{"software", [] { return softwareContext(); }, 300},
+                  {"device", [] { return VLContext::context(); }, 4},
+                  {"OpenGL", [&] { return VLContext::contextWithOptions(openGL); }, 4},
+                  {"OpenCL", [&] { return VLContext::contextWithOptions(openCL); }, 2}};
+  constexpr std::array kSizes{"2", "5", "10", "20", "45"};
+  for (const auto& backend : backends) {
+    // Each keeps what it has stored, which must not be taken for what another limit gives.
+    const auto unlimited = backend.context();
+    std::map<std::pair<std::string, std::string>, Ref<VLContext>> limited;
+    for (const uint32_t seed : seeds(backend.recipes)) {
+      const Recipe r = layered(seed);
+      const LXRect rect = Cook(seed).region(r.place);
+      const Pixels whole = [&] {
+        const VL::SettingOverride none("VL_MAX_CL_COMPLEXITY", "100000");
+        return shown(unlimited, r.image, rect);
+      }();
+      Dice dice(seed);
+      for (const char* limit : {"VL_MAX_PROGRAM_DEPTH", "VL_MAX_CL_COMPLEXITY", "VL_MAX_PROGRAM_INPUT_TEXTURES"}) {
+        const char* size = kSizes[size_t(dice.between(0, kSizes.size() - 1))];
+        const VL::SettingOverride changed(limit, size);
+        Ref<VLContext>& context = limited[{limit, size}];
+        if (!context) context = backend.context();
+        expectSame(shown(context, r.image, rect), whole, 0, 0, 2,
+                   bwFormat("%s, %s %s, seed %d: %s", backend.name, limit, size, seed, r.words));
+      }
+    }
+  }
+}
+
 TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
   for (const uint32_t seed : recipes(GetParam())) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);

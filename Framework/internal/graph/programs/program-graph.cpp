@@ -62,6 +62,8 @@ class Builder {
 
  private:
   const char* stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const;
+  const char* stop_for_size(const Node&, int32_t depth) const;
+  const char* stop_between_pixels(const Node&, int32_t depth) const;
   const char* stop_below_sampler(const Node&) const;
   void step_down(const Node* parent, int32_t depth, int32_t index);
   void absorb(const Node&, const Kernel*, uint8_t links, int32_t depth);
@@ -80,6 +82,22 @@ class Builder {
   uint8_t links_ = Context::kLinkAny;
   Ref<BWDictionary> constants_;
 };
+
+bool reads_between_pixels(const Node& node, int32_t child) { return node.is_warp() && !node.keeps_pixels(child); }
+
+bool is_nearest(const Node* node) {
+  const auto* how = object_cast<SampleModeNode>(node);
+  return how && how->mode() == SampleMode::Nearest;
+}
+
+// Textures that a node brings along when it is taken in, besides its children: those of what it reads between its
+// pixels, above which the program doesn't end for their number.
+int32_t more_planes(const Node& node) {
+  if (node.child_count() != 1 || !reads_between_pixels(node, 0) || is_nearest(&node)) return 0;
+  const Node* below = node.child(0);
+  while (below->has_program() && below->child_count() == 1 && !is_nearest(below)) below = below->child(0);
+  return std::max(below->plane_count(), below->child_count()) - node.child(0)->plane_count();
+}
 
 const char* noop_stop(NoopReason reason) {
   switch (reason) {
@@ -111,6 +129,27 @@ bool Builder::conflicts(const Kernel* kernel) const {
          });
 }
 
+const char* Builder::stop_for_size(const Node& node, int32_t depth) const {
+  constexpr int32_t kDepthForFewChannels = 1024;
+  const int32_t deepest = node.output_is_r() || node.output_is_rg()
+                              ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
+                              : VL_MAX_PROGRAM_DEPTH();
+  if (node.type() != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
+  if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
+    return "beyond VL_MAX_CL_COMPLEXITY";
+  return inputs_ + more_planes(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
+}
+
+// Stored pixels would be mixed otherwise than what lies between them. Only chains of warps for which a compiler needs
+// too long are cut, and never between one and the edge that it gives its picture.
+const char* Builder::stop_between_pixels(const Node& node, int32_t depth) const {
+  constexpr int32_t kDeepest = 128, kMostComplex = 100;
+  if (!node.is_warp() || node.type() == Type::ClampNode) return nullptr;
+  if (depth > std::max(VL_MAX_PROGRAM_DEPTH(), kDeepest)) return "beyond VL_MAX_PROGRAM_DEPTH";
+  const bool isComplex = complexity_ > std::max(VL_MAX_CL_COMPLEXITY(), kMostComplex);
+  return context_.traits().limitsComplexity && isComplex ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
+}
+
 // The rules, in the order in which they hold.
 const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const {
   const Type t = node.type();
@@ -129,16 +168,10 @@ const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links,
       (t == Type::SwizzleNode || t == Type::ColorMatrixNode) && node.child(0) && is_image_type(node.child(0)->type());
   // So is what others have stored, of which only whole pixels are left.
   if (!overLeaf && !between_.back() && map_.findAndRef(&node)) return "child is a previously seen program";
-  constexpr int32_t kDepthForFewChannels = 1024;
-  const int32_t deepest = node.output_is_r() || node.output_is_rg()
-                              ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
-                              : VL_MAX_PROGRAM_DEPTH();
-  if (t != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
-  if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
-    return "beyond VL_MAX_CL_COMPLEXITY";
+  if (const char* reason = between_.back() ? stop_between_pixels(node, depth) : stop_for_size(node, depth))
+    return reason;
   if (kernel && kernel->returnType() == KernelReturnType::None)
     return depth == 1 && is_exact_affine(&root_) ? nullptr : "child is a kernel with ReturnTypeNone";
-  if (inputs_ > maxInputs_) return "beyond max_texture_units";
   if (!links) return link_stop(links_);
   if (general_ && belowSampler_) return stop_below_sampler(node);
   if (!general) return nullptr;
@@ -170,9 +203,7 @@ const char* Builder::stop_below_sampler(const Node& node) const {
 
 void Builder::step_down(const Node* parent, int32_t depth, int32_t index) {
   between_.resize(static_cast<size_t>(depth));
-  const auto* how = object_cast<SampleModeNode>(parent);
-  const bool picks = how && how->mode() == SampleMode::Nearest;
-  between_.push_back(parent && !picks && (between_.back() || (parent->is_warp() && !parent->keeps_pixels(index))));
+  between_.push_back(parent && !is_nearest(parent) && (between_.back() || reads_between_pixels(*parent, index)));
 }
 
 void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) {

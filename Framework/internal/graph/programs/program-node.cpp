@@ -19,7 +19,7 @@ static Queue program_queue() {
 }
 
 ProgramNode::ProgramNode(Node& root, std::vector<Input> inputs)
-    : root_(&root), inputs_(std::move(inputs)), queue_(program_queue()) {
+    : root_(&root), inputs_(std::move(inputs)), readings_(inputs_.size()), queue_(program_queue()) {
   set_rois(root.rois());
   for (int32_t i = 0; i < child_count(); ++i) byPath_.try_emplace(inputs_[static_cast<size_t>(i)].path, i);
 }
@@ -227,12 +227,15 @@ void ProgramNode::compare_readings() {
 }
 
 uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path) const {
-  const int32_t input = input_at(path);
   XXHashHelper hash;
-  hash.add((input < 0 ? &node : child(input))->index());
+  hash.add(input_at(path) < 0 ? node.index() : 0);
   hash.add(warps);
-  for (size_t i = 0; i < readings_.size(); ++i)
-    if (readings_[i] && inputs_[i].path.starts_with(path)) hash.add(readings_[i]);
+  // One node may stand in two places below which the program ends elsewhere. Inputs are in the order of the tree.
+  const auto below = std::ranges::lower_bound(inputs_, path, {}, [](const Input& in) { return NodePathView(in.path); });
+  for (auto in = below; in != inputs_.end() && in->path.starts_with(path); ++in) {
+    hash.add(in->node->index());
+    hash.add(readings_[static_cast<size_t>(in - inputs_.begin())]);
+  }
   return hash.digest();
 }
 
