@@ -126,6 +126,17 @@ std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceA
         }
     if (nearest && !*nearest) *nearest = repair;
   }
+  // How large the face of an only eye is, its pupil tells.
+  constexpr double kUsualPupil = 0.05;
+  const LXRect extent = picture->extent();
+  for (SearchedPair& pair : pairs)
+    for (const size_t side : {0, 1})
+      if (const Ref<BWObject>& repair = pair.repairs[side]; repair && !pair.places[1 - side]) {
+        const double radius = repair->valueForKey("size")->doubleValue() * std::hypot(extent.width, extent.height);
+        pair.iod = std::max(radius, 1.0) / kUsualPupil;
+        pair.places[side] = placeOfPointRepair(repair, picture);
+        pair.isOnlyEye = true;
+      }
   return pairs;
 }
 
