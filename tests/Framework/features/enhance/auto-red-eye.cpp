@@ -137,7 +137,7 @@ TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
   const struct {
     double iod;
     RedPupil pupil;
-  } cases[] = {{60, {}}, {120, {}}, {500, {}}};
+  } cases[] = {{60, {}}, {120, {}}, {500, {}}, {800, {0.12}}};
   for (const auto& [iod, pupil] : cases) {
     SCOPED_TRACE(iod);
     const RedEyedFace face(iod, pupil);
