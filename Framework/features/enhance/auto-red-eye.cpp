@@ -126,7 +126,31 @@ std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceA
         }
     if (nearest && !*nearest) *nearest = repair;
   }
+  // How large the face of an only eye is, its pupil tells.
+  constexpr double kUsualPupil = 0.05;
+  const LXRect extent = picture->extent();
+  for (SearchedPair& pair : pairs)
+    for (const size_t side : {0, 1})
+      if (const Ref<BWObject>& repair = pair.repairs[side]; repair && !pair.places[1 - side]) {
+        const double radius = repair->valueForKey("size")->doubleValue() * std::hypot(extent.width, extent.height);
+        pair.iod = std::max(radius, 1.0) / kUsualPupil;
+        pair.places[side] = placeOfPointRepair(repair, picture);
+        pair.isOnlyEye = true;
+      }
   return pairs;
+}
+
+// The point engine looks hardly farther than 40 pixels, and misses pupils that are wider. It finds them in such a copy
+// of the picture, and its repairs suit any size.
+Ref<VLImage> copyForPoints(const Ref<VLImage>& picture, double iod) {
+  constexpr double kMostIOD = 400, kReducedIOD = 300;
+  if (!(iod > kMostIOD)) return picture;
+  const LXRect extent = picture->extent();
+  const double width = std::ceil(extent.width * kReducedIOD / iod),
+               height = std::ceil(extent.height * kReducedIOD / iod);
+  return picture->imageByClampingToExtent()
+      ->imageByApplyingTransform(LXAffineTransformMakeScale(width / extent.width, height / extent.height), true)
+      ->imageByCroppingToRect({0, 0, width, height});
 }
 
 // Eyes of which only the middle is known, with lids of the usual shape.
@@ -153,8 +177,9 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       std::array<EyeLandmarks, 2> eyes;
       for (const size_t i : {0, 1}) eyes[i] = {pair.places[i].value_or(LXPoint{}), {}, pair.places[i].has_value()};
       eyes[side].center = pupil;
-      const Ref<BWArray> both =
-          pointRepairs(context, picture, {{.leftEye = eyes[0], .rightEye = eyes[1]}}, cameraModel);
+      const Ref<VLImage> copy = copyForPoints(picture, pair.iod);
+      for (EyeLandmarks& eye : eyes) eye.center = eye.center * (copy->extent().width / picture->extent().width);
+      const Ref<BWArray> both = pointRepairs(context, copy, {{.leftEye = eyes[0], .rightEye = eyes[1]}}, cameraModel);
       for (const Ref<BWObject>& repair : *both)
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;

@@ -60,8 +60,27 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
   return changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
 }
 
+// Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
+void PairJudge::settleOnlyEye(EyePair& pair) const {
+  constexpr double kSure = 2;
+  for (const size_t side : {0, 1}) {
+    Ref<BWObject>& repair = pair.repairs[side];
+    if (!repair) continue;
+    const View view = viewOf(picture_, *pair.places[side], kDistanceOfEyes / pair.iod);
+    if (!view.pixels) return;
+    const Change change = changeBy(repair, view);
+    const auto isRedPupil = [&] {
+      const RedDisc disc = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
+      const auto isRepaired = [&](const Points& pupil) { return std::isfinite(misfitOf(change, pupil)); };
+      return disc.certainty > kSure || (!disc.isPale && (isRepaired(disc.whole) || isRepaired(disc.pupil)));
+    };
+    if (!change || (!isRedPupil() && !isWhitePupil(change, view.pixels))) repair = nullptr;
+  }
+}
+
 void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   if (!(pair.iod > 0)) return;
+  if (pair.isOnlyEye) return settleOnlyEye(pair);
   std::array<View, 2> views;
   std::array<Change, 2> changes;
   std::array<RedDisc, 2> discs;

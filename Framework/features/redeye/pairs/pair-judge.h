@@ -15,6 +15,7 @@ struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
   std::array<std::optional<LXPoint>, 2> places;  // of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
+  bool isOnlyEye = false;                        // somebody has pointed at a single one
 };
 
 // How to repair another pupil of the face. Both may answer nothing.
@@ -34,6 +35,7 @@ class PairJudge {
   struct View;
   View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
   Pairs::Change changeBy(const Ref<BWObject>& repair, const View&) const;
+  void settleOnlyEye(EyePair&) const;
 
   Ref<VLContext> context_;
   Ref<VLImage> picture_;

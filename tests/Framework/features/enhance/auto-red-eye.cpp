@@ -134,9 +134,13 @@ TEST(AutoRedEye, LeavesNoFaceWithOneRedEye) {
 }
 
 TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
-  for (const double iod : {60, 120, 500}) {
+  const struct {
+    double iod;
+    RedPupil pupil;
+  } cases[] = {{60, {}}, {120, {}}, {500, {}}, {800, {0.12}}};
+  for (const auto& [iod, pupil] : cases) {
     SCOPED_TRACE(iod);
-    const RedEyedFace face(iod);
+    const RedEyedFace face(iod, pupil);
     const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
     expectTwoRepairs(filter, false);
     expectRepaired(face, filter->outputImage(), kReachOfPoints);
@@ -149,6 +153,22 @@ TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
     expectTwoRepairs(filter, false);
     expectRepaired(usualFace(), filter->outputImage(), kReachOfPoints);
   }
+}
+
+// A single point may lie anywhere in the eye, or in a healthy one.
+TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
+  const DrawnFace healthy = drawFace(120);
+  const auto repairOf = [](const DrawnFace& face, double right, double down) {
+    const LXPoint eye = face.record.leftEye.center, p{eye.x + 120 * right, face.photo.height - eye.y - 120 * down};
+    return face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", p}}));
+  };
+  for (const auto& [right, down] :
+       {std::pair{0.0, 0.0}, {0.04, 0.01}, {-0.1, 0.0}, {0.12, 0.0}, {0.0, -0.2}, {0.0, 0.2}}) {
+    SCOPED_TRACE(testing::Message() << right << " " << down);
+    EXPECT_FALSE(repairOf(healthy, right, down));
+  }
+  for (const RedPupil& pupil : {RedPupil{}, {0.12}, {0.09, {130, 35, 40}}, {0.09, {240, 235, 215}}})
+    EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]);
 }
 
 TEST(AutoRedEye, DetectsAndRepairsInEveryOrientationAwayFromTheOrigin) {
