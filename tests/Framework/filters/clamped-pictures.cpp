@@ -159,6 +159,30 @@ TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
   }
 }
 
+// Strong pinches carry corners off without end.
+TEST(ClampedPictures, AreMeasuredHoweverStronglyTheyArePinched) {
+  const auto photo = softPhoto();
+  const LXRect place = LXRectInset(kPlace, -1.5 * kPlace.width, -1.5 * kPlace.height);
+  for (const double radius : {0.0, 5.0, 30.0}) {
+    for (const double scale : {0.9, 0.99, 1.25, 2.0}) {
+      SCOPED_TRACE(testing::Message() << "radius " << radius << ", scale " << scale);
+      const Settings settings{{"inputCenter", vec(90, 60)}, {"inputRadius", radius}, {"inputScale", scale}};
+      const auto whole = filtered(photo, "VLPinchDistortion", settings),
+                 clamped = filtered(photo->imageByClampingToExtent(), "VLPinchDistortion", settings);
+      if (radius == 0 && scale >= 1) continue;  // one colour everywhere
+      EXPECT_TRUE(LXRectContainsRect(place, whole->extent())) << whole->extent().width;
+      EXPECT_EQ(clamped->_extentWithoutClamp(), whole->extent());
+      const Settings dark{{"inputIntensity", 1}};
+      const Picture expected = rendered(Renderer::GPU, filtered(whole, "VLVignette", dark), kPlace);
+      const auto found = differences(
+          rendered(Renderer::GPU, filtered(clamped, "VLVignette", dark), kPlace),
+          [&](int x, int y) { return expected.at(x, y); }, 0.02f);
+      EXPECT_EQ(found.count, 0) << found.first;
+      EXPECT_GT(expected.at(90, 60).y, 0.1f);
+    }
+  }
+}
+
 // A mask or a relief may reach much further than what it shapes.
 TEST(ClampedPictures, AreWhereTheirColorsAre) {
   const auto wide = softPhoto()->imageByApplyingTransform({4, 0, 0, 4, -200, -100});
