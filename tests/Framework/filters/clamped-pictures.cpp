@@ -148,7 +148,7 @@ TEST(ClampedPictures, AreWhereWarpsPutThem) {
 TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
   for (const char* name : {"VLCircularWrap", "VLDistanceGradientFromRedMask", "VLDroste", "VLFillHolesInRedMask",
                            "VLHistogramDisplayFilter", "VLIntegralImage", "VLInterleavedToPlanar3", "VLPercentileRed",
-                           "VLPerspectiveTile", "VLSimpleTile", "VLWrapMirror"}) {
+                           "VLPerspectiveTile"}) {
     SCOPED_TRACE(name);
     const auto whole = filtered(softPhoto(), name, {});
     const LXRect place = LXRectIntersection(whole->extent(), {-50, -50, 250, 250});
@@ -157,6 +157,19 @@ TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
         rendered(Renderer::GPU, filtered(softPhoto()->imageByClampingToExtent(), name, {}), place), expected);
     EXPECT_EQ(found.count, 0) << found.first;
   }
+}
+
+// A plane that is covered already needs no tiles and no mirror images.
+TEST(ClampedPictures, ArentRepeated) {
+  const auto clamped = softPhoto()->imageByClampingToExtent();
+  EXPECT_EQ(filtered(clamped, "VLSimpleTile", {}), clamped);
+  EXPECT_EQ(filtered(clamped, "VLWrapMirror", {}), clamped);
+  constexpr LXAffineTransform kTurn{0.5, 0.5, -0.5, 0.5, 10, 0};
+  const LXRect place{-80, -40, 250, 200};
+  const Picture expected = rendered(Renderer::GPU, clamped->imageByApplyingTransform(kTurn), place);
+  const auto found = differences(
+      rendered(Renderer::GPU, filtered(clamped, "VLAffineTile", {{"inputTransform", kTurn}}), place), expected);
+  EXPECT_EQ(found.count, 0) << found.first;
 }
 
 // Strong pinches carry corners off without end.
