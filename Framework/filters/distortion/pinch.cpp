@@ -16,7 +16,7 @@ LXRect placeThrough(const LXRect& picture, LXPoint center, const PointMap& map) 
   if (LXRectIsNull(picture) || LXRectIsInfinite(picture)) return picture;
   const LXPoint nearest = nearestIn(picture, center), moved = map(nearest) - nearest;
   const LXRect around = LXRectInset(picture, -kFarthest * picture.width, -kFarthest * picture.height);
-  const LXRect shown = LXRectOffset(around, moved.x, moved.y);
+  const LXRect shown = LXRectUnion(around, LXRectOffset(around, moved.x, moved.y));
   return LXRectIntegral(boundsThroughCentre(picture, center, [&](LXPoint p) { return nearestIn(shown, map(p)); }));
 }
 
