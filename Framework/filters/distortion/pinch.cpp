@@ -5,6 +5,21 @@
 
 namespace {
 
+LXPoint nearestIn(const LXRect& r, LXPoint p) {
+  return {std::clamp(p.x, r.x, LXRectGetMaxX(r)), std::clamp(p.y, r.y, LXRectGetMaxY(r))};
+}
+
+// Where a picture is shown whose points move along their rays from the centre. Strong pinches carry its corners off
+// without end, and no filter could measure that much: what lands farther out than this many times its size is cut.
+LXRect placeThrough(const LXRect& picture, LXPoint center, const PointMap& map) {
+  constexpr double kFarthest = 1.5;
+  if (LXRectIsNull(picture) || LXRectIsInfinite(picture)) return picture;
+  const LXPoint nearest = nearestIn(picture, center), moved = map(nearest) - nearest;
+  const LXRect around = LXRectInset(picture, -kFarthest * picture.width, -kFarthest * picture.height);
+  const LXRect shown = LXRectUnion(around, LXRectOffset(around, moved.x, moved.y));
+  return LXRectIntegral(boundsThroughCentre(picture, center, [&](LXPoint p) { return nearestIn(shown, map(p)); }));
+}
+
 struct Pinch {
   LXPoint center;
   double radius, scale;
@@ -26,7 +41,7 @@ struct Pinch {
   }
 
   LXRect computeDOD(const LXRect& extent) const {
-    return LXRectIntegral(boundsThroughCentre(extent, center, [this](LXPoint p) { return map_point_inv(p); }));
+    return placeThrough(extent, center, [this](LXPoint p) { return map_point_inv(p); });
   }
 
   LXRect regionOf(const LXRect& r) const {
@@ -41,8 +56,9 @@ struct Pinch {
 };
 
 class VLPinchDistortion final : public VLFilter {
-  VL_FILTER(VLPinchDistortion, VLFilter, "6", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
-            "Draws the image towards a point, and stretches what lies farther out.")
+  VL_FILTER(
+      VLPinchDistortion, VLFilter, "6", "10.4", {DistortionEffect, Video, StillImage, BuiltIn},
+      "Draws the image towards a point, and stretches what lies farther out, to at most four times the image's size.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputCenter);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 300, .min = 0, .sliderMin = 0, .sliderMax = 1000,
@@ -71,7 +87,10 @@ class VLPinchDistortion final : public VLFilter {
   Ref<VLImage> withoutRadius(LXPoint center, double scale) const {
     if (scale >= 0.999) return centerPixelImage(inputImage, center);
     const double a = 1 / (1 - scale);
-    return inputImage->imageByApplyingTransform({a, 0, 0, a, (1 - a) * center.x, (1 - a) * center.y});
+    const LXRect place =
+        placeThrough(inputImage->_extentWithoutClamp(), center, [=](LXPoint p) { return center + (p - center) * a; });
+    return withPictureIn(place, inputImage,
+                         inputImage->imageByApplyingTransform({a, 0, 0, a, (1 - a) * center.x, (1 - a) * center.y}));
   }
 };
 

@@ -61,7 +61,8 @@ class VLPerspectiveTile final : public VLFilter {
     if (!inputImage || LXRectIsInfinite(tile)) return nullptr;
     const auto h = computeHomogeneousPerspectiveTransformAndInverse(quadrilateral());
     if (!h || LXRectIsEmpty(tile)) return VLImage::emptyImage();
-    const auto floor = stretchedOnto(quadrilateral(), inputImage->imageByApplyingFilter("VLSimpleTile"), tile);
+    const auto floor =
+        stretchedOnto(quadrilateral(), withoutClamp(inputImage)->imageByApplyingFilter("VLSimpleTile"), tile);
     return kernelImage(VL::_perspectiveMask, LXRectInfinite, {floor, rowOf(h->inverse, 2)});
   }
 };

@@ -90,7 +90,6 @@ class VLWrapMirror final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made->imageByClampingToExtent();
     const LXRect e = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(e)) return inputImage;
     const Region region = [e](int, const LXRect& r) {

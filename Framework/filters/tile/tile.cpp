@@ -12,7 +12,7 @@ class VLSimpleTile final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    const LXRect e = inputImage->_extentWithoutClamp();
+    const LXRect e = inputImage->extent();
     if (!inputImage || LXRectIsInfinite(e)) return inputImage;
     if (LXRectIsEmpty(e)) return VLImage::emptyImage();
     return repeated(inputImage->imageByClampingToExtent(), e, e)->_imageWithLightUpTo(inputImage->_light());
@@ -58,7 +58,7 @@ class VLAffineTile final : public VLFilter {
   Ref<VLImage> output() override {
     const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
     if (!m) return nullptr;
-    if (LXRectIsInfinite(inputImage->_extentWithoutClamp())) return inputImage->imageByApplyingTransform(*m);
+    if (LXRectIsInfinite(inputImage->extent())) return inputImage->imageByApplyingTransform(*m);
     const LXAffineTransform back = LXAffineTransformInvert(*m);
     // Reads between the centres of pixels, so one more on each side.
     const Region region = [back](int, const LXRect& r) {

@@ -148,7 +148,7 @@ TEST(ClampedPictures, AreWhereWarpsPutThem) {
 TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
   for (const char* name : {"VLCircularWrap", "VLDistanceGradientFromRedMask", "VLDroste", "VLFillHolesInRedMask",
                            "VLHistogramDisplayFilter", "VLIntegralImage", "VLInterleavedToPlanar3", "VLPercentileRed",
-                           "VLPerspectiveTile", "VLSimpleTile", "VLWrapMirror"}) {
+                           "VLPerspectiveTile"}) {
     SCOPED_TRACE(name);
     const auto whole = filtered(softPhoto(), name, {});
     const LXRect place = LXRectIntersection(whole->extent(), {-50, -50, 250, 250});
@@ -156,6 +156,43 @@ TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
     const auto found = differences(
         rendered(Renderer::GPU, filtered(softPhoto()->imageByClampingToExtent(), name, {}), place), expected);
     EXPECT_EQ(found.count, 0) << found.first;
+  }
+}
+
+// A plane that is covered already needs no tiles and no mirror images.
+TEST(ClampedPictures, ArentRepeated) {
+  const auto clamped = softPhoto()->imageByClampingToExtent();
+  EXPECT_EQ(filtered(clamped, "VLSimpleTile", {}), clamped);
+  EXPECT_EQ(filtered(clamped, "VLWrapMirror", {}), clamped);
+  constexpr LXAffineTransform kTurn{0.5, 0.5, -0.5, 0.5, 10, 0};
+  const LXRect place{-80, -40, 250, 200};
+  const Picture expected = rendered(Renderer::GPU, clamped->imageByApplyingTransform(kTurn), place);
+  const auto found = differences(
+      rendered(Renderer::GPU, filtered(clamped, "VLAffineTile", {{"inputTransform", kTurn}}), place), expected);
+  EXPECT_EQ(found.count, 0) << found.first;
+}
+
+// Strong pinches carry corners off without end.
+TEST(ClampedPictures, AreMeasuredHoweverStronglyTheyArePinched) {
+  const auto photo = softPhoto();
+  const LXRect place = LXRectInset(kPlace, -1.5 * kPlace.width, -1.5 * kPlace.height);
+  for (const double radius : {0.0, 5.0, 30.0}) {
+    for (const double scale : {0.9, 0.99, 1.25, 2.0}) {
+      SCOPED_TRACE(testing::Message() << "radius " << radius << ", scale " << scale);
+      const Settings settings{{"inputCenter", vec(90, 60)}, {"inputRadius", radius}, {"inputScale", scale}};
+      const auto whole = filtered(photo, "VLPinchDistortion", settings),
+                 clamped = filtered(photo->imageByClampingToExtent(), "VLPinchDistortion", settings);
+      if (radius == 0 && scale >= 1) continue;  // one colour everywhere
+      EXPECT_TRUE(LXRectContainsRect(place, whole->extent())) << whole->extent().width;
+      EXPECT_EQ(clamped->_extentWithoutClamp(), whole->extent());
+      const Settings dark{{"inputIntensity", 1}};
+      const Picture expected = rendered(Renderer::GPU, filtered(whole, "VLVignette", dark), kPlace);
+      const auto found = differences(
+          rendered(Renderer::GPU, filtered(clamped, "VLVignette", dark), kPlace),
+          [&](int x, int y) { return expected.at(x, y); }, 0.02f);
+      EXPECT_EQ(found.count, 0) << found.first;
+      EXPECT_GT(expected.at(90, 60).y, 0.1f);
+    }
   }
 }
 
