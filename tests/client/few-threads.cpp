@@ -1,4 +1,5 @@
 // At a limit of threads, or of addresses for them, calls do with fewer, or fail and say so.
+#include <dlfcn.h>
 #include <linux/capability.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -68,6 +69,35 @@ TEST(Host, MayHaveFewThreads) {
     for (auto& thread : threads) thread.join();
   };
   EXPECT_GOOD_PROCESS(several);
+}
+
+// Also those of tiles, those with alpha, and after the host has used libheif itself and ended that.
+TEST(Host, ReadsTheSamePixelsFromHEIFFilesWithoutFurtherThreads) {
+  const auto read = [] {
+    const Ref<BWData> files[] = {heifOfCopies(4, 1, 0), VLContext::context()->HEIFRepresentationOfImage(
+                                                            blurredSquare(), kVLFormatRGBA8, sRGB(), nullptr, nullptr)};
+    const auto decoded = [](const Ref<BWData>& file) {
+      const auto image = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
+      const auto pixels = LXDataProviderCopyData(LXImageGetDataProvider(image));
+      return pixels ? std::string(pixels->text()) : "";
+    };
+    std::vector<std::string> expected;
+    for (const auto& file : files) expected.push_back(decoded(file));
+    void* const libheif = dlopen("libheif.so.1", RTLD_NOW | RTLD_NOLOAD);
+    ASSERT_TRUE(libheif);
+    struct Error {
+      int code, subcode;
+      const char* message;
+    };
+    reinterpret_cast<Error (*)(void*)>(dlsym(libheif, "heif_init"))(nullptr);
+    reinterpret_cast<void (*)()>(dlsym(libheif, "heif_deinit"))();
+    allowThreads(1);
+    for (size_t i = 0; i < std::size(files); ++i) {
+      EXPECT_FALSE(expected[i].empty()) << i;
+      EXPECT_TRUE(decoded(files[i]) == expected[i]) << i;
+    }
+  };
+  EXPECT_GOOD_PROCESS(read);
 }
 
 // Their decoders end the process, or wait for ever, when they are refused a thread or its memory.

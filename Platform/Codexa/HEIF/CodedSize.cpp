@@ -33,7 +33,7 @@ class Bits {
 
 // The beginning of a unit as it was before a 3 was put behind every two zeroes.
 std::vector<uint8_t> withoutEscapes(Bytes unit) {
-  constexpr size_t kEnough = 256;  // for all that stands before the size
+  constexpr size_t kEnough = 512;  // for all that is read
   std::vector<uint8_t> plain;
   int zeroes = 0;
   for (const uint8_t byte : unit.first(std::min(unit.size(), kEnough))) {
@@ -79,6 +79,7 @@ void LXCodedSize::add(const LXCodedSize& other) {
   width = std::max(width, other.width), height = std::max(height, other.height);
   shownWidth = std::max(shownWidth, other.shownWidth), shownHeight = std::max(shownHeight, other.shownHeight);
   times += other.times;
+  lacksFactors |= other.lacksFactors;
 }
 
 LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
@@ -116,6 +117,15 @@ LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
     size.shownWidth = without(size.width, across);
     size.shownHeight = without(size.height, down);
   }
+  const auto skipNumbers = [&](uint32_t count) {
+    while (count-- > 0) bits.takeCounted();
+  };
+  skipNumbers(3);  // bits of luma and colours, and of the pictures' count
+  const bool isToldOfEachLayer = bits.take(1);
+  skipNumbers(isToldOfEachLayer ? 3 * (layers + 1) : 3);  // pictures to keep
+  skipNumbers(6);                                         // sizes of blocks
+  const bool hasFactors = bits.take(1);
+  size.lacksFactors = chroma == 3 && hasFactors;
   return size;
 }
 

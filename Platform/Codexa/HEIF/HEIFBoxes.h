@@ -24,6 +24,7 @@ LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What a picture is made of, which may be tiles.
 struct LXHEIFTiles {
+  bool lackFactors = false;
   double pixels = 0;       // are decoded for it and for what belongs to it, by the headers of their data
   bool areApart = true;    // no tile lies over another
   size_t repeated = 0;     // tiles that stand there a second time

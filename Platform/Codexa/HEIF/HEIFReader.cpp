@@ -158,6 +158,8 @@ class Reader : public LXFileReader {
     constexpr size_t kMostRepeatedTiles = 1000;
     if (tiles.repeated > kMostRepeatedTiles)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
+    if (tiles.lackFactors)
+      return LXImageFail(error, kLXImageErrorUnsupported, "The HEIF file is compressed in a way that can't be read.");
     p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
     // The picture is there twice at the end, and before that with what it is made of.
     const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;

@@ -45,6 +45,10 @@ class Parts {
     return found == parts_.end() ? Part() : found->second;
   }
 
+  bool lackFactors() const {
+    return std::ranges::any_of(parts_, [](auto& part) { return part.second.coded.lacksFactors; });
+  }
+
   // What others are made of is itself made of some, or some belong to it.
   bool areNested() const {
     return std::ranges::any_of(madeOf_,
@@ -180,6 +184,7 @@ LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   const size_t rows = number(grid, 2, 1) + 1, columns = number(grid, 3, 1) + 1, size = number(grid, 1, 1) & 1 ? 4 : 2;
   LXHEIFTiles result;
   Parts parts(file, meta, item);
+  result.lackFactors = parts.lackFactors();
   result.pixels = parts.pixelsOf(item);
   result.areNested = parts.areNested();
   if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;

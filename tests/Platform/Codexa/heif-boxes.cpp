@@ -70,6 +70,15 @@ TEST(HEIFBoxes, CodedSizesAreThoseOfTheDecoders) {
   }
 }
 
+// With a colour for each pixel, with them and without, and with fewer colours.
+TEST(HEIFBoxes, TellWhichPicturesNeedFactorsThatTheDecoderLacks) {
+  const std::pair<std::string_view, bool> cases[] = {
+      {"4201010408000003009e3800000300001e9002040c2cb7524956b9b80868302000000300200000030021", true},
+      {"4201010408000003009e3800000300001e9002040c2cb752494d737010d0604000000300400000030042", false},
+      {"4201010408000003009d3800000300001eb010206165ba924ab5cdc04341810000030001000003000108", false}};
+  for (const auto& [unit, lacks] : cases) EXPECT_EQ(LXCodedSizeOfHEVCUnit(fromHex(unit)).lacksFactors, lacks) << unit;
+}
+
 // A file may tell any size for its tiles; decoders go by their headers.
 TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
   const auto text = [](std::string_view hex) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <map>
 #include <new>
+#include <optional>
 #include <string_view>
 
 #include "Context.h"
@@ -17,6 +18,7 @@ bool isGoodWithMemory(const heif_error& e) {
 }
 
 Context open(codexa::File file) {
+  useLibrary();
   Context context(heif_context_alloc());
   const bool good =
       isGoodWithMemory(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
@@ -156,6 +158,10 @@ void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
 
 }  // namespace
 
+void useLibrary() {
+  [[maybe_unused]] static const bool once = (heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
+}
+
 std::vector<heif_item_id> standingAlone(heif_context* context) {
   std::vector<heif_item_id> ids(heif_context_get_number_of_top_level_images(context));
   heif_context_get_list_of_top_level_image_IDs(context, ids.data(), static_cast<int>(ids.size()));
@@ -191,7 +197,6 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
-  [[maybe_unused]] static const bool once = (decodeIntoGray(), addHEVCDecoder(), true);
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;
@@ -202,9 +207,10 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
+  std::optional<HEVCOnThisThread> alone;
   if (p.oneByOne) {
     heif_context_set_max_decoding_threads(context.get(), 0);
-    options->decoder_id = kHEVCDecoder;
+    alone.emplace();
   }
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
   const bool wide = p.bits > 8;

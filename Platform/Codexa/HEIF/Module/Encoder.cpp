@@ -130,6 +130,7 @@ bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendT
 
 bool encode(std::span<const codexa::HEIFInput> pictures, const codexa::LendThreads& lendThreads,
             std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
+  useLibrary();
   const Context context(heif_context_alloc());
   for (const codexa::HEIFInput& in : pictures)
     if (!add(context.get(), in, lendThreads, &in == pictures.data())) return false;

@@ -14,6 +14,15 @@ constexpr heif_error kGood{heif_error_Ok, heif_suberror_Unspecified, ""};
 constexpr heif_error kNoMemory{heif_error_Memory_allocation_error, heif_suberror_Unspecified, "There is no memory."};
 constexpr heif_error kBad{heif_error_Decoder_plugin_error, heif_suberror_Unspecified, "The picture is damaged."};
 
+thread_local bool isAlone = false;
+
+// Others in the process who decode by libheif keep the usual decoder, whose priority is 100.
+int priorityFor(heif_compression_format format) {
+  constexpr int kLowest = 1, kHighest = 1'000'000;
+  if (format != heif_compression_HEVC) return 0;
+  return isAlone ? kHighest : kLowest;
+}
+
 struct Decoder {
   BWOwned<de265_decoder_context, de265_free_decoder> context{de265_new_decoder()};
 };
@@ -93,8 +102,7 @@ constexpr heif_decoder_plugin kPlugin{
     .get_plugin_name = [] { return "HEVC on one thread"; },
     .init_plugin = nullptr,
     .deinit_plugin = nullptr,
-    // Others in the process who decode by libheif keep the usual one, whose priority is higher.
-    .does_support_format = [](heif_compression_format format) { return format == heif_compression_HEVC ? 1 : 0; },
+    .does_support_format = priorityFor,
     .new_decoder =
         [](void** decoder) {
           *decoder = new Decoder;
@@ -104,9 +112,12 @@ constexpr heif_decoder_plugin kPlugin{
     .push_data = push,
     .decode_image = decode,
     .set_strict_decoding = [](void*, int) {},
-    .id_name = kHEVCDecoder,
+    .id_name = "velorin",
 };
 
 }  // namespace
 
 void addHEVCDecoder() { heif_register_decoder_plugin(&kPlugin); }
+
+HEVCOnThisThread::HEVCOnThisThread() { isAlone = true; }
+HEVCOnThisThread::~HEVCOnThisThread() { isAlone = false; }
