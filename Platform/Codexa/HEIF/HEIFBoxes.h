@@ -46,6 +46,9 @@ struct LXHEIFGainMap {
 LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
 // Makes every picture appear as it is stored. False when there was nothing to do, and when a turned one is cropped.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
+// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read: it
+// refuses the file otherwise. False when there was nothing to do.
+bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {
   uint32_t item = 0;

@@ -30,10 +30,10 @@ class Reader : public LXFileReader {
 
   bool open() {
     const Ref<BWData> original = file_;
+    std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
     // Pictures are given as they are stored; to turn them is the client's choice.
-    if (std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
-        LXRemoveHEIFOrientations(changed))
-      file_ = LXDataWithVector(std::move(changed));
+    const bool isTurned = LXRemoveHEIFOrientations(changed);
+    if (LXGiveHEIFItemsOneMaster(changed) || isTurned) file_ = LXDataWithVector(std::move(changed));
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;

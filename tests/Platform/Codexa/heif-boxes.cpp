@@ -169,6 +169,24 @@ TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
   EXPECT_FALSE(LXHEIFLinksAreClear(twice));
 }
 
+// The main picture comes first, and the size of the file stays.
+TEST(HEIFBoxes, WhatBelongsToSeveralIsLeftToOne) {
+  const std::string toneMapped = link("dimg", 3, {1, 2});
+  const std::pair<std::string, std::string> cases[] = {
+      {link("cdsc", 4, {3, 1}), link("cdsc", 4, {1})},
+      {link("auxl", 2, {1, 3}), link("auxl", 2, {1})},
+      {link("cdsc", 4, {3}), link("cdsc", 4, {1})},
+      {link("cdsc", 4, {1}) + link("cdsc", 5, {3}), link("cdsc", 4, {1})}};
+  for (const auto& [before, after] : cases) {
+    auto file = fileOfLinks(toneMapped + before);
+    const size_t size = file.size();
+    EXPECT_TRUE(LXGiveHEIFItemsOneMaster(file));
+    EXPECT_EQ(file.size(), size);
+    EXPECT_TRUE(std::string(file.begin(), file.end()).ends_with(box("iref", kVersion0 + toneMapped + after)));
+    EXPECT_FALSE(LXGiveHEIFItemsOneMaster(file));
+  }
+}
+
 // Who belongs to the whole has tiles of its own, and isn't in its way.
 TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
   const auto link = [](const char* type, uint32_t from, uint32_t to) {
