@@ -83,21 +83,18 @@ LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
   const Bytes meta = metaOf(file), primary = find(meta, "pitm"), references = find(meta, "iref");
   const uint32_t main = number(primary, 4, number(primary, 0, 1) ? 4 : 2);
   const size_t size = number(references, 0, 1) ? 4 : 2;
-  Bytes items = find(meta, "iinf");
-  items = items.subspan(std::min<size_t>(items.size(), number(items, 0, 1) ? 8 : 6));
-  for (Box item; take(items, item);) {
-    const size_t idSize = number(item.content, 0, 1) == 3 ? 4 : 2;
-    if (number(item.content, 6 + idSize, 4) != 0x746d6170) continue;  // "tmap"
-    const uint32_t id = number(item.content, 4, idSize);
+  LXHEIFGainMap result;
+  forEachType(meta, [&](uint32_t id, std::string_view type) {
+    if (type != "tmap" || result.item) return;
     Bytes rest = references.subspan(std::min<size_t>(references.size(), 4));
-    for (Box box; take(rest, box);)
+    for (Box box; !result.item && take(rest, box);)
       if (box.type == "dimg" && number(box.content, 0, size) == id && number(box.content, size, 2) == 2 &&
           number(box.content, size + 2, size) == main) {
         const Bytes numbers = contentOf(file, meta, id);
-        return {number(box.content, 2 * size + 2, size), {numbers.begin(), numbers.end()}};
+        result = {number(box.content, 2 * size + 2, size), {numbers.begin(), numbers.end()}};
       }
-  }
-  return {};
+  });
+  return result;
 }
 
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file) {

@@ -57,6 +57,41 @@ inline std::vector<Box> propertiesOf(Bytes meta) {
   return all;
 }
 
+// Calls f with each item and its type.
+template <class F>
+void forEachType(Bytes meta, F f) {
+  Bytes items = find(meta, "iinf");
+  const size_t countSize = number(items, 0, 1) ? 4 : 2;
+  uint32_t left = number(items, 4, countSize);
+  items = items.subspan(std::min(items.size(), 4 + countSize));
+  for (Box item; left > 0 && take(items, item); left--) {
+    const uint32_t version = number(item.content, 0, 1);
+    const size_t idSize = version > 2 ? 4 : 2, type = 6 + idSize;
+    if (item.type == "infe" && version >= 2 && item.content.size() >= type + 4)
+      f(number(item.content, 4, idSize), std::string_view(reinterpret_cast<const char*>(&item.content[type]), 4));
+  }
+}
+
+// Calls f with the type of each reference, the item that it is from, the count of those that it is to, and a function
+// that gives each of them.
+template <class F>
+void forEachReference(Bytes meta, F f) {
+  Bytes references = find(meta, "iref");
+  const size_t size = number(references, 0, 1) ? 4 : 2, first = size + 2;
+  references = references.subspan(std::min<size_t>(references.size(), 4));
+  for (Box box; take(references, box);) {
+    const size_t most = (std::max(box.content.size(), first) - first) / size;
+    f(box.type, number(box.content, 0, size), std::min<size_t>(number(box.content, size, 2), most),
+      [&](size_t i) { return number(box.content, first + i * size, size); });
+  }
+}
+
+// What libheif makes a picture of.
+inline bool isPicture(std::string_view type) {
+  constexpr std::string_view all[] = {"hvc1", "av01", "vvc1", "grid", "iden", "iovl"};
+  return std::ranges::find(all, type) != std::end(all);
+}
+
 // Calls f with each item, the count of its properties, and a function that gives the number, from 1, of each of them.
 template <class F>
 void forEachItem(Bytes meta, F f) {

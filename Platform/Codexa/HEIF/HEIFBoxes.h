@@ -24,13 +24,17 @@ LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What a picture is made of, which may be tiles.
 struct LXHEIFTiles {
-  bool lackFactors = false;
-  double pixels = 0;       // are decoded for it and for what belongs to it, by the headers of their data
-  bool areApart = true;    // no tile lies over another
-  size_t repeated = 0;     // tiles that stand there a second time
-  bool areNested = false;  // some are made of further ones, or these belong to them
+  bool lackFactors = false;  // the decoder would make up colours for some
+  double pixels = 0;         // are decoded for it and for what belongs to it, by the headers of their data
+  bool areApart = true;      // no tile lies over another
+  size_t repeated = 0;       // tiles that stand there a second time
+  bool areNested = false;    // some are made of further ones, or these belong to them
+  bool arePictures = true;   // libheif ends the process over one that is none
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
+// False when libheif would find other links between items than this layer: it goes by their counts, not by the sizes of
+// their boxes, and by the last of several descriptions of the file.
+bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
 // False when there are more items than any picture has, or they have many times more bytes than the file, which then
 // are the same again and again.
 bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
@@ -43,6 +47,9 @@ struct LXHEIFGainMap {
 LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
 // Makes every picture appear as it is stored. False when there was nothing to do, and when a turned one is cropped.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
+// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read: it
+// refuses the file otherwise. False when there was nothing to do.
+bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {
   uint32_t item = 0;

@@ -30,14 +30,16 @@ class Reader : public LXFileReader {
 
   bool open() {
     const Ref<BWData> original = file_;
+    std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
     // Pictures are given as they are stored; to turn them is the client's choice.
-    if (std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
-        LXRemoveHEIFOrientations(changed))
-      file_ = LXDataWithVector(std::move(changed));
+    const bool isTurned = LXRemoveHEIFOrientations(changed);
+    if (LXGiveHEIFItemsOneMaster(changed) || isTurned) file_ = LXDataWithVector(std::move(changed));
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;
-    if (!LXHEIFItemsFitTheFile(*file_) || !module_.describe(*file_, gainMapItem_, pictures_)) return false;
+    if (!LXHEIFLinksAreClear(*file_) || !LXHEIFItemsFitTheFile(*file_) ||
+        !module_.describe(*file_, gainMapItem_, pictures_))
+      return false;
     for (auto& picture : pictures_) {
       orientations_.push_back(static_cast<uint8_t>(LXDescribeHEIFItem(*original, picture.item).orientation));
       describe(picture);
@@ -150,6 +152,8 @@ class Reader : public LXFileReader {
     if (p.width * p.height > codexa::mostHEIFPixels(file_->length()))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
     const LXHEIFTiles tiles = LXDescribeHEIFTiles(*file_, p.item);
+    if (!tiles.arePictures)
+      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file's picture is made of something that is none.");
     // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     if (tiles.pixels > kAlways + kMostTimes * static_cast<double>(p.width * p.height))

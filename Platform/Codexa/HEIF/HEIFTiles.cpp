@@ -24,6 +24,9 @@ class Parts {
   Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)) {
     readLinks(meta);
     reach(item);
+    forEachType(meta, [&](uint32_t found, std::string_view type) {
+      pictures_.try_emplace(found, true).first->second &= isPicture(type);
+    });
     forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
       const auto part = parts_.find(found);
       for (size_t i = 0; part != parts_.end() && i < count; i++)
@@ -53,6 +56,13 @@ class Parts {
   bool areNested() const {
     return std::ranges::any_of(madeOf_,
                                [&](auto& link) { return parts_.contains(link.first) && hasLinks(link.second); });
+  }
+
+  bool areMadeOfPictures() const {
+    return std::ranges::all_of(madeOf_, [&](auto& link) {
+      const auto picture = pictures_.find(link.second);
+      return !parts_.contains(link.first) || (picture != pictures_.end() && picture->second);
+    });
   }
 
   // Those of what belongs to it, too. What holds itself has no end.
@@ -148,7 +158,8 @@ class Parts {
   }
 
   std::vector<Box> properties_;
-  Links links_, madeOf_;  // the latter without what belongs to others
+  Links links_, madeOf_;               // the latter without what belongs to others
+  std::map<uint32_t, bool> pictures_;  // false for an item that is something else
   std::map<uint32_t, Part> parts_;
   std::map<uint32_t, double> pixels_;
 };
@@ -163,6 +174,17 @@ size_t countOfDescriptions(Bytes meta) {
 }
 
 }  // namespace
+
+bool LXHEIFLinksAreClear(Bytes file) {
+  Bytes references = find(metaOf(file), "iref");
+  size_t metas = 0;
+  for (Box box; take(file, box);) metas += box.type == "meta";
+  const size_t size = number(references, 0, 1) ? 4 : 2;
+  references = references.subspan(std::min<size_t>(references.size(), 4));
+  for (Box box; take(references, box);)
+    if (box.type == "uuid" || box.content.size() != size + 2 + number(box.content, size, 2) * size) return false;
+  return metas == 1 && references.empty();
+}
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
@@ -187,6 +209,7 @@ LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   result.lackFactors = parts.lackFactors();
   result.pixels = parts.pixelsOf(item);
   result.areNested = parts.areNested();
+  result.arePictures = parts.areMadeOfPictures();
   if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;
   const std::set<uint32_t> distinct(tiles.begin(), tiles.end());
   result.repeated = tiles.size() - distinct.size();

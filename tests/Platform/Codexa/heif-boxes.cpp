@@ -139,6 +139,63 @@ TEST(HEIFBoxes, TellWhetherTilesLieOverOneAnother) {
   EXPECT_TRUE(LXDescribeHEIFTiles(fileOf({128, 100}, {64, 32}, {64, 32}, {1, 2, 3, 4}), 1).areApart);
 }
 
+namespace {
+
+std::string link(const char* type, uint32_t from, const std::vector<uint32_t>& to) {
+  std::string content = number(from, 2) + number(static_cast<uint32_t>(to.size()), 2);
+  for (const uint32_t item : to) content += number(item, 2);
+  return box(type, content);
+}
+
+// Items 1 and 2 are pictures, the first the main one; 3 is tone-mapped, 4 and 5 are camera tags.
+std::vector<uint8_t> fileOfLinks(const std::string& links) {
+  std::string items;
+  for (uint32_t i = 0; const char* type : {"hvc1", "iden", "tmap", "Exif", "Exif"})
+    items += box("infe", number(2 << 24, 4) + number(++i, 2) + number(0, 2) + type + '\0');
+  const std::string file =
+      box("meta", kVersion0 + box("hdlr", std::string(25, 0)) + box("pitm", kVersion0 + number(1, 2)) +
+                      box("iinf", kVersion0 + number(5, 2) + items) + box("iref", kVersion0 + links));
+  return {file.begin(), file.end()};
+}
+
+}  // namespace
+
+TEST(HEIFBoxes, PicturesAreMadeOfPictures) {
+  const std::pair<uint32_t, bool> cases[] = {{1, true}, {3, false}, {4, false}, {99, false}};
+  for (const auto& [part, arePictures] : cases)
+    EXPECT_EQ(LXDescribeHEIFTiles(fileOfLinks(link("dimg", 2, {part})), 2).arePictures, arePictures) << part;
+  EXPECT_TRUE(LXDescribeHEIFTiles(fileOfLinks(link("dimg", 3, {1, 4})), 1).arePictures);
+}
+
+// One may hide in the box of another, whose count is smaller than its size.
+TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
+  const std::string made = link("dimg", 2, {99});
+  EXPECT_TRUE(LXHEIFLinksAreClear(fileOfLinks(made)));
+  EXPECT_FALSE(LXHEIFLinksAreClear(fileOfLinks(box("free", number(0, 4) + made))));
+  const auto once = fileOfLinks(made);
+  auto twice = once;
+  twice.insert(twice.end(), once.begin(), once.end());
+  EXPECT_FALSE(LXHEIFLinksAreClear(twice));
+}
+
+// The main picture comes first, and the size of the file stays.
+TEST(HEIFBoxes, WhatBelongsToSeveralIsLeftToOne) {
+  const std::string toneMapped = link("dimg", 3, {1, 2});
+  const std::pair<std::string, std::string> cases[] = {
+      {link("cdsc", 4, {3, 1}), link("cdsc", 4, {1})},
+      {link("auxl", 2, {1, 3}), link("auxl", 2, {1})},
+      {link("cdsc", 4, {3}), link("cdsc", 4, {1})},
+      {link("cdsc", 4, {1}) + link("cdsc", 5, {3}), link("cdsc", 4, {1})}};
+  for (const auto& [before, after] : cases) {
+    auto file = fileOfLinks(toneMapped + before);
+    const size_t size = file.size();
+    EXPECT_TRUE(LXGiveHEIFItemsOneMaster(file));
+    EXPECT_EQ(file.size(), size);
+    EXPECT_TRUE(std::string(file.begin(), file.end()).ends_with(box("iref", kVersion0 + toneMapped + after)));
+    EXPECT_FALSE(LXGiveHEIFItemsOneMaster(file));
+  }
+}
+
 // Who belongs to the whole has tiles of its own, and isn't in its way.
 TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
   const auto link = [](const char* type, uint32_t from, uint32_t to) {
