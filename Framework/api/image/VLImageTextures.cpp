@@ -42,11 +42,14 @@ Ref<VLImage> VLImage::imageWithQRNTexture(const Ref<QRNTexture>& texture, const 
     return refuse("%{public}s texture type must include QRNTextureUsageShaderRead.", kMethod);
 
   const LeafOptions o = textureOptions(options.get(), "initWithQRNTexture:options:", alphaOf(texture->pixelFormat()));
+  bool decodes = false;
+  const VL::PixelFormat format = VLFormatFromVLQuarnTextureFormat(texture->pixelFormat(), &decodes);
   const VL::ClientTexture source{.id = VL::texture_of(texture),
                                  .object = texture,
-                                 .format = VLFormatFromVLQuarnTextureFormat(texture->pixelFormat()),
+                                 .format = format,
                                  .surface = texture->plexa(),
-                                 .memory = VLQuarnTextureGetMemory(texture)};
+                                 .memory = VLQuarnTextureGetMemory(texture),
+                                 .decodes = decodes};
   const ISize size{texture->width(), texture->height()};
   const auto leaf = make<VL::TextureImage>(source, o.digest, size, o.properties, o.modes);
   return withOriginal(finishedLeaf(leaf, size, givenSpace(options.get()), o), texture, options.get());

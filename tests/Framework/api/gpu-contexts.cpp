@@ -194,6 +194,34 @@ TEST(Textures, AreReadAsTheOptionsSay) {
   }
 }
 
+// The texture of the first decodes its texels, whose dark light needs more than bytes. The second has only numbers,
+// which a curve would change.
+TEST(Textures, AndNumbersAreKeptBetweenPassesAsTheyAre) {
+  constexpr size_t kWidth = 64, kHeight = 4, kCount = kWidth * kHeight;
+  std::vector<uint8_t> numbers(kCount), tones(4 * kCount, 255), got(4 * kCount);
+  for (size_t i = 0; i < kCount; i++) {
+    numbers[i] = static_cast<uint8_t>(i);
+    std::fill_n(&tones[4 * i], 3, numbers[i]);
+  }
+  const auto texture = newTexture(kWidth, kHeight, QRNPixelFormatRGBA8Unorm_sRGB);
+  texture->replaceRegion({{}, {kWidth, kHeight, 1}}, tones.data(), 4 * kWidth);
+  const Ref<LXColorSpace> none;
+  const struct {
+    Ref<VLImage> image;
+    Ref<LXColorSpace> space;
+  } cases[] = {
+      {VLImage::imageWithQRNTexture(texture, {{kVLImageFlipped, true}}), LXColorSpaceCreateWithName(kLXColorSpaceSRGB)},
+      {VLImage::imageWithBitmapData(BWData::withBytes(numbers.data(), kCount), kWidth, {kWidth, kHeight}, kVLFormatR8,
+                                    none),
+       none}};
+  const auto context = VLContext::context();
+  for (const auto& c : cases) {
+    context->render(c.image->imageByInsertingIntermediate(), got.data(), 4 * kWidth, {0, 0, kWidth, kHeight},
+                    kVLFormatRGBA8, c.space);
+    for (size_t i = 0; i < kCount; i++) EXPECT_EQ(got[4 * i], i) << (c.space ? "tone" : "number");
+  }
+}
+
 TEST(Textures, GetTheUsualColorsOfTheirFormats) {
   const auto context = VLContext::context();
   const auto gray = VLImage::imageWithColor(VLColor::colorWithRed(0.5, 0.25, 1));

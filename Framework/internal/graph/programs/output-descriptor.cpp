@@ -48,6 +48,10 @@ static bool copies_plain_bytes(const Node& root) {
   return node && !node->texture_bindable()->srgb;
 }
 
+static uint8_t srgb_mode(const Node& root, PixelFormat f, const Context& context) {
+  return copies_plain_bytes(root) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(f, context);
+}
+
 void describe_output(ProgramNode& program, Context& context, bool output) {
   constexpr int32_t kDefaultVolatility = 1;
   IntermediateDescriptor& d = program.descriptor;
@@ -75,7 +79,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
     d.writtenByProcessor = true;
   } else {
     d.format = intermediate_format(*program.root(), context);
-    d.srgb = copies_plain_bytes(*program.root()) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(d.format, context);
+    d.srgb = srgb_mode(*program.root(), d.format, context);
   }
 }
 
@@ -99,7 +103,7 @@ bool widen_for_clear_borders(ProgramNode& root, const Context& context) {
     if (!program || program == &root || !loses_its_border(*program)) return;
     IntermediateDescriptor& d = program->descriptor;
     d.format = format_with_channels(d.format, 4);
-    d.srgb = srgb_mode(d.format, context);
+    d.srgb = srgb_mode(*program->root(), d.format, context);
     any = true;
   });
   return any;

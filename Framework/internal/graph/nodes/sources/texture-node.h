@@ -10,8 +10,9 @@ struct ClientTexture {
   Texture id;            // the object's address, or the name and its target
   Ref<BWObject> object;  // none for OpenGL
   PixelFormat format = kVLFormatNil;
-  Ref<Plexa> surface;  // whose memory the texture shows, if any
-  PixelMemory memory;  // none for OpenGL
+  Ref<Plexa> surface;    // whose memory the texture shows, if any
+  PixelMemory memory;    // none for OpenGL
+  bool decodes = false;  // the sRGB curve of its texels, which are light to whoever reads them
 
   bool is_gl() const { return !object; }
   void print(FILE*) const;
@@ -30,8 +31,11 @@ class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
   void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
   bool may_be_extended_range() const override { return format_is_deep(texture_.format); }
-  int32_t output_depth() const override { return format_is_deep(texture_.format) ? 1 : -1; }
-  void release_resources() override { texture_ = {.format = texture_.format}; }
+  int32_t output_depth() const override {
+    if (texture_.decodes) return 0;  // dark light has no room in plain bytes
+    return format_is_deep(texture_.format) ? 1 : -1;
+  }
+  void release_resources() override { texture_ = {.format = texture_.format, .decodes = texture_.decodes}; }
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
   PixelMemory memory() const override { return texture_.memory; }
 
