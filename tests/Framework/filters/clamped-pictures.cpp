@@ -151,7 +151,7 @@ TEST(ClampedPictures, AreAnalyzedAsTheyWere) {
                            "VLPerspectiveTile"}) {
     SCOPED_TRACE(name);
     const auto whole = filtered(softPhoto(), name, {});
-    const LXRect place = LXRectIntersection(whole->extent(), {-50, -50, 250, 250});
+    const LXRect place = LXRectIntersection(whole->extent(), {-60, -60, 460, 360});
     const Picture expected = rendered(Renderer::GPU, whole, place);
     const auto found = differences(
         rendered(Renderer::GPU, filtered(softPhoto()->imageByClampingToExtent(), name, {}), place), expected);
