@@ -127,14 +127,17 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     double least = HUGE_VAL;
     // Where nothing fits well, the iris may have been taken for a part of the pupil.
     for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
-      const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change) {
+      const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change, double most = HUGE_VAL) {
         const double misfit = misfitOf(change, pupil);
-        if (misfit < least) least = misfit, repair = other;
+        if (misfit < least && misfit <= most) least = misfit, repair = other;
       };
-      const auto tryInstead = [&](const Ref<BWObject>& other) { tryRepair(other, changeBy(other, view)); };
+      const auto tryInstead = [&](const Ref<BWObject>& other, double most = HUGE_VAL) {
+        tryRepair(other, changeBy(other, view), most);
+      };
       tryRepair(given, changes[side]);
+      // What the lids don't hold may run over a brown iris, where a repair in part looks better.
       if (repairs.knowLids ? least > kClose : isRepairedInPart && !std::isfinite(least))
-        tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color));
+        tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color), repairs.knowLids ? HUGE_VAL : kClose);
       if (!std::isfinite(least)) tryInstead(repairs.found(side, view.inPicture(disc.center)));
       if (least <= kPassable) break;
     }
