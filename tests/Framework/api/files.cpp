@@ -362,6 +362,26 @@ TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
   }
 }
 
+// Encoders mix colours over the edge, whatever lies there.
+TEST_P(FileOutput, CutOutsKeepTheirColorsUpToTheEdge) {
+  const auto context = newContext();
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  constexpr int kSide = 81, kEdge = 17;
+  for (const auto& color : {VLImage::redImage(), VLImage::whiteImage()}) {
+    const auto cutOut = color->imageByCroppingToRect({kEdge, kEdge, kSide - 2 * kEdge, kSide - 2 * kEdge})
+                            ->imageByCompositingOverImage(VLImage::clearImage())
+                            ->imageByCroppingToRect({0, 0, kSide, kSide});
+    for (const auto& file : {context->HEIFRepresentationOfImage(cutOut, kVLFormatRGBA8, sRGB),
+                             context->HEIF10RepresentationOfImage(cutOut, sRGB)}) {
+      Pixels got(kSide, kSide, kVLFormatRGBA8);
+      got.render(context, VLImage::imageWithData(file), {}, sRGB);
+      const uint8_t* middle = got.at<uint8_t>(kSide / 2, kSide / 2);
+      for (const size_t x : {kEdge, kSide - 1 - kEdge})
+        for (size_t i = 0; i < 4; i++) EXPECT_NEAR(got.at<uint8_t>(x, kSide / 2)[i], middle[i], 2) << x << " " << i;
+    }
+  }
+}
+
 // Heights, disparities and light beyond white; in spaces of the device as in those with a profile.
 TEST_P(FileOutput, TIFFKeepsFloats) {
   const auto photo = VLImage::withColorR(1.5, 0.5, -0.25, 1)

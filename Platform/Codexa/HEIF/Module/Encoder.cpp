@@ -2,6 +2,7 @@
 #include <cstring>
 #include <thread>
 
+#include "ClearPixels.h"
 #include "Context.h"
 
 namespace {
@@ -79,6 +80,11 @@ Image imageOfRows(const codexa::HEIFInput& in) {
     copyRow(row, in, 0, in.kind.gray ? 1 : 3 + alpha, main.pixels + y * main.stride);
     if (apart) copyRow(row, in, 1, 1, second.pixels + y * second.stride);
   }
+  if (!alpha) return image;
+  const size_t sample = in.kind.sampleBytes(), channels = in.kind.gray ? 1 : 3, pixel = apart ? sample : 4 * sample;
+  colorClearPixels({main.pixels, pixel, static_cast<size_t>(main.stride)}, channels,
+                   {second.pixels + (apart ? 0 : 3 * sample), pixel, static_cast<size_t>(second.stride)}, sample,
+                   in.width, in.height);
   return image;
 }
 
