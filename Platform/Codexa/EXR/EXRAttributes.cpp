@@ -5,6 +5,7 @@
 
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
 
 namespace {
@@ -81,7 +82,7 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
   check(exr_get_pixel_aspect_ratio(file, 0, &aspect));
   if (const auto [across, down] = LXResolutionOf(properties); across > 0 && std::abs(down / across / aspect - 1) < 0.01)
     check(exr_attr_set_float(file, 0, kDensity, static_cast<float>(across)));
-  if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)
+  if (const int orientation = LXOrientationOf(properties); orientation > 1)
     check(exr_attr_set_int(file, 0, kOrientation, orientation));
   return good;
 }

@@ -373,12 +373,11 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   if (note == before.exif.end() || block.exif[kLXMakerNoteTag] != note->second) block.notePlace = 0;
   if (block.exif[kLXMakerNoteTag].bytes.empty()) block.exif.erase(kLXMakerNoteTag);
 
-  // The orientation may have been applied since the file was read; then only the top entry is gone.
-  const int64_t orientation = (*properties)[kLXImagePropertyOrientation]->integerValue();
-  if (orientation != static_cast<int64_t>(block.main[kOrientation].number()) || !orientation)
+  const int orientation = LXOrientationOf(*properties);
+  if (!orientation)
     block.main.erase(kOrientation);
-  if (orientation >= 1 && orientation <= 8 && !block.main.contains(kOrientation))
-    block.main[kOrientation] = LXTagWithNumber(Short, static_cast<double>(orientation));
+  else if (block.main[kOrientation].number() != orientation)
+    block.main[kOrientation] = LXTagWithNumber(Short, orientation);
   // Files can tell one resolution here and another beside their tags; who changes it means both.
   const auto [across, down] = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);
