@@ -11,6 +11,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/NumbersInText.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
+#include "Codexa/Metadata/PressProperties.h"
 
 namespace {
 
@@ -234,8 +235,7 @@ bool isNumberInByte(const Named& named) { return named.tag == kFileSource || nam
 LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
   LXTag tag{type, {}};
   if (type == Text) {
-    const std::string text = object->isKindOf<BWNumber>() ? object->description() : as<BWString>(object)->str();
-    if (object) tag.bytes.assign(text.c_str(), text.c_str() + text.size() + 1);
+    if (const auto text = LXTextOfProperty(object)) tag.bytes.assign(text->c_str(), text->c_str() + text->size() + 1);
   } else if (const auto data = as<BWData>(object)) {
     if (type == Bytes) tag.bytes.assign(data->bytes(), data->bytes() + data->length());
   } else if (const auto array = as<BWArray>(object)) {

@@ -165,6 +165,19 @@ TEST(SavingAgain, TellsTheOrientationThatWasChanged) {
     }
 }
 
+TEST(SavingAgain, ListsInATextAreJoined) {
+  const Ref<BWDictionary> properties = {
+      {kLXImagePropertyTIFFDictionary,
+       BWDictionary::of({{"Copyright", BWArray::of("Ann", "Bo")}, {"Make", BWArray::of()}, {"Model", 3}})}};
+  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeOpenEXR}) {
+    const auto again = savedAgain(type, properties, picture());
+    const auto& tiff = *as<BWDictionary>((*again)[kLXImagePropertyTIFFDictionary]);
+    EXPECT_EQ(tiff["Copyright"]->description(), "Ann; Bo") << type;
+    EXPECT_EQ(tiff["Model"]->description(), "3") << type;
+    EXPECT_FALSE(tiff["Make"]);
+  }
+}
+
 // A crop must not carry along what it cut off, nor the names of faces that are elsewhere now.
 TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   const auto properties = propertiesOfPhoto(false);
