@@ -412,6 +412,19 @@ TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   }
 }
 
+TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
+  const auto film = floatPixels(8, 8, [](size_t, size_t) {
+                      return RGBA{0.7, 0.7, 0.7, 1};
+                    }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)}});
+  const auto clip = floatPixels(8, 8, [](size_t x, size_t y) {
+                      return RGBA{x / 7.0, y / 7.0, 1, 1};
+                    }).image({{kVLImageColorSpace, sRGB}, {kVLImageAlphaOne, true}});
+  Pixels alone(8, 8, kVLFormatRGBA8), above(8, 8, kVLFormatRGBA8);
+  alone.render(context, clip, {}, sRGB);
+  above.render(context, clip->imageByCompositingOverImage(film), {}, sRGB);
+  EXPECT_LE(stepsApart(alone, above), 1);
+}
+
 // Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
 // a composite with it. Frames have room for such signals.
 TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {
