@@ -190,7 +190,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
 
 // Whether the red ends at the hull. Beside a pupil, or half over one, it goes on, or has ended before. Catch-lights and
 // lids may hide that for some of the hull's points.
-bool endsAtHull(const Bitmap& colors, const ConvexHull& hull) {
+bool endsAtHull(const Bitmap& colors, const ConvexHull& hull, double edge) {
   constexpr double kLeastStep = 0.1, kLeastShares = 1.4;  // shares of the points: at most 1 inside, and 1 outside
   const LXPoint center = centroidOf(hull);
   const auto tintAt = [&](LXPoint p) {
@@ -202,7 +202,7 @@ bool endsAtHull(const Bitmap& colors, const ConvexHull& hull) {
   for (const LXPoint& p : hull) {
     const LXPoint arm = p - center;
     inside.push_back(tintAt(center + arm * 0.7));
-    outside.push_back(tintAt(center + arm * (1.3 + 1 / std::max(length(arm), 1.0))));
+    outside.push_back(tintAt(center + arm * (1.3 + edge / std::max(length(arm), 1.0))));
   }
   std::ranges::sort(inside);
   std::ranges::sort(outside);
@@ -236,13 +236,13 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
   return hopper[0].pupil;
 }
 
-bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFacts& pupil) {
+bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFacts& pupil, double edge) {
   constexpr double kStandsOut = 60;
   const auto found = colorUnder(hull, images);
   if (!found || (found->recognition <= kStandsOut && std::abs(SpotColor(found->color).hue - pupil.hue) >= 0.03))
     return false;
   constexpr double kWhite = 150;  // no red pupil is as bright
-  return pupil.luminance > kWhite || endsAtHull(images.colors, hull);
+  return pupil.luminance > kWhite || endsAtHull(images.colors, hull, edge);
 }
 
 Failure vetoOf(const EyeFacts& facts) {

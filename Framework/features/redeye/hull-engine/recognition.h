@@ -36,7 +36,8 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>&, const SearchIm
 // Whether the winner has the colour of the white of the eye, or of a reflection, after all.
 Failure vetoOf(const EyeFacts&);
 
-// Whether what is under the hull stands out as pupils do, or at least has the hue of that one, and ends where it does.
-bool showsPupil(const RepairImages&, const ConvexHull&, const EyeFacts&);
+// Whether what is under the hull stands out as pupils do, or at least has the hue of that one, and ends where it does,
+// within an edge of so many pixels.
+bool showsPupil(const RepairImages&, const ConvexHull&, const EyeFacts&, double edge);
 
 }  // namespace VL::RedEye::HullEngine

@@ -38,7 +38,7 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
 
   // A crop may have the proportions of the whole picture, and something else in this place.
   const ConvexHull hull = movedBy(repair.pupil.hull, originOf(rect) * -1);
-  if (!showsPupil(*images, hull, repair.pupil.facts)) return Failure::NoRepair;
+  if (!showsPupil(*images, hull, repair.pupil.facts, repair.edge)) return Failure::NoRepair;
   stretchAcrossHull(images->recognition, hull, masks.pupil);
   applyMaxFilter8(masks.pupil, 3);
   renderHullField(hull, field);

@@ -189,6 +189,7 @@ std::optional<HullRepair> readRepair(const Any& stored, std::optional<LXSize> im
   const double enlargement = size.width / storedSize.width;
   in.require(std::abs(size.height / storedSize.height / enlargement - 1) <= 0.02);
   repair.imageSize = size;
+  repair.edge = std::max(enlargement, 1.0);
   repair.settings.IOD *= float(enlargement);
   repair.face = readFace(in, *in.object<BWDictionary>((*top)["context"]), storedSize, size);
   const BitmapRect& eye = repair.eye().rect;

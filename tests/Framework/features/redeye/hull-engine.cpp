@@ -244,6 +244,28 @@ TEST(HullEngine, ReplaysAtOtherSizesButNotOtherProportions) {
   EXPECT_TRUE(LXRectIsNull(VLRedEyeRepair3::supportRectangleWithRepair((*repairs)[0], {width, height * 1.025})));
 }
 
+// A copy that was enlarged is softer than one that was taken so large.
+TEST(HullEngine, ReplaysOnEnlargedCopies) {
+  for (const double iod : {60, 66, 72, 78})
+    for (const double diameter : {0.07, 0.1}) {
+      const RedEyedFace face(iod, {diameter});
+      const auto repairs = repairsOf(face.photo, {face.record});
+      ASSERT_EQ(repairs->count(), 2u);
+      const auto [width, height] = sizeOf(face.photo);
+      for (const double larger : {2, 3}) {
+        SCOPED_TRACE(testing::Message() << iod << " " << diameter << " " << larger);
+        const Photo copy = rendered(face.photo.image()->imageByClampingToExtent()->imageByApplyingTransform(
+                                        LXAffineTransformMakeScale(larger, larger)),
+                                    {0, 0, width * larger, height * larger});
+        const Photo after = repaired(copy, repairs);
+        const Photo back = rendered(after.image()->imageByClampingToExtent()->imageByApplyingTransform(
+                                        LXAffineTransformMakeScale(1 / larger, 1 / larger), true),
+                                    {0, 0, width, height});
+        EXPECT_LE(face.rednessLeftIn(back), 0.05);
+      }
+    }
+}
+
 TEST(HullEngine, RepairsTheOtherEyeOfOneThatIsClosedOrUnknown) {
   const RedEyedFace face(120);
   FaceRecord closed = face.record, unknown = face.record, missing = face.record;
