@@ -181,8 +181,7 @@ TEST_P(ColorProfiles, WholeNumbersStayWholeInGray) {
   Pixels got(1024, 64, kVLFormatLf);
   got.render(context, labels.image({{kVLImageColorSpace, BWNull::null()}}), {},
              LXColorSpaceCreateWithName(kLXColorSpaceLinearGray));
-  for (size_t y = 0; y < 64; ++y)
-    for (size_t x = 0; x < 1024; ++x) ASSERT_EQ(*got.at<float>(x, y), *labels.at<float>(x, y));
+  EXPECT_TRUE(got.bytes == labels.bytes) << *got.at<float>(1, 0, 1) << " for 1";
 }
 
 TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
