@@ -174,6 +174,16 @@ TEST_P(ColorProfiles, GraysStayGray) {
     }
 }
 
+// Files of measurements and labels have a gray space. Who reads 2.9999998 takes the label for 2.
+TEST_P(ColorProfiles, WholeNumbersStayWholeInGray) {
+  Pixels labels(1024, 64, kVLFormatLf);
+  for (size_t y = 0; y < 64; ++y) std::iota(labels.row<float>(y), labels.row<float>(y) + 1024, 1000.f * y);
+  Pixels got(1024, 64, kVLFormatLf);
+  got.render(context, labels.image({{kVLImageColorSpace, BWNull::null()}}), {},
+             LXColorSpaceCreateWithName(kLXColorSpaceLinearGray));
+  EXPECT_TRUE(got.bytes == labels.bytes) << *got.at<float>(1, 0, 1) << " for 1";
+}
+
 TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
   const std::vector<uint8_t> green(16 * 3, 60);
