@@ -67,18 +67,20 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
 }
 
 // Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
-// between pixels too. Of several pictures each may end elsewhere.
+// between pixels too. So does what several pictures give that all end there, such as a photo and an edited copy of it.
 LXRect KernelImage::extent_between_pixels() const {
   const auto fades = [&](size_t i) { return static_cast<const Image&>(*arguments_[i]).fades_at_edge(); };
   if (alphaOne_ || LXRectIsInfinite(drawn_) || std::ranges::none_of(inputs_, fades)) return drawn_;
   const Image* picture = nullptr;
   for (int32_t i = 0; i < child_count() && !(picture && kernel_->preserves_alpha()); ++i) {
     const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
-    if (!child_type_is_image(i) || (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel))) continue;
-    if (picture) return drawn_;
+    if (!child_type_is_image(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
+    if (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel)) continue;
+    if (!child(i)->fades_at_edge() || (picture && !LXRectEqualToRect(picture->extent(), child(i)->extent())))
+      return drawn_;
     picture = child(i);
   }
-  const bool same = picture && picture->fades_at_edge() && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
+  const bool same = picture && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
   return same ? picture->extent() : drawn_;
 }
 

@@ -958,6 +958,25 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   }
 }
 
+// An edited copy that lies on its photo, be it through a mask, ends where that does, so that both can be blurred up to
+// their edge.
+TEST_P(RandomEdges, OfEditedCopiesAreThoseOfTheirPhoto) {
+  const auto photo = card(100, 80)->imageByApplyingTransform({0.303, 0, 0, 0.303, 0.4, 0});
+  const auto edited = photo->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0.5}});
+  const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", LXPoint{30, 0}}})->outputImage();
+  const Pixels white = shown(context, VLImage::whiteImage(), photo->extent());
+  for (const auto& [name, inputs] : std::map<const char*, Ref<BWDictionary>>{
+           {"VLSourceOverCompositing", {{"inputBackgroundImage", photo}}},
+           {"VLSoftLightBlendMode", {{"inputBackgroundImage", photo}}},
+           {"VLDissolveTransition", {{"inputTargetImage", photo}, {"inputTime", 0.5}}},
+           {"VLSourceInCompositing", {{"inputBackgroundImage", VLImage::whiteImage()}}},
+           {"VLBlendWithMask", {{"inputBackgroundImage", photo}, {"inputMaskImage", ramp}}}}) {
+    const auto both = edited->imageByApplyingFilter(name, inputs);
+    const auto soft = both->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(3);
+    expectSame(shown(context, soft, photo->extent()), white, 0, 0, 1, name);
+  }
+}
+
 // Blurs leave next to nothing around a picture, which may be a little less than that.
 TEST_P(RandomEdges, OfSoftPicturesThatAreFilteredHaveNoHoles) {
   for (const double radius : {4.77, 10.25, 12.0}) {
