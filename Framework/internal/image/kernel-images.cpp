@@ -1,6 +1,7 @@
 #include "image/kernel-images.h"
 
 #include <algorithm>
+#include <array>
 
 #include "color/color-space.h"
 #include "core/hash.h"
@@ -316,13 +317,28 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
     : ImageWithChild(std::move(child)),
       kernel_(&kernel),
       arguments_(std::move(arguments)),
-      extent_(extent),
-      roi_(std::move(roi)) {
+      drawn_(extent),
+      roi_(std::move(roi)),
+      extent_(leaves_edge_alone() ? child_->extent() : drawn_) {
   cpuRenderable_ &= runs_on_processor(kernel);
-  sourcePassthrough_ = fadesAtEdge_ = slantsAtEdge_ = false;
+  sourcePassthrough_ = false;
+  fadesAtEdge_ &= !LXRectEqualToRect(extent_, drawn_);
+  slantsAtEdge_ &= fadesAtEdge_;
   endlessPlace_ = LXRectInfinite;
   if (LXRectIsInfinite(extent_)) place_like({0});
   make_digests();
+}
+
+// A bump or a twirl within a picture that ends between pixels leaves those as they were.
+bool WarpKernelImage::leaves_edge_alone() const {
+  if (!roi_ || !child_->fades_at_edge() || LXRectIsInfinite(drawn_) ||
+      !LXRectEqualToRect(pixels_around(child_->extent()), drawn_))
+    return false;
+  const auto [x, y, width, height] = drawn_;
+  return std::ranges::all_of(
+      std::array<LXRect, 4>{
+          {{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}},
+      [&](const LXRect& side) { return LXRectEqualToRect(roi_(0, side), side); });
 }
 
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
@@ -330,7 +346,7 @@ void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<int32_t>(arguments_.size()));
   feed_values(hash, arguments_);
   hash.add(kernel_->quarnConstantsDigest());
-  hash.add(extent_);
+  hash.add(drawn_);
 }
 
 void WarpKernelImage::print_for_graph_core(FILE* f) const {
@@ -356,7 +372,7 @@ Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const 
   ObjectArray arguments;
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
-  Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), extent_, roi_);
+  Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

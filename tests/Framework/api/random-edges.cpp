@@ -958,9 +958,9 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   }
 }
 
-// An edited copy that lies on its photo, be it through a mask, ends where that does, so that both can be blurred up to
-// their edge.
-TEST_P(RandomEdges, OfEditedCopiesAreThoseOfTheirPhoto) {
+// A photo that was twirled inside, or lies under an edited copy of it, be it through a mask, ends where it did, and can
+// be blurred up to that edge.
+TEST_P(RandomEdges, OfEditedPhotosAreWhereTheyWere) {
   const auto photo = card(100, 80)->imageByApplyingTransform({0.303, 0, 0, 0.303, 0.4, 0});
   const auto edited = photo->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0.5}});
   const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", LXPoint{30, 0}}})->outputImage();
@@ -970,9 +970,10 @@ TEST_P(RandomEdges, OfEditedCopiesAreThoseOfTheirPhoto) {
            {"VLSoftLightBlendMode", {{"inputBackgroundImage", photo}}},
            {"VLDissolveTransition", {{"inputTargetImage", photo}, {"inputTime", 0.5}}},
            {"VLSourceInCompositing", {{"inputBackgroundImage", VLImage::whiteImage()}}},
+           {"VLTwirlDistortion", {{"inputCenter", LXPoint{15, 12}}, {"inputRadius", 9}}},
            {"VLBlendWithMask", {{"inputBackgroundImage", photo}, {"inputMaskImage", ramp}}}}) {
-    const auto both = edited->imageByApplyingFilter(name, inputs);
-    const auto soft = both->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(3);
+    const auto whole = edited->imageByApplyingFilter(name, inputs)->imageByClampingToExtent();
+    const auto soft = whole->imageByApplyingGaussianBlurWithSigma(3);
     expectSame(shown(context, soft, photo->extent()), white, 0, 0, 1, name);
   }
 }
