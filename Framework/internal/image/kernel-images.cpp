@@ -77,6 +77,7 @@ LXRect KernelImage::extent_between_pixels() const {
     const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
     if (!child_type_is_image(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
     if (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel)) continue;
+    if (LXRectIsInfinite(child(i)->extent())) continue;  // a colour, or the like, that is cut to the others
     if (!child(i)->fades_at_edge() || (picture && !LXRectEqualToRect(picture->extent(), child(i)->extent())))
       return drawn_;
     picture = child(i);

@@ -970,6 +970,7 @@ TEST_P(RandomEdges, OfEditedPhotosAreWhereTheyWere) {
            {"VLSoftLightBlendMode", {{"inputBackgroundImage", photo}}},
            {"VLDissolveTransition", {{"inputTargetImage", photo}, {"inputTime", 0.5}}},
            {"VLSourceInCompositing", {{"inputBackgroundImage", VLImage::whiteImage()}}},
+           {"VLMultiplyCompositing", {{"inputBackgroundImage", VLImage::whiteImage()}}},
            {"VLTwirlDistortion", {{"inputCenter", LXPoint{15, 12}}, {"inputRadius", 9}}},
            {"VLBlendWithMask", {{"inputBackgroundImage", photo}, {"inputMaskImage", ramp}}}}) {
     const auto whole = edited->imageByApplyingFilter(name, inputs)->imageByClampingToExtent();
