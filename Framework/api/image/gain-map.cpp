@@ -87,10 +87,10 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   const auto range = measured(context, downScale(withoutSpecks(gain), 0.125, 0.125), "VLAreaMinMaxRed");
   const auto lights =
       applied(VL::_flexMapLightGain, extent, {gain, bright}, {{kVLKernelOutputFormat, VL::kVLFormatRh}});
-  const auto lightRange = measured(context, withoutSpecks(lights), "VLAreaMinMaxRed");
-  if (!range || !lightRange) return nullptr;
+  const auto most = measured(context, lights, "VLAreaMaximum");
+  if (!range || !most) return nullptr;
   float logMin = std::log2((*range)[0]);
-  const float logMax = std::log2(std::max((*range)[1], (*lightRange)[1]));
+  const float logMax = std::log2(std::max((*range)[1], std::min((*most)[0], headroom)));
   if (logMin > -0.01f && logMin <= 0) logMin = 0;
 
   const auto map =

@@ -108,7 +108,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
 }
 
 TEST_P(AuxiliaryFiles, KeepTheLightOfSmallLamps) {
-  for (const double radius : {2.0, 4.0, 12.0})
+  for (const double radius : {1.1, 2.0, 4.0, 12.0})
     for (const float headroom : {0.0f, 8.0f}) {
       const Colors night = [=](double u, double v) {
         const double value = std::hypot(161 * (u - 0.5), 121 * (v - 0.5)) < radius ? 8 : 0.1;
