@@ -40,6 +40,9 @@ Node::UseCountMap Node::BuildMapToUseCount(const Node* root) {
 namespace {
 
 constexpr double kWorthMerging = 1.1;
+// Where parts of a picture are copied into it, each copy reads what the earlier ones have asked for in two places. From
+// so many requests on, all that cost as little together are merged, or their number would double every few copies.
+constexpr int32_t kMany = 16;
 
 double area(const LXRect& r) { return r.width * r.height; }
 
@@ -56,18 +59,17 @@ class Merger {
         parents_{parent} {}
 
   void run() {
+    const bool many = rois_.count() >= kMany;
     pass([&](const SerialRectArray::roiData& e, double whole) {
-      return !e.parents.empty() && e.parents.front() == parents_.front() &&
-             whole < kWorthMerging * (area(e.rect) + area(rect_));
+      const bool sameRequest = !e.parents.empty() && e.parents.front() == parents_.front();
+      return (sameRequest || (many && fits(e, whole))) && whole < kWorthMerging * (area(e.rect) + area(rect_));
     });
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole < kWorthMerging * std::min(area(e.rect), area(rect_));
     });
     if (bytesLimit_ && bytesPerPixel_)
       pass([&](const SerialRectArray::roiData& e, double whole) {
-        const double more = whole - std::min(area(e.rect), area(rect_));
-        return !sharesParent(e) && whole < kWorthMerging * std::max(area(e.rect), area(rect_)) &&
-               static_cast<double>(largestLoad(e)) + bytesPerPixel_ * more < static_cast<double>(bytesLimit_);
+        return !sharesParent(e) && whole < kWorthMerging * std::max(area(e.rect), area(rect_)) && fits(e, whole);
       });
     rois_.append(rect_, std::move(parents_));
   }
@@ -93,6 +95,12 @@ class Merger {
     return std::ranges::any_of(parents_, [&](const parentROI& mine) {
       return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.node == mine.node; });
     });
+  }
+  // Whether those who asked for less have memory for the whole.
+  bool fits(const SerialRectArray::roiData& entry, double whole) const {
+    if (!bytesLimit_) return true;
+    const double more = whole - std::min(area(entry.rect), area(rect_));
+    return static_cast<double>(largestLoad(entry)) + bytesPerPixel_ * more < static_cast<double>(bytesLimit_);
   }
   uint64_t largestLoad(const SerialRectArray::roiData& entry) const {
     uint64_t load = 0;
