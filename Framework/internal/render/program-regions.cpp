@@ -59,6 +59,7 @@ class RegionRecorder {
   }
 
  private:
+  void join_regions(ProgramNode&);
   bool record_union(ProgramNode&);
   uint64_t split(ProgramNode&, int32_t region, uint64_t above, bool& fullExtents);
   bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
@@ -197,6 +198,27 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
   }
 }
 
+// Pieces of what stands above read beyond their edges, and those that make what they read do so again. Below many wide
+// filters, most of a picture would be made several times. So it is made once there, and stays until all have read it.
+void RegionRecorder::join_regions(ProgramNode& program) {
+  constexpr double kWorthKeeping = 1.25;
+  constexpr uint64_t kAliveAtOnce = 2;  // while one such picture is made of another
+  if (context_.memoryLimitMB || context_.intermediateMemoryTargetMB || VL_RENDER_MB_LIMIT()) return;
+  const LXRect all = program.roi();
+  if (program.rois_count() < 2 || exceeds(all, load_.maxSize)) return;
+  uint64_t made = 0;
+  for (const auto& entry : program.rois()) {
+    if (LXRectIsEmpty(entry.rect)) return;
+    made += area(entry.rect);
+  }
+  const uint64_t bytes = area(all) * bytes_per_pixel(program, load_.standard);
+  if (static_cast<double>(made) < kWorthKeeping * static_cast<double>(area(all)) ||
+      kAliveAtOnce * bytes > context_.max_device_memory() / 4)
+    return;
+  program.rois().join();
+  budget_ = std::max(budget_, LinkMaxima(program.rois()[0]).path + bytes + context_.bytesLimit());
+}
+
 // One reading of the inputs for all regions together, where that fits the budget. A processor that reads an input in
 // several parts runs for each part of what it makes, which the parts for all of it are not.
 bool RegionRecorder::record_union(ProgramNode& program) {
@@ -226,6 +248,7 @@ bool RegionRecorder::record_union(ProgramNode& program) {
 }
 
 void RegionRecorder::record(ProgramNode& program, bool mergeable) {
+  join_regions(program);
   if (mergeable && program.rois_count() > 1 && record_union(program)) return;
   for (int32_t j = 0; j < program.rois_count(); ++j) {
     const LinkMaxima links(program.rois()[j]);
