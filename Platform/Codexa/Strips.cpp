@@ -9,8 +9,6 @@
 
 // Enough that beginning anew hardly adds to the file, and few enough for a core's cache.
 constexpr size_t kStripPixels = 1 << 17;
-// Of a picture that is too large to be asked for at once. Making a band takes several times its memory.
-constexpr size_t kBandPixels = 2 << 20;
 
 LXStrips::LXStrips(const Ref<LXImage>& image, const LXPixelKind& kind, size_t step) : image_(image), kind_(kind) {
   const size_t band = LXBandHeightOf(image), wanted = std::min(kStripPixels / image->width(), band);
@@ -18,8 +16,8 @@ LXStrips::LXStrips(const Ref<LXImage>& image, const LXPixelKind& kind, size_t st
 }
 
 bool LXStrips::encode(const std::function<bool(LXStrip&)>& encodeStrip) const {
-  const size_t bandHeight = LXBandHeightOf(image_), most = std::max<size_t>(1, kBandPixels / image_->width() / height_);
-  const size_t inBand = bandHeight == image_->height() ? count() : std::clamp<size_t>(bandHeight / height_, 1, most);
+  const size_t bandHeight = LXBandHeightOf(image_);
+  const size_t inBand = bandHeight == image_->height() ? count() : std::max<size_t>(1, bandHeight / height_);
   std::atomic<bool> done = true;
   for (size_t first = 0; first < count() && done; first += inBand) {
     const LXImageBand band(image_, first * height_, inBand * height_);

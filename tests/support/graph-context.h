@@ -15,7 +15,7 @@ class GraphContext : public Context {
   Type kind = Type::SWContext;
   std::set<PixelFormat> unsupported;
   uint64_t textureUnits = 16;
-  uint64_t load = 1 << 30;
+  uint64_t load = 1 << 30, memory = load;
   DestinationDescriptor destination;
   Ref<BWDictionary> options;
   std::function<Ref<MainProgram>(const ProgramRequest&, ObjectArray&)> makeProgram;
@@ -47,7 +47,7 @@ class GraphContext : public Context {
   uint64_t max_fragment_uniform_vectors() const override { return 1024; }
   uint64_t max_fragment_uniform_size() const override { return 16384; }
   uint64_t max_render_load_bytes() const override { return load; }
-  uint64_t max_device_memory() const override { return load; }
+  uint64_t max_device_memory() const override { return memory; }
   Ref<MainProgram> createMainProgram(const ProgramRequest& r, ObjectArray& a) override {
     return makeProgram ? makeProgram(r, a) : nullptr;
   }

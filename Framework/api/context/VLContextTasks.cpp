@@ -119,7 +119,7 @@ static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) 
   const double side = VL_MAX_CPU_RENDER_SIZE(), most = side * side;
   const LXRect extent = image.extent();
   const bool small = extent.width * extent.height <= most;
-  if (small && image.cpu_renderable() && VL::most_pixels_made(image, extent) <= kMargins * most) return nullptr;
+  if (small && image.cpu_renderable() && VL::pixels_made(image, extent).most <= kMargins * most) return nullptr;
   return VL::QuarnContext::QRNShadow(context);
 }
 

@@ -12,6 +12,8 @@
 #include "device/context.h"
 #include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
+#include "image/image.h"
+#include "render/parts.h"
 #include "surface/surface.h"
 
 namespace {
@@ -153,6 +155,26 @@ Ref<BWDictionary> alphaOptions(const RequestedPicture& p) {
   return nullptr;
 }
 
+// How many rows are best asked for at once. Making them takes several times their memory, so of a large picture it is
+// few; but each band makes again what it reads beyond its edges, which must be little beside the band.
+size_t bandHeight(const RequestedPicture& p, size_t rowBytes) {
+  constexpr uint64_t kMostBytes = 64 << 20;
+  constexpr size_t kFewestPixels = 2 << 20;
+  constexpr double kMostRepeated = 2;
+  const uint64_t bytes = std::min(p.context->_internalContext()->max_render_load_bytes() / 2, kMostBytes);
+  const size_t most = std::max<size_t>(bytes / rowBytes, 1);
+  if (most >= p.height()) return p.height();
+  const auto image = p.mirrored->_internalRepresentation();
+  const auto madeForRow = [&](size_t rows) {
+    const auto height = static_cast<double>(rows);
+    return VL::pixels_made(*image, {p.rect.x, LXRectGetMidY(p.rect) - height / 2, p.rect.width, height}).all / height;
+  };
+  const double least = madeForRow(p.height());
+  size_t rows = std::max<size_t>(kFewestPixels / p.width(), 1);
+  while (rows < most && madeForRow(rows) > kMostRepeated * least) rows *= 2;
+  return std::min(rows, most);
+}
+
 }  // namespace
 
 Ref<LXImage> renderedOnDemand(RequestedPicture p) {
@@ -176,10 +198,7 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
        [renderer](LXImageProvider&, const Ref<BWDictionary>& o) { return renderer->surface(*o); }},
       alphaOptions(p));
   if (!provider) return nullptr;
-  constexpr uint64_t kMostBandBytes = 64 << 20;
-  const size_t rowBytes = VL::format_bytes_per_row(format, p.width());
-  const size_t bandBytes = std::min(p.context->_internalContext()->max_render_load_bytes() / 2, kMostBandBytes);
   provider->setProperty(kLXImageProviderPrefersBandedDecoding, true);
-  provider->setProperty(kLXImageProviderPreferedBandHeight, std::clamp<size_t>(bandBytes / rowBytes, 1, p.height()));
+  provider->setProperty(kLXImageProviderPreferedBandHeight, bandHeight(p, VL::format_bytes_per_row(format, p.width())));
   return LXImageCreateWithImageProvider(provider);
 }

@@ -33,6 +33,17 @@ void SerialRectArray::replace(const LXRect& rect, std::vector<parentROI> parents
   (*this)[i].parents = std::move(parents);
 }
 
+void SerialRectArray::join() {
+  const LXRect all = unionRect();
+  std::vector<parentROI> parents;
+  std::erase_if(entries_, [&](const roiData& entry) {
+    if (LXRectIsEmpty(entry.rect)) return false;
+    parents.insert(parents.end(), entry.parents.begin(), entry.parents.end());
+    return true;
+  });
+  append(all, std::move(parents));
+}
+
 LXRect SerialRectArray::unionRect() const {
   LXRect all = LXRectNull;
   for (const roiData& entry : entries_) all = LXRectUnion(all, entry.rect);

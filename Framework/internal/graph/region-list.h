@@ -29,6 +29,7 @@ class SerialRectArray {
   void append(const LXRect&, std::vector<parentROI> parents);
   void replace(const LXRect&, std::vector<parentROI> parents, int32_t i);  // keeps the entry's other fields
   void remove(int32_t i) { entries_.erase(entries_.begin() + i); }
+  void join();  // all but empty ones, into one with their links
   void clear() { entries_.clear(); }
   LXRect unionRect() const;
 

@@ -65,7 +65,7 @@ bool MemoryLoad::is_there(const Node& node) const {
   return true;
 }
 
-static bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
+bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
 
 uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool fullExtents) const {
   // What each pass reads. A node may be several inputs, and a processor has a pass for each region of an input.

@@ -7,6 +7,7 @@ namespace VL {
 inline constexpr uint64_t kImpossibleLoad = INT64_MAX;  // no texture is that large
 
 uint64_t area(const LXRect&);
+bool exceeds(const LXRect&, uint64_t side);
 // Of a node's stored pixels. Textures of clients count as the standard.
 uint64_t bytes_per_pixel(const Node&, uint64_t standard);
 bool prefers_full_extent(const Node*);  // whatever part is asked for

@@ -73,15 +73,17 @@ LXSize largest_read(const Image& root, const LXRect& rect) {
   return most;
 }
 
-double most_pixels_made(const Image& root, const LXRect& rect) {
+PixelsMade pixels_made(const Image& root, const LXRect& rect) {
   const RegionMap regions = Image::BuildMapToUnionRoi(&root, rect);
-  double most = 0;
+  PixelsMade made;
   GraphObject::traverse_unique(&root, [&](const Image* image, int32_t) {
     const bool isMade =
         dynamic_cast<const KernelImage*>(image) || image->is_warp() || object_cast<ProcessorImage>(image);
-    if (isMade) most = std::max(most, pixels_in(LXRectIntersection(image->union_roi(regions), image->extent())));
+    if (!isMade) return;
+    const double pixels = pixels_in(LXRectIntersection(image->union_roi(regions), image->extent()));
+    made = {std::max(made.most, pixels), made.all + pixels};
   });
-  return most;
+  return made;
 }
 
 uint64_t length_of_parts(uint64_t length, uint64_t most, uint64_t step) {

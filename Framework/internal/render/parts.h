@@ -11,8 +11,12 @@ LXRectArray parts_by_content(const Image&, const LXRect&);
 // The largest sides of what a rectangle reads of any picture below: of a wider one, some pixels beyond its edges.
 LXSize largest_read(const Image&, const LXRect&);
 
-// The pixels of the largest picture that a kernel or other code makes on the way to a rectangle.
-double most_pixels_made(const Image&, const LXRect&);
+// What kernels and other code make on the way to a rectangle.
+struct PixelsMade {
+  double most = 0;  // of one picture
+  double all = 0;
+};
+PixelsMade pixels_made(const Image&, const LXRect&);
 
 // Of a length, into the fewest parts of at most that much, which are about as large as one another and multiples of the
 // step.

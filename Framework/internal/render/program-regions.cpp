@@ -59,6 +59,7 @@ class RegionRecorder {
   }
 
  private:
+  void join_regions(ProgramNode&);
   bool record_union(ProgramNode&);
   void join_small(ProgramNode&);
   uint64_t split(ProgramNode&, int32_t region, uint64_t above, bool& fullExtents);
@@ -198,6 +199,28 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
   }
 }
 
+// Pieces of what stands above read beyond their edges, and those that make what they read do so again. Below many wide
+// filters, most of a picture would be made several times. So it is made once there, and stays until all have read it.
+void RegionRecorder::join_regions(ProgramNode& program) {
+  constexpr double kWorthKeeping = 1.25;
+  constexpr uint64_t kAliveAtOnce = 2;  // while one such picture is made of another
+  constexpr uint64_t kPartToKeep = 8;   // of the device's memory
+  if (context_.memoryLimitMB || context_.intermediateMemoryTargetMB || VL_RENDER_MB_LIMIT()) return;
+  const LXRect all = program.roi();
+  if (program.rois_count() < 2 || exceeds(all, load_.maxSize)) return;
+  uint64_t made = 0;
+  for (const auto& entry : program.rois()) {
+    if (LXRectIsEmpty(entry.rect)) return;
+    made += area(entry.rect);
+  }
+  const uint64_t bytes = area(all) * bytes_per_pixel(program, load_.standard);
+  if (static_cast<double>(made) < kWorthKeeping * static_cast<double>(area(all)) ||
+      kAliveAtOnce * bytes > context_.max_device_memory() / kPartToKeep)
+    return;
+  program.rois().join();
+  budget_ = std::max(budget_, LinkMaxima(program.rois()[0]).path + bytes + context_.bytesLimit());
+}
+
 // One reading of the inputs for all regions together, where that fits the budget. A processor that reads an input in
 // several parts runs for each part of what it makes, which the parts for all of it are not.
 bool RegionRecorder::record_union(ProgramNode& program) {
@@ -237,16 +260,11 @@ void RegionRecorder::join_small(ProgramNode& program) {
   for (const auto& entry : asked) together += load_.read_by(program, entry.rect, false);
   const uint64_t whole = load_.read_by(program, all, false);
   if (whole == kImpossibleLoad || together <= whole + whole / 2) return;
-  std::vector<parentROI> parents;
-  for (int32_t i = asked.count() - 1; i >= 0; --i) {
-    if (LXRectIsEmpty(asked[i].rect)) continue;
-    parents.insert(parents.end(), asked[i].parents.begin(), asked[i].parents.end());
-    asked.remove(i);
-  }
-  asked.append(all, std::move(parents));
+  asked.join();
 }
 
 void RegionRecorder::record(ProgramNode& program, bool mergeable) {
+  join_regions(program);
   if (mergeable && program.rois_count() > 1 && record_union(program)) return;
   if (program.rois_count() > 1) join_small(program);
   for (int32_t j = 0; j < program.rois_count(); ++j) {

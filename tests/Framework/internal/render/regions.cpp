@@ -7,6 +7,7 @@
 #include "support/graphs.h"
 #include "support/renderings.h"
 #include "test-render/kernels.vlkl.h"
+#include "values/vector.h"
 
 namespace VL {
 namespace {
@@ -76,6 +77,31 @@ TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
     EXPECT_EQ(node->rois_count(), 1);
   });
   EXPECT_EQ(maps, 2);
+}
+
+// Each piece of the last picture reads a little more of each one below.
+TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
+  constexpr double kSide = 512, kReach = 20;
+  constexpr int kFilters = 12;
+  constexpr uint64_t kIntermediate = kSide * kSide * 8;  // of half floats
+  Ref<Image> image = picture(kSide, kSide);
+  for (int i = 0; i < kFilters; ++i)
+    image = make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(kReach)},
+                                     std::vector{image->extent()}, image->extent(),
+                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -kReach, -kReach); });
+  const auto timesMade = [&](uint64_t deviceMemory) {
+    const auto context = make<GraphContext>();
+    context->memory = deviceMemory;
+    double pixels = 0;
+    const auto root = recorded(image, image->extent(), *context, kIntermediate / 2);
+    GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
+      if (object_cast<ProgramNode>(node))
+        for (const auto& region : node->rois()) pixels += region.rect.width * region.rect.height;
+    });
+    return pixels / (kFilters * kSide * kSide);
+  };
+  EXPECT_LT(timesMade(100 * kIntermediate), 1.2);
+  EXPECT_GT(timesMade(kIntermediate), 1.5);  // which can't keep any of them
 }
 
 }  // namespace
