@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "Velorin/kernel/kernel-arguments.h"
 #include "api/kernel/blend-kernels.vlkl.h"
 #include "image/image.h"
 
@@ -104,12 +105,13 @@ float headroomOf(const Ref<VLImage>& image) {
   return std::max(image->contentHeadroom(), isColor ? 1.f : 0.f);
 }
 
-// How much of a picture is hidden everywhere by another that lies over it.
-float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) {
-  const VL::Image* recipe = cover->_internalRepresentation();
-  const bool covers = recipe && LXRectContainsRect(cover->extent(), image->extent());
-  return covers ? std::clamp(recipe->least_alpha(), 0.0f, 1.0f) : 0;
+float leastAlphaOf(const Ref<VLImage>& image, const LXRect& rect) {
+  const VL::Image* recipe = image->_internalRepresentation();
+  return recipe ? std::clamp(recipe->least_alpha(rect), 0.0f, 1.0f) : 0;
 }
+
+// How much of a picture is hidden everywhere by another that lies over it.
+float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) { return leastAlphaOf(cover, image->extent()); }
 
 // Where one picture lies alone, its light shows whatever the blend makes of two.
 Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
@@ -170,8 +172,13 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
     return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
   const Brightness known = brightnessOf(*blendOf(*this), fore, back);
+  // What lies over an opaque picture is opaque with it.
+  const bool isOver = blendOf(*this) == &VL::_srcOver;
+  const float leastAlpha = isOver ? std::max(leastAlphaOf(fore, extent), leastAlphaOf(back, extent)) : 0;
   const Ref<BWDictionary> options =
-      known.headroom > 0 ? Ref<BWDictionary>{{kVLImageContentHeadroom, known.headroom}} : nullptr;
+      known.headroom > 0 || leastAlpha > 0
+          ? Ref<BWDictionary>{{kVLImageContentHeadroom, known.headroom}, {kLeastAlpha, leastAlpha}}
+          : nullptr;
   return applyWithExtent(extent, Arguments{fore, back}, options)->_imageWithLightUpTo(known.light);
 }
 

@@ -31,7 +31,8 @@ Ref<VLImage> VLColorKernel::applyWithExtent(const LXRect& extent, const Argument
   }
   return VLImage::imageWithInternalRepresentation(make<VL::ColorKernelImage>(
       *kernel, std::move(objects), extent, nullptr, (*options)[kVLImageAlphaOne]->boolValue(),
-      outputFormatOf(*kernel, options.get()), (*options)[kVLImageContentHeadroom]->floatValue()));
+      outputFormatOf(*kernel, options.get()), (*options)[kVLImageContentHeadroom]->floatValue(),
+      (*options)[kLeastAlpha]->floatValue()));
 }
 
 Ref<VLImage> VLColorKernel::applyWithExtent(const LXRect& extent, const ROICallback& roi, const Arguments& arguments,

@@ -15,6 +15,9 @@ void describe_argument_type(VL::KernelArgumentType, BWDictionary&);
 // For a kernel that is applied without a callback: each pixel needs its own place alone.
 inline LXRect defaultROI(int, LXRect dest) { return dest; }
 
+// An option for the least alpha that the result has anywhere, as far as the caller knows.
+inline constexpr const char* kLeastAlpha = "leastAlpha";
+
 VL::PixelFormat outputFormatOf(const VL::Kernel&, const BWDictionary* options);
 
 // All arguments, tested first; false, with a message that names the method, when they don't fit.

@@ -25,6 +25,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override;
   bool alpha_one() const override;
+  float least_alpha(const LXRect& r) const override { return picture_.least_alpha(joined_.inverse().applyToRect(r)); }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override;
   float headroom() const override { return brightestBelow_; }
@@ -56,15 +57,12 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
   LXRect extent() const override;
   LXRect extent_unclamped() const override { return extent(); }
-  bool alpha_one() const override { return keeps_whole_pixels() && child_->alpha_one(); }
-  float least_alpha() const override { return keeps_whole_pixels() ? child_->least_alpha() : 0; }
+  bool alpha_one() const override;
+  float least_alpha(const LXRect& r) const override { return reaches_over(value_, r) ? child_->least_alpha(r) : 0; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
-
- private:
-  bool keeps_whole_pixels() const;  // and no others
 };
 
 // The edge pixels of the rectangle go on for ever.
@@ -76,6 +74,7 @@ class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
   LXRect extent() const override { return LXRectInfinite; }
   LXRect extent_unclamped() const override { return value_; }
   bool alpha_one() const override { return inside() && child_->alpha_one(); }
+  float least_alpha(const LXRect&) const override { return child_->least_alpha(value_); }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override { return inside() ? child_->output_format() : kVLFormatNil; }
   void print_for_graph_core(FILE*) const override;

@@ -30,6 +30,10 @@ using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache
 inline bool lies_within(const LXRect& r, const LXRect& other) {
   return LXRectContainsRect(LXRectInset(other, 0.001, 0.001), r);
 }
+// Whether it covers all of the other, but for what transforms may have rounded.
+inline bool reaches_over(const LXRect& r, const LXRect& other) {
+  return LXRectContainsRect(LXRectInset(r, -0.001, -0.001), other);
+}
 
 // What pictures of high dynamic range lend an image: displays without such a range must make room for it.
 struct BrightLight {
@@ -65,7 +69,9 @@ class Image : public GraphObject {
     return LXRectIsInfinite(e) ? endlessPlace_ : e;
   }
   virtual bool alpha_one() const = 0;
-  virtual float least_alpha() const { return alpha_one(); }  // within its extent, as far as is known
+  // The least alpha that it has anywhere in the rectangle, as far as is known. A picture that moves knows it at each
+  // place, also between pixels, or what it hides would come and go.
+  virtual float least_alpha(const LXRect& r) const { return alpha_one() && reaches_over(extent(), r); }
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }
@@ -192,6 +198,7 @@ class ImageWithChild : public Image {
   LXRect extent() const override { return childExtent_; }
   LXRect extent_unclamped() const override { return childExtentUnclamped_; }
   bool alpha_one() const override { return child_->alpha_one(); }
+  float least_alpha(const LXRect& r) const override { return child_->least_alpha(r); }
   LXColorSpace* colorspace() const override { return nullptr; }
   BWDictionary* properties() const override { return child_->properties(); }
   BWObject* rqdepthdata() const override { return child_->rqdepthdata(); }

@@ -232,9 +232,10 @@ Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& reg
 }
 
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                   bool alphaOne, PixelFormat format, float headroom)
+                                   bool alphaOne, PixelFormat format, float headroom, float leastAlpha)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
-      extentUnclamped_(clamped_part()) {
+      extentUnclamped_(clamped_part()),
+      leastAlpha_(alphaOne_ ? 1 : leastAlpha) {
   end_colors_at(headroom);
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) continue;
@@ -253,6 +254,11 @@ LXRect ColorKernelImage::clamped_part() const {
     all = LXRectUnion(all, LXRectIsInfinite(e) ? child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
   }
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
+}
+
+float ColorKernelImage::least_alpha(const LXRect& r) const {
+  if (!reaches_over(extent_, r)) return 0;
+  return kernel_->preserves_alpha() && child(0) ? std::max(leastAlpha_, child(0)->least_alpha(r)) : leastAlpha_;
 }
 
 Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,

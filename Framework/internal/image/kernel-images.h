@@ -70,13 +70,14 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
  public:
   static constexpr Type kType = Type::ColorKernelImage;
   ColorKernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne = false,
-                   PixelFormat = kVLFormatNil, float headroom = 0);
+                   PixelFormat = kVLFormatNil, float headroom = 0, float leastAlpha = 0);
 
   Type type() const override { return kType; }
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool alpha_one() const override {
     return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
   }
+  float least_alpha(const LXRect&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
@@ -85,6 +86,7 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
   LXRect clamped_part() const;
 
   const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
+  const float leastAlpha_;        // within its extent, as far as its maker knows
 };
 
 class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::GeneralKernelImage> {
@@ -121,6 +123,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   bool alpha_one() const override { return LXRectIsInfinite(ImageWithChild::extent()) && child_->alpha_one(); }
+  float least_alpha(const LXRect& r) const override { return Image::least_alpha(r); }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override {
     return LXRectIsInfinite(ImageWithChild::extent()) ? child_->output_format() : kVLFormatNil;

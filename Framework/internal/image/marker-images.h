@@ -19,6 +19,7 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   LXRect extent() const override;
   LXRect extent_unclamped() const override;
   bool alpha_one() const override { return false; }
+  float least_alpha(const LXRect&) const override { return 0; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
@@ -49,7 +50,6 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   }
 
   Type type() const override { return kType; }
-  float least_alpha() const override { return child_->least_alpha(); }
   PixelFormat output_format() const override { return child_->output_format(); }
   BWDictionary* properties() const override { return properties_.get(); }
   float headroom() const override { return brightestBelow_; }

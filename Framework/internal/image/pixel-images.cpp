@@ -41,10 +41,10 @@ LXRect ColorMatrixImage::extent_unclamped() const {
   return value_.shows_around(ImageWithChild::extent()) ? LXRectInfinite : ImageWithChild::extent_unclamped();
 }
 
-float ColorMatrixImage::least_alpha() const {
+float ColorMatrixImage::least_alpha(const LXRect& rect) const {
   const auto& [r, g, b, a] = value_.rows[3];
   const bool fades = !r && !g && !b && !value_.bias[3];
-  return fades ? static_cast<float>(a) * child_->least_alpha() : ImageWithChild::least_alpha();
+  return fades ? static_cast<float>(a) * child_->least_alpha(rect) : Image::least_alpha(rect);
 }
 
 float ColorMatrixImage::headroom() const {

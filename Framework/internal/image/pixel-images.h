@@ -16,7 +16,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   bool alpha_one() const override {
     return value_.is_alpha_one() || (value_.is_alpha_preserving() && child_->alpha_one());
   }
-  float least_alpha() const override;
+  float least_alpha(const LXRect&) const override;
   float headroom() const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;
@@ -66,6 +66,7 @@ class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
   bool isSimple() const;
 
   bool alpha_one() const override;
+  float least_alpha(const LXRect& r) const override { return Image::least_alpha(r); }
   float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void print_for_graph_core(FILE*) const override;

@@ -422,17 +422,25 @@ TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   }
 }
 
+// Nor does it when what hides it moves, or is made of several pictures: white would flicker.
 TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
   const auto film = floatPixels(8, 8, [](size_t, size_t) {
                       return RGBA{0.7, 0.7, 0.7, 1};
                     }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)}});
-  const auto clip = floatPixels(8, 8, [](size_t x, size_t y) {
-                      return RGBA{x / 7.0, y / 7.0, 1, 1};
+  const auto clip = floatPixels(12, 12, [](size_t x, size_t y) {
+                      return RGBA{x / 11.0, y / 11.0, 1, 1};
                     }).image({{kVLImageColorSpace, sRGB}, {kVLImageAlphaOne, true}});
-  Pixels alone(8, 8, kVLFormatRGBA8), above(8, 8, kVLFormatRGBA8);
-  alone.render(context, clip, {}, sRGB);
-  above.render(context, clip->imageByCompositingOverImage(film), {}, sRGB);
-  EXPECT_LE(stepsApart(alone, above), 1);
+  const auto shown = [&](const LXAffineTransform& m) {
+    return clip->imageByApplyingTransform(m)->imageByCroppingToRect(film->extent());
+  };
+  const auto still = shown({}), panned = shown({1, 0, 0, 1, -1.5, -2}), turned = shown({1, 0.1, -0.1, 1, -1.5, -2.5});
+  const auto title = VLImage::redImage()->imageByCroppingToRect({1, 1, 3, 2});
+  for (const auto& scene : {still, panned, turned, title->imageByCompositingOverImage(panned)}) {
+    Pixels alone(8, 8, kVLFormatRGBA8), above(8, 8, kVLFormatRGBA8);
+    alone.render(context, scene, {}, sRGB);
+    above.render(context, scene->imageByCompositingOverImage(film), {}, sRGB);
+    EXPECT_LE(stepsApart(alone, above), 1) << scene->debugDescription();
+  }
 }
 
 // Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
