@@ -13,8 +13,8 @@ class VLBitmapContext : public VLContext {
   // Another bitmap, or none. False when it won't do; there is none then.
   bool setBitmap(void*, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat);
   LXRect bounds() const override;
-  // Everything in the bitmap that the image doesn't cover becomes clear. The rectangles say where the image goes and
-  // how large it gets, not how much of it: to draw a part alone, crop it.
+  // Everything in the bitmap that the image doesn't cover becomes clear, also when it covers nothing. The rectangles
+  // say where the image goes and how large it gets, not how much of it: to draw a part alone, crop it.
   void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect) override;
   using VLContext::drawImage;
 

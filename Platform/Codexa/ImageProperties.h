@@ -4,8 +4,9 @@
 
 inline constexpr const char* kLXImagePropertyPixelWidth = "PixelWidth";
 inline constexpr const char* kLXImagePropertyPixelHeight = "PixelHeight";
-inline constexpr const char* kLXImagePropertyOrientation =
-    "Orientation";  // 1 to 8: which sides of the scene the first row and the first column are
+// 1 to 8: which sides of the scene the first row and the first column are. "{TIFF}" repeats what the file said; a
+// change there counts as long as this one still says it, too.
+inline constexpr const char* kLXImagePropertyOrientation = "Orientation";
 inline constexpr const char* kLXImagePropertyDepth = "Depth";  // bits of a component
 inline constexpr const char* kLXImagePropertyHasAlpha = "HasAlpha";
 inline constexpr const char* kLXImagePropertyIsFloat = "IsFloat";

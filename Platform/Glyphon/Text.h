@@ -34,7 +34,8 @@ inline constexpr const char* kGYBackgroundColorAttributeName = "GYBackgroundColo
 inline constexpr const char* kGYUnderlineAttributeName = "GYUnderline";          // the number of lines, up to 2
 inline constexpr const char* kGYLetterSpacingAttributeName = "GYLetterSpacing";  // a length, added to each letter
 inline constexpr const char* kGYLineHeightAttributeName = "GYLineHeight";        // times the font's own
-// A length. The letters are hollow, unless the outline has a colour of its own.
+// A length, half of which lies outside of the letters. These are hollow, unless the outline has a colour of its own:
+// then it lies behind them.
 inline constexpr const char* kGYOutlineWidthAttributeName = "GYOutlineWidth";
 inline constexpr const char* kGYOutlineColorAttributeName = "GYOutlineColor";
 // "left", "center" or "right", for the lines of a whole text; the last one that it has counts.

@@ -115,6 +115,34 @@ TEST(Providers, AreAskedOnceForEachTile) {
       }
 }
 
+// A file is decoded each time that one asks for pixels which nobody kept.
+TEST(Providers, OfALargePictureAreAskedOnceForAllOfItAndItsParts) {
+  constexpr size_t kWide = 2100, kHigh = 1100;
+  std::vector<Pixel> stored(kWide * kHigh);
+  for (size_t i = 0; i < stored.size(); i++)
+    stored[i] = {static_cast<uint8_t>(i % kWide / 9), static_cast<uint8_t>(i / kWide / 5), 7, 255};
+  int asked = 0;
+  const auto block = [&](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>&) {
+    asked++;
+    const Pixel* first = &stored[static_cast<size_t>(r.y) * kWide + static_cast<size_t>(r.x)];
+    return make<LXImageBlockSet>(r, std::vector{make<LXImageBlock>(r, first->data(), 4 * kWide, [] {})});
+  };
+  const auto picture = LXImageCreateWithImageProvider(
+      LXImageProviderCreate({kWide, kHigh}, LXImageComponentType::Integer8, sRGB(), {.copyImageBlockSet = block},
+                            {{kLXImageProviderAlphaIsOne, true}}));
+  const auto image = VLImage::imageWithLXImage(picture, {{kVLImageCacheImmediately, false}});
+  EXPECT_TRUE(pixelsOf(image, {0, 0, kWide, kHigh}) == stored);
+  for (const LXRect& r : {LXRect{1000, 60, 50, 40}, {1, 2, 2000, 1000}}) {
+    const std::vector<Pixel> part = pixelsOf(image, r);
+    const auto at = [&](double x, double y) {
+      return stored[static_cast<size_t>(kHigh - r.y - r.height + y) * kWide + static_cast<size_t>(r.x + x)];
+    };
+    EXPECT_EQ(part.front(), at(0, 0));
+    EXPECT_EQ(part.back(), at(r.width - 1, r.height - 1));
+  }
+  EXPECT_EQ(asked, 1);
+}
+
 // As if all of the picture had been there: the same pixels are joined, whichever way it is turned.
 TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
   constexpr size_t kWide = 1126, kHigh = 843, kTile = 200, kTiles = 6 * 5;

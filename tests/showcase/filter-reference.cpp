@@ -52,6 +52,8 @@ constexpr const char* kWishes[][2] = {
      "`destCoord() - c`, `c` the centre and `r` half the width"},
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
     {"hang it on a photographed wall, or show it on a screen", "VLPerspectiveTransform, over the photo"},
+    {"lay a scanned page straight (deskew)",
+     "[`autoAdjustmentFilters`](features.md#enhancement) with only the option `kVLImageAutoAdjustLevel` on"},
     {"clean up a scanned page", "VLDocumentEnhancer"},
     {"make it brighter or darker", "VLExposureAdjust"},
     {"darken the sky (graduated filter)",

@@ -50,7 +50,7 @@ LXRect VLBitmapContext::bounds() const { return bitmap_ ? bounds_ : LXRectNull; 
 void VLBitmapContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const LXRect& fromRect) {
   constexpr const char* kMethod = "drawImage";
   const LXRect in = LXRectStandardize(inRect), from = LXRectStandardize(fromRect);
-  if (!bitmap_ || !image || LXRectIsEmpty(in) || LXRectIsEmpty(LXRectIntersection(from, image->extent()))) return;
+  if (!bitmap_ || !image || LXRectIsEmpty(in) || LXRectIsEmpty(from)) return;
   if (LXRectIsInfinite(in) || LXRectIsInfinite(from)) {
     vl_logger_api().log(BWLog::Error, "%{public}s given an infinite rect", kMethod);
     return;
@@ -65,6 +65,7 @@ void VLBitmapContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect,
     space = gray ? defaultGrayColorSpace() : defaultRGBColorSpace();
   }
   const double sx = in.width / from.width, sy = in.height / from.height;
-  VLContext::render(image->imageByApplyingTransform({sx, 0, 0, sy, in.x - sx * from.x, in.y - sy * from.y}), bitmap_,
-                    rowBytes_, bounds_, format_, space);
+  const auto placed = image->imageByApplyingTransform({sx, 0, 0, sy, in.x - sx * from.x, in.y - sy * from.y});
+  const bool isBeside = LXRectIsEmpty(LXRectIntersection(bounds_, placed->extent()));  // of which nothing is rendered
+  VLContext::render(isBeside ? VLImage::clearImage() : placed, bitmap_, rowBytes_, bounds_, format_, space);
 }

@@ -1,5 +1,4 @@
 // Images in archives and as TIFF files: pixels, without the recipe.
-#include <algorithm>
 #include <cmath>
 #include <mutex>
 #include <optional>
@@ -11,15 +10,13 @@
 #include "Codexa/ImageDestination.h"
 #include "Codexa/StoredMetadata.h"
 #include "Velorin/VLContext.h"
-#include "Velorin/VLRenderDestination.h"
-#include "Velorin/VLRenderTask.h"
 #include "Velorin/filter/stored-color-space.h"
 #include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
 #include "Velorin/image/stored-companions.h"
+#include "Velorin/image/stored-pixels.h"
 #include "color/color-space.h"
 #include "core/log.h"
-#include "format/pixel-format.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
@@ -56,114 +53,6 @@ static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
   for (const auto& [key, item] : *entries)
     if (isText(key)) kept->set(key, archivable(item, levels - 1));
   return kept->count() ? kept : nullptr;
-}
-
-static bool isUsual(const Ref<LXColorSpace>& space) {
-  return LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB()) ||
-         LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-}
-
-static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits, bool isHDR = false) {
-  if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
-  // Halves of bright light lose the dark one beside it.
-  const bool fitHalves = (samples.heldBits <= 8 && !isHDR) || (samples.halves && bits < INT32_MAX);
-  return fitHalves ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
-}
-
-// The space, if it isn't device RGB, whose codes the picture's source has. None once its colours were changed, which
-// the space may have no codes for.
-static Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
-  using enum VL::Type;
-  constexpr VL::Type kKeepColors[] = {AffineImage, CropImage, ClampImage, SampleModeImage, SetPropsImage, NoopImage};
-  while (std::ranges::count(kKeepColors, image->type())) image = image->child(0);
-  const auto* match = VL::object_cast<VL::ColorMatchImage>(image);
-  const bool isSource = match && match->toWorkingSpace() && !match->toneMap && !match->child(0)->child_count();
-  if (!isSource || isUsual(match->source)) return nullptr;
-  // A gray space may also have been given to colours, which gray pixels would lose.
-  const bool isGray = VL::format_is_luminance(match->child(0)->output_format());
-  const auto hasCodes =
-      isGray ? VL::ColorSpace_is_RGB_or_Gray_and_supports_output : VL::ColorSpace_is_RGB_and_supports_output;
-  return hasCodes(match->source.get()) ? match->source : nullptr;
-}
-
-// That of the files that are written of it, or by which displays compress the light of what it was made from.
-static Ref<LXColorSpace> taggedSpace(const VLImage& image) {
-  auto space = image.colorSpace();
-  if (!space && LXColorSpaceIsHDR(image.baseColorSpace()) && image._light() > 1) space = image.baseColorSpace();
-  const bool isKnown = image._internalRepresentation()->follows_working_space() &&
-                       LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB());
-  return VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()) && !isKnown ? space : nullptr;
-}
-
-// An archive's pixels are device RGB, whatever space the image says that it is in. Whole numbers hold a source that has
-// those very colours; others lie between them and beyond their range.
-static VL::PixelFormat archivedFormat(const VLImage& image) {
-  const SourceSamples samples(image);
-  const VL::Image& recipe = *image._internalRepresentation();
-  if (LXColorSpaceIsHDR(image.baseColorSpace())) return VL::kVLFormatRGBAf;
-  // Numbers are stored apart. This is what older readers see of them.
-  if (!recipe.follows_working_space())
-    return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
-  // So are the codes of a space of its own, among which measurements need floats.
-  if (spaceOfCodes(&recipe)) return samples.heldBits <= 16 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
-  return formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
-}
-
-// Pixels that device RGB would change. Archives hold them as they are beside the picture that older readers look for.
-struct PixelKeys {
-  const char *data, *format;
-};
-// Masks, maps and other numbers that are no colours. Of device RGB they would become others in each working space, and
-// where alpha is 0 they would be lost.
-static constexpr PixelKeys kNumbers{"VLLXImagePlainData", "VLLXImagePlainFormat"};
-// The codes of colours in a space of their own.
-static constexpr PixelKeys kOwnCodes{"VLLXImageOwnData", "VLLXImageOwnFormat"};
-
-static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
-  if (VL::format_is_float(format))
-    return VL::format_is_half_float(format) ? opaque ? VL::kVLFormatLh : VL::kVLFormatLAh
-           : opaque                         ? VL::kVLFormatLf
-                                            : VL::kVLFormatLAf;
-  if (VL::format_is_deep(format)) return opaque ? VL::kVLFormatL16 : VL::kVLFormatLA16;
-  return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
-}
-
-static bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
-                         const Ref<LXColorSpace>& space) {
-  const bool opaque = image->isOpaque();
-  const SourceSamples samples(*image);
-  const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
-  VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
-  const bool isGray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome;
-  if (isGray)
-    format = grayLike(format, opaque);
-  else if (opaque)
-    format = VL::format_with_x_for_format(format);
-  const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
-  size_t rowBytes = VL::format_bytes_per_row(format, width);
-  if (isGray) rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
-  uint8_t* bytes = nullptr;
-  const auto data = BWData::withLength(rowBytes * height, &bytes);
-  const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
-  if (!destination) return false;
-  destination->setColorSpace(space);
-  destination->setClamped(false);
-  if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted())
-    return false;
-  coder.encodeObject(data, keys.data);
-  coder.encodeInteger(format, keys.format);
-  return true;
-}
-
-static Ref<VLImage> decodedPixels(BWCoder& coder, const PixelKeys& keys, const LXImageDescription& d,
-                                  const Ref<BWDictionary>& options, const Any& space) {
-  const auto format = static_cast<VL::PixelFormat>(coder.decodeInteger(keys.format));
-  const auto own = as<BWDictionary>(options->copy());
-  own->set(kVLImageColorSpace, space);
-  if (VL::format_has_x(format)) own->set(kVLImageAlphaOne, true);
-  const auto data = coder.decode<BWData>(keys.data);
-  return VLImage::imageWithBitmapData(data, data->length() / d.height,
-                                      {static_cast<double>(d.width), static_cast<double>(d.height)}, format, own);
 }
 
 // How the pixels lie that those get who read between them, of a picture that is sampled without interpolation.
@@ -219,7 +108,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   const auto data = bytesOf(picture);
   const auto own = spaceOfCodes(image_.get()), tag = taggedSpace(*this);
   const auto stored = [&](const PixelKeys& keys) { return encodePixels(coder, keys, self(), all, own); };
-  if (!data || (!image_->follows_working_space() && !stored(kNumbers)) || (own && !stored(kOwnCodes)))
+  if (!data || (!image_->follows_working_space() && !stored(kStoredNumbers)) || (own && !stored(kStoredCodes)))
     return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
   const struct {
@@ -284,11 +173,12 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
   const bool isTagged = VL::ColorSpace_is_RGB_or_Gray_and_supports_output(own.get());
   Ref<VLImage> image;
-  if (picture && isTagged && coder.containsValueForKey(kOwnCodes.data)) {
-    image = decodedPixels(coder, kOwnCodes, d, options, own);
+  if (picture && isTagged && coder.containsValueForKey(kStoredCodes.data)) {
+    image = decodedPixels(coder, kStoredCodes, d, options, own);
   } else if (picture) {
-    image = coder.containsValueForKey(kNumbers.data) ? decodedPixels(coder, kNumbers, d, options, BWNull::null())
-                                                     : imageWithLXImage(picture, options);
+    image = coder.containsValueForKey(kStoredNumbers.data)
+                ? decodedPixels(coder, kStoredNumbers, d, options, BWNull::null())
+                : imageWithLXImage(picture, options);
     // Files that are written of it keep its profile.
     if (isTagged) image = image->append<VL::TagColorSpaceImage>(own);
     if (isTagged && headroom == 1) image = image->_imageWithLightUpTo(1);

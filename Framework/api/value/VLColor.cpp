@@ -37,8 +37,9 @@ Ref<VLColor> VLColor::colorWithString(std::string_view text) {
   double n[4]{};
   size_t count = 0;
   while (count < 4 && bwTakeDouble(text, n[count])) count++;
-  if (!count && !text.empty())
-    vl_logger_api().log(BWLog::Error, "%{public}s takes numbers, so '%{public}s' is black.",
+  if (count < 4 && text.find_first_not_of(" \t\r\n)]") != text.npos)
+    vl_logger_api().log(BWLog::Error,
+                        "%{public}s takes numbers with blanks between them, so '%{public}s' counts for nothing.",
                         "+[VLColor colorWithString:]", text);
   return count >= 3 ? colorWithRed(n[0], n[1], n[2], count == 4 ? n[3] : 1)
                     : colorWithRed(n[0], n[0], n[0], count == 2 ? n[1] : 1);

@@ -52,9 +52,11 @@ std::array<Piece, 5> spline(const std::array<LXPoint, 5>& p) {
 }
 
 class VLToneCurve final : public VLFilter {
-  VL_FILTER(VLToneCurve, VLFilter, "5", "10.7",
-            {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
-            "Sends the tones through a smooth curve with five points. Two above one another make a step.")
+  VL_FILTER(
+      VLToneCurve, VLFilter, "5", "10.7",
+      {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, HighDynamicRange, BuiltIn},
+      "Sends the tones, as files store them, through a smooth curve with five points. Two above one another make a "
+      "step.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputPoint0, .type = Offset, .def = {0, 0}, .identity = {0, 0});
   VL_INPUT(VLVector, inputPoint1, .type = Offset, .def = {0.25, 0.25}, .identity = {0.25, 0.25});

@@ -5,7 +5,9 @@
 
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
+#include "Codexa/Metadata/PressProperties.h"
 
 namespace {
 
@@ -62,8 +64,8 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
   bool good = true;
   const auto check = [&](exr_result_t result) { good &= result == EXR_ERR_SUCCESS; };
   for (const auto& [name, dictionary, key] : kTexts)
-    if (const auto text = as<BWString>(valueOf(properties, dictionary, key)); !text->str().empty())
-      check(exr_attr_set_string(file, 0, name, text->str().c_str()));
+    if (const auto text = LXTextOfProperty(valueOf(properties, dictionary, key)); text && !text->empty())
+      check(exr_attr_set_string(file, 0, name, text->c_str()));
   for (const auto& [name, dictionary, key] : kNumbers)
     if (const auto number = numberIn(valueOf(properties, dictionary, key)))
       check(exr_attr_set_float(file, 0, name, number->floatValue()));
@@ -81,7 +83,7 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
   check(exr_get_pixel_aspect_ratio(file, 0, &aspect));
   if (const auto [across, down] = LXResolutionOf(properties); across > 0 && std::abs(down / across / aspect - 1) < 0.01)
     check(exr_attr_set_float(file, 0, kDensity, static_cast<float>(across)));
-  if (const int32_t orientation = properties[kLXImagePropertyOrientation]->intValue(); orientation > 1)
+  if (const int orientation = LXOrientationOf(properties); orientation > 1)
     check(exr_attr_set_int(file, 0, kOrientation, orientation));
   return good;
 }

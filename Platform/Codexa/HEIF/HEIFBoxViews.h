@@ -156,14 +156,11 @@ inline Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
 
 // The tiles or layers that the item is made of.
 inline std::vector<uint32_t> tilesOf(Bytes meta, uint32_t item) {
-  Bytes references = find(meta, "iref");
-  const size_t size = number(references, 0, 1) ? 4 : 2;
   std::vector<uint32_t> tiles;
-  references = references.subspan(std::min<size_t>(references.size(), 4));
-  for (Box box; take(references, box) && tiles.empty();)
-    for (size_t i = 0; box.type == "dimg" && number(box.content, 0, size) == item && i < number(box.content, size, 2);
-         i++)
-      tiles.push_back(number(box.content, size + 2 + i * size, size));
+  forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
+    if (type != "dimg" || from != item || !tiles.empty()) return;
+    for (size_t i = 0; i < count; i++) tiles.push_back(target(i));
+  });
   return tiles;
 }
 

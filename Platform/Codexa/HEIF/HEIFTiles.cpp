@@ -94,20 +94,15 @@ class Parts {
   }
 
   void readLinks(Bytes meta) {
-    Bytes references = find(meta, "iref");
-    const size_t size = number(references, 0, 1) ? 4 : 2;
-    references = references.subspan(std::min<size_t>(references.size(), 4));
-    for (Box box; take(references, box);) {
-      const bool made = box.type == "dimg";
-      if (!made && box.type != "auxl") continue;
-      const uint32_t from = number(box.content, 0, size);
-      const size_t count = std::min<size_t>(number(box.content, size, 2), box.content.size() / size);
+    forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
+      const bool made = type == "dimg";
+      if (!made && type != "auxl") return;
       for (size_t i = 0; i < count; i++) {
-        const uint32_t to = number(box.content, size + 2 + i * size, size);
+        const uint32_t to = target(i);
         links_.push_back(made ? std::pair(from, to) : std::pair(to, from));
         if (made) madeOf_.emplace_back(from, to);
       }
-    }
+    });
     std::ranges::sort(links_);
   }
 
@@ -166,10 +161,8 @@ class Parts {
 
 // Camera tags and XMP that belong to pictures.
 size_t countOfDescriptions(Bytes meta) {
-  Bytes references = find(meta, "iref");
-  references = references.subspan(std::min<size_t>(references.size(), 4));
   size_t count = 0;
-  for (Box box; take(references, box);) count += box.type == "cdsc";
+  forEachReference(meta, [&](std::string_view type, auto...) { count += type == "cdsc"; });
   return count;
 }
 

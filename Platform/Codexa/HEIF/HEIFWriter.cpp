@@ -8,6 +8,7 @@
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
@@ -68,7 +69,6 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   const auto* module = LXGetHEIFModule(error);
   if (!module) return nullptr;
   const auto [exif, xmp] = LXTagsAndXMPForFile(picture);
-  const int64_t orientation = (*picture.properties)[kLXImagePropertyOrientation]->integerValue();
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};
   // The curves of HDR spaces have no exact profile.
@@ -114,7 +114,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
     links[i].item = items[i + 1];
     links[i].master = items[0];
   }
-  if (!LXCompleteHEIFFile(file, {items[0], static_cast<int>(orientation), in.width, in.height, color}, links))
+  if (!LXCompleteHEIFFile(file, {items[0], LXOrientationOf(*picture.properties), in.width, in.height, color}, links))
     return LXImageFail(error, kLXImageErrorUnsupported, "The HEIF file could not be completed.");
   return LXDataWithVector(std::move(file));
 }

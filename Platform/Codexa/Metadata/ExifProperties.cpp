@@ -11,6 +11,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/NumbersInText.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
+#include "Codexa/Metadata/PressProperties.h"
 
 namespace {
 
@@ -234,8 +235,7 @@ bool isNumberInByte(const Named& named) { return named.tag == kFileSource || nam
 LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
   LXTag tag{type, {}};
   if (type == Text) {
-    const std::string text = object->isKindOf<BWNumber>() ? object->description() : as<BWString>(object)->str();
-    if (object) tag.bytes.assign(text.c_str(), text.c_str() + text.size() + 1);
+    if (const auto text = LXTextOfProperty(object)) tag.bytes.assign(text->c_str(), text->c_str() + text->size() + 1);
   } else if (const auto data = as<BWData>(object)) {
     if (type == Bytes) tag.bytes.assign(data->bytes(), data->bytes() + data->length());
   } else if (const auto array = as<BWArray>(object)) {
@@ -373,12 +373,11 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   if (note == before.exif.end() || block.exif[kLXMakerNoteTag] != note->second) block.notePlace = 0;
   if (block.exif[kLXMakerNoteTag].bytes.empty()) block.exif.erase(kLXMakerNoteTag);
 
-  // The orientation may have been applied since the file was read; then only the top entry is gone.
-  const int64_t orientation = (*properties)[kLXImagePropertyOrientation]->integerValue();
-  if (orientation != static_cast<int64_t>(block.main[kOrientation].number()) || !orientation)
+  const int orientation = LXOrientationOf(*properties);
+  if (!orientation)
     block.main.erase(kOrientation);
-  if (orientation >= 1 && orientation <= 8 && !block.main.contains(kOrientation))
-    block.main[kOrientation] = LXTagWithNumber(Short, static_cast<double>(orientation));
+  else if (block.main[kOrientation].number() != orientation)
+    block.main[kOrientation] = LXTagWithNumber(Short, orientation);
   // Files can tell one resolution here and another beside their tags; who changes it means both.
   const auto [across, down] = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);

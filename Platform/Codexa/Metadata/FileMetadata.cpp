@@ -36,8 +36,7 @@ static int turnOf(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   if (!record || !record->tags.main.contains(kOrientation)) return 1;
   const int old = static_cast<int>(record->tags.main.at(kOrientation).number());
-  const auto now = (*p.properties)[kLXImagePropertyOrientation]->integerValue();
-  if (old < 2 || old > 8 || (now >= 2 && now <= 8)) return 1;
+  if (old < 2 || old > 8 || LXOrientationOf(*p.properties) > 1) return 1;
   const bool liesAsBefore = (p.width > p.height) == (record->width > record->height);
   return old < 5 || !liesAsBefore || p.width == p.height ? old : 1;
 }

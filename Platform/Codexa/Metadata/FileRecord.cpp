@@ -39,6 +39,17 @@ LXResolution LXResolutionOf(const BWDictionary& properties) {
   return {across > 0 ? across : either, down > 0 ? down : either};
 }
 
+int LXOrientationOf(const BWDictionary& properties) {
+  constexpr uint16_t kTag = 0x0112;
+  const auto valid = [](double o) { return o >= 1 && o <= 8 ? static_cast<int>(o) : 0; };
+  const auto toldIn = [&](const BWDictionary& d) { return valid(d[kLXImagePropertyOrientation]->doubleValue()); };
+  const int told = toldIn(properties), again = toldIn(*as<BWDictionary>(properties[kLXImagePropertyTIFFDictionary]));
+  const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
+  const bool isOfTheFile =
+      told && record && record->tags.main.contains(kTag) && valid(record->tags.main.at(kTag).number()) == told;
+  return isOfTheFile && again ? again : told;
+}
+
 LXTagBlock LXTagsWithoutForm(const LXTagBlock& all) {
   constexpr uint16_t kCompressedBitsPerPixel = 0x9102;
   LXTagBlock block = all;

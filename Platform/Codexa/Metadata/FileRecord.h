@@ -23,5 +23,9 @@ struct LXResolution {
 };
 LXResolution LXResolutionOf(const BWDictionary& properties);
 
+// 1 to 8, or 0 when none is told. It stands at the top and again in "{TIFF}", where it stays behind when a picture is
+// turned upright. So that one counts only where it was changed since the file was read, and the one at the top wasn't.
+int LXOrientationOf(const BWDictionary& properties);
+
 // The tags without those that describe how their file holds its pixels, or point to parts of it.
 LXTagBlock LXTagsWithoutForm(const LXTagBlock&);

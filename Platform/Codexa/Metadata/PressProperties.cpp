@@ -136,6 +136,15 @@ std::string LXJoinedTexts(std::span<const std::string> texts) {
   return all;
 }
 
+std::optional<std::string> LXTextOfProperty(const Ref<BWObject>& value) {
+  const auto isText = [](const Ref<BWObject>& o) { return o->isKindOf<BWString>() || o->isKindOf<BWNumber>(); };
+  if (isText(value)) return value->description();
+  std::vector<std::string> texts;
+  for (auto& item : *as<BWArray>(value))
+    if (isText(item)) texts.push_back(item->description());
+  return texts.empty() ? std::nullopt : std::optional(LXJoinedTexts(texts));
+}
+
 bool LXIsCutFrom(std::string_view text, std::string_view whole) {
   constexpr size_t kShortestField = 32;
   return text == whole || (text.size() >= kShortestField - 1 && whole.starts_with(text));

@@ -1,6 +1,7 @@
 // Captions, keywords and the like by the standard of the press as XMP, for files that have no place for them in their
 // own form. For this layer.
 #pragma once
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -16,5 +17,7 @@ std::string LXPressTextOf(std::span<const uint8_t> record, uint8_t field);
 inline constexpr uint8_t kLXPressPreviewFields[] = {200, 201, 202};  // a small form of the picture, and its kind
 std::vector<uint8_t> LXPressRecordWithout(std::span<const uint8_t> record, std::span<const uint8_t> fields);
 std::string LXJoinedTexts(std::span<const std::string>);  // as camera tags hold several authors
+// A text or number, or a list of them, as one text. None of anything else.
+std::optional<std::string> LXTextOfProperty(const Ref<BWObject>&);
 // The records have room for so many bytes of a text.
 bool LXIsCutFrom(std::string_view text, std::string_view whole);

@@ -78,13 +78,18 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, static_cast<int>(width),
                                                             static_cast<int>(height), static_cast<int>(rowBytes)));
   const Cairo cairo(cairo_create(surface.get()));
+  // An outline lies between a letter and its ground, which are layouts of their own.
+  Passage ground = passage, letters = passage;
+  for (Run& run : ground.runs) run.color = {}, run.underlines = 0;
+  for (Run& run : letters.runs) run.background = {};
   std::vector<int> ends;
-  const Layout layout = layoutOf(passage, &ends);
+  const Layout layout = layoutOf(letters, &ends);
   const bool hasGround = std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); });
   cairo_translate(cairo.get(), x, hasGround ? y : withinRows(layout.get(), y, scale, static_cast<double>(height)));
   cairo_scale(cairo.get(), scale, scale);
-  pango_cairo_show_layout(cairo.get(), layout.get());
+  if (hasGround) pango_cairo_show_layout(cairo.get(), layoutOf(ground).get());
   drawOutlines(cairo.get(), layout.get(), passage.runs, ends);
+  pango_cairo_show_layout(cairo.get(), layout.get());
   cairo_surface_flush(surface.get());
   return cairo_status(cairo.get()) == CAIRO_STATUS_SUCCESS;
 }

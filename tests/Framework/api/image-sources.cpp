@@ -466,6 +466,28 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
   EXPECT_TRUE(log.has("some of its values are missing."));
 }
 
+// What is clear stays so, though black gets light by the offsets, and the rim of a map that was turned counts whole.
+TEST(GainMaps, GiveLightToWhatIsCoveredAlone) {
+  const auto part = [](double gray, double alpha) {
+    return VLImage::withColorR(gray, gray, gray, alpha)->imageByCroppingToRect({0, 0, 2, 1});
+  };
+  const auto flexible =
+      gainMap({{"ChannelMetadata[0].BaseOffset", "0.5"}, {"ChannelMetadata[0].AlternateOffset", "0.25"}});
+  const auto strong = flexible->imageBySettingProperties(BWDictionary::of(
+      {{kLXImageAuxiliaryDataInfoMetadata,
+        LXImageMetadataCreateWithValues("http://gain/", "HDRGainMap",
+                                        {{"HDRGainMapVersion", "131072"}, {"HDRGainMapHeadroom", "3"}})}}));
+  for (const auto& map : {flexible, strong}) {
+    const float whole = firstValue(part(0.25, 1)->imageByApplyingGainMap(map));
+    for (const double alpha : {0.0, 0.25, 0.75})
+      EXPECT_NEAR(firstValue(part(0.25, alpha)->imageByApplyingGainMap(map)), alpha * whole, 2e-3) << alpha;
+    const auto moved = [](const Ref<VLImage>& image) {
+      return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.5, 0));
+    };
+    EXPECT_NEAR(firstValue(moved(part(0.25, 1))->imageByApplyingGainMap(moved(map))), whole / 2, 2e-3);
+  }
+}
+
 TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
   const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 2, 1});
   const auto noted = [&](Any a, Any b) {

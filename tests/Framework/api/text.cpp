@@ -111,9 +111,13 @@ TEST(Text, HasTheStylesOfItsParts) {
   EXPECT_NEAR(drawn("HIH", {{kGYBackgroundColorAttributeName, white}}).black, plain.black, 0.1 * plain.black);
   const auto hollow = drawn("HIH", {{kGYOutlineWidthAttributeName, 1}});
   EXPECT_TRUE(hollow.ink > 0.1 * plain.ink && hollow.ink < 0.8 * plain.ink) << hollow.ink << " of " << plain.ink;
-  const auto framed = drawn("HIH", {{kGYOutlineWidthAttributeName, 2}, {kGYOutlineColorAttributeName, white}});
-  EXPECT_GT(framed.ink, 1.1 * plain.ink);
-  EXPECT_LT(framed.black, 0.9 * plain.black);
+  for (const auto& ground : {Ref<LXColor>(), white}) {
+    const auto framed = drawn("HIH", {{kGYOutlineWidthAttributeName, 8},
+                                      {kGYOutlineColorAttributeName, white},
+                                      {kGYBackgroundColorAttributeName, ground}});
+    EXPECT_GT(framed.ink, 1.5 * plain.ink);
+    EXPECT_GT(framed.black, 0.95 * plain.black);  // its letters stand on it
+  }
   const double lines = drawn("H\nH", make<BWDictionary>()).height;
   EXPECT_NEAR(drawn("H\nH", {{kGYLineHeightAttributeName, 2}}).height, 2 * lines, 6);
 }

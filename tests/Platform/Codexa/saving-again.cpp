@@ -145,6 +145,39 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
+// The file's orientation stands twice among the properties. Who turns the pixels removes the one at the top.
+TEST(SavingAgain, TellsTheOrientationThatWasChanged) {
+  LXTagBlock tags = cameraTags(false);
+  tags.main[0x0112] = LXTagWithNumber(LXTagType::Short, 6);
+  struct Case {
+    int top, inTIFF, expected;
+  };
+  for (const auto& [top, inTIFF, expected] :
+       {Case{6, 6, 6}, {6, 3, 3}, {6, 1, 1}, {6, 0, 6}, {8, 6, 8}, {8, 3, 8}, {1, 6, 1}, {0, 6, 1}})
+    for (const char* type :
+         {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
+      const auto properties = propertiesOfPhoto(tags);
+      properties->set(kLXImagePropertyOrientation, top ? Any(top) : Any(nullptr));
+      as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary])
+          ->set(kLXImagePropertyOrientation, inTIFF ? Any(inTIFF) : Any(nullptr));
+      const auto again = savedAgain(type, properties, picture());
+      EXPECT_EQ(std::max((*again)[kLXImagePropertyOrientation]->intValue(), 1), expected) << type << top << inTIFF;
+    }
+}
+
+TEST(SavingAgain, ListsInATextAreJoined) {
+  const Ref<BWDictionary> properties = {
+      {kLXImagePropertyTIFFDictionary,
+       BWDictionary::of({{"Copyright", BWArray::of("Ann", "Bo")}, {"Make", BWArray::of()}, {"Model", 3}})}};
+  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeOpenEXR}) {
+    const auto again = savedAgain(type, properties, picture());
+    const auto& tiff = *as<BWDictionary>((*again)[kLXImagePropertyTIFFDictionary]);
+    EXPECT_EQ(tiff["Copyright"]->description(), "Ann; Bo") << type;
+    EXPECT_EQ(tiff["Model"]->description(), "3") << type;
+    EXPECT_FALSE(tiff["Make"]);
+  }
+}
+
 // A crop must not carry along what it cut off, nor the names of faces that are elsewhere now.
 TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   const auto properties = propertiesOfPhoto(false);

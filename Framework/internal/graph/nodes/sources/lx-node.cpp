@@ -132,6 +132,13 @@ uint32_t LXNode::surfaceFormat() const {
              : 0;
 }
 
+SurfaceContent LXNode::contentOf(const IRect& rect) const {
+  return {.format = PixelFormatType_approx_from_format(texture_.format),
+          .rect = rect,
+          .identifier = identity(),
+          .imageIndex = imageIndex_};
+}
+
 SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
   const Ref<LXImage> part = lxImageForROI(LXRectIntersection(LXRectFromIRect(rect), extent_unclamped()));
   const Ref<LXImageProvider> provider = LXImageGetImageProvider(part);
@@ -146,8 +153,7 @@ SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
     const Ref<Plexa> made = CreateSurface(rect.width, rect.height, 16, code, false);
     if (made && run_client(kLXImageCode, [&] { return make(made); })) surface = SurfaceUse(made);
   } else {
-    const SurfaceContent content{.format = code, .rect = rect, .identifier = identity(), .imageIndex = imageIndex_};
-    surface = GetSurfaceFromClient(kLXImageCode, content, fillQueue_, [&](const Ref<Plexa>& s) {
+    surface = GetSurfaceFromClient(kLXImageCode, contentOf(rect), fillQueue_, [&](const Ref<Plexa>& s) {
       pixels = rect.width * rect.height;
       return make(s);
     });
@@ -167,7 +173,18 @@ SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats
   return surface;
 }
 
-SurfaceUse LXNode::tileSurface(const IRect& tile, uint64_t, uint64_t& pixels) const { return surfaceOf(tile, pixels); }
+SurfaceUse LXNode::tileSurface(const IRect& tile, uint64_t, uint64_t& pixels) const {
+  SurfaceUse kept = kept_part(contentOf(tile));
+  return kept ? std::move(kept) : surfaceOf(tile, pixels);
+}
+
+// The whole picture's surface serves as its parts later. With a surface for each tile it would be in memory twice.
+SurfaceUse LXNode::surfaceOfNewTiles(const Context& context, const IRect& rect, uint64_t& pixels) const {
+  IRect held;
+  if (SurfaceUse kept = GetFilledSurfaceAround(contentOf(rect), held))
+    return in_place(context, std::move(kept), held, rect);
+  return rect == IRect{0, 0, size_.width, size_.height} ? surfaceOf(rect, pixels) : SurfaceUse();
+}
 
 void LXNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   if (contentDigest_)

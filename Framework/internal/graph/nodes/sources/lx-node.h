@@ -28,9 +28,11 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   PixelMemory memory() const override { return memory_of(image_); }
   uint32_t surfaceFormat() const override;
   SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const override;
+  SurfaceUse surfaceOfNewTiles(const Context&, const IRect&, uint64_t& pixels) const override;
 
  private:
   ~LXNode() override = default;
+  SurfaceContent contentOf(const IRect&) const;
   SurfaceUse surfaceOf(const IRect&, uint64_t& pixels) const;
 
   Ref<LXImage> image_;

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "Pixway/Pixway.h"
-#include "Plexa/DeviceWork.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -165,27 +164,6 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
           .imageIndex = contentDigest_ ? 0 : imageIndex_};
 }
 
-// Of a surface that holds one rectangle, another within it.
-static SurfaceUse part_of(SurfaceUse whole, const IRect& held, const IRect& r) {
-  if (held == r) return whole;
-  const Ref<Plexa>& surface = whole.surface();
-  const PlexaPlane& p = PlexaGetPlane(surface, 0);
-  char* first = static_cast<char*>(PlexaGetBaseAddress(surface)) + static_cast<uint64_t>(r.y - held.y) * p.bytesPerRow +
-                static_cast<uint64_t>(r.x - held.x) / p.elementWidth * p.bytesPerElement;
-  Ref<Plexa> part = CreateSurfaceWrapped(r.width, r.height, PlexaGetPixelFormat(surface), p.bytesPerRow, first);
-  PlexaSetWhole(part, surface);
-  PlexaAddReleaseBlock(part, [use = std::make_shared<SurfaceUse>(std::move(whole))] {});
-  return SurfaceUse(std::move(part));
-}
-
-// The same for a context's device; none when that can only read a copy.
-static SurfaceUse in_place(const Context& context, SurfaceUse whole, const IRect& held, const IRect& r) {
-  if (!whole || held == r) return whole;
-  SurfaceUse part = part_of(std::move(whole), held, r);
-  const PixelFormat format = format_from_PixelFormatType(PlexaGetPixelFormat(part.surface()));
-  return reads_in_place(context, part.surface(), format) ? std::move(part) : SurfaceUse();
-}
-
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
   const IRect all{0, 0, size_.width, size_.height};
   Filler filler{provider_, sourceFormat_, texture_.format, {}, {}};
@@ -232,14 +210,8 @@ SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats&
   return surface;
 }
 
-SurfaceUse ProviderNode::keptTile(uint64_t frame, const IRect& tile) const {
-  IRect held;
-  SurfaceUse around = GetFilledSurfaceAround(contentOf(frame, tile), held);
-  return around ? part_of(std::move(around), held, tile) : SurfaceUse();
-}
-
 SurfaceUse ProviderNode::tileSurface(const IRect& tile, uint64_t frame, uint64_t& pixels) const {
-  SurfaceUse kept = keptTile(frame, tile);
+  SurfaceUse kept = kept_part(contentOf(frame, tile));
   return kept ? std::move(kept) : surfaceOf(frame, tile, pixels);
 }
 
@@ -256,7 +228,7 @@ SurfaceUse ProviderNode::surfaceOfNewTiles(const Context& context, const IRect& 
   for (const IRect& tile : filler.tiles) inside += isInside(tile) ? tile.width * tile.height : 0;
   if (!isMost(inside)) return {};
   for (const IRect& tile : filler.tiles) {
-    filler.made.push_back(keptTile(frame, tile));
+    filler.made.push_back(kept_part(contentOf(frame, tile)));
     if (!filler.made.back() && isInside(tile)) fresh += tile.width * tile.height;
   }
   if (!isMost(fresh)) return {};

@@ -59,8 +59,7 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   }
   std::string clientName() const { return name_.empty() ? "the image provider" : name_; }
   SurfaceUse surfaceOf(uint64_t frame, const IRect&, uint64_t& pixels) const;
-  SurfaceUse keptTile(uint64_t frame, const IRect&) const;  // also as a part of a larger surface
-  Ref<Plexa> view(const Context&, const IRect&) const;      // of the client's memory, where it can be read as it is
+  Ref<Plexa> view(const Context&, const IRect&) const;  // of the client's memory, where it can be read as it is
 
   const std::string name_;
   ProviderBlock provider_;

@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "Plexa/DeviceWork.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "device/surface-cache.h"
+#include "format/pixel-format-type.h"
+#include "graph/nodes/sources/surface-node.h"
+#include "surface/surface.h"
 
 namespace VL {
 namespace {
@@ -29,6 +33,18 @@ std::pair<int32_t, uint64_t> tilesWithin(const std::vector<int64_t>& edges, int6
   const auto first = std::upper_bound(edges.begin() + 1, edges.end(), from);
   const auto end = std::lower_bound(first - 1, edges.end() - 1, from + static_cast<int64_t>(length));
   return {static_cast<int32_t>(first - edges.begin() - 1), static_cast<uint64_t>(end - first + 1)};
+}
+
+SurfaceUse part_of(SurfaceUse whole, const IRect& held, const IRect& r) {
+  if (held == r) return whole;
+  const Ref<Plexa>& surface = whole.surface();
+  const PlexaPlane& p = PlexaGetPlane(surface, 0);
+  char* first = static_cast<char*>(PlexaGetBaseAddress(surface)) + static_cast<uint64_t>(r.y - held.y) * p.bytesPerRow +
+                static_cast<uint64_t>(r.x - held.x) / p.elementWidth * p.bytesPerElement;
+  Ref<Plexa> part = CreateSurfaceWrapped(r.width, r.height, PlexaGetPixelFormat(surface), p.bytesPerRow, first);
+  PlexaSetWhole(part, surface);
+  PlexaAddReleaseBlock(part, [use = std::make_shared<SurfaceUse>(std::move(whole))] {});
+  return SurfaceUse(std::move(part));
 }
 
 }  // namespace
@@ -79,6 +95,19 @@ IRect Tileable::tileRect(size_t column, size_t row) const {
   const auto x = static_cast<uint64_t>(tile.x), y = static_cast<uint64_t>(tile.y);
   if (x > image_.width || y > image_.height) return IRectNull;
   return {tile.x, tile.y, std::min(tile.width, image_.width - x), std::min(tile.height, image_.height - y)};
+}
+
+SurfaceUse in_place(const Context& context, SurfaceUse whole, const IRect& held, const IRect& r) {
+  if (!whole || held == r) return whole;
+  SurfaceUse part = part_of(std::move(whole), held, r);
+  const PixelFormat format = format_from_PixelFormatType(PlexaGetPixelFormat(part.surface()));
+  return reads_in_place(context, part.surface(), format) ? std::move(part) : SurfaceUse();
+}
+
+SurfaceUse kept_part(const SurfaceContent& content) {
+  IRect held;
+  SurfaceUse around = GetFilledSurfaceAround(content, held);
+  return around ? part_of(std::move(around), held, content.rect) : SurfaceUse();
 }
 
 SurfaceUse Tileable::surfaceOfNewTiles(const Context&, const IRect&, uint64_t&) const { return {}; }

@@ -12,6 +12,13 @@ namespace VL {
 class Context;
 class SurfaceUse;
 class XXHashHelper;
+struct SurfaceContent;
+
+// Of a surface that holds one rectangle, another within it, for a context's device; none when that can only read a
+// copy.
+SurfaceUse in_place(const Context&, SurfaceUse whole, const IRect& held, const IRect&);
+// What the surface cache holds already, also as a part of more.
+SurfaceUse kept_part(const SurfaceContent&);
 
 // Tiles in columns and rows, counted from the origin. Only their edges are kept: a map has billions of tiles.
 class TileGrid {

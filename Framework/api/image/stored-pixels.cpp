@@ -1,0 +1,105 @@
+#include "Velorin/image/stored-pixels.h"
+
+#include <algorithm>
+
+#include "Basework/Coder.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
+#include "Velorin/image/source-samples.h"
+#include "color/color-space.h"
+#include "image/color-match-image.h"
+
+static bool isUsual(const Ref<LXColorSpace>& space) {
+  return LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB()) ||
+         LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+}
+
+static VL::PixelFormat formatWith(const SourceSamples& samples, int32_t bits, bool isHDR = false) {
+  if (samples.whole && bits <= 16) return bits > 8 ? VL::kVLFormatRGBA16 : VL::kVLFormatRGBA8;
+  // Halves of bright light lose the dark one beside it.
+  const bool fitHalves = (samples.heldBits <= 8 && !isHDR) || (samples.halves && bits < INT32_MAX);
+  return fitHalves ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
+}
+
+Ref<LXColorSpace> spaceOfCodes(const VL::Image* image) {
+  using enum VL::Type;
+  constexpr VL::Type kKeepColors[] = {AffineImage, CropImage, ClampImage, SampleModeImage, SetPropsImage, NoopImage};
+  while (std::ranges::count(kKeepColors, image->type())) image = image->child(0);
+  const auto* match = VL::object_cast<VL::ColorMatchImage>(image);
+  const bool isSource = match && match->toWorkingSpace() && !match->toneMap && !match->child(0)->child_count();
+  if (!isSource || isUsual(match->source)) return nullptr;
+  // A gray space may also have been given to colours, which gray pixels would lose.
+  const bool isGray = VL::format_is_luminance(match->child(0)->output_format());
+  const auto hasCodes =
+      isGray ? VL::ColorSpace_is_RGB_or_Gray_and_supports_output : VL::ColorSpace_is_RGB_and_supports_output;
+  return hasCodes(match->source.get()) ? match->source : nullptr;
+}
+
+Ref<LXColorSpace> taggedSpace(const VLImage& image) {
+  auto space = image.colorSpace();
+  if (!space && LXColorSpaceIsHDR(image.baseColorSpace()) && image._light() > 1) space = image.baseColorSpace();
+  const bool isKnown = image._internalRepresentation()->follows_working_space() &&
+                       LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB());
+  return VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()) && !isKnown ? space : nullptr;
+}
+
+// Whole numbers hold a source that has those very colours; others lie between them and beyond their range.
+VL::PixelFormat archivedFormat(const VLImage& image) {
+  const SourceSamples samples(image);
+  const VL::Image& recipe = *image._internalRepresentation();
+  if (LXColorSpaceIsHDR(image.baseColorSpace())) return VL::kVLFormatRGBAf;
+  // Numbers are stored apart. This is what older readers see of them.
+  if (!recipe.follows_working_space())
+    return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
+  // So are the codes of a space of its own, among which measurements need floats.
+  if (spaceOfCodes(&recipe)) return samples.heldBits <= 16 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
+  return formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
+}
+
+static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
+  if (VL::format_is_float(format))
+    return VL::format_is_half_float(format) ? opaque ? VL::kVLFormatLh : VL::kVLFormatLAh
+           : opaque                         ? VL::kVLFormatLf
+                                            : VL::kVLFormatLAf;
+  if (VL::format_is_deep(format)) return opaque ? VL::kVLFormatL16 : VL::kVLFormatLA16;
+  return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
+}
+
+bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
+                  const Ref<LXColorSpace>& space) {
+  const bool opaque = image->isOpaque();
+  const SourceSamples samples(*image);
+  const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
+  VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
+  const bool isGray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome;
+  if (isGray)
+    format = grayLike(format, opaque);
+  else if (opaque)
+    format = VL::format_with_x_for_format(format);
+  const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
+  size_t rowBytes = VL::format_bytes_per_row(format, width);
+  if (isGray) rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
+  uint8_t* bytes = nullptr;
+  const auto data = BWData::withLength(rowBytes * height, &bytes);
+  const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
+  if (!destination) return false;
+  destination->setColorSpace(space);
+  destination->setClamped(false);
+  if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted())
+    return false;
+  coder.encodeObject(data, keys.data);
+  coder.encodeInteger(format, keys.format);
+  return true;
+}
+
+Ref<VLImage> decodedPixels(BWCoder& coder, const PixelKeys& keys, const LXImageDescription& d,
+                           const Ref<BWDictionary>& options, const Any& space) {
+  const auto format = static_cast<VL::PixelFormat>(coder.decodeInteger(keys.format));
+  const auto own = as<BWDictionary>(options->copy());
+  own->set(kVLImageColorSpace, space);
+  if (VL::format_has_x(format)) own->set(kVLImageAlphaOne, true);
+  const auto data = coder.decode<BWData>(keys.data);
+  return VLImage::imageWithBitmapData(data, data->length() / d.height,
+                                      {static_cast<double>(d.width), static_cast<double>(d.height)}, format, own);
+}
