@@ -21,6 +21,65 @@ LXRect fromBottomLeft(const BitmapRect& r, const Placement& picture) {
   return LXRectMake(r.mincol, double(picture.fullHeight) - r.maxrow, r.width(), r.height());
 }
 
+// A pupil can be fainter than the skin beside it, and the outline is then traced around that.
+bool isAround(const RepairRecord& repair, const RepairData& recorded) {
+  return repair.YR.contains(recorded.bitmask.seed.x, recorded.bitmask.seed.y);
+}
+
+bool isReduced(const StoredPointRepair& repair, const Placement& place) {
+  return repair.fullImageWidth > place.fullWidth && repair.fullImageHeight > place.fullHeight;
+}
+
+std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame&, const StoredPointRepair&);
+
+std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPointRepair& repair) {
+  const std::optional<RepairData> data = placedRepair(repair, frame.placement);
+  if (!data) return std::nullopt;
+  const auto sizeError = [&](const RepairRecord& r) {
+    return repair.size ? std::abs(storedSize(r, frame.placement) - *repair.size) : 0;
+  };
+  std::optional<RepairRecord> best = redEyeRemovalWithData(frame, *data);
+  const bool isRecordedPupil = best && sizeError(*best) <= 0.1f * repair.size.value_or(0);
+  if (isReduced(repair, frame.placement))
+    return isRecordedPupil && isAround(*best, *data) ? std::move(best) : replayedEnlarged(frame, repair);
+  if (isRecordedPupil) return best;
+
+  // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
+  // replaces the replay, since a search on a mended eye would take the lids for the pupil.
+  const PointRequest request{.point = data->bitmask.seed,
+                             .force = Channel(data->finalEyeCase),
+                             .IOD = data->IOD,
+                             .align = true,
+                             .matching = data->mTemplate};
+  std::optional<RepairRecord> found = redEyeRemovalWithPoint(frame, request);
+  return found && (!best || sizeError(*found) < sizeError(*best)) ? std::move(found) : std::move(best);
+}
+
+// Around the eye, at the size that the picture had when the repair was recorded.
+std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame& frame, const StoredPointRepair& repair) {
+  const int32_t width = *repair.fullImageWidth, height = *repair.fullImageHeight;
+  const Placement place{width, height, searchRectangle(repair, width, height)};
+  const std::optional<RepairData> data = placedRepair(repair, place);
+  if (!data) return std::nullopt;
+  Bitmap pixels = frame.currentPixels(frame.pixels.bounds());
+  const RedEyeFrame enlarged{enlargedPart(pixels, frame.placement, place), place, frame.info};
+  std::optional<RepairRecord> record = replayed(enlarged, repair);
+  if (!record || !isAround(*record, *data)) return std::nullopt;
+
+  Bitmap after = copyOfBitmap(enlarged.pixels);
+  copyBitmapToSliceOfBitmap(record->fullNew, after, record->YR);
+  const Bitmap before = copyOfBitmap(pixels);
+  addReducedChange(enlarged.pixels, after, place, pixels, frame.placement);
+
+  const double scale = frame.placement.diagonal() / place.diagonal();
+  record->data = *placedRepair(repair, frame.placement);
+  record->size = {roundToInt(record->size.npixels * scale * scale),
+                  roundToInt(record->size.bignpixels * scale * scale)};
+  record->YR = bitmapToBitmapDifferenceBitmapRect(before, pixels);
+  record->fullNew = copyOfBitmap(pixels, record->YR);
+  return record->fullNew ? std::move(record) : std::nullopt;
+}
+
 }  // namespace
 
 LXRect VLRedEyeRepair::supportRectangleWithFaceArray(const FaceArray& faces, LXSize imageSize) {
@@ -59,31 +118,7 @@ void VLRedEyeRepair::autoRepairWithFaceArray(const FaceArray& faces) {
 }
 
 void VLRedEyeRepair::executeRepair(const Any& dictionary) {
-  const std::optional<StoredPointRepair> repair = checkedRepair(dictionary);
-  const std::optional<RepairData> data = repair ? placedRepair(*repair, frame_.placement) : std::nullopt;
-  if (!data) return;
-  const auto sizeError = [&](const RepairRecord& r) {
-    return repair->size ? std::abs(storedSize(r, frame_.placement) - *repair->size) : 0;
-  };
-  // On a small copy a pupil can be fainter than the skin beside it, and the outline is then traced around that.
-  const bool isReduced = repair->fullImageWidth > frame_.placement.fullWidth;
-  const auto unlessAstray = [&](std::optional<RepairRecord> r) {
-    if (r && isReduced && !r->YR.contains(data->bitmask.seed.x, data->bitmask.seed.y)) r.reset();
-    return r;
-  };
-  std::optional<RepairRecord> best = unlessAstray(redEyeRemovalWithData(frame_, *data));
-  if (!best || sizeError(*best) > 0.1f * repair->size.value_or(0)) {
-    // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
-    // replaces the replay, since a search on a mended eye would take the lids for the pupil.
-    const PointRequest request{.point = data->bitmask.seed,
-                               .force = Channel(data->finalEyeCase),
-                               .IOD = data->IOD,
-                               .align = true,
-                               .matching = data->mTemplate};
-    std::optional<RepairRecord> found = unlessAstray(redEyeRemovalWithPoint(frame_, request));
-    if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
-  }
-  frame_.keep(std::move(best));
+  if (const std::optional<StoredPointRepair> repair = checkedRepair(dictionary)) frame_.keep(replayed(frame_, *repair));
 }
 
 Ref<BWArray> VLRedEyeRepair::repairArray() const {

@@ -84,10 +84,11 @@ IPoint placedPoint(float x, float y, const Placement& place) {
   return pointInArea({fromBottom.x, truncateToInt(place.fullHeight - 1.0 - fromBottom.y)}, place.subRectangle);
 }
 
-// On a thumbnail, too little is left of the pupil.
+// On a very small thumbnail, nothing is left of the pupil.
 bool isScaledDownTooFar(const StoredPointRepair& r, const RepairData& data, const Placement& place) {
+  constexpr double kMostReduced = 16;
   if (r.fullImageWidth && r.fullImageHeight)
-    return *r.fullImageWidth > 4.0 * place.fullWidth || *r.fullImageHeight > 4.0 * place.fullHeight;
+    return *r.fullImageWidth > kMostReduced * place.fullWidth || *r.fullImageHeight > kMostReduced * place.fullHeight;
   return data.IOD == 0 ? data.CR.height() < 20 : data.IOD < 45;
 }
 

@@ -165,7 +165,18 @@ TEST(StoredPointRepairs, SuitOtherSizes) {
       const RedEyedFace other(iod, pupil, roll);
       expectMended(other, replay(other.photo, repairs));
     }
-    EXPECT_EQ(replay(RedEyedFace(29, pupil, roll).photo, repairs).count(), 0u) << "on a thumbnail";
+  }
+}
+
+TEST(StoredPointRepairs, MendBothPupilsOnThumbnails) {
+  for (const double iod : {120, 240}) {
+    const RedEyedFace face(iod, {0.12});
+    const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
+    for (const double reduced : {24, 29, 36, 45}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << reduced);
+      const RedEyedFace small(reduced, {0.12});
+      expectMended(small, replay(small.photo, repairs));
+    }
   }
 }
 
@@ -217,7 +228,7 @@ TEST(StoredPointRepairs, AreChecked) {
                         {"cornealReflectionY", 0.1},
                         {"searchRectangleMaximumX", 0.1},
                         {"searchRectangleMaximumX", 3},
-                        {"fullImageHeight", 1921}}) {
+                        {"fullImageHeight", 7681}}) {
     const auto changed = as<BWDictionary>(good->copy());
     changed->set(c.key, c.value);
     EXPECT_EQ(replay(face.photo, BWArray::of(changed)).count(), c.replays) << c.key << " " << c.value->description();
