@@ -102,7 +102,7 @@ class VLImage : public BWObject {
   // A frame of video as it comes; those that are no pixel buffers are refused.
   static Ref<VLImage> imageWithDQImageBuffer(const Ref<BWObject>&, const Ref<BWDictionary>& options = nullptr);
   // Reads the texture as it is when a render's work runs. Unless the options say otherwise its first row is the bottom
-  // one, and its values are taken as they are.
+  // one, and its values are taken as they are: those of a format that decodes sRGB are light, in a linear space.
   static Ref<VLImage> imageWithQRNTexture(const Ref<QRNTexture>&, const Ref<BWDictionary>& options = nullptr);
   // The same for an OpenGL texture, which the caller keeps. Only contexts that share its objects can read it. Nil for a
   // kVLImageTextureTarget that won't do.

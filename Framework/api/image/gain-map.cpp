@@ -35,12 +35,17 @@ Ref<VLImage> noLargerThan(const Ref<VLImage>& image, const LXRect& other) {
   return downScale(image, other.width / image->extent().width, other.height / image->extent().height);
 }
 
-// Red and green of what a reduction filter makes of the image at an eighth of its size, where single pixels count
-// little. Nothing when the render fails.
+// The edges are repeated, as among clear pixels the corners would have a median of 0.
+Ref<VLImage> withoutSpecks(const Ref<VLImage>& image) {
+  return image->imageByClampingToExtent()
+      ->imageByApplyingFilter("VLMedianFilter")
+      ->imageByCroppingToRect(image->extent());
+}
+
+// Red and green of what a reduction filter makes of the image. Nothing when the render fails.
 std::optional<std::array<float, 2>> measured(VLContext& context, const Ref<VLImage>& image, const char* filter) {
-  const auto small = downScale(image, 0.125, 0.125);
   const auto pixel =
-      small->imageByApplyingFilter(filter, {{kVLInputExtentKey, VLVector::vectorWithLXRect(small->extent())}});
+      image->imageByApplyingFilter(filter, {{kVLInputExtentKey, VLVector::vectorWithLXRect(image->extent())}});
   alignas(16) uint16_t halves[8] = {};
   const auto destination = VLRenderDestination::withBitmapData(halves, 1, 1, sizeof halves, kVLFormatRGh);
   if (!context.startTaskToRender(pixel, {0, 0, 1, 1}, destination, {})->waitUntilCompleted()) return {};
@@ -69,7 +74,8 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   standard = noLargerThan(standard, extent);
 
   if (headroom == 0)
-    if (const auto most = measured(context, bright->imageByApplyingFilter("VLMaximumComponent"), "VLAreaMaximum"))
+    if (const auto most =
+            measured(context, withoutSpecks(bright->imageByApplyingFilter("VLMaximumComponent")), "VLAreaMaximum"))
       headroom = (*most)[0];
   if (!(headroom > 1)) return nullptr;
 
@@ -77,13 +83,14 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
     return applied(kernel, extent, {bright, standard, kOffset, kOffset}, {{kVLKernelOutputFormat, format}});
   };
   const auto gain = gains(VL::_flexMapLinGain, VL::kVLFormatRh);
-  // Among clear pixels the corners would have a median of 0.
-  const auto smooth =
-      gain->imageByClampingToExtent()->imageByApplyingFilter("VLMedianFilter")->imageByCroppingToRect(extent);
-  const auto range = measured(context, smooth, "VLAreaMinMaxRed");
-  if (!range) return nullptr;
+  // Dark pixels have wild gains, which count little at an eighth of the size. But lamps and stars need all of theirs.
+  const auto range = measured(context, downScale(withoutSpecks(gain), 0.125, 0.125), "VLAreaMinMaxRed");
+  const auto lights =
+      applied(VL::_flexMapLightGain, extent, {gain, bright}, {{kVLKernelOutputFormat, VL::kVLFormatRh}});
+  const auto most = measured(context, lights, "VLAreaMaximum");
+  if (!range || !most) return nullptr;
   float logMin = std::log2((*range)[0]);
-  const float logMax = std::log2((*range)[1]);
+  const float logMax = std::log2(std::max((*range)[1], std::min((*most)[0], headroom)));
   if (logMin > -0.01f && logMin <= 0) logMin = 0;
 
   const auto map =

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "Velorin/image/fill-color.h"
 #include "api/kernel/blend-kernels.vlkl.h"
 #include "image/image.h"
 
@@ -105,12 +104,20 @@ float headroomOf(const Ref<VLImage>& image) {
   return std::max(image->contentHeadroom(), isColor ? 1.f : 0.f);
 }
 
+// How much of a picture is hidden everywhere by another that lies over it.
+float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) {
+  const VL::Image* recipe = cover->_internalRepresentation();
+  const bool covers = recipe && LXRectContainsRect(cover->extent(), image->extent());
+  return covers ? std::clamp(recipe->least_alpha(), 0.0f, 1.0f) : 0;
+}
+
 // Where one picture lies alone, its light shows whatever the blend makes of two.
 Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   Brightness all;
   for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
-    if (other->isOpaque() && LXRectContainsRect(other->extent(), one->extent())) continue;
-    all.light = std::max(all.light, one->_light());
+    const float hidden = hiddenPart(one, other);
+    if (hidden == 1) continue;
+    all.light = std::max(all.light, std::lerp(one->_light(), 1.0f, hidden));
     const float headroom = headroomOf(one);
     all.headroom = headroom == 0 || all.headroom == 0 ? 0 : std::max(all.headroom, headroom);
   }
@@ -136,9 +143,9 @@ Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore,
   switch (lightOf(kernel)) {
     case Light::OfBoth: return {0, lightOfBoth(fore, back)};
     case Light::OfBrighter:
-      // A film that fades to a colour laid over it.
-      if (const auto color = &kernel == &VL::_srcOver ? fillColorOf(*fore, back->extent()) : std::nullopt)
-        return {0, std::lerp(back->_light(), 1.0f, std::clamp((*color)[3], 0.0f, 1.0f))};
+      // A film may fade to what is laid over it.
+      if (&kernel == &VL::_srcOver)
+        return {0, std::max(fore->_light(), std::lerp(back->_light(), 1.0f, hiddenPart(back, fore)))};
       return {0, std::max(fore->_light(), back->_light())};
     case Light::OfDarker: {
       const float a = headroomOf(fore), b = headroomOf(back);

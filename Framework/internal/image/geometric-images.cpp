@@ -172,9 +172,8 @@ LXRect CropImage::extent() const {
   return LXRectIntersection(pixels_around(whole), CropNode::cutting(value_, whole));
 }
 
-bool CropImage::alpha_one() const {
-  return LXRectContainsRect(ImageWithChild::extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
-         child_->alpha_one();
+bool CropImage::keeps_whole_pixels() const {
+  return LXRectContainsRect(ImageWithChild::extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_);
 }
 
 void CropImage::print_for_graph_core(FILE* f) const {

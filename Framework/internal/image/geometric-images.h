@@ -56,11 +56,15 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return LXRectIntersection(r, value_); }
   LXRect extent() const override;
   LXRect extent_unclamped() const override { return extent(); }
-  bool alpha_one() const override;
+  bool alpha_one() const override { return keeps_whole_pixels() && child_->alpha_one(); }
+  float least_alpha() const override { return keeps_whole_pixels() ? child_->least_alpha() : 0; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+
+ private:
+  bool keeps_whole_pixels() const;  // and no others
 };
 
 // The edge pixels of the rectangle go on for ever.

@@ -65,6 +65,7 @@ class Image : public GraphObject {
     return LXRectIsInfinite(e) ? endlessPlace_ : e;
   }
   virtual bool alpha_one() const = 0;
+  virtual float least_alpha() const { return alpha_one(); }  // within its extent, as far as is known
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }

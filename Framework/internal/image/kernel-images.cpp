@@ -1,6 +1,7 @@
 #include "image/kernel-images.h"
 
 #include <algorithm>
+#include <array>
 
 #include "color/color-space.h"
 #include "core/hash.h"
@@ -67,18 +68,21 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
 }
 
 // Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
-// between pixels too. Of several pictures each may end elsewhere.
+// between pixels too. So does what several pictures give that all end there, such as a photo and an edited copy of it.
 LXRect KernelImage::extent_between_pixels() const {
   const auto fades = [&](size_t i) { return static_cast<const Image&>(*arguments_[i]).fades_at_edge(); };
   if (alphaOne_ || LXRectIsInfinite(drawn_) || std::ranges::none_of(inputs_, fades)) return drawn_;
   const Image* picture = nullptr;
   for (int32_t i = 0; i < child_count() && !(picture && kernel_->preserves_alpha()); ++i) {
     const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
-    if (!child_type_is_image(i) || (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel))) continue;
-    if (picture) return drawn_;
+    if (!child_type_is_image(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
+    if (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel)) continue;
+    if (LXRectIsInfinite(child(i)->extent())) continue;  // a colour, or the like, that is cut to the others
+    if (!child(i)->fades_at_edge() || (picture && !LXRectEqualToRect(picture->extent(), child(i)->extent())))
+      return drawn_;
     picture = child(i);
   }
-  const bool same = picture && picture->fades_at_edge() && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
+  const bool same = picture && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
   return same ? picture->extent() : drawn_;
 }
 
@@ -314,13 +318,28 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
     : ImageWithChild(std::move(child)),
       kernel_(&kernel),
       arguments_(std::move(arguments)),
-      extent_(extent),
-      roi_(std::move(roi)) {
+      drawn_(extent),
+      roi_(std::move(roi)),
+      extent_(leaves_edge_alone() ? child_->extent() : drawn_) {
   cpuRenderable_ &= runs_on_processor(kernel);
-  sourcePassthrough_ = fadesAtEdge_ = slantsAtEdge_ = false;
+  sourcePassthrough_ = false;
+  fadesAtEdge_ &= !LXRectEqualToRect(extent_, drawn_);
+  slantsAtEdge_ &= fadesAtEdge_;
   endlessPlace_ = LXRectInfinite;
   if (LXRectIsInfinite(extent_)) place_like({0});
   make_digests();
+}
+
+// A bump or a twirl within a picture that ends between pixels leaves those as they were.
+bool WarpKernelImage::leaves_edge_alone() const {
+  if (!roi_ || !child_->fades_at_edge() || LXRectIsInfinite(drawn_) ||
+      !LXRectEqualToRect(pixels_around(child_->extent()), drawn_))
+    return false;
+  const auto [x, y, width, height] = drawn_;
+  return std::ranges::all_of(
+      std::array<LXRect, 4>{
+          {{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}},
+      [&](const LXRect& side) { return LXRectEqualToRect(roi_(0, side), side); });
 }
 
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
@@ -328,7 +347,7 @@ void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<int32_t>(arguments_.size()));
   feed_values(hash, arguments_);
   hash.add(kernel_->quarnConstantsDigest());
-  hash.add(extent_);
+  hash.add(drawn_);
 }
 
 void WarpKernelImage::print_for_graph_core(FILE* f) const {
@@ -354,7 +373,7 @@ Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const 
   ObjectArray arguments;
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
-  Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), extent_, roi_);
+  Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

@@ -136,10 +136,13 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   bool restore_resources(Node&) const override;
 
  private:
+  bool leaves_edge_alone() const;
+
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
-  const LXRect extent_;
+  const LXRect drawn_;
   const RoiCallback roi_;
+  const LXRect extent_;
 };
 
 // More than full alpha, as sums and steep kernels make it, can't be stored in whole numbers. It has to go before the

@@ -72,9 +72,7 @@ Ref<Node> NoopImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
                             : cached_ == Trilean::No ? NoopReason::IntermediateUncached
                             : whole                  ? NoopReason::FullIntermediate
                                                      : NoopReason::Intermediate;
-  const auto nearest = placement_of_nearest(child.get());
-  Ref<Node> stored = NoopNode::append_to_tree_and_unref(std::move(child), reason);
-  return nearest ? sampled_nearest(std::move(stored), *nearest) : stored;
+  return stored_as_sampled(std::move(child), reason);
 }
 
 }  // namespace VL

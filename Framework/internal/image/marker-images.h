@@ -49,6 +49,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   }
 
   Type type() const override { return kType; }
+  float least_alpha() const override { return child_->least_alpha(); }
   PixelFormat output_format() const override { return child_->output_format(); }
   BWDictionary* properties() const override { return properties_.get(); }
   float headroom() const override { return brightestBelow_; }

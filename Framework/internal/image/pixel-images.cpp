@@ -41,6 +41,12 @@ LXRect ColorMatrixImage::extent_unclamped() const {
   return value_.shows_around(ImageWithChild::extent()) ? LXRectInfinite : ImageWithChild::extent_unclamped();
 }
 
+float ColorMatrixImage::least_alpha() const {
+  const auto& [r, g, b, a] = value_.rows[3];
+  const bool fades = !r && !g && !b && !value_.bias[3];
+  return fades ? static_cast<float>(a) * child_->least_alpha() : ImageWithChild::least_alpha();
+}
+
 float ColorMatrixImage::headroom() const {
   const float h = brightestBelow_;
   if (h < 1) return 0;

@@ -16,6 +16,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   bool alpha_one() const override {
     return value_.is_alpha_one() || (value_.is_alpha_preserving() && child_->alpha_one());
   }
+  float least_alpha() const override;
   float headroom() const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;

@@ -1,5 +1,6 @@
 // From a recipe to its render graph: each image makes its node over those of its children.
 #include "core/settings.h"
+#include "graph/nodes/affine-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
 #include "image/image-to-node-map.h"
@@ -42,7 +43,7 @@ void Image::add_render_graph_to_map(Context& context, const RenderGraphDigestMap
   const int32_t useCount = entry(uses, digest_, 0);
   Ref<Node> node = render_graph_core(context, nodes, regions, useCount);
   if (!node) node = make<FillNode>();
-  if (VL_DISABLE_MERGING()) node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::DisableMerging);
+  if (VL_DISABLE_MERGING()) node = stored_as_sampled(std::move(node), NoopReason::DisableMerging);
   if (useCount >= 2) node->setMultiUse();
   nodes.add(digests, *this, node);
 }

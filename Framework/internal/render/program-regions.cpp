@@ -60,6 +60,7 @@ class RegionRecorder {
 
  private:
   bool record_union(ProgramNode&);
+  void join_small(ProgramNode&);
   uint64_t split(ProgramNode&, int32_t region, uint64_t above, bool& fullExtents);
   bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
   void split_for_inputs(ProgramNode&, int32_t region, uint64_t above);
@@ -225,8 +226,29 @@ bool RegionRecorder::record_union(ProgramNode& program) {
   return true;
 }
 
+// A small picture that was made of a large one, such as a map of a page's light, is read piece by piece. Each piece may
+// need the large one from edge to edge, so it is made once for all of them.
+void RegionRecorder::join_small(ProgramNode& program) {
+  constexpr uint64_t kSmallPart = 32;  // of the budget
+  SerialRectArray& asked = program.rois();
+  const LXRect all = asked.unionRect();
+  if (area(all) * bytes_per_pixel(program, load_.standard) > context_.bytesLimit() / kSmallPart) return;
+  uint64_t together = 0;
+  for (const auto& entry : asked) together += load_.read_by(program, entry.rect, false);
+  const uint64_t whole = load_.read_by(program, all, false);
+  if (whole == kImpossibleLoad || together <= whole + whole / 2) return;
+  std::vector<parentROI> parents;
+  for (int32_t i = asked.count() - 1; i >= 0; --i) {
+    if (LXRectIsEmpty(asked[i].rect)) continue;
+    parents.insert(parents.end(), asked[i].parents.begin(), asked[i].parents.end());
+    asked.remove(i);
+  }
+  asked.append(all, std::move(parents));
+}
+
 void RegionRecorder::record(ProgramNode& program, bool mergeable) {
   if (mergeable && program.rois_count() > 1 && record_union(program)) return;
+  if (program.rois_count() > 1) join_small(program);
   for (int32_t j = 0; j < program.rois_count(); ++j) {
     const LinkMaxima links(program.rois()[j]);
     bool fullExtents = false;

@@ -37,6 +37,7 @@ class Tiling {
   uint64_t record_regions(ProgramNode&, const LXRect& tile);
   ProgramLoad record_regions(ProgramNode&, const LXRect& tile, int doublings);
   void create_programs(ProgramNode&);
+  static void finish_programs(ProgramNode&);
   void render(Ref<ProgramNode>, const LXRect& tile);
 
   Context& context_;
@@ -116,6 +117,14 @@ void Tiling::create_programs(ProgramNode& root) {
   });
 }
 
+// Passes that are left out, after an abort or since their results were kept, have waited for no program. Some are then
+// still being made, of nodes that change with the next tile and give up their sources after the last.
+void Tiling::finish_programs(ProgramNode& root) {
+  GraphObject::traverse_unique(static_cast<Node*>(&root), [](Node* node, int32_t) {
+    if (const auto* program = object_cast<ProgramNode>(node)) program->mainProgram();
+  });
+}
+
 Ref<ProgramNode> Tiling::program_graph() {
   const SignpostTimer timer(vl_signpost_log_render(), context_.index(), 0, "make_program_graph", 35);
   NodeToNodeMap map;
@@ -159,6 +168,7 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
     return task_.raise(bwFormat("Render failed because %s.", failure.what()));
   }
   context_.after_render();
+  finish_programs(*program);
   task_.addTileTask(rendered);
   print_timed_program_graph(task_, *rendered, request_);
   if (const std::string error = rendered->taskError(); !error.empty()) task_.raise(error);

@@ -107,6 +107,26 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   }
 }
 
+TEST_P(AuxiliaryFiles, KeepTheLightOfSmallLamps) {
+  for (const double radius : {1.1, 2.0, 4.0, 12.0})
+    for (const float headroom : {0.0f, 8.0f}) {
+      const Colors night = [=](double u, double v) {
+        const double value = std::hypot(161 * (u - 0.5), 121 * (v - 0.5)) < radius ? 8 : 0.1;
+        return RGBA{value, value, value, 1};
+      };
+      const auto bright = picture(161, 121, night, headroom);
+      const auto file =
+          heif({{kVLImageRepresentationHDRImage, bright}, {kLXImageDestinationLossyCompressionQuality, 1}},
+               bright->imageByApplyingFilter("VLColorClamp"));
+      const auto again = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});
+      const auto at = [&](double x, double y) {
+        return Pixels(1, 1, kVLFormatRGBAf).render(context, again, {x, y}, linear).at<float>(0, 0)[1];
+      };
+      EXPECT_NEAR(at(80, 60), 8, 0.5) << radius << " pixels, headroom " << headroom;
+      EXPECT_NEAR(at(20, 20), 0.1, 0.01) << radius << " pixels, headroom " << headroom;
+    }
+}
+
 TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightPictures) {
   const auto mapFor = [&](const Ref<VLImage>& standard, const Ref<VLImage>& bright) {
     const auto file =

@@ -174,6 +174,16 @@ TEST_P(ColorProfiles, GraysStayGray) {
     }
 }
 
+// Files of measurements and labels have a gray space. Who reads 2.9999998 takes the label for 2.
+TEST_P(ColorProfiles, WholeNumbersStayWholeInGray) {
+  Pixels labels(1024, 64, kVLFormatLf);
+  for (size_t y = 0; y < 64; ++y) std::iota(labels.row<float>(y), labels.row<float>(y) + 1024, 1000.f * y);
+  Pixels got(1024, 64, kVLFormatLf);
+  got.render(context, labels.image({{kVLImageColorSpace, BWNull::null()}}), {},
+             LXColorSpaceCreateWithName(kLXColorSpaceLinearGray));
+  EXPECT_TRUE(got.bytes == labels.bytes) << *got.at<float>(1, 0, 1) << " for 1";
+}
+
 TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
   const std::vector<uint8_t> green(16 * 3, 60);
@@ -410,6 +420,19 @@ TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
     beside.render(context, clip->imageByCompositingOverImage(film), {1, 0}, sRGB);
     EXPECT_LE(stepsApart(alone, beside), 1) << other;
   }
+}
+
+TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
+  const auto film = floatPixels(8, 8, [](size_t, size_t) {
+                      return RGBA{0.7, 0.7, 0.7, 1};
+                    }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)}});
+  const auto clip = floatPixels(8, 8, [](size_t x, size_t y) {
+                      return RGBA{x / 7.0, y / 7.0, 1, 1};
+                    }).image({{kVLImageColorSpace, sRGB}, {kVLImageAlphaOne, true}});
+  Pixels alone(8, 8, kVLFormatRGBA8), above(8, 8, kVLFormatRGBA8);
+  alone.render(context, clip, {}, sRGB);
+  above.render(context, clip->imageByCompositingOverImage(film), {}, sRGB);
+  EXPECT_LE(stepsApart(alone, above), 1);
 }
 
 // Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or

@@ -1,9 +1,11 @@
 // Contexts on the device: which renderer is chosen, textures in and out, and work that is done later.
 #include <thread>
 
+#include "Dequel/PixelBuffer.h"
 #include "Dequel/TextureBuffer.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLColorKernel.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "core/settings.h"
@@ -490,6 +492,32 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
       expectRendered(context, newImage(), kSide, kSide, half(testColor));
       EXPECT_TRUE(file(nullptr));
     }
+}
+
+// A client's kernel takes a while to become a program, and the render lets go of the frame that it reads.
+TEST(LaterWork, WhatWasAbortedWhileItWasNewCanBeRendered) {
+  const auto context = exactContext();
+  bool aborts = false;
+  const auto newTitle = [&] {
+    return halved(VL::picture(kWidth, kHeight, [&](int, int) {
+      if (aborts) context->abort();
+      return vec4{};
+    }));
+  };
+  const auto film = VLImage::imageWithDQPixelBuffer(DQPixelBufferCreate(kWidth, kHeight, '420v'));
+  const auto kernel = VLColorKernel::kernelWithString("kernel vec4 wasAborted(__sample s) { return s.grba; }");
+  Pixels p(kWidth, kHeight, kVLFormatRGBAf);
+  const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), kWidth, kHeight, p.rowBytes, p.format);
+  const auto renders = [&](const Ref<VLImage>& scene) {
+    return bool(context->startTaskToRender(newTitle()->imageByCompositingOverImage(halved(scene)), to));
+  };
+  ASSERT_TRUE(renders(film));
+  const LogCapture log(BWLog::Error);
+  const auto edited = kernel->applyWithExtent(kAll, {film});
+  aborts = true;
+  EXPECT_FALSE(renders(edited));
+  aborts = false;
+  EXPECT_TRUE(renders(edited)) << log.text();
 }
 
 }  // namespace

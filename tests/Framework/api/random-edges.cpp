@@ -958,6 +958,27 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   }
 }
 
+// A photo that was twirled inside, or lies under an edited copy of it, be it through a mask, ends where it did, and can
+// be blurred up to that edge.
+TEST_P(RandomEdges, OfEditedPhotosAreWhereTheyWere) {
+  const auto photo = card(100, 80)->imageByApplyingTransform({0.303, 0, 0, 0.303, 0.4, 0});
+  const auto edited = photo->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0.5}});
+  const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", LXPoint{30, 0}}})->outputImage();
+  const Pixels white = shown(context, VLImage::whiteImage(), photo->extent());
+  for (const auto& [name, inputs] : std::map<const char*, Ref<BWDictionary>>{
+           {"VLSourceOverCompositing", {{"inputBackgroundImage", photo}}},
+           {"VLSoftLightBlendMode", {{"inputBackgroundImage", photo}}},
+           {"VLDissolveTransition", {{"inputTargetImage", photo}, {"inputTime", 0.5}}},
+           {"VLSourceInCompositing", {{"inputBackgroundImage", VLImage::whiteImage()}}},
+           {"VLMultiplyCompositing", {{"inputBackgroundImage", VLImage::whiteImage()}}},
+           {"VLTwirlDistortion", {{"inputCenter", LXPoint{15, 12}}, {"inputRadius", 9}}},
+           {"VLBlendWithMask", {{"inputBackgroundImage", photo}, {"inputMaskImage", ramp}}}}) {
+    const auto whole = edited->imageByApplyingFilter(name, inputs)->imageByClampingToExtent();
+    const auto soft = whole->imageByApplyingGaussianBlurWithSigma(3);
+    expectSame(shown(context, soft, photo->extent()), white, 0, 0, 1, name);
+  }
+}
+
 // Blurs leave next to nothing around a picture, which may be a little less than that.
 TEST_P(RandomEdges, OfSoftPicturesThatAreFilteredHaveNoHoles) {
   for (const double radius : {4.77, 10.25, 12.0}) {

@@ -109,6 +109,16 @@ TEST_P(Settings, ShapeTheGraphAndKeepThePicture) {
   }
 }
 
+TEST_P(Settings, LeavePixelArtSharpWhereNothingIsMerged) {
+  const auto enlarged = source(0, kLXColorSpaceSRGB)
+                            ->imageBySamplingNearest()
+                            ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.5}})
+                            ->imageByApplyingTransform({7, 0, 0, -5, 0, kHeight});
+  const Bytes usual = pixelsOf(context, enlarged);
+  const SettingOverride setting("VL_DISABLE_MERGING", "1");
+  EXPECT_LE(farthestApart(pixelsOf(newContext(), enlarged), usual), 1);
+}
+
 TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
   const Bytes usual = pixelsOf(context, recipe()), soft = pixelsOf(context, softPhoto());
   for (const auto& [name, text] : {std::pair{"VL_ASSEMBLE_INPUT_TILES", "0"},

@@ -109,7 +109,7 @@ TEST_P(FilmLaws, StandBesideColorsThatAreCroppedAsBesideEndlessOnes) {
   });
 }
 
-// Whatever fades: what the filter does, or the film before it.
+// Whatever fades: what the filter does, the film before it, or a picture that hides it.
 TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
   if (GetParam() == "VLDocumentEnhancer") return;  // any amount but 0 makes paper of the picture
   constexpr double kStep = 1e-3;
@@ -130,6 +130,15 @@ TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
       expectSmooth(slider, [&](double t) {
         const auto f = make();
         f->setValue(std::lerp(low->doubleValue(), high->doubleValue(), t), slider);
+        return f->outputImage();
+      });
+    }
+    for (const auto& other : filter->inputKeys()) {
+      if (other == key || other == "inputMaskImage" || !as<VLImage>(filter->valueForKey(other))) continue;
+      expectSmooth("the opacity of " + other, [&](double t) {
+        const auto f = make();
+        f->setValue(as<VLImage>(f->valueForKey(other))->imageByApplyingFilter("VLOpacity", {{"inputOpacity", t}}),
+                    other);
         return f->outputImage();
       });
     }

@@ -256,6 +256,12 @@ Ref<Node> sampled_nearest(Ref<Node> node, const Affine& placement) {
   return AffineNode::append_to_tree(nearest_where_stored(std::move(node), placement), placement);
 }
 
+Ref<Node> stored_as_sampled(Ref<Node> node, NoopReason reason) {
+  const auto nearest = placement_of_nearest(node.get());
+  node = NoopNode::append_to_tree_and_unref(std::move(node), reason);
+  return nearest ? sampled_nearest(std::move(node), *nearest) : node;
+}
+
 Ref<Node> readable_between_pixels(Ref<Node> node) {
   if (const auto nearest = placement_of_nearest(node.get())) return sampled_nearest(std::move(node), *nearest);
   return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);

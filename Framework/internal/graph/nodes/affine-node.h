@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "core/geometry.h"
+#include "graph/nodes/noop-node.h"
 #include "graph/nodes/sources/halvings.h"
 #include "graph/nodes/value-node.h"
 
@@ -84,6 +85,8 @@ Ref<Node> readable_between_pixels(Ref<Node>);
 std::optional<Affine> placement_of_nearest(const Node*);
 // For what is made of such a picture and doesn't tell any more, as it is stored.
 Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
+// An intermediate that is read like the picture in it.
+Ref<Node> stored_as_sampled(Ref<Node>, NoopReason);
 
 // Whether the node moves whole pixels only.
 inline bool is_exact_affine(const Node* n) {

@@ -38,6 +38,7 @@ static const struct {
     {_vl_colormatrixdiag, "builtin_colormatrixdiag", "color_matrix_diag"},
     {_vl_colormatrixdiag4, "builtin_colormatrixdiag4", "color_matrix_diag4"},
     {_vl_colormatrix3x1, "builtin_colormatrix3x1", "color_matrix_3x1"},
+    {_vl_colormatrix_gray, "builtin_colormatrix_gray", "color_matrix_gray"},
     {_vl_colormatrix_gamut, "builtin_colormatrix_gamut", "color_matrix_"},
     {_vl_colormatrix3x3, "builtin_colormatrix3x3", "color_matrix_"},
     {_vl_colormatrix_video, "builtin_colormatrix_video", "color_matrix_"},
@@ -56,6 +57,10 @@ Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
   const auto biased = [&](size_t j) {
     return make<Vector>(v(m.rows[0][j]), v(m.rows[1][j]), v(m.rows[2][j]), v(m.bias[j]));
   };
+  const auto gray = [&] {
+    const double sum = m.rows[1][0] + m.rows[1][1] + m.rows[1][2];
+    return v(std::fabs(sum - 1) < 1e-6 ? 1 : sum);
+  };
   const Form form = m.form();
   const ColorKernel& kernel = row_of(form).kernel;
   switch (form) {
@@ -70,11 +75,8 @@ Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
     }
     case Form::M3x1:
       return color_kernel(kernel, *this, {make<Vector>(v(m.rows[1][0]), v(m.rows[1][1]), v(m.rows[1][2]))});
-    case Form::Gamut: {
-      const double sum = m.rows[1][0] + m.rows[1][1] + m.rows[1][2];
-      return color_kernel(kernel, *this,
-                          {column3(0), column3(2), make<Vector>(v(std::fabs(sum - 1) < 1e-6 ? 1 : sum))});
-    }
+    case Form::Gray: return color_kernel(kernel, *this, {make<Vector>(v(m.rows[1][0]), gray(), v(m.rows[1][2]))});
+    case Form::Gamut: return color_kernel(kernel, *this, {column3(0), column3(2), make<Vector>(gray())});
     case Form::M3x3: return color_kernel(kernel, *this, {column3(0), column3(1), column3(2)});
     case Form::Video: {
       const auto codes = *m.video();
@@ -115,7 +117,8 @@ void ColorMatrixNode::print_for_graph_core(FILE* f, const NodeText& how) const {
     case Form::Diagonal: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[0][0], m.rows[1][1], m.rows[2][2]);
     case Form::Diagonal4:
       return fprintf(f, "%s[%g, %g, %g, %g]", gap, m.rows[0][0], m.rows[1][1], m.rows[2][2], m.rows[3][3]);
-    case Form::M3x1: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[1][0], m.rows[1][1], m.rows[1][2]);
+    case Form::M3x1:
+    case Form::Gray: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[1][0], m.rows[1][1], m.rows[1][2]);
     case Form::Gamut:
     case Form::M3x3:
     case Form::Video:

@@ -58,7 +58,7 @@ ColorMatrix::Form ColorMatrix::form() const {
   const bool colourOnly = near(rows[0][3], 0) && near(rows[1][3], 0) && near(rows[2][3], 0) && is_alpha_preserving();
   if (!colourOnly) return Form::General;
   if (is_biased()) return video() ? Form::Video : Form::M3x4;
-  if (near(rows[0], rows[1]) && near(rows[1], rows[2])) return Form::M3x1;
+  if (near(rows[0], rows[1]) && near(rows[1], rows[2])) return keeps_grays() ? Form::Gray : Form::M3x1;
   return keeps_grays() ? Form::Gamut : Form::M3x3;
 }
 

@@ -30,7 +30,7 @@ struct ColorMatrix {
   bool shows_around(const LXRect& extent) const { return is_alpha_biased() && !LXRectIsInfinite(extent); }
 
   // The simplest form that can express it, which decides the kernel.
-  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, Gamut, M3x3, Video, M3x4, General };
+  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, Gray, Gamut, M3x3, Video, M3x4, General };
   Form form() const;
   bool is_4x3() const;  // General, with alpha left alone and no bias
 };

@@ -11,32 +11,71 @@
 namespace VL {
 namespace {
 
+Ref<Image> picture(size_t width, size_t height) {
+  return imageOf(CreateSurface(width, height, 0, PixelFormatType_from_format(kVLFormatRGBA8), true), kVLFormatRGBA8);
+}
+
+Ref<ProgramNode> recorded(const Ref<Image>& image, const LXRect& rect, GraphContext& context, uint64_t budget) {
+  context.kind = Type::QuarnContext;
+  context.load = budget;
+  context.destination.format = kVLFormatRGBA8;
+  NodeToNodeMap map;
+  const Ref<Node> graph = render_graph(image, rect, context)->program_graph(context, map, true);
+  const Ref<ProgramNode> root(object_cast<ProgramNode>(graph.get()));
+  root->add_roi(budget, context.max_texture_size(), rect, {});
+  record_program_regions(context, *root);
+  return root;
+}
+
 TEST(ProgramRegions, AreCutForIntermediatesAlone) {
   constexpr int kWidth = 640, kHeight = 480;
   constexpr LXRect kExtent{0, 0, kWidth, kHeight};
   constexpr uint64_t kIntermediate = kWidth * kHeight * 8;  // of half floats
-  const auto picture = [] {
-    return imageOf(CreateSurface(kWidth, kHeight, 0, PixelFormatType_from_format(kVLFormatRGBA8), true),
-                   kVLFormatRGBA8);
-  };
   const auto with = [&](const Ref<Image>& a, const Ref<Image>& b) {
     return make<ColorKernelImage>(_test_mean, ObjectArray{a, b}, kExtent, nullptr);
   };
-  const Ref<Image> image = with(picture(), make<NoopImage>(with(picture(), picture()), Trilean::Unknown, false));
+  const Ref<Image> image =
+      with(picture(kWidth, kHeight),
+           make<NoopImage>(with(picture(kWidth, kHeight), picture(kWidth, kHeight)), Trilean::Unknown, false));
   const auto pieces = [&](uint64_t budget) {
     const auto context = make<GraphContext>();
-    context->kind = Type::QuarnContext;
-    context->load = budget;
-    context->destination.format = kVLFormatRGBA8;
-    NodeToNodeMap map;
-    const Ref<Node> graph = render_graph(image, kExtent, *context)->program_graph(*context, map, true);
-    auto* root = object_cast<ProgramNode>(graph.get());
-    root->add_roi(budget, context->max_texture_size(), kExtent, {});
-    record_program_regions(*context, *root);
-    return root->rois()[0].tiles;
+    return recorded(image, kExtent, *context, budget)->rois()[0].tiles;
   };
   EXPECT_EQ(pieces(kIntermediate), 1);
   EXPECT_EQ(pieces(kIntermediate - 1), 2);
+}
+
+// A page and the blurred map of its light, which each piece of the page reads around its own place.
+TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
+  constexpr double kSide = 2048, kSmaller = 32, kReach = 20, kMap = kSide / kSmaller;
+  const auto made = [](const Ref<Image>& from, double side, double scale, double reach) -> Ref<Image> {
+    const auto read = [=](int32_t, const LXRect& r) {
+      return LXRectInset({r.x * scale, r.y * scale, r.width * scale, r.height * scale}, -reach, -reach);
+    };
+    const Ref<Image> image =
+        make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(1)}, std::vector<LXRect>{from->extent()},
+                                 LXRect{0, 0, side, side}, read);
+    return make<NoopImage>(image, Trilean::Unknown, false);
+  };
+  const Ref<Image> page = made(picture(kSide, kSide), kSide, 1, 0),
+                   map = made(made(page, kMap, kSmaller, 0), kMap, 1, kReach),
+                   light = make<GeneralKernelImage>(_test_spread, ObjectArray{map, make<Vector>(1)},
+                                                    std::vector<LXRect>{map->extent()}, page->extent(),
+                                                    [](int32_t, const LXRect& r) {
+                                                      return LXRect{r.x / kSmaller, r.y / kSmaller, r.width / kSmaller,
+                                                                    r.height / kSmaller};
+                                                    }),
+                   lit = make<ColorKernelImage>(_test_mean, ObjectArray{page, light}, page->extent(), nullptr);
+  const auto context = make<GraphContext>();
+  const auto root = recorded(lit, page->extent(), *context, 2 << 20);
+  EXPECT_GT(root->rois()[0].tiles, 8);
+  int maps = 0;
+  GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
+    if (!object_cast<ProgramNode>(node) || node->extent().width != kMap) return;
+    maps++;
+    EXPECT_EQ(node->rois_count(), 1);
+  });
+  EXPECT_EQ(maps, 2);
 }
 
 }  // namespace
