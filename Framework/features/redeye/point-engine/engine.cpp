@@ -1,5 +1,6 @@
 #include "redeye/point-engine/engine.h"
 
+#include "redeye/bitmap/spot-color.h"
 #include "redeye/point-engine/face/face-search.h"
 #include "redeye/point-engine/repair-at-point.h"
 #include "redeye/point-engine/stored-repair.h"
@@ -21,9 +22,32 @@ LXRect fromBottomLeft(const BitmapRect& r, const Placement& picture) {
   return LXRectMake(r.mincol, double(picture.fullHeight) - r.maxrow, r.width(), r.height());
 }
 
-// A pupil can be fainter than the skin beside it, and the outline is then traced around that.
-bool isAround(const RepairRecord& repair, const RepairData& recorded) {
-  return repair.YR.contains(recorded.bitmask.seed.x, recorded.bitmask.seed.y);
+// Whether it changes the place that the recorded one did.
+bool isInPlace(const RepairRecord& repair, const BitmapRect& recorded) {
+  constexpr double kLeastShared = 1 / 3.0;
+  const auto areaOf = [](const BitmapRect& r) { return r.empty() ? 0 : double(r.width()) * r.height(); };
+  const double shared = areaOf(intersectBitmapRects(repair.YR, recorded));
+  return shared >= kLeastShared * (areaOf(repair.YR) + areaOf(recorded) - shared);
+}
+
+// Whether what it changes is redder than what is around.
+bool mendsRedSpot(const RepairRecord& repair, const RedEyeFrame& frame) {
+  constexpr double kLeastStep = 0.15;
+  const BitmapRect& changed = repair.YR;
+  const BitmapRect wider = insetBitmapRect(changed, -changed.width() / 3 - 1, -changed.height() / 3 - 1);
+  const BitmapRect area = intersectBitmapRects(wider, frame.pixels.bounds());
+  const Bitmap before = frame.currentPixels(area);
+  Bitmap after = copyOfBitmap(before);
+  copyBitmapToSliceOfBitmap(repair.fullNew, after, relativeBitmapRect(changed, area));
+  ColorSum spot, around;
+  for (int32_t y = 0; y < before.height; y++)
+    for (int32_t x = 0; x < before.width; x++) {
+      const uint8_t* c = before.pixel(x, y);
+      const int change = std::abs(c[0] - after.pixel(x, y)[0]);
+      change ? spot.add(c[0], c[1], c[2], change) : around.add(c[0], c[1], c[2]);
+    }
+  const auto greenness = [](const MeanColor& c) { return tintOf(c.red, c.green); };
+  return greenness(around.mean()) - greenness(spot.mean()) >= kLeastStep;
 }
 
 bool isReduced(const StoredPointRepair& repair, const Placement& place) {
@@ -38,11 +62,14 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   const auto sizeError = [&](const RepairRecord& r) {
     return repair.size ? std::abs(storedSize(r, frame.placement) - *repair.size) : 0;
   };
-  std::optional<RepairRecord> best = redEyeRemovalWithData(frame, *data);
-  const bool isRecordedPupil = best && sizeError(*best) <= 0.1f * repair.size.value_or(0);
-  if (isReduced(repair, frame.placement))
-    return isRecordedPupil && isAround(*best, *data) ? std::move(best) : replayedEnlarged(frame, repair);
-  if (isRecordedPupil) return best;
+  // On a reduced copy a pupil can be fainter than the skin beside it, which is then outlined in its stead.
+  const BitmapRect recorded = repairRectangle(repair, frame.placement);
+  const auto ifInPlace = [&](std::optional<RepairRecord> r) {
+    return r && (recorded.empty() || isInPlace(*r, recorded)) ? std::move(r) : std::nullopt;
+  };
+  std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
+  if (best && sizeError(*best) <= 0.1f * repair.size.value_or(0)) return best;
+  if (isReduced(repair, frame.placement)) return replayedEnlarged(frame, repair);
 
   // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
   // replaces the replay, since a search on a mended eye would take the lids for the pupil.
@@ -51,20 +78,21 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
                              .IOD = data->IOD,
                              .align = true,
                              .matching = data->mTemplate};
-  std::optional<RepairRecord> found = redEyeRemovalWithPoint(frame, request);
-  return found && (!best || sizeError(*found) < sizeError(*best)) ? std::move(found) : std::move(best);
+  std::optional<RepairRecord> found = ifInPlace(redEyeRemovalWithPoint(frame, request));
+  if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
+  // On a crop of the picture, anything may lie there.
+  return best && (data->characterizeCase != kRedness || mendsRedSpot(*best, frame)) ? std::move(best) : std::nullopt;
 }
 
 // Around the eye, at the size that the picture had when the repair was recorded.
 std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame& frame, const StoredPointRepair& repair) {
   const int32_t width = *repair.fullImageWidth, height = *repair.fullImageHeight;
   const Placement place{width, height, searchRectangle(repair, width, height)};
-  const std::optional<RepairData> data = placedRepair(repair, place);
-  if (!data) return std::nullopt;
+  if (!placedRepair(repair, place)) return std::nullopt;
   Bitmap pixels = frame.currentPixels(frame.pixels.bounds());
   const RedEyeFrame enlarged{enlargedPart(pixels, frame.placement, place), place, frame.info};
   std::optional<RepairRecord> record = replayed(enlarged, repair);
-  if (!record || !isAround(*record, *data)) return std::nullopt;
+  if (!record) return std::nullopt;
 
   Bitmap after = copyOfBitmap(enlarged.pixels);
   copyBitmapToSliceOfBitmap(record->fullNew, after, record->YR);
