@@ -188,6 +188,25 @@ TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
   }
 }
 
+// A crop can have the picture's proportions, and then nothing but its pixels tells the two apart.
+TEST(StoredPointRepairs, LeaveCropsAlone) {
+  for (const double iod : {60, 120}) {
+    const RedEyedFace face(iod, {0.12});
+    const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
+    ASSERT_EQ(repairs->count(), 2u);
+    for (const double share : {0.5, 0.7, 0.85})
+      for (const double place : {0.0, 0.5, 1.0}) {
+        SCOPED_TRACE(bwFormat("distance %g, share %g, place %g", iod, share, place));
+        Photo crop = blankPhoto(int(share * face.photo.width), int(share * face.photo.height));
+        const int left = int(place * (face.photo.width - crop.width)),
+                  top = int(place * (face.photo.height - crop.height));
+        for (int y = 0; y < crop.height; y++)
+          std::copy_n(face.photo.pixel(left, top + y), crop.rowBytes(), crop.pixel(0, y));
+        EXPECT_EQ(replay(crop, repairs).count(), 0u);
+      }
+  }
+}
+
 TEST(StoredPointRepairs, AreSearchedAgainWhenTheReplayGivesNothing) {
   const RedEyedFace face(120);
   const Repaired found = search(face.photo, eyesOf(face));
