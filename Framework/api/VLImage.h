@@ -245,7 +245,8 @@ class VLImage : public BWObject {
   // Finds the red eyes of these faces: a VLRedEyeCorrections filter over this image that repairs them. Nil when there
   // are none, and when the properties (the image's own, unless given) say that no flash fired. A face is a
   // VLFaceFeature, or a dictionary with the points "leftEye", "rightEye" and "mouthCenter". Options:
-  // VLDetectorImageOrientation, and "fullSizeImage", a larger version of this image to look at in its place.
+  // VLDetectorImageOrientation, and "fullSizeImage", a larger version of this image to look at in its place; points in
+  // a dictionary are then in its pixels.
   BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
                                                        const Ref<BWDictionary>& options = nullptr) const;
   BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,

@@ -1,6 +1,7 @@
 #include "redeye/hull-engine/engine.h"
 
 #include "redeye/bitmap/complaint.h"
+#include "redeye/bitmap/reduced-copy.h"
 #include "redeye/hull-engine/pupil-search.h"
 
 namespace VL::RedEye {
@@ -11,6 +12,42 @@ namespace {
 constexpr float kLeastIOD = 54;
 
 void report(Failure failure) { complain("%s", stringWithRER3Error(failure)); }
+
+// On a copy that was reduced since the repair was recorded: the same one on a picture where the eyes are large enough
+// to be analysed.
+std::optional<HullRepair> enlargedRepair(const Any& dictionary, const HullRepair& repair) {
+  constexpr double kMostSide = 1024;
+  const double recordedIOD = checkedRepair(dictionary)->settings.IOD, IOD = repair.settings.IOD;
+  const double scale = std::min(recordedIOD, 2.0 * kLeastIOD) / IOD;
+  const auto& [width, height] = repair.imageSize;
+  const BitmapRect& eye = repair.eye().rect;
+  if (IOD >= kLeastIOD || scale <= 1 || std::max(eye.width(), eye.height()) * scale > kMostSide) return std::nullopt;
+  std::optional<HullRepair> enlarged =
+      checkedRepair(dictionary, LXSize{std::round(width * scale), std::round(height * scale)});
+  if (!enlarged) return std::nullopt;
+  enlarged->edge = scale;
+  const int32_t margin = roundToInt(0.1 * enlarged->settings.IOD);
+  enlarged->face.FR = intersectBitmapRects(insetBitmapRect(enlarged->eye().rect, -margin, -margin), enlarged->face.FR);
+  return enlarged;
+}
+
+OrFailure<RepairMap> mapOfEnlarged(const Bitmap& face, const HullRepair& repair, const HullRepair& enlarged) {
+  const auto placementOf = [](const HullRepair& r, const BitmapRect& rect) {
+    return Placement{roundToInt(r.imageSize.width), roundToInt(r.imageSize.height), rect};
+  };
+  const Placement place = placementOf(enlarged, enlarged.face.FR);
+  const Bitmap before = enlargedPart(face, placementOf(repair, repair.face.FR), place);
+  OrFailure<RepairMap> made = repairMap(before, enlarged);
+  const auto* map = std::get_if<RepairMap>(&made);
+  if (!map) return made;
+  Bitmap after = copyOfBitmap(before);
+  copyBitmapToSliceOfBitmap(map->pixels, after, relativeBitmapRect(map->rect, place.subRectangle));
+  const BitmapRect& eye = repair.eye().rect;
+  RepairMap reduced{copyOfBitmap(face, relativeBitmapRect(eye, repair.face.FR)), eye};
+  if (!reduced.pixels) return Failure::NoFaceBitmap;
+  addReducedChange(before, after, place, reduced.pixels, placementOf(repair, eye));
+  return reduced;
+}
 
 }  // namespace
 
@@ -92,7 +129,8 @@ OrFailure<RepairMap> VLRedEyeRepair3::mapOf(const Any& dictionary) const {
   if (!repair) return Failure::BadRepairDictionary;
   const Bitmap face = pixelsOf(repair->face.FR);
   if (!face) return Failure::NoFaceBitmap;
-  return repairMap(face, *repair);
+  const std::optional<HullRepair> enlarged = enlargedRepair(dictionary, *repair);
+  return enlarged ? mapOfEnlarged(face, *repair, *enlarged) : repairMap(face, *repair);
 }
 
 Failure VLRedEyeRepair3::executeRepair(const Any& dictionary) {

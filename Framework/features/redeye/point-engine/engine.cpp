@@ -1,5 +1,6 @@
 #include "redeye/point-engine/engine.h"
 
+#include "redeye/bitmap/spot-color.h"
 #include "redeye/point-engine/face/face-search.h"
 #include "redeye/point-engine/repair-at-point.h"
 #include "redeye/point-engine/stored-repair.h"
@@ -19,6 +20,92 @@ Placement wholePicture(LXSize size) {
 LXRect fromBottomLeft(const BitmapRect& r, const Placement& picture) {
   if (intersectBitmapRects(r, picture.subRectangle).empty()) return LXRectNull;
   return LXRectMake(r.mincol, double(picture.fullHeight) - r.maxrow, r.width(), r.height());
+}
+
+// Whether it changes the place that the recorded one did.
+bool isInPlace(const RepairRecord& repair, const BitmapRect& recorded) {
+  constexpr double kLeastShared = 1 / 3.0;
+  const auto areaOf = [](const BitmapRect& r) { return r.empty() ? 0 : double(r.width()) * r.height(); };
+  const double shared = areaOf(intersectBitmapRects(repair.YR, recorded));
+  return shared >= kLeastShared * (areaOf(repair.YR) + areaOf(recorded) - shared);
+}
+
+// Whether what it changes is redder than what is around.
+bool mendsRedSpot(const RepairRecord& repair, const RedEyeFrame& frame) {
+  constexpr double kLeastStep = 0.15;
+  const BitmapRect& changed = repair.YR;
+  const BitmapRect wider = insetBitmapRect(changed, -changed.width() / 3 - 1, -changed.height() / 3 - 1);
+  const BitmapRect area = intersectBitmapRects(wider, frame.pixels.bounds());
+  const Bitmap before = frame.currentPixels(area);
+  Bitmap after = copyOfBitmap(before);
+  copyBitmapToSliceOfBitmap(repair.fullNew, after, relativeBitmapRect(changed, area));
+  ColorSum spot, around;
+  for (int32_t y = 0; y < before.height; y++)
+    for (int32_t x = 0; x < before.width; x++) {
+      const uint8_t* c = before.pixel(x, y);
+      const int change = std::abs(c[0] - after.pixel(x, y)[0]);
+      change ? spot.add(c[0], c[1], c[2], change) : around.add(c[0], c[1], c[2]);
+    }
+  const auto greenness = [](const MeanColor& c) { return tintOf(c.red, c.green); };
+  return greenness(around.mean()) - greenness(spot.mean()) >= kLeastStep;
+}
+
+bool isReduced(const StoredPointRepair& repair, const Placement& place) {
+  return repair.fullImageWidth > place.fullWidth && repair.fullImageHeight > place.fullHeight;
+}
+
+std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame&, const StoredPointRepair&);
+
+std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPointRepair& repair) {
+  const std::optional<RepairData> data = placedRepair(repair, frame.placement);
+  if (!data) return std::nullopt;
+  const auto sizeError = [&](const RepairRecord& r) {
+    return repair.size ? std::abs(storedSize(r, frame.placement) - *repair.size) : 0;
+  };
+  // On a reduced copy a pupil can be fainter than the skin beside it, which is then outlined in its stead.
+  const BitmapRect recorded = repairRectangle(repair, frame.placement);
+  const auto ifInPlace = [&](std::optional<RepairRecord> r) {
+    return r && (recorded.empty() || isInPlace(*r, recorded)) ? std::move(r) : std::nullopt;
+  };
+  std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
+  if (best && sizeError(*best) <= 0.1f * repair.size.value_or(0)) return best;
+  if (isReduced(repair, frame.placement)) return replayedEnlarged(frame, repair);
+
+  // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
+  // replaces the replay, since a search on a mended eye would take the lids for the pupil.
+  const PointRequest request{.point = data->bitmask.seed,
+                             .force = Channel(data->finalEyeCase),
+                             .IOD = data->IOD,
+                             .align = true,
+                             .matching = data->mTemplate};
+  std::optional<RepairRecord> found = ifInPlace(redEyeRemovalWithPoint(frame, request));
+  if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
+  // On a crop of the picture, anything may lie there.
+  return best && (data->characterizeCase != kRedness || mendsRedSpot(*best, frame)) ? std::move(best) : std::nullopt;
+}
+
+// Around the eye, at the size that the picture had when the repair was recorded.
+std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame& frame, const StoredPointRepair& repair) {
+  const int32_t width = *repair.fullImageWidth, height = *repair.fullImageHeight;
+  const Placement place{width, height, searchRectangle(repair, width, height)};
+  if (!placedRepair(repair, place)) return std::nullopt;
+  Bitmap pixels = frame.currentPixels(frame.pixels.bounds());
+  const RedEyeFrame enlarged{enlargedPart(pixels, frame.placement, place), place, frame.info};
+  std::optional<RepairRecord> record = replayed(enlarged, repair);
+  if (!record) return std::nullopt;
+
+  Bitmap after = copyOfBitmap(enlarged.pixels);
+  copyBitmapToSliceOfBitmap(record->fullNew, after, record->YR);
+  const Bitmap before = copyOfBitmap(pixels);
+  addReducedChange(enlarged.pixels, after, place, pixels, frame.placement);
+
+  const double scale = frame.placement.diagonal() / place.diagonal();
+  record->data = *placedRepair(repair, frame.placement);
+  record->size = {roundToInt(record->size.npixels * scale * scale),
+                  roundToInt(record->size.bignpixels * scale * scale)};
+  record->YR = bitmapToBitmapDifferenceBitmapRect(before, pixels);
+  record->fullNew = copyOfBitmap(pixels, record->YR);
+  return record->fullNew ? std::move(record) : std::nullopt;
 }
 
 }  // namespace
@@ -59,31 +146,7 @@ void VLRedEyeRepair::autoRepairWithFaceArray(const FaceArray& faces) {
 }
 
 void VLRedEyeRepair::executeRepair(const Any& dictionary) {
-  const std::optional<StoredPointRepair> repair = checkedRepair(dictionary);
-  const std::optional<RepairData> data = repair ? placedRepair(*repair, frame_.placement) : std::nullopt;
-  if (!data) return;
-  const auto sizeError = [&](const RepairRecord& r) {
-    return repair->size ? std::abs(storedSize(r, frame_.placement) - *repair->size) : 0;
-  };
-  // On a small copy a pupil can be fainter than the skin beside it, and the outline is then traced around that.
-  const bool isReduced = repair->fullImageWidth > frame_.placement.fullWidth;
-  const auto unlessAstray = [&](std::optional<RepairRecord> r) {
-    if (r && isReduced && !r->YR.contains(data->bitmask.seed.x, data->bitmask.seed.y)) r.reset();
-    return r;
-  };
-  std::optional<RepairRecord> best = unlessAstray(redEyeRemovalWithData(frame_, *data));
-  if (!best || sizeError(*best) > 0.1f * repair->size.value_or(0)) {
-    // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
-    // replaces the replay, since a search on a mended eye would take the lids for the pupil.
-    const PointRequest request{.point = data->bitmask.seed,
-                               .force = Channel(data->finalEyeCase),
-                               .IOD = data->IOD,
-                               .align = true,
-                               .matching = data->mTemplate};
-    std::optional<RepairRecord> found = unlessAstray(redEyeRemovalWithPoint(frame_, request));
-    if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
-  }
-  frame_.keep(std::move(best));
+  if (const std::optional<StoredPointRepair> repair = checkedRepair(dictionary)) frame_.keep(replayed(frame_, *repair));
 }
 
 Ref<BWArray> VLRedEyeRepair::repairArray() const {

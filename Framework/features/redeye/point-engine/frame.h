@@ -2,17 +2,10 @@
 #pragma once
 #include <vector>
 
+#include "redeye/bitmap/reduced-copy.h"
 #include "redeye/point-engine/planes.h"
 
 namespace VL::RedEye::PointEngine {
-
-// Where a buffer lies in its picture.
-struct Placement {
-  int32_t fullWidth = 0, fullHeight = 0;
-  BitmapRect subRectangle;
-
-  float diagonal() const { return float(std::hypot(double(fullWidth), double(fullHeight))); }
-};
 
 struct RedEyeFrame {
   Bitmap pixels;  // R, G, B, A

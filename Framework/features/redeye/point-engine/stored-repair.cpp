@@ -84,10 +84,16 @@ IPoint placedPoint(float x, float y, const Placement& place) {
   return pointInArea({fromBottom.x, truncateToInt(place.fullHeight - 1.0 - fromBottom.y)}, place.subRectangle);
 }
 
-// On a thumbnail, too little is left of the pupil.
+BitmapRect placedRectangle(float minX, float minY, float maxX, float maxY, const Placement& place) {
+  const IPoint first = placedPoint(minX, minY, place), last = placedPoint(maxX, maxY, place);
+  return makeBitmapRect(first.x, first.y, last.x, last.y);
+}
+
+// On a very small thumbnail, nothing is left of the pupil.
 bool isScaledDownTooFar(const StoredPointRepair& r, const RepairData& data, const Placement& place) {
+  constexpr double kMostReduced = 16;
   if (r.fullImageWidth && r.fullImageHeight)
-    return *r.fullImageWidth > 4.0 * place.fullWidth || *r.fullImageHeight > 4.0 * place.fullHeight;
+    return *r.fullImageWidth > kMostReduced * place.fullWidth || *r.fullImageHeight > kMostReduced * place.fullHeight;
   return data.IOD == 0 ? data.CR.height() < 20 : data.IOD < 45;
 }
 
@@ -157,10 +163,13 @@ StoredPointRepair storedRepair(const RepairRecord& record, const Placement& plac
 }
 
 BitmapRect searchRectangle(const StoredPointRepair& r, int32_t fullWidth, int32_t fullHeight) {
-  const Placement picture{fullWidth, fullHeight};
-  const IPoint first = placedPoint(r.searchRectangleMinimumX, r.searchRectangleMinimumY, picture);
-  const IPoint last = placedPoint(r.searchRectangleMaximumX, r.searchRectangleMaximumY, picture);
-  return makeBitmapRect(first.x, first.y, last.x, last.y);
+  return placedRectangle(r.searchRectangleMinimumX, r.searchRectangleMinimumY, r.searchRectangleMaximumX,
+                         r.searchRectangleMaximumY, {fullWidth, fullHeight});
+}
+
+BitmapRect repairRectangle(const StoredPointRepair& r, const Placement& place) {
+  return placedRectangle(r.repairRectangleMinimumX.value_or(0), r.repairRectangleMinimumY.value_or(0),
+                         r.repairRectangleMaximumX.value_or(0), r.repairRectangleMaximumY.value_or(0), place);
 }
 
 std::optional<RepairData> placedRepair(const StoredPointRepair& r, const Placement& place) {

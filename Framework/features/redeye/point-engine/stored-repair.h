@@ -42,6 +42,8 @@ float storedSize(const RepairRecord&, const Placement&);
 
 // The area that a replay reads, in a picture of that size.
 BitmapRect searchRectangle(const StoredPointRepair&, int32_t fullWidth, int32_t fullHeight);
+// What the repair changed, as a buffer has it. Empty when that wasn't recorded.
+BitmapRect repairRectangle(const StoredPointRepair&, const Placement&);
 // For a buffer. Nothing when the repair doesn't hold together there, or the picture is too small for it or too large.
 std::optional<RepairData> placedRepair(const StoredPointRepair&, const Placement&);
 

@@ -244,6 +244,12 @@ TEST(HullEngine, ReplaysAtOtherSizesButNotOtherProportions) {
   EXPECT_TRUE(LXRectIsNull(VLRedEyeRepair3::supportRectangleWithRepair((*repairs)[0], {width, height * 1.025})));
 }
 
+Photo resized(const Photo& photo, LXSize size) {
+  const auto scale = LXAffineTransformMakeScale(size.width / photo.width, size.height / photo.height);
+  return rendered(photo.image()->imageByClampingToExtent()->imageByApplyingTransform(scale, true),
+                  {0, 0, size.width, size.height});
+}
+
 // A copy that was enlarged is softer than one that was taken so large.
 TEST(HullEngine, ReplaysOnEnlargedCopies) {
   for (const double iod : {60, 66, 72, 78})
@@ -251,19 +257,27 @@ TEST(HullEngine, ReplaysOnEnlargedCopies) {
       const RedEyedFace face(iod, {diameter});
       const auto repairs = repairsOf(face.photo, {face.record});
       ASSERT_EQ(repairs->count(), 2u);
-      const auto [width, height] = sizeOf(face.photo);
+      const LXSize size = sizeOf(face.photo);
       for (const double larger : {2, 3}) {
         SCOPED_TRACE(testing::Message() << iod << " " << diameter << " " << larger);
-        const Photo copy = rendered(face.photo.image()->imageByClampingToExtent()->imageByApplyingTransform(
-                                        LXAffineTransformMakeScale(larger, larger)),
-                                    {0, 0, width * larger, height * larger});
-        const Photo after = repaired(copy, repairs);
-        const Photo back = rendered(after.image()->imageByClampingToExtent()->imageByApplyingTransform(
-                                        LXAffineTransformMakeScale(1 / larger, 1 / larger), true),
-                                    {0, 0, width, height});
-        EXPECT_LE(face.rednessLeftIn(back), 0.05);
+        const Photo copy = resized(face.photo, {size.width * larger, size.height * larger});
+        EXPECT_LE(face.rednessLeftIn(resized(repaired(copy, repairs), size)), 0.05);
       }
     }
+}
+
+TEST(HullEngine, ReplaysOnThumbnails) {
+  for (const double iod : {66, 120, 240}) {
+    const RedEyedFace face(iod, {0.06});
+    const auto repairs = repairsOf(face.photo, {face.record});
+    ASSERT_EQ(repairs->count(), 2u);
+    for (const double reduced : {24, 30, 36, 45}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << reduced);
+      const RedEyedFace small(reduced, {0.06});
+      const Photo copy = resized(face.photo, sizeOf(small.photo));
+      EXPECT_LT(small.rednessLeftIn(repaired(copy, repairs)), 0.35 * small.rednessLeftIn(copy));
+    }
+  }
 }
 
 TEST(HullEngine, RepairsTheOtherEyeOfOneThatIsClosedOrUnknown) {

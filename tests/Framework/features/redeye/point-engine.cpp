@@ -165,7 +165,18 @@ TEST(StoredPointRepairs, SuitOtherSizes) {
       const RedEyedFace other(iod, pupil, roll);
       expectMended(other, replay(other.photo, repairs));
     }
-    EXPECT_EQ(replay(RedEyedFace(29, pupil, roll).photo, repairs).count(), 0u) << "on a thumbnail";
+  }
+}
+
+TEST(StoredPointRepairs, MendBothPupilsOnThumbnails) {
+  for (const double iod : {120, 240}) {
+    const RedEyedFace face(iod, {0.12});
+    const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
+    for (const double reduced : {24, 29, 36, 45}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << reduced);
+      const RedEyedFace small(reduced, {0.12});
+      expectMended(small, replay(small.photo, repairs));
+    }
   }
 }
 
@@ -174,6 +185,25 @@ TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
     const RedEyedFace face(found), small(replayed);
     const Photo after = replay(small.photo, search(face.photo, eyesOf(face)).repairs).photo;
     EXPECT_LT(reachOfChanges(small.photo, after, small.record), 0.25) << found << " at " << replayed;
+  }
+}
+
+// A crop can have the picture's proportions, and then nothing but its pixels tells the two apart.
+TEST(StoredPointRepairs, LeaveCropsAlone) {
+  for (const double iod : {60, 120}) {
+    const RedEyedFace face(iod, {0.12});
+    const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
+    ASSERT_EQ(repairs->count(), 2u);
+    for (const double share : {0.5, 0.7, 0.85})
+      for (const double place : {0.0, 0.5, 1.0}) {
+        SCOPED_TRACE(bwFormat("distance %g, share %g, place %g", iod, share, place));
+        Photo crop = blankPhoto(int(share * face.photo.width), int(share * face.photo.height));
+        const int left = int(place * (face.photo.width - crop.width)),
+                  top = int(place * (face.photo.height - crop.height));
+        for (int y = 0; y < crop.height; y++)
+          std::copy_n(face.photo.pixel(left, top + y), crop.rowBytes(), crop.pixel(0, y));
+        EXPECT_EQ(replay(crop, repairs).count(), 0u);
+      }
   }
 }
 
@@ -217,7 +247,7 @@ TEST(StoredPointRepairs, AreChecked) {
                         {"cornealReflectionY", 0.1},
                         {"searchRectangleMaximumX", 0.1},
                         {"searchRectangleMaximumX", 3},
-                        {"fullImageHeight", 1921}}) {
+                        {"fullImageHeight", 7681}}) {
     const auto changed = as<BWDictionary>(good->copy());
     changed->set(c.key, c.value);
     EXPECT_EQ(replay(face.photo, BWArray::of(changed)).count(), c.replays) << c.key << " " << c.value->description();
