@@ -255,6 +255,7 @@ void RegionRecorder::join_small(ProgramNode& program) {
   constexpr uint64_t kSmallPart = 32;  // of the budget
   SerialRectArray& asked = program.rois();
   const LXRect all = asked.unionRect();
+  if (std::max(all.width, all.height) > static_cast<double>(load_.maxSize)) return;
   if (area(all) * bytes_per_pixel(program, load_.standard) > context_.bytesLimit() / kSmallPart) return;
   uint64_t together = 0;
   for (const auto& entry : asked) together += load_.read_by(program, entry.rect, false);

@@ -79,6 +79,32 @@ TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
   EXPECT_EQ(maps, 2);
 }
 
+// Both ends of a strip that is longer than any texture, and is made of a small picture.
+TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
+  constexpr double kPiece = 100;
+  const auto context = make<GraphContext>();
+  const double length = static_cast<double>(context->max_texture_size()) + 2 * kPiece;
+  const auto made = [](const Ref<Image>& from, double width, const LXRect& read) -> Ref<Image> {
+    return make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(read.x)}, std::vector{from->extent()},
+                                    LXRect{0, 0, width, 1}, [read](int32_t, const LXRect&) { return read; });
+  };
+  const auto kept = [](const Ref<Image>& image) { return make<NoopImage>(image, Trilean::Unknown, false); };
+  const LXRect all{0, 0, kPiece, 1};
+  const Ref<Image> strip = kept(made(kept(made(picture(kPiece, 1), kPiece, all)), length, all)),
+                   ends = make<ColorKernelImage>(
+                       _test_mean,
+                       ObjectArray{made(strip, kPiece, all), made(strip, kPiece, {length - kPiece, 0, kPiece, 1})}, all,
+                       nullptr);
+  const auto root = recorded(ends, all, *context, 64 << 20);
+  int strips = 0;
+  GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
+    if (!object_cast<ProgramNode>(node) || node->extent().width != length) return;
+    strips++;
+    EXPECT_EQ(node->rois_count(), 2);
+  });
+  EXPECT_EQ(strips, 1);
+}
+
 // Each piece of the last picture reads a little more of each one below.
 TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
   constexpr double kSide = 512, kReach = 20;
