@@ -1,0 +1,45 @@
+#include "LibraryUse.h"
+
+#include <pthread.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <new>
+#include <thread>
+
+#include "Context.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+constexpr std::chrono::milliseconds kMostPatience = 10s, kBetweenLooks = 1ms;
+
+std::atomic<int> users = 0;
+std::atomic<bool> isOver = false;
+thread_local int own = 0;  // a callback may end the process, or fork
+
+void awaitOthers() {
+  isOver = true;
+  const auto end = std::chrono::steady_clock::now() + kMostPatience;
+  while (users > own && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(kBetweenLooks);
+}
+
+// libheif is loaded, so that what is registered now comes before the end of its objects.
+void heedExit() {
+  std::atexit(awaitOthers);
+  pthread_atfork(nullptr, nullptr, [] { users = own; });
+}
+
+}  // namespace
+
+LibraryUse::LibraryUse() {
+  // For good: a host that ends its own use of libheif would take the decoders and encoders away.
+  [[maybe_unused]] static const bool once = (heedExit(), heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
+  users++, own++;
+  if (!isOver) return;
+  users--, own--;
+  throw std::bad_alloc();
+}
+
+LibraryUse::~LibraryUse() { users--, own--; }
