@@ -5,7 +5,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
-#include <new>
 #include <thread>
 
 #include "Context.h"
@@ -25,21 +24,23 @@ void awaitOthers() {
   while (users > own && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(kBetweenLooks);
 }
 
-// libheif is loaded, so that what is registered now comes before the end of its objects.
-void heedExit() {
+// At once when this module is loaded, right after libheif: what is registered later ends earlier.
+[[maybe_unused]] const bool heedsExit = [] {
   std::atexit(awaitOthers);
   pthread_atfork(nullptr, nullptr, [] { users = own; });
-}
+  return true;
+}();
 
 }  // namespace
 
 LibraryUse::LibraryUse() {
-  // For good: a host that ends its own use of libheif would take the decoders and encoders away.
-  [[maybe_unused]] static const bool once = (heedExit(), heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
   users++, own++;
-  if (!isOver) return;
-  users--, own--;
-  throw std::bad_alloc();
+  if (isOver) {
+    users--, own--;
+    throw codexa::ProcessEnds();
+  }
+  // For good: a host that ends its own use of libheif would take the decoders and encoders away.
+  [[maybe_unused]] static const bool once = (heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
 }
 
 LibraryUse::~LibraryUse() { users--, own--; }
