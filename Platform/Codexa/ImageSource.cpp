@@ -7,6 +7,7 @@
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
+#include "Codexa/Modules.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAW/RAWFile.h"
 #include "Codexa/RAWDecoding.h"
@@ -23,6 +24,8 @@ template <class F>
 static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
   try {
     return f();
+  } catch (const codexa::ProcessEnds& e) {
+    return LXImageFail(error, kLXImageErrorMissingModule, e.what());
   } catch (const std::bad_alloc&) {
   } catch (const std::length_error&) {
   }

@@ -34,7 +34,7 @@ void takeFrom(const std::string& group, GroupLimits& limits) {
 }
 
 const GroupLimits& ownGroups() {
-  static const GroupLimits limits = GroupLimits::read();
+  static const auto& limits = *new GroupLimits(GroupLimits::read());  // the process may end while others ask
   return limits;
 }
 

@@ -27,6 +27,27 @@ TEST(Host, MayEndDuringTheFirstRenderOfAnotherThread) {
   }
 }
 
+TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
+  const auto end = [] {
+    std::atexit([] { std::this_thread::sleep_for(500ms); });  // after the end of the libraries that are loaded below
+    static const auto& context = *new Ref<VLContext>(VLContext::context());
+    static const auto& picture = *new Ref<VLImage>(blurredSquare()->imageByCroppingToRect(kAll));
+    static const auto& sRGB = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+    static const auto& file = *new Ref<BWData>(context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB));
+    if (!VLImage::imageWithData(file)) _exit(1);
+    for (int i = 0; i < 2; ++i) {
+      std::thread([] {
+        while (true) VLImage::imageWithData(file);
+      }).detach();
+      std::thread([] {
+        while (true) context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB);
+      }).detach();
+    }
+    std::this_thread::sleep_for(50ms);
+  };
+  EXPECT_GOOD_PROCESS(end);
+}
+
 TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
   const auto prepare = [] {
     static const auto& context = *new Ref<VLContext>(VLContext::context());

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "Context.h"
+#include "LibraryUse.h"
 
 namespace {
 
@@ -18,7 +19,6 @@ bool isGoodWithMemory(const heif_error& e) {
 }
 
 Context open(codexa::File file) {
-  useLibrary();
   Context context(heif_context_alloc());
   const bool good =
       isGoodWithMemory(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
@@ -158,10 +158,6 @@ void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
 
 }  // namespace
 
-void useLibrary() {
-  [[maybe_unused]] static const bool once = (heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
-}
-
 std::vector<heif_item_id> standingAlone(heif_context* context) {
   std::vector<heif_item_id> ids(heif_context_get_number_of_top_level_images(context));
   heif_context_get_list_of_top_level_image_IDs(context, ids.data(), static_cast<int>(ids.size()));
@@ -169,6 +165,7 @@ std::vector<heif_item_id> standingAlone(heif_context* context) {
 }
 
 bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPicture>& pictures) {
+  const LibraryUse use;
   const Context context = open(file);
   if (!context) return false;
   heif_item_id primary = 0;
@@ -197,6 +194,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
+  const LibraryUse use;
   const Context context = open(file);
   const Handle handle = context ? handleOf(context.get(), p) : nullptr;
   if (!handle) return false;

@@ -4,6 +4,7 @@
 
 #include "ClearPixels.h"
 #include "Context.h"
+#include "LibraryUse.h"
 
 namespace {
 
@@ -136,7 +137,7 @@ bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendT
 
 bool encode(std::span<const codexa::HEIFInput> pictures, const codexa::LendThreads& lendThreads,
             std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
-  useLibrary();
+  const LibraryUse use;
   const Context context(heif_context_alloc());
   for (const codexa::HEIFInput& in : pictures)
     if (!add(context.get(), in, lendThreads, &in == pictures.data())) return false;
