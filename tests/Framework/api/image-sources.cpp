@@ -115,6 +115,12 @@ TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
     EXPECT_NEAR(p.at<float>(0, 50)[3], 1 - shift, 0.002);
     EXPECT_NEAR(p.at<float>(50, 0)[3], 0.25 + shift, 0.002);
   }
+  // The first transform gives just what was read, which ends between pixels as well.
+  const auto fitted = photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0}, true)
+                          ->imageByApplyingTransform({0.8, 0, 0, 0.8, 0, 0}, true);
+  const Pixels p = Pixels(207, 156, kVLFormatRGBAf).render(context(), fitted);
+  EXPECT_NEAR(p.at<float>(206, 50)[3], 0.8, 0.002);
+  EXPECT_NEAR(p.at<float>(50, 0)[3], 0.6, 0.002);
 }
 
 // In a file, in memory and with a mask, decoded at once or later.
