@@ -26,7 +26,8 @@
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",
                             *kColorSpace = "VLLXImageOwnColorSpace", *kMetadata = "VLLXImageMetadata",
-                            *kInterpolated = "VLLXImageInterp", *kCountedFrom = "VLLXImageCountedFrom";
+                            *kInterpolated = "VLLXImageInterp", *kCountedFrom = "VLLXImageCountedFrom",
+                            *kEdge = "VLLXImageEdge", *kSlants = "VLLXImageEdgeSlants";
 
 // The plain values of the properties, which an archive can give back without making objects of a class that it names.
 // Nil when there are none; a list is kept whole or not at all, since the places in it have meanings.
@@ -85,6 +86,23 @@ static Ref<VLImage> sampledNearest(const Ref<VLImage>& image, int64_t sides) {
   return image->imageByApplyingTransform(turn)->imageBySamplingNearest()->imageByApplyingTransform(turn);
 }
 
+// How much of the outermost pixels lies beyond the picture's edge: on the left, below, on the right and above. Nil for
+// whole ones.
+static Ref<BWArray> missingAtEdge(const VL::Image& image, const LXRect& all) {
+  const LXRect e = LXRectIntersection(image.extent(), all);
+  if (!image.fades_at_edge() || VL::is_near_integral(e, 0.001)) return nullptr;
+  return BWArray::of(e.x - all.x, e.y - all.y, LXRectGetMaxX(all) - LXRectGetMaxX(e),
+                     LXRectGetMaxY(all) - LXRectGetMaxY(e));
+}
+
+// Null for one that doesn't end in the outermost pixels.
+static LXRect edgeWithin(const LXRect& all, const BWArray& missing) {
+  if (missing.count() != 4) return LXRectNull;
+  const auto part = [&](size_t side) { return as<BWNumber>(missing[side])->doubleValue(); };
+  const LXRect e{all.x + part(0), all.y + part(1), all.width - part(0) - part(2), all.height - part(1) - part(3)};
+  return e.width > 0 && e.height > 0 && LXRectEqualToRect(VL::pixels_around(e), all) ? e : LXRectNull;
+}
+
 // Nil for a picture whose own source, which may be a client's code, can't give them.
 static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
   return LXDataProviderCopyData(LXImageGetDataProvider(picture));
@@ -133,6 +151,10 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   const auto nearest = placementOfNearest(image_.get());
   coder.encodeBool(!nearest, kInterpolated);
   if (nearest && sidesOf(*nearest) != Top) coder.encodeInteger(sidesOf(*nearest), kCountedFrom);
+  if (const auto missing = missingAtEdge(*image_, all)) {
+    coder.encodeObject(missing, kEdge);
+    coder.encodeBool(image_->slants_at_edge(), kSlants);
+  }
   coder.encodeInteger(0, "VLLXImageRI");
 }
 
@@ -185,6 +207,12 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   }
   if (isNearest && !isSource) image = sampledNearest(image, coder.decodeInteger(kCountedFrom));
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
+  const auto missing = as<BWArray>(coder.decodeObject(plain, kEdge));
+  if (const LXRect edge = missing ? edgeWithin(image->extent(), *missing) : LXRectNull; !LXRectIsNull(edge)) {
+    const Ref<VL::Image> pixels = image->image_;
+    image = image->over(make<VL::NoopImage>(pixels, edge, coder.decodeBool(kSlants)));
+    image->image_->set_base_obj(Ref<BWObject>(pixels->base_obj()));  // which clients may ask for
+  }
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;
   if (coder.containsValueForKey("VLUserInfo"))

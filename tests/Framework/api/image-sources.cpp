@@ -115,6 +115,12 @@ TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
     EXPECT_NEAR(p.at<float>(0, 50)[3], 1 - shift, 0.002);
     EXPECT_NEAR(p.at<float>(50, 0)[3], 0.25 + shift, 0.002);
   }
+  // The first transform gives just what was read, which ends between pixels as well.
+  const auto fitted = photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0}, true)
+                          ->imageByApplyingTransform({0.8, 0, 0, 0.8, 0, 0}, true);
+  const Pixels p = Pixels(207, 156, kVLFormatRGBAf).render(context(), fitted);
+  EXPECT_NEAR(p.at<float>(206, 50)[3], 0.8, 0.002);
+  EXPECT_NEAR(p.at<float>(50, 0)[3], 0.6, 0.002);
 }
 
 // In a file, in memory and with a mask, decoded at once or later.
@@ -773,6 +779,51 @@ TEST(Archives, HoldWhatIsMadeOfPicturesLater) {
   for (const auto& image :
        {dim(bright), bright->imageByApplyingTransform({2, 0, 0, 2, 0, 0}), in(kLXColorSpaceLinearGray, false)})
     expectSame(context(), image, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image))));
+}
+
+// Also once it was stored again. Those of before that was known end with whole pixels.
+TEST(Archives, EndWhereThePictureDid) {
+  const auto stored = [](const Ref<BWData>& archive) {
+    return as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *archive));
+  };
+  const auto photo = VLImage::imageWithLXImage(picture());
+  const struct {
+    const char* name;
+    Ref<VLImage> image;
+  } pictures[] = {{"reduced", photo->imageByApplyingTransform({0.7, 0, 0, 0.7, 20.3, -7})},
+                  {"cropped", photo->imageByCroppingToRect({1.4, 0, 9.2, 7.3})},
+                  {"turned", photo->imageByApplyingTransform(LXAffineTransformMakeRotation(0.2))}};
+  const std::function<Ref<VLImage>(const Ref<VLImage>&)> steps[] = {
+      [](const auto& i) { return i; },
+      [](const auto& i) { return i->imageByApplyingTransform({3.1, 0, 0, 3.1, 0, 0}); },
+      [](const auto& i) { return i->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0.5}); },
+      [](const auto& i) {
+        return i->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(2)->imageByCroppingToRect(
+            i->extent());
+      }};
+  for (const auto& [name, image] : pictures) {
+    const auto archive = bwArchivedData(image);
+    const auto once = stored(archive), twice = stored(bwArchivedData(once));
+    for (size_t step = 0; step < std::size(steps); ++step) {
+      const auto wanted = steps[step](image->imageByInsertingIntermediate());
+      const LXRect all = wanted->extent();
+      const auto shown = [&](const Ref<VLImage>& i) {
+        return Pixels(static_cast<size_t>(all.width), static_cast<size_t>(all.height), kVLFormatRGBA8)
+            .render(context(), i, {all.x, all.y}, sRGB());
+      };
+      for (const auto& back : {once, twice}) {
+        SCOPED_TRACE(std::string(name) + ", step " + std::to_string(step));
+        EXPECT_EQ(steps[step](back)->extent(), all);
+        const Pixels a = shown(wanted), b = shown(steps[step](back));
+        for (size_t i = 0; i < a.bytes.size(); ++i) ASSERT_NEAR(a.bytes[i], b.bytes[i], 2) << i;
+      }
+    }
+    std::string text(archive->text());
+    for (size_t at; (at = text.find("VLLXImageEdge")) != text.npos;) text.replace(at, 13, "VLLXImageNone");
+    const auto old = stored(BWData::withBytes(text.data(), text.size()));
+    EXPECT_EQ(old->extent(), image->extent());
+    EXPECT_EQ(old->imageByApplyingTransform({10, 0, 0, 10, 0, 0})->extent().width, 10 * image->extent().width);
+  }
 }
 
 TEST(Archives, HoldColorsUnderALowAlpha) {

@@ -286,8 +286,13 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   Affine rest = origin.placement * m;
   // What next to nothing has moved stays whole pixels also for transforms that follow.
   if (rest.isNearIdentity(1e-6)) rest = Affine();
-  if (rest.isOrientationWithIntegralTranslation())
-    return append_to_tree(CropNode::append_to_tree(std::move(origin.node), origin.edge, false), rest);
+  if (rest.isOrientationWithIntegralTranslation()) {
+    // A smaller source may have the very size by now. Transforms that follow are one with this, and its edge with
+    // theirs, whereas a crop would stay and let them repeat what it has cleared.
+    child = frame.merges ? make<CropNode>(std::move(origin.node), origin.edge, spread_of(rest))
+                         : CropNode::append_to_tree(std::move(origin.node), origin.edge, false);
+    return append_to_tree(std::move(child), rest);
+  }
 
   constexpr double kSnap = 0.001;  // of a pixel of the result
   const LXRect seen = rest.inverse().applyToRect(LXRectInset(frame.asked, kSnap, kSnap));
