@@ -34,6 +34,13 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   return inputs;
 }
 
+// Whether it blends two pictures, each of which is as it was where the other isn't.
+static bool shows_each_alone(const Kernel& kernel) {
+  constexpr uint32_t kBoth = ColorKernel::kBackgroundIfForegroundEmpty | ColorKernel::kForegroundIfBackgroundEmpty;
+  const auto* color = object_cast<ColorKernel>(&kernel);
+  return color && (color->blendBehavior() & kBoth) == kBoth;
+}
+
 static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
   for (const Ref<Object>& argument : arguments) add_argument_to_digest(hash, argument.get());
 }
@@ -67,23 +74,50 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   if (LXRectIsInfinite(extent_)) place_like(pictures);
 }
 
+static std::array<LXRect, 4> outermost_pixels(const LXRect& r) {
+  const auto [x, y, width, height] = r;
+  return {{{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}};
+}
+
+// The pictures of which a pixel of the result is made by those at its place, each with the part of the result that it
+// covers. Colours and the like, which have no end, are cut to the others.
+std::vector<KernelImage::Layer> KernelImage::layers() const {
+  std::vector<Layer> result;
+  const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
+  for (int32_t i = 0; i < child_count() && (result.empty() || !kernel_->preserves_alpha()); ++i) {
+    if (!child_type_is_image(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
+    if (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel)) continue;
+    const LXRect extent = child(i)->extent();
+    if (LXRectIsInfinite(extent)) continue;
+    const LXRect covered = LXRectIntersection(child(i)->fades_at_edge() ? extent : pixels_around(extent), drawn_);
+    if (!LXRectIsEmpty(covered)) result.push_back({child(i), covered});
+  }
+  return result;
+}
+
 // Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
-// between pixels too. So does what several pictures give that all end there, such as a photo and an edited copy of it.
+// between pixels too. What is laid on such a picture, as a logo or a shadow is, doesn't move its end, unless it fills
+// the outermost pixels of a whole side.
 LXRect KernelImage::extent_between_pixels() const {
   const auto fades = [&](size_t i) { return static_cast<const Image&>(*arguments_[i]).fades_at_edge(); };
   if (alphaOne_ || LXRectIsInfinite(drawn_) || std::ranges::none_of(inputs_, fades)) return drawn_;
-  const Image* picture = nullptr;
-  for (int32_t i = 0; i < child_count() && !(picture && kernel_->preserves_alpha()); ++i) {
-    const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
-    if (!child_type_is_image(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
-    if (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel)) continue;
-    if (LXRectIsInfinite(child(i)->extent())) continue;  // a colour, or the like, that is cut to the others
-    if (!child(i)->fades_at_edge() || (picture && !LXRectEqualToRect(picture->extent(), child(i)->extent())))
-      return drawn_;
-    picture = child(i);
+  const auto isWhole = [](const LXRect& r) { return LXRectEqualToRect(r, pixels_around(r)); };
+  const std::vector<Layer> all = layers();
+  const bool keepsOpaque = shows_each_alone(*kernel_);
+  LXRect extent = LXRectNull;
+  for (const auto& [image, covered] : all) {
+    const bool liesOnAnother =
+        isWhole(covered) && std::ranges::any_of(all, [&](const Layer& other) {
+          return !isWhole(other.covered) && LXRectContainsRect(pixels_around(other.covered), covered);
+        });
+    if (!liesOnAnother) extent = LXRectUnion(extent, covered);
+    if (!liesOnAnother || !keepsOpaque) continue;
+    for (const LXRect& side : outermost_pixels(drawn_)) {
+      const LXRect inner = LXRectInset(side, side.width > 1, side.height > 1);  // the corners belong to others too
+      if (LXRectContainsRect(covered, side) && image->least_alpha(side) >= 1) extent = LXRectUnion(extent, inner);
+    }
   }
-  const bool same = picture && LXRectEqualToRect(pixels_around(picture->extent()), drawn_);
-  return same ? picture->extent() : drawn_;
+  return LXRectEqualToRect(pixels_around(extent), drawn_) ? extent : drawn_;
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
@@ -341,11 +375,8 @@ bool WarpKernelImage::leaves_edge_alone() const {
   if (!roi_ || !child_->fades_at_edge() || LXRectIsInfinite(drawn_) ||
       !LXRectEqualToRect(pixels_around(child_->extent()), drawn_))
     return false;
-  const auto [x, y, width, height] = drawn_;
-  return std::ranges::all_of(
-      std::array<LXRect, 4>{
-          {{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}},
-      [&](const LXRect& side) { return LXRectEqualToRect(roi_(0, side), side); });
+  return std::ranges::all_of(outermost_pixels(drawn_),
+                             [&](const LXRect& side) { return LXRectEqualToRect(roi_(0, side), side); });
 }
 
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {

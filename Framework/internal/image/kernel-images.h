@@ -59,6 +59,11 @@ class KernelImage : public Image {
   float headroom_;
 
  private:
+  struct Layer {
+    const Image* image;
+    LXRect covered;
+  };
+  std::vector<Layer> layers() const;
   LXRect extent_between_pixels() const;
 };
 
