@@ -34,13 +34,6 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   return inputs;
 }
 
-// Whether it blends two pictures, each of which is as it was where the other isn't.
-static bool shows_each_alone(const Kernel& kernel) {
-  constexpr uint32_t kBoth = ColorKernel::kBackgroundIfForegroundEmpty | ColorKernel::kForegroundIfBackgroundEmpty;
-  const auto* color = object_cast<ColorKernel>(&kernel);
-  return color && (color->blendBehavior() & kBoth) == kBoth;
-}
-
 static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
   for (const Ref<Object>& argument : arguments) add_argument_to_digest(hash, argument.get());
 }
@@ -69,6 +62,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   if (!kernel.is_builtin()) undim_light();
   fadesAtEdge_ = !LXRectEqualToRect(extent_, drawn_);
   slantsAtEdge_ &= fadesAtEdge_;
+  unfaded_ = unfaded_by_children();
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
   if (LXRectIsInfinite(extent_)) place_like(pictures);
@@ -79,45 +73,48 @@ static std::array<LXRect, 4> outermost_pixels(const LXRect& r) {
   return {{{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}};
 }
 
-// The pictures of which a pixel of the result is made by those at its place, each with the part of the result that it
-// covers. Colours and the like, which have no end, are cut to the others.
-std::vector<KernelImage::Layer> KernelImage::layers() const {
-  std::vector<Layer> result;
+// Whether a pixel of the result is made of the one at its place there.
+bool KernelImage::reads_pixel_by_pixel(int32_t i) const {
   const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
-  for (int32_t i = 0; i < child_count() && (result.empty() || !kernel_->preserves_alpha()); ++i) {
-    if (!child_type_is_image(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
-    if (roi_ && !LXRectEqualToRect(roi_(i, pixel), pixel)) continue;
-    const LXRect extent = child(i)->extent();
-    if (LXRectIsInfinite(extent)) continue;
-    const LXRect covered = LXRectIntersection(child(i)->fades_at_edge() ? extent : pixels_around(extent), drawn_);
-    if (!LXRectIsEmpty(covered)) result.push_back({child(i), covered});
-  }
-  return result;
+  return child_type_is_image(i) && (!roi_ || LXRectEqualToRect(roi_(i, pixel), pixel));
 }
 
 // Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
-// between pixels too. What is laid on such a picture, as a logo or a shadow is, doesn't move its end, unless it fills
-// the outermost pixels of a whole side.
+// between pixels too. Of several pictures the one decides that reaches furthest.
 LXRect KernelImage::extent_between_pixels() const {
   const auto fades = [&](size_t i) { return static_cast<const Image&>(*arguments_[i]).fades_at_edge(); };
   if (alphaOne_ || LXRectIsInfinite(drawn_) || std::ranges::none_of(inputs_, fades)) return drawn_;
-  const auto isWhole = [](const LXRect& r) { return LXRectEqualToRect(r, pixels_around(r)); };
-  const std::vector<Layer> all = layers();
-  const bool keepsOpaque = shows_each_alone(*kernel_);
-  LXRect extent = LXRectNull;
-  for (const auto& [image, covered] : all) {
-    const bool liesOnAnother =
-        isWhole(covered) && std::ranges::any_of(all, [&](const Layer& other) {
-          return !isWhole(other.covered) && LXRectContainsRect(pixels_around(other.covered), covered);
-        });
-    if (!liesOnAnother) extent = LXRectUnion(extent, covered);
-    if (!liesOnAnother || !keepsOpaque) continue;
-    for (const LXRect& side : outermost_pixels(drawn_)) {
-      const LXRect inner = LXRectInset(side, side.width > 1, side.height > 1);  // the corners belong to others too
-      if (LXRectContainsRect(covered, side) && image->least_alpha(side) >= 1) extent = LXRectUnion(extent, inner);
-    }
+  LXRect all = LXRectNull;
+  for (int32_t i = 0; i < child_count() && !(kernel_->preserves_alpha() && !LXRectIsEmpty(all)); ++i) {
+    if (!reads_pixel_by_pixel(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
+    const LXRect extent = child(i)->extent();
+    if (LXRectIsInfinite(extent)) continue;  // a colour, or the like, that is cut to the others
+    all = LXRectUnion(all, child(i)->fades_at_edge() ? extent : pixels_around(extent));
   }
-  return LXRectEqualToRect(pixels_around(extent), drawn_) ? extent : drawn_;
+  all = LXRectIntersection(all, drawn_);
+  return LXRectEqualToRect(pixels_around(all), drawn_) ? all : drawn_;
+}
+
+// A picture that fades in the outermost pixels of a whole side may leave them see-through whatever is laid on it: a
+// logo, a shadow, or an edited copy behind a mask.
+LXRect KernelImage::unfaded_by_children() const {
+  LXRect result = LXRectInfinite;
+  if (alphaOne_ || LXRectIsInfinite(drawn_)) return result;
+  const std::array<LXRect, 4> sides = outermost_pixels(drawn_);
+  for (int32_t i = 0; i < child_count() && !(i > 0 && kernel_->preserves_alpha()); ++i) {
+    const LXRect all = pixels_around(child(i)->extent()), whole = child(i)->whole_pixels();
+    if (LXRectIsInfinite(all) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all) || !reads_pixel_by_pixel(i))
+      continue;
+    const auto [x, y, width, height] = drawn_;
+    const std::array<LXRect, 4> without = {{{x, whole.y, width, y + height - whole.y},
+                                            {x, y, width, LXRectGetMaxY(whole) - y},
+                                            {whole.x, y, x + width - whole.x, height},
+                                            {x, y, LXRectGetMaxX(whole) - x, height}}};
+    for (size_t side = 0; side < sides.size(); ++side)
+      if (LXRectContainsRect(all, sides[side]) && !LXRectIntersectsRect(whole, sides[side]))
+        result = LXRectIntersection(result, without[side]);
+  }
+  return result;
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
@@ -276,6 +273,7 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
     fadesAtEdge_ |= child(i)->fades_at_edge();
     slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
+  if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
   make_digests();
 }
 
@@ -365,6 +363,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
   sourcePassthrough_ = false;
   fadesAtEdge_ &= !LXRectEqualToRect(extent_, drawn_);
   slantsAtEdge_ &= fadesAtEdge_;
+  if (!fadesAtEdge_) unfaded_ = LXRectInfinite;
   endlessPlace_ = LXRectInfinite;
   if (LXRectIsInfinite(extent_)) place_like({0});
   make_digests();

@@ -996,21 +996,25 @@ TEST_P(RandomEdges, OfPhotosAreWhereTheyWereUnderLogosAndShades) {
       "VLBlendWithMask", {{"inputBackgroundImage", photo}, {"inputMaskImage", piece({9, 9, 6, 6})}});
   const auto onPhoto = [&](const Ref<VLImage>& layer) { return layer->imageByCompositingOverImage(photo); };
   const Pixels white = shown(context, VLImage::whiteImage(), all);
-  for (const auto& [what, image] :
-       std::map<const char*, Ref<VLImage>>{{"logo", onPhoto(piece({9, 9, 6, 6}))},
-                                           {"logo in a corner", onPhoto(piece({25, 19, 6, 6}))},
-                                           {"bar", onPhoto(piece({0, 0, 31, 5}))},
-                                           {"shade", onPhoto(shade)},
-                                           {"spot", spot}})
+  for (const auto& [what, image] : std::map<const char*, Ref<VLImage>>{
+           {"logo", onPhoto(piece({9, 9, 6, 6}))},
+           {"logo in a corner", onPhoto(piece({25, 19, 6, 6}))},
+           {"bar", onPhoto(piece({0, 0, 31, 5}))},
+           {"shade", onPhoto(shade)},
+           {"larger", onPhoto(shade)->imageByApplyingTransform({3, 0, 0, 3, -30, -30})},
+           {"spot", spot},
+           {"shape", piece(all)->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", photo}})},
+           {"nearest", photo->imageBySamplingNearest()}})
     expectSame(shown(context, softened(image), all), white, 0, 0, 1, what);
 
-  // A ground fills those pixels, and a neighbour has its own.
+  // Grounds and neighbours show all of their own pixels there.
   const auto large = [&](const Ref<VLImage>& image, const LXRect& r) {
     return shown(context, image->imageByApplyingTransform({4, 0, 0, 4, 0, 0}), r);
   };
   const LXRect whole{0, 0, 4 * all.width, 4 * all.height}, right{whole.width + 4, 0, 32, whole.height};
-  expectSame(large(photo->imageByCompositingOverImage(piece(all)), whole), shown(context, VLImage::whiteImage(), whole),
-             0, 0, 1, "ground");
+  for (const auto& ground : {piece(all), card(31, 25)})
+    expectSame(large(photo->imageByCompositingOverImage(ground), whole), shown(context, VLImage::whiteImage(), whole),
+               0, 0, 1, "ground");
   expectSame(large(onPhoto(card(10, 25)->imageByApplyingTransform({1, 0, 0, 1, 31, 0})), right),
              shown(context, VLImage::whiteImage(), right), 0, 0, 1, "neighbour");
 }
