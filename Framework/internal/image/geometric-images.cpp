@@ -50,6 +50,7 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   sourcePassthrough_ &= transform_.isOrientationWithIntegralTranslation();
   fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
   slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
+  unfaded_ = joined_.applyToRect(picture_.unfaded());
   endlessPlace_ = joined_.applyToRect(picture_.place());
   make_digests();
 }
@@ -195,6 +196,7 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ = slantsAtEdge_ = false;
+  unfaded_ = LXRectInfinite;
   const LXRect before = ImageWithChild::extent();
   // Once more, and further out.
   if (!LXRectIsInfinite(before) || !LXRectContainsRect(rect, endlessPlace_)) endlessPlace_ = place_of_clamped(rect);
@@ -209,8 +211,8 @@ void ClampImage::print_for_graph_core(FILE* f) const {
 // that are only partly the picture's would fade all that repeats them.
 static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect picture = image.extent();
-  if (LXRectIsInfinite(picture) || LXRectIsEmpty(picture) || !image.fades_at_edge()) return rect;
-  const LXRect whole = pixels_within(picture), all = pixels_around(picture);
+  const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
+  if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
   const auto side = [](double from, double to, double start, double end, double first, double last) {
     constexpr double kSnap = 0.001;
     const auto touches = [](double beyond, double partly) {

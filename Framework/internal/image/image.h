@@ -79,6 +79,11 @@ class Image : public GraphObject {
   bool slants_at_edge() const { return slantsAtEdge_; }
   // Where it ends for those who read it between its pixels.
   LXRect edge() const { return fadesAtEdge_ && !slantsAtEdge_ ? extent() : pixels_around(extent()); }
+  // The pixels that no edge has faded, neither its own nor that of a picture it was made of. A clamp repeats those.
+  LXRect whole_pixels() const {
+    return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), unfaded_);
+  }
+  const LXRect& unfaded() const { return unfaded_; }  // by pictures below; infinite if none has
   // Whether a step may have made alpha more than full, as sums and steep kernels do.
   bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
@@ -173,6 +178,7 @@ class Image : public GraphObject {
   // One pixel that goes on for ever is a colour, which is nowhere.
   static LXRect place_of_clamped(const LXRect& r) { return r.width <= 1 && r.height <= 1 ? LXRectInfinite : r; }
   LXRect endlessPlace_ = LXRectInfinite;  // `place`, should the extent be infinite
+  LXRect unfaded_ = LXRectInfinite;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   float brightestBelow_ = 0;  // the greatest headroom of its children

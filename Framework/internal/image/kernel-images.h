@@ -59,7 +59,9 @@ class KernelImage : public Image {
   float headroom_;
 
  private:
+  bool reads_pixel_by_pixel(int32_t i) const;
   LXRect extent_between_pixels() const;
+  LXRect unfaded_by_children() const;
 };
 
 // True when the kernel exists for GPU contexts only and this is another, which then refuses the picture.

@@ -8,7 +8,9 @@
 
 namespace VL {
 
-SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColorsImage(std::move(child), mode, true) {}
+SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColorsImage(std::move(child), mode, true) {
+  if (!LXRectIsInfinite(extent())) unfaded_ = child_->whole_pixels();
+}
 
 static LXRect grown(const LXRect& r, double by) { return LXRectIntegral(LXRectInset(r, -by, -by)); }
 constexpr double kHalfPixel = 0.499, kSnap = -0.001;

@@ -979,6 +979,46 @@ TEST_P(RandomEdges, OfEditedPhotosAreWhereTheyWere) {
   }
 }
 
+// Nor does what is laid on it move its end, be it translucent, opaque but smaller, or seen through a mask.
+TEST_P(RandomEdges, OfPhotosAreWhereTheyWereUnderLogosAndShades) {
+  const auto photo = card(100, 80)->imageByApplyingTransform({0.303, 0, 0, 0.303, 0.4, 0});
+  const LXRect all = photo->extent();
+  const auto piece = [](const LXRect& r) { return VLImage::whiteImage()->imageByCroppingToRect(r); };
+  const auto shade = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", LXPoint{0, 16}},
+                                                                   {"inputColor0", VLColor::colorWithRed(1, 1, 1, 0.6)},
+                                                                   {"inputColor1", VLColor::clearColor()}})
+                         ->outputImage()
+                         ->imageByCroppingToRect(all);
+  const auto softened = [&](const Ref<VLImage>& image) {
+    return image->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(3)->imageByCroppingToRect(all);
+  };
+  const auto spot = softened(photo)->imageByApplyingFilter(
+      "VLBlendWithMask", {{"inputBackgroundImage", photo}, {"inputMaskImage", piece({9, 9, 6, 6})}});
+  const auto onPhoto = [&](const Ref<VLImage>& layer) { return layer->imageByCompositingOverImage(photo); };
+  const Pixels white = shown(context, VLImage::whiteImage(), all);
+  for (const auto& [what, image] : std::map<const char*, Ref<VLImage>>{
+           {"logo", onPhoto(piece({9, 9, 6, 6}))},
+           {"logo in a corner", onPhoto(piece({25, 19, 6, 6}))},
+           {"bar", onPhoto(piece({0, 0, 31, 5}))},
+           {"shade", onPhoto(shade)},
+           {"larger", onPhoto(shade)->imageByApplyingTransform({3, 0, 0, 3, -30, -30})},
+           {"spot", spot},
+           {"shape", piece(all)->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", photo}})},
+           {"nearest", photo->imageBySamplingNearest()}})
+    expectSame(shown(context, softened(image), all), white, 0, 0, 1, what);
+
+  // Grounds and neighbours show all of their own pixels there.
+  const auto large = [&](const Ref<VLImage>& image, const LXRect& r) {
+    return shown(context, image->imageByApplyingTransform({4, 0, 0, 4, 0, 0}), r);
+  };
+  const LXRect whole{0, 0, 4 * all.width, 4 * all.height}, right{whole.width + 4, 0, 32, whole.height};
+  for (const auto& ground : {piece(all), card(31, 25)})
+    expectSame(large(photo->imageByCompositingOverImage(ground), whole), shown(context, VLImage::whiteImage(), whole),
+               0, 0, 1, "ground");
+  expectSame(large(onPhoto(card(10, 25)->imageByApplyingTransform({1, 0, 0, 1, 31, 0})), right),
+             shown(context, VLImage::whiteImage(), right), 0, 0, 1, "neighbour");
+}
+
 // Blurs leave next to nothing around a picture, which may be a little less than that.
 TEST_P(RandomEdges, OfSoftPicturesThatAreFilteredHaveNoHoles) {
   for (const double radius : {4.77, 10.25, 12.0}) {
