@@ -152,8 +152,10 @@ Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Ref<BWArray>& repai
   if (form == RepairForm::Unknown || LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
   const LXSize size{extent.width, extent.height};
   const bool isHull = form == RepairForm::Hull;
-  const LXRect support = isHull ? VLRedEyeRepair3::supportRectangleWithRepair(repair, size)
-                                : VLRedEyeRepair::supportRectangleWithRepair(repair, size);
+  LXRect support = LXRectNull;
+  for (const Ref<BWObject>& r : *repairs)
+    support = LXRectUnion(support, isHull ? VLRedEyeRepair3::supportRectangleWithRepair(r, size)
+                                          : VLRedEyeRepair::supportRectangleWithRepair(r, size));
   const LXRect reached = LXRectIntersection(support, picture);
   if (LXRectIsEmpty(reached)) return nullptr;
 

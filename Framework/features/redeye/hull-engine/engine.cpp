@@ -69,7 +69,13 @@ LXRect VLRedEyeRepair3::supportRectangleWithRepair(const Any& dictionary, LXSize
 
 bool VLRedEyeRepair3::areOfOneFace(const Any& first, const Any& second, LXSize imageSize) {
   const std::optional<HullRepair> a = checkedRepair(first, imageSize), b = checkedRepair(second, imageSize);
-  return a && b && a->face.FR == b->face.FR && a->settings.side != b->settings.side &&
+  if (!a || !b || a->settings.side == b->settings.side) return false;
+  // Each has the face's rectangle around its own lids, which may have been moved.
+  const auto margin = int32_t(0.1 * a->settings.IOD) + 1;
+  const auto isWithin = [&](const BitmapRect& r, const BitmapRect& other) {
+    return intersectBitmapRects(r, insetBitmapRect(other, -margin, -margin)) == r;
+  };
+  return isWithin(a->face.FR, b->face.FR) && isWithin(b->face.FR, a->face.FR) &&
          intersectBitmapRects(a->eye().rect, b->eye().rect).empty();
 }
 
