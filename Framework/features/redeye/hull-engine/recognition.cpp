@@ -191,7 +191,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
 // Beside a pupil, or half over one, the red goes on, or has ended before. Catch-lights and lids may hide that for some
 // of the hull's points.
 RedEnd redEndAt(const ConvexHull& hull, const Bitmap& colors, double edge) {
-  const double smear = edge + 1;  // of photos that are stored with colours at half their size
+  const double smear = edge + 1;  // many photos are stored with colours at half their size
   const LXPoint center = centroidOf(hull);
   const auto tintAt = [&](LXPoint p) {
     const uint8_t* c = colors.pixel(std::clamp(truncateToInt(p.x), 0, colors.width - 1),

@@ -53,7 +53,7 @@ struct PupilSigns {
 // Within an edge of so many pixels.
 PupilSigns pupilSignsUnder(const ConvexHull&, const RepairImages&, const EyeFacts&, double edge);
 
-// Of one pupil, or of both of a face: compression can smear one of them, but hardly are two other things like pupils.
+// Of one pupil, or of both of a face, which needs less of each: hardly ever do two other things look like pupils.
 bool showPupils(std::span<const PupilSigns>);
 
 }  // namespace VL::RedEye::HullEngine
