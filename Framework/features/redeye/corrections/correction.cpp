@@ -17,7 +17,7 @@ namespace {
 
 // Renders come later, when the caller may have changed any part of the dictionary. What lies deeper than a hull's
 // points, no engine reads.
-Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 4) {
+Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 5) {
   if (const auto dictionary = as<BWDictionary>(object)) {
     const auto copy = make<BWDictionary>();
     if (depth > 0)
@@ -40,30 +40,31 @@ void swapRedAndBlue(Bitmap& bitmap) {
 
 // A replay on a picture whose corner is at the origin, from the arguments of its processor.
 struct Replay {
-  Ref<BWObject> repair;
+  Ref<BWArray> repairs;  // one, or those of a face's two eyes
   std::string cameraModel;
   LXRect picture, support;
 
   explicit Replay(const BWDictionary& arguments)
-      : repair(arguments["repair"]),
+      : repairs(as<BWArray>(arguments["repairs"])),
         cameraModel(arguments["cameraModel"]->description()),
         picture(as<VLVector>(arguments["imageExtent"])->LXRectValue()),
         support(as<VLVector>(arguments["support"])->LXRectValue()) {}
 
-  int engineVersion() const { return formOfRepair(repair) == RepairForm::Hull ? 3 : 1; }
+  bool isHull() const { return formOfRepair((*repairs)[0]) == RepairForm::Hull; }
+  int engineVersion() const { return isHull() ? 3 : 1; }
 
   // On the support rectangle's B, G, R, A bytes.
   void run(Bitmap& pixels) const {
-    const auto replayWith = [&](auto&& engine) {
-      engine.executeRepair(repair);
-      engine.repairExternalBuffer();
-    };
-    if (formOfRepair(repair) == RepairForm::Hull)
-      return replayWith(VLRedEyeRepair3(pixels.baseAddress, support, pixels.rowBytes,
-                                        {{"imageExtent", BWArray::of(0, 0, picture.width, picture.height)}}));
+    if (isHull()) {
+      VLRedEyeRepair3 engine(pixels.baseAddress, support, pixels.rowBytes,
+                             {{"imageExtent", BWArray::of(0, 0, picture.width, picture.height)}});
+      engine.executeRepairs(repairs);
+      return engine.repairExternalBuffer();
+    }
     swapRedAndBlue(pixels);
-    replayWith(
-        VLRedEyeRepair(pixels.baseAddress, support, {picture.width, picture.height}, pixels.rowBytes, cameraModel));
+    VLRedEyeRepair engine(pixels.baseAddress, support, {picture.width, picture.height}, pixels.rowBytes, cameraModel);
+    engine.executeRepair((*repairs)[0]);
+    engine.repairExternalBuffer();
     swapRedAndBlue(pixels);
   }
 };
@@ -123,7 +124,7 @@ class VLRedEyeCorrection final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputCorrectionInfo) return inputImage;
     if (formOfRepair(inputCorrectionInfo) == RepairForm::Unknown) return nullptr;
-    const Ref<VLImage> changed = repairedPixels(inputImage, inputCorrectionInfo, inputCameraModel);
+    const Ref<VLImage> changed = repairedPixels(inputImage, BWArray::of(inputCorrectionInfo), inputCameraModel);
     return changed ? changed : Ref<VLImage>(inputImage);
   }
 };
@@ -138,21 +139,30 @@ RepairForm formOfRepair(const Any& repair) {
   return RepairForm::Unknown;
 }
 
-Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Any& repair, const Ref<BWString>& cameraModel) {
+Ref<BWArray> repairsOfOneEngineRun(const BWArray& repairs, size_t first, LXSize imageSize) {
+  const Ref<BWObject> repair = repairs[first], next = first + 1 < repairs.count() ? repairs[first + 1] : nullptr;
+  return next && VLRedEyeRepair3::areOfOneFace(repair, next, imageSize) ? BWArray::of(repair, next)
+                                                                        : BWArray::of(repair);
+}
+
+Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Ref<BWArray>& repairs, const Ref<BWString>& cameraModel) {
+  const Ref<BWObject> repair = (*repairs)[0];
   const RepairForm form = formOfRepair(repair);
   const LXRect extent = image->extent(), picture{0, 0, extent.width, extent.height};
   if (form == RepairForm::Unknown || LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
   const LXSize size{extent.width, extent.height};
   const bool isHull = form == RepairForm::Hull;
-  const LXRect support = isHull ? VLRedEyeRepair3::supportRectangleWithRepair(repair, size)
-                                : VLRedEyeRepair::supportRectangleWithRepair(repair, size);
+  LXRect support = LXRectNull;
+  for (const Ref<BWObject>& r : *repairs)
+    support = LXRectUnion(support, isHull ? VLRedEyeRepair3::supportRectangleWithRepair(r, size)
+                                          : VLRedEyeRepair::supportRectangleWithRepair(r, size));
   const LXRect reached = LXRectIntersection(support, picture);
   if (LXRectIsEmpty(reached)) return nullptr;
 
   const auto replayedOn = [&](const Ref<VLImage>& encoded) {
     return RedEyeCorrectionProcessor::shared().applyWithExtent(
         reached, {encoded->imageByCroppingToRect(support)},
-        {{"repair", deepCopy(repair)},
+        {{"repairs", deepCopy(repairs)},
          {"cameraModel", cameraModel ? cameraModel->str() : "undefined"},
          {"imageExtent", picture},
          {"support", support}});

@@ -43,7 +43,7 @@ OrFailure<RepairMap> mapOfEnlarged(const Bitmap& face, const HullRepair& repair,
   Bitmap after = copyOfBitmap(before);
   copyBitmapToSliceOfBitmap(map->pixels, after, relativeBitmapRect(map->rect, place.subRectangle));
   const BitmapRect& eye = repair.eye().rect;
-  RepairMap reduced{copyOfBitmap(face, relativeBitmapRect(eye, repair.face.FR)), eye};
+  RepairMap reduced{copyOfBitmap(face, relativeBitmapRect(eye, repair.face.FR)), eye, map->signs};
   if (!reduced.pixels) return Failure::NoFaceBitmap;
   addReducedChange(before, after, place, reduced.pixels, placementOf(repair, eye));
   return reduced;
@@ -65,6 +65,18 @@ LXRect VLRedEyeRepair3::supportRectangleWithFaceArray(const FaceArray& faces, co
 LXRect VLRedEyeRepair3::supportRectangleWithRepair(const Any& dictionary, LXSize imageSize) {
   const std::optional<HullRepair> repair = checkedRepair(dictionary, imageSize);
   return repair ? imageRectWithBitmapRect(repair->face.FR, imageSize) : LXRectNull;
+}
+
+bool VLRedEyeRepair3::areOfOneFace(const Any& first, const Any& second, LXSize imageSize) {
+  const std::optional<HullRepair> a = checkedRepair(first, imageSize), b = checkedRepair(second, imageSize);
+  if (!a || !b || a->settings.side == b->settings.side) return false;
+  // Each has the face's rectangle around its own lids, which may have been moved.
+  const auto margin = int32_t(0.1 * a->settings.IOD) + 1;
+  const auto isWithin = [&](const BitmapRect& r, const BitmapRect& other) {
+    return intersectBitmapRects(r, insetBitmapRect(other, -margin, -margin)) == r;
+  };
+  return isWithin(a->face.FR, b->face.FR) && isWithin(b->face.FR, a->face.FR) &&
+         intersectBitmapRects(a->eye().rect, b->eye().rect).empty();
 }
 
 VLRedEyeRepair3::VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes,
@@ -133,20 +145,34 @@ OrFailure<RepairMap> VLRedEyeRepair3::mapOf(const Any& dictionary) const {
   return enlarged ? mapOfEnlarged(face, *repair, *enlarged) : repairMap(face, *repair);
 }
 
-Failure VLRedEyeRepair3::executeRepair(const Any& dictionary) {
-  OrFailure<RepairMap> map = mapOf(dictionary);
-  if (const auto* failure = std::get_if<Failure>(&map)) {
-    repairMap_ = {};
-    report(*failure);
-    return *failure;
+Failure VLRedEyeRepair3::executeRepair(const Any& dictionary) { return executeRepairs(BWArray::of(dictionary)); }
+
+Failure VLRedEyeRepair3::executeRepairs(const Ref<BWArray>& ofOneFace) {
+  repairMaps_.clear();
+  std::vector<RepairMap> maps;
+  std::vector<PupilSigns> signs;
+  Failure failure = Failure::None;
+  for (const Ref<BWObject>& dictionary : *ofOneFace) {
+    OrFailure<RepairMap> made = mapOf(dictionary);
+    if (auto* map = std::get_if<RepairMap>(&made)) {
+      signs.push_back(map->signs);
+      maps.push_back(std::move(*map));
+    } else {
+      failure = std::get<Failure>(made);
+    }
   }
-  repairMap_ = std::get<RepairMap>(std::move(map));
-  return Failure::None;
+  // A crop may have the proportions of the whole picture, and something else in these places.
+  if (failure == Failure::None && !showPupils(signs)) failure = Failure::NoRepair;
+  if (failure == Failure::None)
+    repairMaps_ = std::move(maps);
+  else
+    report(failure);
+  return failure;
 }
 
 void VLRedEyeRepair3::repairExternalBuffer() {
-  if (repairMap_.pixels)
-    copyBitmapToSliceOfBitmap(repairMap_.pixels, fullBitmap_, relativeBitmapRect(repairMap_.rect, subRectangle_));
+  for (const RepairMap& map : repairMaps_)
+    copyBitmapToSliceOfBitmap(map.pixels, fullBitmap_, relativeBitmapRect(map.rect, subRectangle_));
 }
 
 }  // namespace VL::RedEye

@@ -30,6 +30,8 @@ class VLRedEyeRepair3 {
   // far larger than it. Null when no face has an eye to search, and for what `checkedRepair` refuses.
   static LXRect supportRectangleWithFaceArray(const FaceArray&, const Ref<BWDictionary>& options);
   static LXRect supportRectangleWithRepair(const Any& repair, LXSize imageSize);
+  // Whether they are the repairs of its two eyes, which are replayed together.
+  static bool areOfOneFace(const Any& repair, const Any& other, LXSize imageSize);
 
   // Over the caller's pixels of that rectangle: B, G, R, A bytes in Display P3, the top row first.
   VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes, const Ref<BWDictionary>& options);
@@ -42,6 +44,8 @@ class VLRedEyeRepair3 {
 
   // Works out the repaired pixels, in place of those of an earlier call.
   HullEngine::Failure executeRepair(const Any& repair);
+  // Those of both eyes, or none: a face with one red eye looks worse than with two.
+  HullEngine::Failure executeRepairs(const Ref<BWArray>& ofOneFace);
   // Writes them, if there are any. Alpha stays as it is.
   void repairExternalBuffer();
 
@@ -56,7 +60,7 @@ class VLRedEyeRepair3 {
   BitmapRect subRectangle_;
   Bitmap fullBitmap_;
   std::vector<HullEngine::HullRepair> repairs_, searchedFaces_;
-  HullEngine::RepairMap repairMap_;
+  std::vector<HullEngine::RepairMap> repairMaps_;
 };
 
 }  // namespace VL::RedEye

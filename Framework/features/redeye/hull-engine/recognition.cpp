@@ -188,10 +188,10 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
   return Candidate{std::move(pupil), windows[0].avg + windows[1].avg + windows[2].avg};
 }
 
-// Whether the red ends at the hull. Beside a pupil, or half over one, it goes on, or has ended before. Catch-lights and
-// lids may hide that for some of the hull's points.
-bool endsAtHull(const Bitmap& colors, const ConvexHull& hull, double edge) {
-  constexpr double kLeastStep = 0.1, kLeastShares = 1.4;  // shares of the points: at most 1 inside, and 1 outside
+// Beside a pupil, or half over one, the red goes on, or has ended before. Catch-lights and lids may hide that for some
+// of the hull's points.
+RedEnd redEndAt(const ConvexHull& hull, const Bitmap& colors, double edge) {
+  const double smear = edge + 1;  // many photos are stored with colours at half their size
   const LXPoint center = centroidOf(hull);
   const auto tintAt = [&](LXPoint p) {
     const uint8_t* c = colors.pixel(std::clamp(truncateToInt(p.x), 0, colors.width - 1),
@@ -202,7 +202,7 @@ bool endsAtHull(const Bitmap& colors, const ConvexHull& hull, double edge) {
   for (const LXPoint& p : hull) {
     const LXPoint arm = p - center;
     inside.push_back(tintAt(center + arm * 0.7));
-    outside.push_back(tintAt(center + arm * (1.3 + edge / std::max(length(arm), 1.0))));
+    outside.push_back(tintAt(center + arm * (1.3 + smear / std::max(length(arm), 1.0))));
   }
   std::ranges::sort(inside);
   std::ranges::sort(outside);
@@ -210,7 +210,7 @@ bool endsAtHull(const Bitmap& colors, const ConvexHull& hull, double edge) {
   const double red = inside[count * 7 / 10], beside = outside[count / 2], middle = (red + beside) / 2;
   const auto above = inside.end() - std::ranges::upper_bound(inside, middle);
   const auto below = std::ranges::lower_bound(outside, middle) - outside.begin();
-  return red - beside > kLeastStep && double(above + below) > kLeastShares * double(count);
+  return {red - beside, double(above + below) / double(count)};
 }
 
 }  // namespace
@@ -236,13 +236,31 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
   return hopper[0].pupil;
 }
 
-bool showsPupil(const RepairImages& images, const ConvexHull& hull, const EyeFacts& pupil, double edge) {
+PupilSigns pupilSignsUnder(const ConvexHull& hull, const RepairImages& images, const EyeFacts& pupil, double edge) {
   constexpr double kStandsOut = 60;
-  const auto found = colorUnder(hull, images);
-  if (!found || (found->recognition <= kStandsOut && std::abs(SpotColor(found->color).hue - pupil.hue) >= 0.03))
-    return false;
   constexpr double kWhite = 150;  // no red pupil is as bright
-  return pupil.luminance > kWhite || endsAtHull(images.colors, hull, edge);
+  const auto found = colorUnder(hull, images);
+  PupilSigns signs;
+  signs.isLikeIt =
+      found && (found->recognition > kStandsOut || std::abs(SpotColor(found->color).hue - pupil.hue) < 0.03);
+  if (pupil.luminance <= kWhite) signs.end = redEndAt(hull, images.colors, edge);
+  return signs;
+}
+
+bool showPupils(std::span<const PupilSigns> pupils) {
+  constexpr RedEnd kLeastOfOne{0.14, 1.5}, kLeastOfTwo{0.1, 1.4}, kLeastOfEither{0, 1};
+  const auto exceeds = [](const RedEnd& end, const RedEnd& least) {
+    return end.step > least.step && end.shares > least.shares;
+  };
+  RedEnd sum;
+  int red = 0;
+  for (const PupilSigns& pupil : pupils) {
+    if (!pupil.isLikeIt || (pupil.end && !exceeds(*pupil.end, kLeastOfEither))) return false;
+    if (!pupil.end) continue;
+    sum = {sum.step + pupil.end->step, sum.shares + pupil.end->shares};
+    red++;
+  }
+  return red == 0 || exceeds({sum.step / red, sum.shares / red}, red == 1 ? kLeastOfOne : kLeastOfTwo);
 }
 
 Failure vetoOf(const EyeFacts& facts) {

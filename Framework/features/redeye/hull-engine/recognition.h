@@ -1,6 +1,8 @@
 // Which of an eye's threads outlines the pupil: one near the eye's middle that is round and of a pupil's size, and red
 // or at least bright.
 #pragma once
+#include <span>
+
 #include "redeye/hull-engine/failure.h"
 #include "redeye/hull-engine/hull.h"
 #include "redeye/hull-engine/threads.h"
@@ -36,8 +38,22 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>&, const SearchIm
 // Whether the winner has the colour of the white of the eye, or of a reflection, after all.
 Failure vetoOf(const EyeFacts&);
 
-// Whether what is under the hull stands out as pupils do, or at least has the hue of that one, and ends where it does,
-// within an edge of so many pixels.
-bool showsPupil(const RepairImages&, const ConvexHull&, const EyeFacts&, double edge);
+// Where the red ends, seen from a hull.
+struct RedEnd {
+  double step = 0;    // by how much redder it is inside
+  double shares = 0;  // of the hull's points for which that holds: at most 1 inside, and 1 outside
+};
+
+// What is left of a pupil under the hull by which it is known.
+struct PupilSigns {
+  bool isLikeIt = false;      // it stands out as pupils do, or at least has the hue of that one
+  std::optional<RedEnd> end;  // nothing for white pupils
+};
+
+// Within an edge of so many pixels.
+PupilSigns pupilSignsUnder(const ConvexHull&, const RepairImages&, const EyeFacts&, double edge);
+
+// Of one pupil, or of both of a face, which needs less of each: hardly ever do two other things look like pupils.
+bool showPupils(std::span<const PupilSigns>);
 
 }  // namespace VL::RedEye::HullEngine

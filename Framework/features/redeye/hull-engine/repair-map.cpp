@@ -17,6 +17,7 @@ uint8_t mixed(int32_t from, int32_t to, int32_t share) {
 struct Masks {
   BitmapRect rect;  // in the picture
   Bitmap pupil, glint;
+  PupilSigns signs;
 };
 
 // The part of the eye in which the masks can have anything, and from which they are worked out.
@@ -32,13 +33,12 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
   OrFailure<RepairImages> rendered = FaceImage(face, repair.face.FR).repairImages(rect, repair.settings);
   auto* images = std::get_if<RepairImages>(&rendered);
   if (!images) return std::get<Failure>(rendered);
-  Masks masks{rect, initBitmap(rect.width(), rect.height()), std::move(images->glint)};
+  Masks masks{rect, initBitmap(rect.width(), rect.height()), std::move(images->glint), {}};
   Bitmap field = initBitmap(rect.width(), rect.height());
   if (!masks.pupil || !field) return Failure::NoFaceBitmap;
 
-  // A crop may have the proportions of the whole picture, and something else in this place.
   const ConvexHull hull = movedBy(repair.pupil.hull, originOf(rect) * -1);
-  if (!showsPupil(*images, hull, repair.pupil.facts, repair.edge)) return Failure::NoRepair;
+  masks.signs = pupilSignsUnder(hull, *images, repair.pupil.facts, repair.edge);
   stretchAcrossHull(images->recognition, hull, masks.pupil);
   applyMaxFilter8(masks.pupil, 3);
   renderHullField(hull, field);
@@ -93,7 +93,7 @@ OrFailure<RepairMap> repairMap(const Bitmap& face, const HullRepair& repair) {
       const uint8_t glint = masks->glint.at(changed.mincol + x, changed.minrow + y);
       for (uint8_t& c : std::span(pixels.pixel(x, y), 3)) c = mixed(mixed(c, dithered, pupil), 255, glint);
     }
-  return RepairMap{std::move(pixels), rect};
+  return RepairMap{std::move(pixels), rect, masks->signs};
 }
 
 }  // namespace VL::RedEye::HullEngine

@@ -83,6 +83,48 @@ TEST_P(Replays, ThatDifferOnlyInTheHullGiveDifferentPixels) {
   EXPECT_GT(largestDifference(before, photoOf(replayedOn(image, BWArray::of(repair)), context)), 30);
 }
 
+// As most photos are stored: each two by two pixels have one tint. An odd corner shifts them over the pupils.
+Photo withHalvedColors(Photo photo, int corner) {
+  for (int y = corner; y + 1 < photo.height; y += 2)
+    for (int x = corner; x + 1 < photo.width; x += 2) {
+      uint8_t* block[] = {photo.pixel(x, y), photo.pixel(x + 1, y), photo.pixel(x, y + 1), photo.pixel(x + 1, y + 1)};
+      const auto lumaOf = [](const auto* p) { return 0.299 * p[0] + 0.587 * p[1] + 0.114 * p[2]; };
+      double mean[3] = {};
+      for (const uint8_t* p : block)
+        for (int c = 0; c < 3; c++) mean[c] += p[c] / 4.0;
+      for (uint8_t* p : block) {
+        const double lighter = lumaOf(p) - lumaOf(mean);
+        for (int c = 0; c < 3; c++) p[c] = uint8_t(std::clamp(mean[c] + lighter, 0.0, 255.0));
+      }
+    }
+  return photo;
+}
+
+TEST(Corrections, MendBothEyesWhereColorsAreSmeared) {
+  for (const double reduced : {56, 60, 64, 70})
+    for (const double diameter : {0.05, 0.06, 0.08})
+      for (const int corner : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << reduced << " " << diameter << " " << corner);
+        const RedEyedFace found(120, {diameter}), small(reduced, {diameter});
+        const auto repairs =
+            repairsIn(found.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(found.record))));
+        ASSERT_EQ(repairs->count(), 2u);
+        const Photo copy = withHalvedColors(small.photo, corner);
+        EXPECT_LT(small.rednessLeftIn(photoOf(replayedOn(copy.image(), repairs))), 0.35 * small.rednessLeftIn(copy));
+      }
+}
+
+// A face with one red eye looks worse than with two.
+TEST(Corrections, MendNeitherEyeOfAFaceWhereOneShowsNoPupil) {
+  Photo other = face().photo;
+  const auto [x, y] = face().record.rightEye.center;
+  for (int row = int(y) - 12; row <= int(y) + 12; row++)
+    for (int column = int(x) - 12; column <= int(x) + 12; column++)
+      std::copy_n(other.pixel(int(x), int(y) + 40), 4, other.pixel(column, row));
+  EXPECT_EQ(largestDifference(other, photoOf(replayedOn(other.image(), hulls()))), 0);
+  EXPECT_GT(largestDifference(other, photoOf(replayedOn(other.image(), BWArray::of((*hulls())[0])))), 30);
+}
+
 TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
   const auto image = face().photo.image();
   const auto translucent = image->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", LXRect{0, 0, 0, 0.9}}});
