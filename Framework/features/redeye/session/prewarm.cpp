@@ -52,7 +52,7 @@ bool failed(const std::string& why, const A&... a) {
 
 bool VLDualRedEyeRepairSession::prewarm() {
   if (!context) return failed("no context available");
-  if (VLContext::loadArchive(kVLRedEyeRepairBinaryArchive)) return true;
+  if (context->addArchive(kVLRedEyeRepairBinaryArchive)) return true;
 
   for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
     const auto buffer = [&] { return blankBuffer(kPicture.width, kPicture.height, format); };
