@@ -65,7 +65,8 @@ bool VLDualRedEyeRepairSession::prewarm() {
     for (const int number : {0, 5}) {
       const auto filter = repairFilter(*make<VLDualRedEyeRepairTuning>(number), capture_->imageOf(primary, nullptr),
                                        capture_->imageOf(secondary, nullptr));
-      for (const double width : {17, 40, 135})
+      // The first two are both small, but take different programs.
+      for (const double width : {17, 30, 40, 135})
         for (const bool isTurned : {false, true}) {
           const RedEyeFace face = faceWithEyesOfWidth(width, isTurned);
           focusStatsForRegion(primary, context, capture_->imageOf(primary, nullptr), face.aroundEyes());
