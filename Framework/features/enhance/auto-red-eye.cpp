@@ -134,8 +134,7 @@ std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceA
       if (const Ref<BWObject>& repair = pair.repairs[side]; repair && !pair.places[1 - side]) {
         const double radius = repair->valueForKey("size")->doubleValue() * std::hypot(extent.width, extent.height);
         pair.iod = std::max(radius, 1.0) / kUsualPupil;
-        pair.places[side] = placeOfPointRepair(repair, picture);
-        pair.isOnlyEye = true;
+        pair.pointedAt = std::exchange(pair.places[side], placeOfPointRepair(repair, picture));
       }
   return pairs;
 }

@@ -63,24 +63,34 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
 // Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
   constexpr double kSure = 2;
+  constexpr double kReachOfRed = 3, kReachOfWhite = 2;  // in radii: an iris, and little more than the pupil
+  constexpr double kWidthOfEye = 0.46;                  // of the distance between the two
+  const LXRect extent = picture_->extent();
+  const bool fitsPicture = kWidthOfEye * pair.iod <= std::max(extent.width, extent.height);
   for (const size_t side : {0, 1}) {
     Ref<BWObject>& repair = pair.repairs[side];
     if (!repair) continue;
     const View view = viewOf(picture_, *pair.places[side], kDistanceOfEyes / pair.iod);
     if (!view.pixels) return;
     const Change change = changeBy(repair, view);
+    const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
     const auto isRedPupil = [&] {
+      if (distance > kReachOfRed * change.radius) return false;
       const RedDisc disc = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
       const auto isRepaired = [&](const Points& pupil) { return std::isfinite(misfitOf(change, pupil)); };
       return disc.certainty > kSure || (!disc.isPale && (isRepaired(disc.whole) || isRepaired(disc.pupil)));
     };
-    if (!change || (!isRedPupil() && !isWhitePupil(change, view.pixels))) repair = nullptr;
+    // Much in a face is white and round: gleams beside a healthy pupil, or a small face as a whole.
+    const auto isMeantWhitePupil = [&] {
+      return fitsPicture && distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels);
+    };
+    if (!change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
   }
 }
 
 void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   if (!(pair.iod > 0)) return;
-  if (pair.isOnlyEye) return settleOnlyEye(pair);
+  if (pair.pointedAt) return settleOnlyEye(pair);
   std::array<View, 2> views;
   std::array<Change, 2> changes;
   std::array<RedDisc, 2> discs;

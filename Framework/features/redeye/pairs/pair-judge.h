@@ -15,7 +15,7 @@ struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
   std::array<std::optional<LXPoint>, 2> places;  // of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
-  bool isOnlyEye = false;                        // somebody has pointed at a single one
+  std::optional<LXPoint> pointedAt;              // by somebody who means a single one
 };
 
 // How to repair another pupil of the face. Both may answer nothing.

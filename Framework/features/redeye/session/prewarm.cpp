@@ -20,19 +20,23 @@ Ref<DQPixelBuffer> blankBuffer(double width, double height, uint32_t format) {
 }
 
 // As those of detected faces come.
+constexpr double kMapSide = 256;
 ImageRef blankSegment() {
-  return VLImage::imageWithDQPixelBuffer(blankBuffer(256, 256, 'L00f'), {{kVLImageColorSpace, BWNull::null()}});
-}
-ImageRef placed(const ImageRef& segment) {
-  return segment->imageByApplyingTransform({1.5, 0, 0, 1.5, kPicture.width / 2 - 192, kPicture.height / 2 - 192});
+  return VLImage::imageWithDQPixelBuffer(blankBuffer(kMapSide, kMapSide, 'L00f'),
+                                         {{kVLImageColorSpace, BWNull::null()}});
 }
 
-RedEyeFace faceWithEyesOfWidth(double width) {
+// Segments end between pixels. When a face is turned away, an eye lies over their edge, which takes other programs.
+RedEyeFace faceWithEyesOfWidth(double width, bool isTurned) {
   const double height = std::trunc(float(width) * 0.7), y = std::round(kPicture.height * 0.6);
   const auto eyeAt = [&](double x) {
     return EyeGeometry{{x, y, width, height}, vec(width, 0), vec(0, height), vec(x + width / 2, y + height / 2)};
   };
   const double middle = kPicture.width / 2, gap = std::round(width / 2);
+  const double side = 4.3 * width, left = middle - side / 2 + (isTurned ? width : 0) + 0.3;
+  const auto placed = [&](const ImageRef& segment) {
+    return segment->imageByApplyingTransform({side / kMapSide, 0, 0, side / kMapSide, left, y - side / 2 + 0.3});
+  };
   return {.eyes = {eyeAt(middle - gap - width), eyeAt(middle + gap)},
           .segmentation = {placed(blankSegment()), placed(RRmaximumRh(blankSegment(), blankSegment())),
                            placed(RRmaximumRh(blankSegment(), blankSegment()))}};
@@ -48,7 +52,7 @@ bool failed(const std::string& why, const A&... a) {
 
 bool VLDualRedEyeRepairSession::prewarm() {
   if (!context) return failed("no context available");
-  if (VLContext::loadArchive(kVLRedEyeRepairBinaryArchive)) return true;
+  if (context->addArchive(kVLRedEyeRepairBinaryArchive)) return true;
 
   for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
     const auto buffer = [&] { return blankBuffer(kPicture.width, kPicture.height, format); };
@@ -61,11 +65,13 @@ bool VLDualRedEyeRepairSession::prewarm() {
     for (const int number : {0, 5}) {
       const auto filter = repairFilter(*make<VLDualRedEyeRepairTuning>(number), capture_->imageOf(primary, nullptr),
                                        capture_->imageOf(secondary, nullptr));
-      for (const double width : {17, 62, 135}) {
-        const RedEyeFace face = faceWithEyesOfWidth(width);
-        focusStatsForRegion(primary, context, capture_->imageOf(primary, nullptr), face.aroundEyes());
-        if (!repairFace(face, filter, target)) return failed("a face was not repaired");
-      }
+      // The first two are both small, but take different programs.
+      for (const double width : {17, 30, 40, 135})
+        for (const bool isTurned : {false, true}) {
+          const RedEyeFace face = faceWithEyesOfWidth(width, isTurned);
+          focusStatsForRegion(primary, context, capture_->imageOf(primary, nullptr), face.aroundEyes());
+          if (!repairFace(face, filter, target)) return failed("a face was not repaired");
+        }
     }
   }
   return true;

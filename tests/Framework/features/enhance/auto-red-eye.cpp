@@ -171,6 +171,29 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
     EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]);
 }
 
+// Both were blackened.
+TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
+  const auto paintDisc = [](Photo& photo, LXPoint center, double radius) {
+    for (int y = 0; y < photo.height; y++)
+      for (int x = 0; x < photo.width; x++)
+        if (distanceBetween({double(x), double(y)}, center) <= radius)
+          std::ranges::copy(std::array<uint8_t, 3>{240, 235, 215}, photo.pixel(x, y));
+  };
+  const auto repairAt = [](const Photo& photo, LXPoint p) {
+    return photo.image()->autoRedEyeFilterWithFeatures(
+        BWArray::of(Ref<BWDictionary>{{"leftEye", LXPoint{p.x, photo.height - p.y}}}));
+  };
+  DrawnFace gleaming = drawFace(60);
+  const LXPoint eye = gleaming.record.leftEye.center;
+  paintDisc(gleaming.photo, {eye.x + 0.16 * 60, eye.y + 0.2 * 60}, 0.1 * 60);
+  EXPECT_FALSE(repairAt(gleaming.photo, eye));
+
+  Photo smallFace = drawFace(25).photo;
+  const LXPoint middle{smallFace.width / 2.0, smallFace.height / 2.0};
+  paintDisc(smallFace, middle, 28);
+  EXPECT_FALSE(repairAt(smallFace, middle));
+}
+
 TEST(AutoRedEye, DetectsAndRepairsInEveryOrientationAwayFromTheOrigin) {
   for (const bool byHulls : {true, false})
     for (int orientation = 1; orientation <= 8; orientation++) {

@@ -357,8 +357,9 @@ TEST_F(Sessions, RefusedRepairsWriteNothingAndEndTheCapture) {
 TEST_F(Sessions, PrewarmAllThreeSizes) {
   EXPECT_FALSE(session->prewarm());
   EXPECT_TRUE(session->prepareRepair() && session->prewarm()) << refusals();
-  // With the archive that the build makes, nothing is left to prepare.
-  const bool isCompiled = VLContext::loadArchive(kVLRedEyeRepairBinaryArchive);
+  // With the archive that the build makes, nothing is left to prepare. The session's context is older than that.
+  const bool isCompiled = log.has("uses redeye_repair_archive archive");
+  EXPECT_EQ(isCompiled, VLContext::loadArchive(kVLRedEyeRepairBinaryArchive));
   for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(isCompiled || log.has(size));
 }
 
