@@ -131,7 +131,7 @@ void VLContext::drawIntoFramebuffer(const Ref<VLImage>& image, const LXRect& in,
   const auto placed = image->imageByApplyingTransform({x, 0, 0, y, in.x - x * from.x, in.y - y * from.y});
   _renderInTurn([&] {
     const bool encodes = static_cast<const VL::GLContext&>(*context_).is_user_destination_srgb();
-    const auto shown = placed->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(
+    const auto shown = placed->imageByColorMatchingWorkingSpaceToColorSpace(
         encodes ? LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB) : context_->outputColorSpace());
     context_->beginFrame(in);
     try {

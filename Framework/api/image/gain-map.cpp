@@ -68,6 +68,10 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   float headroom = bright->contentHeadroom();
   auto linear = LXColorSpaceCreateExtendedLinearized(space);
   if (!linear) linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  // As the file shows it: light that its space has no room for is compressed.
+  standard =
+      standard->imageByColorMatchingWorkingSpaceToColorSpace(space)->imageByColorMatchingColorSpaceToWorkingSpace(
+          space);
   standard = atOrigin(standard->imageByColorMatchingWorkingSpaceToColorSpace(linear)->_imageByClampingAlpha());
   bright = noLargerThan(atOrigin(bright->imageByColorMatchingWorkingSpaceToColorSpace(linear)), standard->extent());
   const LXRect extent = bright->extent();

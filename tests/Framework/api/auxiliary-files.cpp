@@ -107,6 +107,25 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   }
 }
 
+// The file's picture is the film as ordinary displays show it, whose highlights are compressed.
+TEST_P(AuxiliaryFiles, LeadBackToTheFilmOfAStill) {
+  constexpr size_t kWidth = 160;
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto film = floatPixels(kWidth, 16, [](size_t x, size_t) {
+                      const double code = 0.4 + 0.3 * x / kWidth;
+                      return RGBA{code, code, code, 1};
+                    }).image({{kVLImageColorSpace, pq}, {kVLImageAlphaOne, true}});
+  const auto light = Pixels(kWidth, 16, kVLFormatRGBAf).render(context, film, {}, linear);
+  const Ref<BWDictionary> options = {{kVLImageRepresentationHDRImage, film},
+                                     {kLXImageDestinationLossyCompressionQuality, 1}};
+  const auto expected = [&](double u, double) {
+    const double gray = *light.at<float>(size_t(u * kWidth), 8);
+    return RGBA{gray, gray, gray, 1};
+  };
+  for (const auto& file : {jpeg(options, film), heif(options, film)})
+    EXPECT_LT(largestError(VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}}), expected), 0.06);
+}
+
 TEST_P(AuxiliaryFiles, KeepTheLightOfSmallLamps) {
   for (const double radius : {1.1, 2.0, 4.0, 12.0})
     for (const float headroom : {0.0f, 8.0f}) {

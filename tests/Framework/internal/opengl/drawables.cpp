@@ -67,6 +67,14 @@ TEST_F(Drawables, GetColoursAsTheyStoreThem) {
     glDisable(GL_FRAMEBUFFER_SRGB);
     expectFramebuffer(plain({c.stored, c.stored, c.stored, 1}));
   }
+  // Light that their colours have no room for is compressed, as it is for memory.
+  const auto film =
+      gray(0.7f)->imageByColorMatchingColorSpaceToWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
+  vec4 compressed{};
+  context->render(film, &compressed, sizeof compressed, {0, 0, 1, 1}, kVLFormatRGBAf,
+                  LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  context->drawImage(film, kAll, kAll);
+  expectFramebuffer(plain(compressed));
   // Floats are not kept below alpha.
   newContext()->drawImage(gray(3), kAll, kAll);
   expectFramebuffer(plain({3, 3, 3, 1}));
