@@ -18,6 +18,9 @@ struct BWProcessEnds : std::bad_alloc {
 // later throws BWProcessEnds. The thread that ends the process may use it as long as its objects are whole.
 template <class Library>
 class BWLibraryUse {
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::seconds kMostPatience{10};
+
  public:
   BWLibraryUse() {
     [[maybe_unused]] static const int heedsForks = pthread_atfork(nullptr, nullptr, [] { users = own; });
@@ -40,12 +43,11 @@ class BWLibraryUse {
   }
   static void refuseOthers() {
     ends = isEnding = true;
-    awaitOthers();
+    static const auto last = Clock::now() + kMostPatience;  // for all of them
+    awaitOthers(last);
   }
-  static void awaitOthers() {
-    using namespace std::chrono_literals;
-    const auto last = std::chrono::steady_clock::now() + 10s;
-    while (users > own && std::chrono::steady_clock::now() < last) std::this_thread::sleep_for(1ms);
+  static void awaitOthers(Clock::time_point last = Clock::now() + kMostPatience) {
+    while (users > own && Clock::now() < last) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   static bool isOver() { return ends && !isEnding; }  // for this thread
 
