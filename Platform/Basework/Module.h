@@ -6,7 +6,12 @@
 #include <filesystem>
 #include <string>
 
+#include "Basework/LibraryUse.h"
+
 struct BWClass;
+
+// Around the loading of a module, and what else its libraries need before their first use.
+using BWLoading = BWLibraryUse<class BWModules>;
 
 // The path of one of the product's own files, whether it exists or not. They stand beside the code that asks for them,
 // in "velorin-1" there once that major version is installed, or in the "lib" next to the programs of a build.

@@ -5,9 +5,9 @@
 #include <new>
 #include <stdexcept>
 
+#include "Basework/LibraryUse.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
-#include "Codexa/Modules.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAW/RAWFile.h"
 #include "Codexa/RAWDecoding.h"
@@ -24,7 +24,7 @@ template <class F>
 static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
   try {
     return f();
-  } catch (const codexa::ProcessEnds& e) {
+  } catch (const BWProcessEnds& e) {
     return LXImageFail(error, kLXImageErrorMissingModule, e.what());
   } catch (const std::bad_alloc&) {
   } catch (const std::length_error&) {

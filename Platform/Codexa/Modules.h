@@ -5,7 +5,6 @@
 #include <array>
 #include <functional>
 #include <memory>
-#include <new>
 #include <span>
 #include <string>
 #include <vector>
@@ -16,11 +15,6 @@
 namespace codexa {
 
 using File = std::span<const uint8_t>;
-
-// Like a lack of memory this is no fault of the file's, and whoever is ready for that is ready for this.
-struct ProcessEnds : std::bad_alloc {
-  const char* what() const noexcept override { return "The process ends, and reads and writes no more such files."; }
-};
 
 struct Picture {
   size_t width = 0, height = 0;

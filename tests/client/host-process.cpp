@@ -48,6 +48,26 @@ TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
   EXPECT_GOOD_PROCESS(end);
 }
 
+TEST(Host, MayEndWhileModulesAreLoadedAndFirstUsed) {
+  const auto readHEIF = [] { VLImage::imageWithContentsOfFile("turned-5.heic"); };
+  const auto findFaces = [] {
+    const auto photo = VLImage::imageWithContentsOfFile("gray.jpg");
+    VLDetector::detectorOfType(VLDetectorTypeFace, VLContext::context())->featuresInImage(photo);
+  };
+  for (const auto delay : {1ms, 4ms, 16ms, 64ms, 256ms})
+    for (void (*use)() : {+readHEIF, +findFaces}) {
+      const auto end = [=] {
+        std::atexit(
+            [] { std::this_thread::sleep_for(100ms); });  // after the end of the libraries that are loaded below
+        std::thread([=] {
+          while (true) use();
+        }).detach();
+        std::this_thread::sleep_for(delay);
+      };
+      EXPECT_GOOD_PROCESS(end);
+    }
+}
+
 TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
   const auto prepare = [] {
     static const auto& context = *new Ref<VLContext>(VLContext::context());

@@ -1,12 +1,16 @@
 // Models from clients' files, which are checked before OpenCV sees them: it trusts what it reads.
 #include <onnx/checker.h>
 
+#include <array>
+#include <cstring>
+#include <map>
 #include <numeric>
 #include <optional>
 
 #include "Sightline/Vision/Engines.h"
 #include "Sightline/Vision/MemoryBudget.h"
 #include "Sightline/Vision/Network.h"
+#include "Sightline/Vision/OpenCVUse.h"
 
 namespace vision {
 namespace {
@@ -40,6 +44,53 @@ void checkSize(onnx::TensorProto& tensor) {
     throw std::runtime_error("The file doesn't hold the values of '" + tensor.name() + "' in a form that can be read.");
 }
 
+std::vector<int64_t> wholeNumbers(const onnx::TensorProto& tensor) {
+  if (tensor.data_type() == onnx::TensorProto::INT32 && !tensor.has_raw_data())
+    return {tensor.int32_data().begin(), tensor.int32_data().end()};
+  if (!tensor.has_raw_data()) return {tensor.int64_data().begin(), tensor.int64_data().end()};
+  const auto read = [&]<class T>(T) {
+    std::vector<T> values(tensor.raw_data().size() / sizeof(T));
+    std::memcpy(values.data(), tensor.raw_data().data(), values.size() * sizeof(T));
+    return std::vector<int64_t>(values.begin(), values.end());
+  };
+  return tensor.data_type() == onnx::TensorProto::INT32 ? read(int32_t{}) : read(int64_t{});
+}
+
+// OpenCV multiplies and divides by these numbers in 32 bits, and makes as many axes or layers.
+void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto& values) {
+  constexpr int64_t kMost = 1 << 13;
+  constexpr std::string_view kDivisors[] = {"blocksize", "dilations", "group", "kernel_shape", "strides"},
+                             kOthers[] = {"axes",         "axis", "copies",  "hidden_size", "output_padding",
+                                          "output_shape", "pads", "repeats", "size",        "steps"};
+  const bool divides = std::ranges::count(kDivisors, name);
+  if (!divides && !std::ranges::count(kOthers, name)) return;
+  if (std::ranges::any_of(values, [&](int64_t value) { return value < (divides ? 1 : -kMost) || value > kMost; }))
+    throw std::runtime_error("The operator " + node.op_type() + " can't be run with such " + std::string(name) + ".");
+}
+
+void checkNumbers(const onnx::GraphProto& graph) {
+  // Newer versions of the operators take some of these numbers as inputs.
+  constexpr struct {
+    std::string_view type;
+    int input;
+    const char* name;
+  } kInputs[] = {{"Expand", 1, "copies"}, {"Pad", 1, "pads"},     {"ReduceSum", 1, "axes"}, {"Slice", 3, "axes"},
+                 {"Slice", 4, "steps"},   {"Squeeze", 1, "axes"}, {"Tile", 1, "repeats"},   {"Unsqueeze", 1, "axes"}};
+  std::map<std::string_view, const onnx::TensorProto*> constants;
+  for (const auto& weights : graph.initializer()) constants[weights.name()] = &weights;
+  for (const auto& node : graph.node()) {
+    for (const auto& attribute : node.attribute()) {
+      if (attribute.has_i()) checkNumbers(node, attribute.name(), std::array{attribute.i()});
+      checkNumbers(node, attribute.name(), attribute.ints());
+      if (attribute.has_t() && node.output_size()) constants[node.output(0)] = &attribute.t();
+    }
+    for (const auto& [type, input, name] : kInputs)
+      if (type == node.op_type() && input < node.input_size())
+        if (const auto found = constants.find(node.input(input)); found != constants.end())
+          checkNumbers(node, name, wholeNumbers(*found->second));
+  }
+}
+
 onnx::ModelProto checked(std::span<const uint8_t> file) {
   onnx::ModelProto model;
   if (file.size() > INT_MAX || !model.ParseFromArray(file.data(), static_cast<int>(file.size())) || !model.has_graph())
@@ -48,6 +99,7 @@ onnx::ModelProto checked(std::span<const uint8_t> file) {
   // Exporters state their newest version whatever they use of it.
   model.set_ir_version(std::min<int64_t>(model.ir_version(), onnx::IR_VERSION));
   onnx::checker::check_model(model);
+  checkNumbers(model.graph());
   return model;
 }
 
@@ -110,6 +162,7 @@ class ClientModel final : public Model {
   }
 
   Values run(const Values& values) const override {
+    const OpenCVUse use;
     std::vector<cv::Mat> fed;
     for (size_t i = 0; i < inputs.size(); i++)
       fed.emplace_back(fedShape(inputs[i].shape), CV_32F, const_cast<float*>(values[i].data()));

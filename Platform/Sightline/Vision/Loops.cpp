@@ -2,10 +2,13 @@
 // in a child of fork; OpenCV's would end the process, or wait for ever.
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <opencv2/core/parallel/parallel_backend.hpp>
+#include <opencv2/dnn.hpp>
 #include <utility>
 
 #include "Sightline/Vision/Engines.h"
+#include "Sightline/Vision/OpenCVUse.h"
 
 namespace vision {
 namespace {
@@ -49,6 +52,13 @@ class Loops final : public cv::parallel::ParallelForAPI {
 
 void setLoops(size_t threads, ForEach forEach) {
   cv::parallel::setParallelForBackend(std::make_shared<Loops>(static_cast<int>(threads), forEach));
+  // Makes the objects that OpenCV has on first need, so that none of them ends before an exit has waited.
+  cv::dnn::Net smallest;
+  cv::dnn::LayerParams none;
+  smallest.addLayerToPrev("same", "Identity", none);
+  smallest.setInput(cv::Mat(1, 1, CV_32F, cv::Scalar(0)));
+  smallest.forward();
+  std::atexit(OpenCVUse::refuseOthers);
 }
 
 }  // namespace vision

@@ -225,11 +225,22 @@ TEST(Models, BadFilesAreErrors) {
     return around(sizes("count", {count}) + node("ConstantOfShape", {"count"}, "zeros") +
                   node("ReduceMax", {"zeros"}, "most") + node("Add", {"x", "most"}, "y"));
   };
+  const auto convolved = [&](const std::string& attribute, const std::vector<int>& values) {
+    return around(weights("w", {1, 1, 1, 1}, {1}) + node("Conv", {"x", "w"}, "y", numbers(attribute, values)));
+  };
   const std::pair<std::string, const char*> cases[] = {
       {filling(400'000'000), "more memory"},
       {filling(100'000'000'000), ""},
-      {around(sizes("margins", {0, 0, 0, 0, 0, 0, 20'000, 20'000}) + node("Pad", {"x", "margins"}, "y")),
-       "more memory"},
+      {around(sizes("margins", {0, 0, 0, 0, 0, 7, 8'000, 8'000}) + node("Pad", {"x", "margins"}, "y")), "more memory"},
+      {around(sizes("size", {100'000, 1, kHeight, kWidth}) + node("Expand", {"x", "size"}, "many") +
+              node("ReduceMax", {"many"}, "y")),
+       "such copies"},
+      {convolved("dilations", {INT_MAX, INT_MAX}), "such dilations"},
+      {convolved("strides", {1, 0}), "such strides"},
+      {convolved("pads", {-INT_MAX, 0, 0, 0}), "such pads"},
+      {around(sizes("from", {0}) + sizes("to", {9}) + sizes("axis", {int64_t{1} << 40}) +
+              node("Slice", {"x", "from", "to", "axis"}, "y")),
+       "such axes"},
       {"", "no ONNX model"},
       {unchanged(kColors).substr(0, 30), "no ONNX model"},
       {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},

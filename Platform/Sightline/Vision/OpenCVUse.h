@@ -1,0 +1,4 @@
+#pragma once
+#include "Basework/LibraryUse.h"
+
+using OpenCVUse = BWLibraryUse<class OpenCV>;
