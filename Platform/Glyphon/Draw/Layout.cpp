@@ -45,6 +45,15 @@ static PangoContext* fonts() {
   return static_cast<PangoContext*>(context.get());
 }
 
+bool hasFonts() {
+  const BWOwned<FcConfig, FcConfigDestroy> current(FcConfigReference(nullptr));
+  const auto has = [&](FcSetName set) {
+    const FcFontSet* fonts = FcConfigGetFonts(current.get(), set);
+    return fonts && fonts->nfont > 0;
+  };
+  return current && (has(FcSetSystem) || has(FcSetApplication));
+}
+
 // By its PostScript name, such as "DejaVuSerif-Bold".
 static FontDescription installedFont(const std::string& postScriptName) {
   using Pattern = BWOwned<FcPattern, FcPatternDestroy>;

@@ -13,6 +13,7 @@ using Surface = BWOwned<cairo_surface_t, cairo_surface_destroy>;
 using Cairo = BWOwned<cairo_t, cairo_destroy>;
 using Layout = BWOwned<PangoLayout, g_object_unref>;
 
+bool hasFonts();  // without any, pango draws a box for each letter
 // For this thread only. `ends` tells where in its text each run ends.
 Layout layoutOf(std::span<const Run>, std::vector<int>* ends = nullptr);
 std::string validText(const std::string&);  // what is not UTF-8 becomes the replacement character

@@ -20,6 +20,7 @@ Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
 }
 
 bool measure(const Passage& passage, Measure& m) {
+  if (!hasFonts()) return false;
   PangoRectangle ink, all;
   pango_layout_get_extents(layoutOf(passage).get(), &ink, &all);
   double outside = 0;

@@ -8,6 +8,7 @@
 #include "Basework/Coder.h"
 #include "Lattix/Color.h"
 #include "Velorin/VLFilterGenerator.h"
+#include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 
@@ -203,6 +204,17 @@ TEST(Text, SaysWhatItCannotDo) {
   EXPECT_TRUE(log.has("\"GYShadow\"") && log.has("\"GYUnderline\"") && !log.has("GYLineHeight")) << log.text();
   EXPECT_FALSE(image(std::string(5000, 'W').c_str(), 1, 0));
   EXPECT_TRUE(log.has("the text is too large")) << log.text();
+}
+
+TEST(Text, IsNoneWithoutFonts) {
+  const auto isNone = [] {
+    const TestFolder folder;
+    setenv("FONTCONFIG_FILE", folder.write("fonts.conf", "<fontconfig/>").c_str(), true);
+    const LogCapture log;
+    return !image("Velorin", 1, 5) && log.has("There are no fonts");
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // fonts are looked for once in a process
+  EXPECT_EXIT(_exit(isNone()), testing::ExitedWithCode(1), "");
 }
 
 TEST(Text, FontsAreFoundByTheirPostScriptNames) {
