@@ -2,8 +2,10 @@
 #include "Glyphon/Text.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <set>
+#include <thread>
 
 #include "Basework/Coder.h"
 #include "Lattix/Color.h"
@@ -215,6 +217,24 @@ TEST(Text, IsNoneWithoutFonts) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // fonts are looked for once in a process
   EXPECT_EXIT(_exit(isNone()), testing::ExitedWithCode(1), "");
+}
+
+// Each thread opens fonts of its own.
+TEST(Text, IsDrawnAgainOnceThereAreFileDescriptors) {
+  const LogCapture log;
+  const auto before = image("Velorin", 1, 5);
+  ASSERT_TRUE(before);
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  std::thread([&] {
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(image("Velorin", 1, 5));
+    setrlimit(RLIMIT_NOFILE, &usual);
+    const auto after = image("Velorin", 1, 5);
+    ASSERT_TRUE(after);
+    EXPECT_TRUE(LXRectEqualToRect(after->extent(), before->extent()));
+  }).join();
 }
 
 TEST(Text, FontsAreFoundByTheirPostScriptNames) {
