@@ -178,7 +178,8 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
     return nullptr;
   }
   if (isMeasured) return make<GYFrame>(std::move(passage), colorSpace, measure);
-  BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text can't be laid out.");
+  BWError::set(error, kGYErrorDomain, kGYErrorNoLayout,
+               "There are no fonts to draw the text with, or they can't be opened.");
   return nullptr;
 }
 

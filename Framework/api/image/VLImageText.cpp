@@ -63,8 +63,8 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
   return withImageProvider(
       [=](void* memory, size_t rowBytes, size_t, size_t, size_t w, size_t h) {
         std::memset(memory, 0, rowBytes * h);
-        GYFrameDraw(frame, LXBitmapContextCreate(memory, bitmapOf(format, space, w, h, rowBytes)),
-                    {margin + right * scale, margin + up * scale}, scale);
+        const auto bitmap = LXBitmapContextCreate(memory, bitmapOf(format, space, w, h, rowBytes));
+        if (!GYFrameDraw(frame, bitmap, {margin + right * scale, margin + up * scale}, scale)) throw std::bad_alloc();
       },
       static_cast<size_t>(width), static_cast<size_t>(height), format, space,
       {{kVLImageProviderContentDigest, digestOf(frame, format, scale, margin, given)}});

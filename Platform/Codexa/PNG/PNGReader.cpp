@@ -49,10 +49,17 @@ class Decoder {
 
   bool isGray() const { return !(png_get_color_type(png_, info_) & PNG_COLOR_MASK_COLOR); }
 
+  // A transparent colour that stands before a palette doesn't count: libpng forgets it, though not that it was there.
+  bool hasTransparentColors() const {
+    int count = 0;
+    png_get_tRNS(png_, info_, nullptr, &count, nullptr);
+    return count > 0;
+  }
+
   // Whether the rows are stored in order, with the samples that the pixels have.
   bool isPlain(const LXPixelKind& kind) const {
     return png_get_bit_depth(png_, info_) >= 8 && png_get_color_type(png_, info_) != PNG_COLOR_TYPE_PALETTE &&
-           isGray() == kind.gray && !png_get_valid(png_, info_, PNG_INFO_tRNS) &&
+           isGray() == kind.gray && !hasTransparentColors() &&
            png_get_interlace_type(png_, info_) == PNG_INTERLACE_NONE;
   }
 
@@ -140,8 +147,7 @@ class Reader : public LXFileReader {
     info_.width = png_get_image_width(d.png(), d.info());
     info_.height = png_get_image_height(d.png(), d.info());
     info_.depth = png_get_bit_depth(d.png(), d.info());
-    const bool alpha =
-        png_get_color_type(d.png(), d.info()) & PNG_COLOR_MASK_ALPHA || png_get_valid(d.png(), d.info(), PNG_INFO_tRNS);
+    const bool alpha = png_get_color_type(d.png(), d.info()) & PNG_COLOR_MASK_ALPHA || d.hasTransparentColors();
     // Gray spaces have no high dynamic range.
     const bool gray = d.isGray() && !LXColorSpaceIsHDR(codedSpace(chunks_, false));
     info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, gray,

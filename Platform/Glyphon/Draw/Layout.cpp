@@ -1,6 +1,7 @@
 #include "Glyphon/Draw/Layout.h"
 
 #include <fontconfig/fontconfig.h>
+#include <hb.h>
 #include <pango/pangofc-fontmap.h>
 
 #include <algorithm>
@@ -45,6 +46,15 @@ static PangoContext* fonts() {
   return static_cast<PangoContext*>(context.get());
 }
 
+static bool knowsFonts() {
+  const BWOwned<FcConfig, FcConfigDestroy> current(FcConfigReference(nullptr));
+  const auto has = [&](FcSetName set) {
+    const FcFontSet* fonts = FcConfigGetFonts(current.get(), set);
+    return fonts && fonts->nfont > 0;
+  };
+  return current && (has(FcSetSystem) || has(FcSetApplication));
+}
+
 // By its PostScript name, such as "DejaVuSerif-Bold".
 static FontDescription installedFont(const std::string& postScriptName) {
   using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
@@ -80,8 +90,22 @@ std::string validText(const std::string& text) {
   return BWOwned<char, g_free>(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size()))).get();
 }
 
-Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
-  forgetFonts(runs, fonts());
+// Pango opens a font's file to choose glyphs, and cairo to draw them.
+static bool isOpen(PangoFont* font) {
+  return font && hb_face_get_glyph_count(hb_font_get_face(pango_font_get_hb_font(font))) > 0 &&
+         pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font));
+}
+
+bool hasItsFonts(PangoLayout* layout) {
+  const Places at(pango_layout_get_iter(layout));
+  do {
+    const PangoLayoutRun* glyphs = pango_layout_iter_get_run_readonly(at.get());
+    if (glyphs && !isOpen(glyphs->item->analysis.font)) return false;  // the end of a line has none
+  } while (pango_layout_iter_next_run(at.get()));
+  return true;
+}
+
+static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
   Layout layout(pango_layout_new(fonts()));
   const Attributes attributes(pango_attr_list_new());
   std::string text;
@@ -117,6 +141,17 @@ Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
   pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));
   pango_layout_set_attributes(layout.get(), attributes.get());
   return layout;
+}
+
+// Whoever once had no file descriptor left to look for fonts, or to open them, would never have them again.
+Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
+  if (!knowsFonts()) FcInitReinitialize();
+  forgetFonts(runs, fonts());
+  Layout layout = laidOut(runs, ends);
+  if (hasItsFonts(layout.get())) return layout;
+  pango_fc_font_map_cache_clear(PANGO_FC_FONT_MAP(pango_context_get_font_map(fonts())));
+  if (ends) ends->clear();
+  return laidOut(runs, ends);
 }
 
 }  // namespace glyphon

@@ -10,8 +10,6 @@ namespace {
 
 using namespace glyphon;
 
-using Places = BWOwned<PangoLayoutIter, pango_layout_iter_free>;
-
 Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
   Layout layout = layoutOf(std::span(passage.runs), ends);
   constexpr PangoAlignment kAlignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
@@ -20,8 +18,10 @@ Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
 }
 
 bool measure(const Passage& passage, Measure& m) {
+  const Layout layout = layoutOf(passage);
+  if (!hasItsFonts(layout.get())) return false;
   PangoRectangle ink, all;
-  pango_layout_get_extents(layoutOf(passage).get(), &ink, &all);
+  pango_layout_get_extents(layout.get(), &ink, &all);
   double outside = 0;
   for (const Run& run : passage.runs) outside = std::max(outside, run.outlineWidth / 2);
   m = {points(all.width), points(all.height)};
@@ -84,6 +84,7 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   for (Run& run : letters.runs) run.background = {};
   std::vector<int> ends;
   const Layout layout = layoutOf(letters, &ends);
+  if (!hasItsFonts(layout.get())) return false;
   const bool hasGround = std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); });
   cairo_translate(cairo.get(), x, hasGround ? y : withinRows(layout.get(), y, scale, static_cast<double>(height)));
   cairo_scale(cairo.get(), scale, scale);

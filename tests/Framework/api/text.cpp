@@ -2,12 +2,15 @@
 #include "Glyphon/Text.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <set>
+#include <thread>
 
 #include "Basework/Coder.h"
 #include "Lattix/Color.h"
 #include "Velorin/VLFilterGenerator.h"
+#include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
 
@@ -203,6 +206,35 @@ TEST(Text, SaysWhatItCannotDo) {
   EXPECT_TRUE(log.has("\"GYShadow\"") && log.has("\"GYUnderline\"") && !log.has("GYLineHeight")) << log.text();
   EXPECT_FALSE(image(std::string(5000, 'W').c_str(), 1, 0));
   EXPECT_TRUE(log.has("the text is too large")) << log.text();
+}
+
+TEST(Text, IsNoneWithoutFonts) {
+  const auto isNone = [] {
+    const TestFolder folder;
+    setenv("FONTCONFIG_FILE", folder.write("fonts.conf", "<fontconfig/>").c_str(), true);
+    const LogCapture log;
+    return !image("Velorin", 1, 5) && log.has("There are no fonts");
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // fonts are looked for once in a process
+  EXPECT_EXIT(_exit(isNone()), testing::ExitedWithCode(1), "");
+}
+
+// Each thread opens fonts of its own.
+TEST(Text, IsDrawnAgainOnceThereAreFileDescriptors) {
+  const LogCapture log;
+  const auto before = image("Velorin", 1, 5);
+  ASSERT_TRUE(before);
+  rlimit usual{};
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const rlimit none{0, usual.rlim_max};
+  std::thread([&] {
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(image("Velorin", 1, 5));
+    setrlimit(RLIMIT_NOFILE, &usual);
+    const auto after = image("Velorin", 1, 5);
+    ASSERT_TRUE(after);
+    EXPECT_TRUE(LXRectEqualToRect(after->extent(), before->extent()));
+  }).join();
 }
 
 TEST(Text, FontsAreFoundByTheirPostScriptNames) {

@@ -61,6 +61,22 @@ TEST(PNGChunks, PixelsMayLackTheirSum) {
   }
 }
 
+// libpng forgets the colour, but not that there was one.
+TEST(PNGChunks, ATransparentColourBeforeAPaletteIsNone) {
+  const LXDecodedPixels pixels(5, 3, {LXSample::Integer8, false, LXAlpha::None});
+  for (size_t i = 0; i < 5 * 3 * 4; i++) pixels.row(i / 20)[i % 20] = static_cast<uint8_t>(i % 4 == 3 ? 255 : 4 * i);
+  const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
+  LXImageDestinationAddImage(destination, pixels.image(nullptr), nullptr);
+  const auto source = sourceWith(LXImageDestinationFinalize(destination),
+                                 {LXPNGChunk("tRNS", bytesOf("123456")), LXPNGChunk("PLTE", bytesOf("rgb"))});
+  const auto image = LXImageSourceCreateImageAtIndex(source, 0);
+  ASSERT_TRUE(image);
+  for (size_t y = 0; y < 3; y++)
+    EXPECT_EQ(std::memcmp(LXDataProviderCopyData(LXImageGetDataProvider(image))->bytes() + y * image->bytesPerRow(),
+                          pixels.row(y), 20),
+              0);
+}
+
 // Others aren't even unpacked, of which a small file may have hundreds.
 TEST(PNGChunks, TheFirstProfileCounts) {
   const auto file = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
