@@ -185,6 +185,16 @@ TEST(AutoRedEye, RepairsReducedFacesFromTwoPoints) {
   }
 }
 
+TEST(AutoRedEye, LeavesPurpleReflectionsInHealthyEyes) {
+  for (const RGB& light : {RGB{200, 40, 200}, RGB{130, 60, 255}, RGB{90, 30, 110}, RGB{230, 60, 160}})
+    for (const double diameter : {0.05, 0.09}) {
+      SCOPED_TRACE(testing::Message() << int(light[0]) << " " << diameter);
+      const RedEyedFace face(120, {diameter, light});
+      for (const auto& features : {faceWithContours(face.record), faceWithEyePoints(face)})
+        EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(features)));
+    }
+}
+
 // A single point may lie anywhere in the eye, or in a healthy one.
 TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
   const DrawnFace healthy = drawFace(120);
