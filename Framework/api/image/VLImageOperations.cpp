@@ -172,9 +172,9 @@ Ref<VLImage> VLImage::imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXC
     return refused("%{public}s ColorSpace must be an RGB or Gray LXColorSpaceRef.",
                    "imageByColorMatchingColorSpaceToWorkingSpace");
   auto* match = object_cast<VL::ColorMatchImage>(image_.get());
-  // There and back by a table shows what a printer makes of a picture.
+  // There and back by a printer's table, or by gray, shows what is left of a picture.
   if (match && match->fromWorkingSpace() && !match->toneMap && bwEqual(match->destination.get(), space.get()) &&
-      !LXColorSpaceContainsFlexGTCInfo(space) && !VL::ColorSpace_has_table(space.get()))
+      !LXColorSpaceContainsFlexGTCInfo(space) && !VL::ColorSpace_loses_colors(space.get()))
     return over(match->child(0));
   return image_ ? over(VL::ColorMatchImage::fromSpace(image_, space)) : nullptr;
 }

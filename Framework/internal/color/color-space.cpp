@@ -77,7 +77,10 @@ bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject* o) {
   return is(o, {.grayToo = true, .output = true});
 }
 bool ColorSpace_is_HDR(const LXColorSpace* space) { return LXColorSpaceIsHDR(ref(space)); }
-bool ColorSpace_has_table(const LXColorSpace* space) { return space && space->definition().hasTables[true]; }
+bool ColorSpace_loses_colors(const LXColorSpace* space) {
+  return space &&
+         (space->definition().hasTables[true] || LXColorSpaceGetModel(ref(space)) == kLXColorSpaceModelMonochrome);
+}
 
 static bool equals(const Ref<LXColorSpace>& space, const char* name) {
   return LXColorSpaceEqualToColorSpace(space, named(name));

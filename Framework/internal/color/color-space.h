@@ -17,8 +17,8 @@ bool ColorSpace_is_RGB_or_Gray(const BWObject*);
 bool ColorSpace_is_RGB_and_supports_output(const BWObject*);
 bool ColorSpace_is_RGB_or_Gray_and_supports_output(const BWObject*);
 bool ColorSpace_is_HDR(const LXColorSpace*);
-// Colours go into it by a table, as into a printer's, and those that it can't hold are lost.
-bool ColorSpace_has_table(const LXColorSpace*);
+// Colours that go into it don't all come back: gray has none, and those that a printer's table can't hold are lost.
+bool ColorSpace_loses_colors(const LXColorSpace*);
 
 // The smallest of linear sRGB, Display P3 and ITU-R 2020 that holds a space's colours, or else the last.
 Ref<LXColorSpace> ColorSpaceLinearGamut(const LXColorSpace&);

@@ -228,6 +228,17 @@ TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
     }
 }
 
+TEST_P(ColorProfiles, ThereAndBackByGrayLeavesNoColor) {
+  const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
+  const auto proof = VLImage::greenImage()
+                         ->imageByCroppingToRect({0, 0, 1, 1})
+                         ->imageByColorMatchingWorkingSpaceToColorSpace(gray)
+                         ->imageByColorMatchingColorSpaceToWorkingSpace(gray);
+  Pixels got(1, 1, kVLFormatRGBAf);
+  got.render(context, proof, {}, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+  for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got.row<float>(0)[i], 0.7152, 0.01) << i;
+}
+
 // As a photographer looks at a photo before it is printed.
 TEST_P(ColorProfiles, ThereAndBackByATableLosesWhatItCannotHold) {
   const auto table = spaceOf(Tables::BothWays), wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
