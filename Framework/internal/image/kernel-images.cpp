@@ -258,6 +258,10 @@ Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& reg
   node = SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
                                      SwizzleUse::OutputFormat);
   // It is opaque now beyond its extent too.
+  return ending_with_extent(std::move(node), regions);
+}
+
+Ref<Node> KernelImage::ending_with_extent(Ref<Node> node, const RegionMap& regions) const {
   const LXRect shown = LXRectIntegral(extent_);
   return LXRectContainsRect(shown, union_roi(regions)) ? node : CropNode::append_to_tree(std::move(node), shown, false);
 }
@@ -342,7 +346,9 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   node->groups = groups_;
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
-  return with_format_channels(std::move(node), regions);
+  Ref<Node> result = with_format_channels(std::move(node), regions);
+  // Others read it with the pixels around it, which go on for ever. A client's kernel may well blur beyond its extent.
+  return kernel_->is_builtin() ? result : ending_with_extent(std::move(result), regions);
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {
