@@ -347,8 +347,10 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
   Ref<Node> result = with_format_channels(std::move(node), regions);
-  // Others read it with the pixels around it, which go on for ever. A client's kernel may well blur beyond its extent.
-  return kernel_->is_builtin() ? result : ending_with_extent(std::move(result), regions);
+  // Others read it with the pixels around it, which go on for ever. A client's kernel may well blur beyond its extent,
+  // unless it leaves the edge alone.
+  const bool keepsExtent = kernel_->is_builtin() || !LXRectEqualToRect(extent_, drawn_);
+  return keepsExtent ? result : ending_with_extent(std::move(result), regions);
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {
@@ -410,12 +412,17 @@ static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
   return LXRectIsInfinite(edge) ? child : make<CropNode>(std::move(child), edge);
 }
 
-Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t useCount) const {
+Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions,
+                                       int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   ObjectArray arguments;
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
+  // As with general kernels, a client's may well move pixels beyond its extent.
+  const LXRect shown = LXRectIntegral(drawn_);
+  if (!kernel_->is_builtin() && LXRectEqualToRect(extent_, drawn_) && !LXRectContainsRect(shown, union_roi(regions)))
+    node = CropNode::append_to_tree(std::move(node), shown, false);
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 
