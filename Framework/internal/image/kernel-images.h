@@ -47,7 +47,6 @@ class KernelImage : public Image {
   ObjectArray node_arguments(Context&, const ImageToNodeMap&, const RegionMap&) const;
   // A kernel with one or two channels leaves the others as its format has them.
   Ref<Node> with_format_channels(Ref<Node>, const RegionMap&) const;
-  Ref<Node> ending_with_extent(Ref<Node>, const RegionMap&) const;
 
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
