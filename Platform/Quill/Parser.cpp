@@ -146,6 +146,7 @@ void Parser::parse() {
 
 void Parser::declaration() {
   if (accept(";")) return;
+  const int before = errors_;
   auto function = std::make_unique<Function>();
   attributes(function->attributes);
   function->kernel = accept("kernel");
@@ -166,6 +167,7 @@ void Parser::declaration() {
   attributes(function->attributes);
   // A prototype declares nothing: functions are defined before their use.
   if (accept(";")) return;
+  function->faulty = errors_ != before;
   functionDefinition(std::move(function));
 }
 

@@ -252,14 +252,24 @@ ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& 
   return result;
 }
 
+static Ref<Node> ending_with(const LXRect& extent, Ref<Node> node, const LXRect& asked) {
+  const LXRect shown = LXRectIntegral(extent);
+  return LXRectContainsRect(shown, asked) ? node : CropNode::append_to_tree(std::move(node), shown, false);
+}
+
+// Others read a picture with the pixels around it, which go on for ever. A client's kernel may well blur or move pixels
+// beyond its extent, unless it leaves the edge alone.
+static bool may_exceed(const LXRect& extent, const LXRect& drawn, const Kernel& kernel) {
+  return !kernel.is_builtin() && LXRectEqualToRect(extent, drawn);
+}
+
 Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& regions) const {
   const int32_t channels = format_component_count(format_);
   if (channels != 1 && channels != 2) return node;
   node = SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
                                      SwizzleUse::OutputFormat);
   // It is opaque now beyond its extent too.
-  const LXRect shown = LXRectIntegral(extent_);
-  return LXRectContainsRect(shown, union_roi(regions)) ? node : CropNode::append_to_tree(std::move(node), shown, false);
+  return ending_with(extent_, std::move(node), union_roi(regions));
 }
 
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -342,7 +352,8 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   node->groups = groups_;
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
-  return with_format_channels(std::move(node), regions);
+  Ref<Node> result = with_format_channels(std::move(node), regions);
+  return may_exceed(extent_, drawn_, *kernel_) ? ending_with(extent_, std::move(result), union_roi(regions)) : result;
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {
@@ -404,12 +415,14 @@ static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
   return LXRectIsInfinite(edge) ? child : make<CropNode>(std::move(child), edge);
 }
 
-Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap&, int32_t useCount) const {
+Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions,
+                                       int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
   ObjectArray arguments;
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
+  if (may_exceed(extent_, drawn_, *kernel_)) node = ending_with(extent_, std::move(node), union_roi(regions));
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

@@ -200,6 +200,36 @@ TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
         bwFormat("extent type %u", type));
 }
 
+// What they blur or move over the edges of their extent stays away from the page they are laid on, near and far.
+TEST(ClientKernels, ThatReadAroundEndWithTheirExtent) {
+  const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
+  const auto photo = VLImage::imageWithColor(VLColor::colorWithRed(0, 0, 0))->imageByCroppingToRect({40, 5, 60, 18});
+  const VLKernel::ROICallback around = [](int, LXRect r) { return LXRectInset(r, -2, -2); };
+  const auto blur = VLKernel::kernelWithString(
+      "kernel vec4 f(sampler s) {\n"
+      "  vec2 d = destCoord(), by = vec2(2.0, 2.0);\n"
+      "  return 0.5 * (sample(s, samplerTransform(s, d - by)) + sample(s, samplerTransform(s, d + by)));\n}");
+  const auto move = VLWarpKernel::kernelWithString("kernel vec2 f() { return destCoord() + vec2(2.0, 2.0); }");
+  const auto covers = [](int x, int y) { return x >= 40 && x < 100 && y >= 5 && y < 23; };
+  const auto expectOverWhite = [&](const Ref<VLImage>& image, const std::function<float(int, int)>& alpha,
+                                   const std::string& what) {
+    for (const bool stored : {false, true})
+      expectEverywhere(
+          (stored ? image->imageByInsertingIntermediate(false) : image)->imageByCompositingOverImage(white),
+          [&](int x, int y) {
+            const float shade = covers(x, y) ? 1 - alpha(x, y) : 1;
+            return vec4{shade, shade, shade, 1};
+          },
+          what + (stored ? " stored" : " at once"));
+  };
+  expectOverWhite(
+      blur->applyWithExtent(photo->extent(), around, {photo}),
+      [&](int x, int y) { return 0.5f * (covers(x - 2, y - 2) + covers(x + 2, y + 2)); }, "blurred");
+  expectOverWhite(
+      move->applyWithExtent(photo->extent(), around, photo, {}),
+      [&](int x, int y) { return covers(x + 2, y + 2) ? 1.f : 0.f; }, "moved");
+}
+
 // One that the processor can't run goes to the device, unless the client wants the processor alone.
 TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   const auto writer = VLKernel::kernelWithString(
