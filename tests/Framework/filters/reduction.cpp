@@ -127,6 +127,10 @@ TEST(Reductions, OfLongPicturesCountEveryPart) {
       SCOPED_TRACE(bwFormat("%s, %g wide", gray ? "gray" : "red", image->extent().width));
       expectRow(reduced(image, "VLAreaAverage", image->extent()), {colored(4.5)});
       expectRow(reduced(image, "VLAreaMinMax", image->extent()), {colored(-40), colored(49)});
+      // The parts are made of larger ones.
+      const auto filtered = image->imageByClampingToExtent()->imageByApplyingFilter("VLMedianFilter");
+      expectRow(reduced(filtered->imageByCroppingToRect(image->extent()), "VLAreaMinMax", image->extent()),
+                {colored(-40), colored(49)});
     }
   }
 }
