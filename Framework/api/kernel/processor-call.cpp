@@ -123,7 +123,8 @@ Processor::Callback processorCallback(const Processor& p, bool isOurs, Processor
       const std::vector<LXRect> tiles = regions(static_cast<int32_t>(i), call.output.region);
       if (i == 0) tileCount = tiles.size();
       ProcessorPixels in = call.inputs[i];
-      if (in.surface && tiles.size() > 1 && index < tiles.size()) {
+      // Our own find their part in what holds more, and know how its pixels are stored.
+      if (!isOurs && in.surface && tiles.size() > 1 && index < tiles.size()) {
         const IRect tile = wholePixels(tiles[index]), rendered = wholePixels(in.region);
         if (tile != rendered)
           in = {cutOut(context, in.surface, rendered, tile, synchronized), {}, in.digest, LXRectFromIRect(tile)};

@@ -62,7 +62,8 @@ class Merger {
     const bool many = rois_.count() >= kMany;
     pass([&](const SerialRectArray::roiData& e, double whole) {
       const bool sameRequest = !e.parents.empty() && e.parents.front() == parents_.front();
-      return (sameRequest || (many && fits(e, whole))) && whole < kWorthMerging * (area(e.rect) + area(rect_));
+      return (sameRequest || (many && fits(e, whole) && leavesMargins(e))) &&
+             whole < kWorthMerging * (area(e.rect) + area(rect_));
     });
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole < kWorthMerging * std::min(area(e.rect), area(rect_));
@@ -95,6 +96,11 @@ class Merger {
     return std::ranges::any_of(parents_, [&](const parentROI& mine) {
       return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.node == mine.node; });
     });
+  }
+  // What makes the whole may read more than that, and no texture holds more than the largest.
+  bool leavesMargins(const SerialRectArray::roiData& entry) const {
+    const LXRect whole = LXRectUnion(entry.rect, rect_);
+    return std::max(whole.width, whole.height) <= 0.875 * maxSize_;
   }
   // Whether those who asked for less have memory for the whole.
   bool fits(const SerialRectArray::roiData& entry, double whole) const {

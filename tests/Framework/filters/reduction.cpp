@@ -113,6 +113,28 @@ TEST(Reductions, MeansKeepOnePixelAmongMillions) {
   }
 }
 
+// So long a picture is read in many parts, of which one rectangle may hold several.
+TEST(Reductions, OfLongPicturesCountEveryPart) {
+  constexpr int kLength = 90'000;
+  std::vector<float> values(kLength);
+  for (size_t i = 0; i < values.size(); i++) values[i] = float(i / 1000) - 40;
+  const auto data = BWData::withBytes(values.data(), values.size() * sizeof(float));
+  for (const bool gray : {false, true}) {
+    const auto picture = VLImage::imageWithBitmapData(data, sizeof(float) * kLength, {kLength, 1},
+                                                      gray ? ::kVLFormatLf : ::kVLFormatRf, nullptr);
+    const auto colored = [=](float v) { return vec4{v, gray ? v : 0, gray ? v : 0, 1}; };
+    for (const auto& image : {picture, picture->imageByApplyingTransform({0, 1, 1, 0, 0, 0})}) {
+      SCOPED_TRACE(bwFormat("%s, %g wide", gray ? "gray" : "red", image->extent().width));
+      expectRow(reduced(image, "VLAreaAverage", image->extent()), {colored(4.5)});
+      expectRow(reduced(image, "VLAreaMinMax", image->extent()), {colored(-40), colored(49)});
+      // The parts are made of larger ones.
+      const auto filtered = image->imageByClampingToExtent()->imageByApplyingFilter("VLMedianFilter");
+      expectRow(reduced(filtered->imageByCroppingToRect(image->extent()), "VLAreaMinMax", image->extent()),
+                {colored(-40), colored(49)});
+    }
+  }
+}
+
 TEST(Reductions, AnInfiniteMaximumLeavesTheMinimumBesideIt) {
   const auto image = picture(8, 5, [](int x, int y) {
     const float v = x == 3 && y == 2 ? INFINITY : 0.25f + float(x);
