@@ -3,7 +3,7 @@
 #include <algorithm>
 
 const Ref<LXColorSpace>& linearP3ColorSpace() {
-  static const auto& space = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceLinearDisplayP3));
+  static const auto& space = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearDisplayP3));
   return space;
 }
 

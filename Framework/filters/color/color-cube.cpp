@@ -29,6 +29,16 @@ bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>
          refused("%s inputColorSpace must be an RGB LXColorSpaceRef", filter);
 }
 
+// A gray's code in the space, and how many times as bright as white it is. Without a space codes are light.
+float matchedGray(float gray, const LXColorSpace* from, const LXColorSpace* to) {
+  float color[] = {gray, gray, gray};
+  VL::match_color(color, from, to);
+  return color[0];
+}
+Ref<LXColorSpace> light() { return LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB); }
+float codeOf(float gray, const Ref<LXColorSpace>& space) { return matchedGray(gray, light().get(), space.get()); }
+float lightOf(float code, const Ref<LXColorSpace>& space) { return matchedGray(code, space.get(), light().get()); }
+
 // Tables count in pixels for desktop programs, and from 0 to 1 for others.
 double unitOf(double pixels) { return VL::host().desktop ? 1 : 1 / pixels; }
 
@@ -138,14 +148,11 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     if (!inputImage || !readCube() || !readSpace("VLColorCubeWithColorSpace", inputColorSpace.object(), space))
       return nullptr;
     const auto graded = inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) { return mapped(image); });
-    return LXColorSpaceIsHDR(space) && !inputExtrapolate->boolValue() ? endingWithCube(graded, *space) : graded;
+    return LXColorSpaceIsHDR(space) && !inputExtrapolate->boolValue() ? endingWithCube(graded, space) : graded;
   }
   // A table that was made for films may bring them down to white, too.
-  Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const LXColorSpace& space) const {
-    const float code = greatest_ / 255.0f;
-    float light[] = {code, code, code};
-    VL::match_color(light, &space, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB).get());
-    return graded->_imageWithLightUpTo(std::clamp(light[0], 1.0f, graded->_light()));
+  Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const Ref<LXColorSpace>& space) const {
+    return graded->_imageWithLightUpTo(std::clamp(lightOf(greatest_ / 255.0f, space), 1.0f, graded->_light()));
   }
 };
 
@@ -212,31 +219,40 @@ class VLColorCurves final : public VLFilter {
     return inputCurvesDomain->X() < inputCurvesDomain->Y() ||
            refused("VLColorCurves inputCurvesDomain X must be less than Y.");
   }
-  double brightest() const {
-    float most = 1;
-    for (size_t i = 0; i < inputCurvesData->length(); i += sizeof most) {
-      float f;
-      std::memcpy(&f, inputCurvesData->bytes() + i, sizeof f);
-      most = std::fmax(most, f);
-    }
-    return std::isfinite(most) ? most : 0;
-  }
-  // As pixels. A picture has room for so many of them in a row; longer curves are read at fewer steps.
-  std::vector<uint16_t> entries() const {
-    constexpr size_t kMost = 32768;
-    const size_t given = inputCurvesData->length() / (3 * sizeof(float)), count = std::min(given, kMost);
-    const auto value = [&](size_t entry, size_t curve) {
+  size_t count() const { return inputCurvesData->length() / (3 * sizeof(float)); }
+  // Between two of its entries a curve is straight.
+  float valueAt(double place, size_t curve) const {
+    const auto value = [&](size_t entry) {
       float f;
       std::memcpy(&f, inputCurvesData->bytes() + (3 * entry + curve) * sizeof f, sizeof f);
       return f;
     };
+    const auto entry = static_cast<size_t>(place);
+    const auto rest = static_cast<float>(place - static_cast<double>(entry));
+    return rest > 0 ? std::lerp(value(entry), value(entry + 1), rest) : value(entry);
+  }
+  // How many times brighter than white the curves make a picture that is so bright itself. What codes of films mean is
+  // known without them.
+  double brightest(float headroom, const Ref<LXColorSpace>& space) const {
+    if (LXColorSpaceIsHDR(space)) return 1;
+    const double begin = inputCurvesDomain->X(), end = inputCurvesDomain->Y(), last = double(count() - 1);
+    const double reached = headroom >= 1 ? (codeOf(headroom, space) - begin) / (end - begin) * last : last;
+    const double place = std::fmax(0, std::fmin(reached, last));  // no number where the domain is endless
+    float most = 1;
+    for (size_t k = 0; k < 3; ++k) {
+      for (size_t i = 0; double(i) < place; ++i) most = std::fmax(most, valueAt(double(i), k));
+      most = std::fmax(most, valueAt(place, k));
+    }
+    return std::isfinite(most) ? std::max(lightOf(most, space), 1.0f) : 0;
+  }
+  // As pixels. A picture has room for so many of them in a row; longer curves are read at fewer steps.
+  std::vector<uint16_t> entries() const {
+    constexpr size_t kMost = 32768;
+    const size_t steps = std::min(count(), kMost) - 1;
     std::vector<uint16_t> halves;
-    for (size_t i = 0; i < count; ++i) {
-      const size_t place = i * (given - 1), entry = place / (count - 1), rest = place % (count - 1);
-      for (size_t k = 0; k < 3; ++k)
-        halves.push_back(PixwayHalfFromFloat(
-            rest ? std::lerp(value(entry, k), value(entry + 1, k), static_cast<float>(rest) / (count - 1))
-                 : value(entry, k)));
+    for (size_t i = 0; i <= steps; ++i) {
+      const double place = double(i * (count() - 1)) / double(steps);
+      for (size_t k = 0; k < 3; ++k) halves.push_back(PixwayHalfFromFloat(valueAt(place, k)));
       halves.push_back(kPixwayHalfOne);
     }
     return halves;
@@ -250,7 +266,7 @@ class VLColorCurves final : public VLFilter {
                                   count, 1, kVLFormatRGBAh);
     const double n = double(count), unit = unitOf(n);
     return inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) {
-      return onStraightColorUpTo(brightest(), image, VL::_colorcurves,
+      return onStraightColorUpTo(brightest(image->contentHeadroom(), space), image, VL::_colorcurves,
                                  {table, inputCurvesDomain, vec((n - 1) * unit, 0.5 * unit)});
     });
   }

@@ -290,10 +290,15 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   };
   const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
   const auto lab = film->imageByApplyingFilter("VLConvertRGBtoLab")->imageByApplyingFilter("VLConvertLabToRGB");
+  const float upTo3[] = {0, 0, 0, 3, 3, 3};
+  const auto curved = film->imageByApplyingFilter(
+      "VLColorCurves", {{"inputCurvesData", BWData::withBytes(upTo3, sizeof upTo3)},
+                        {"inputCurvesDomain", VLVector::vectorWithX(0, 3)},
+                        {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)}});
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab}) {
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved}) {
     EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }

@@ -112,6 +112,21 @@ TEST_P(Versions, LeaveAnEvenColourAsItIs) {
   EXPECT_EQ(differences(shown(image), photo, 0.004f).first, "");
 }
 
+TEST_P(Versions, KeepTheLightOfFilms) {
+  const auto codes = picture(kWidth, kHeight, [](int, int) { return vec4{0.9f, 0.7f, 0.8f, 1}; });
+  const auto HLG = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_HLG);
+  const auto film = codes->imageByColorMatchingColorSpaceToWorkingSpace(HLG);
+  const auto image = blurred(GetParam(), {{"inputImage", film}, {"inputLumaNoiseScale", 1e-6}});
+  EXPECT_EQ(image->contentHeadroom(), film->contentHeadroom());
+  const auto redOf = [context = VLContext::context()](const Ref<VLImage>& shown) {
+    vec4 pixel;
+    context->render(shown, &pixel, sizeof pixel, {50, 50, 1, 1}, ::kVLFormatRGBAf, nullptr);
+    return pixel.x;
+  };
+  EXPECT_GT(redOf(film), 2);
+  EXPECT_NEAR(redOf(image) / redOf(film), 1, 0.01);
+}
+
 TEST_P(Versions, ComeThroughFiles) {
   const auto context = VLContext::context();
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
