@@ -54,7 +54,7 @@ Ref<VLImage> VLImage::imageByApplyingTransform(const LXAffineTransform& t, bool 
 }
 
 LXAffineTransform VLImage::imageTransformForOrientation(int orientation) const {
-  return orientationTransform(orientation, extent());
+  return orientationTransform(orientation, _extentWithoutClamp());
 }
 Ref<VLImage> VLImage::imageByApplyingOrientation(int orientation) const {
   return imageByApplyingTransform(imageTransformForOrientation(orientation));

@@ -76,17 +76,19 @@ Ref<VLImage> VLDepthBlurEffect::output() {
   if (!inputImage) return nullptr;
   const auto scale = static_cast<float>(within(inputScaleFactor->doubleValue(), 0, 1));
   if (!inputDisparityImage || scale < 0.001f) return inputImage;
+  if (const auto made = madeBeforeClamp(*this)) return made;
+  const auto disparity = withoutClamp(inputDisparityImage);
 
-  const Ref<BWObject> handed = metadataToHandOn(inputAuxDataMetadata.object(), inputDisparityImage);
-  const auto [metadata, tuning] = RenderingSettings(handed, inputDisparityImage);
+  const Ref<BWObject> handed = metadataToHandOn(inputAuxDataMetadata.object(), disparity);
+  const auto [metadata, tuning] = RenderingSettings(handed, disparity);
   const Ref<BWDictionary> shared = {
-      {"inputAperture", getSimulatedAperture(inputDisparityImage, metadata, inputAperture.object(), tuning)},
+      {"inputAperture", getSimulatedAperture(disparity, metadata, inputAperture.object(), tuning)},
       {"inputScale", scale},
       {"inputAuxDataMetadata", handed},
       {"inputMatteImage", unlessPlaceholder(inputMatteImage)},
       {"inputGainMap", unlessPlaceholder(inputGainMap)}};
 
-  const Ref<BWDictionary> making = {{"inputShiftmapImage", inputDisparityImage},
+  const Ref<BWDictionary> making = {{"inputShiftmapImage", disparity},
                                     {"inputFocusRect", _getFocusRect(inputImage, inputFocusRect)},
                                     {"inputCalibrationData", inputCalibrationData},
                                     {"inputLeftEyePosition", inputLeftEyePositions},

@@ -24,8 +24,9 @@ Ref<VLImage> unlessPlaceholder(const Ref<VLImage>& image) {
 }
 
 Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte) {
-  const bool endless = LXRectIsInfinite(matte->extent());
-  return atOrigin(unlessPlaceholder(endless ? matte->imageByCroppingToRect(photo->extent()) : matte));
+  const auto own = withoutClamp(matte);
+  const bool isColor = LXRectIsInfinite(own->extent());
+  return atOrigin(unlessPlaceholder(isColor ? own->imageByCroppingToRect(photo->extent()) : own));
 }
 
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture) {

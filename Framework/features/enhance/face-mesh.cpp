@@ -26,8 +26,9 @@ constexpr uint8_t meshEndPointIndexes[][2] = {
 }  // namespace
 
 LXAffineTransform VLImage::inverseImageTransformForOrientation(int orientation) const {
-  if (LXRectIsInfinite(extent())) return LXAffineTransformIdentity;
-  LXRect stored{0, 0, extent().width, extent().height};
+  const LXRect upright = _extentWithoutClamp();
+  if (LXRectIsInfinite(upright)) return LXAffineTransformIdentity;
+  LXRect stored{0, 0, upright.width, upright.height};
   if (orientation >= 5) std::swap(stored.width, stored.height);
   return LXAffineTransformInvert(orientationTransform(orientation, stored));
 }

@@ -472,6 +472,19 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
   EXPECT_TRUE(log.has("some of its values are missing."));
 }
 
+TEST(GainMaps, AreLaidOverThePhotoWhereverItIs) {
+  const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 8, 4});
+  const auto map = gainMap({});
+  const auto moved = [](const Ref<VLImage>& image, double x) {
+    return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, 0));
+  };
+  const float bright = firstValue(base->imageByApplyingGainMap(map), 7);
+  for (const auto& own : {map, moved(map, 30), map->imageByClampingToExtent()}) {
+    EXPECT_FLOAT_EQ(firstValue(moved(moved(base, 50)->imageByApplyingGainMap(own), -50), 7), bright);
+    EXPECT_FLOAT_EQ(firstValue(base->imageByClampingToExtent()->imageByApplyingGainMap(own), 7), bright);
+  }
+}
+
 // What is clear stays so, though black gets light by the offsets, and the rim of a map that was turned counts whole.
 TEST(GainMaps, GiveLightToWhatIsCoveredAlone) {
   const auto part = [](double gray, double alpha) {

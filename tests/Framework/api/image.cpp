@@ -127,9 +127,11 @@ TEST(Image, ExtentIsInWholePixels) {
 // The corner of a picture that is turned upright stands at the origin.
 TEST(Image, OrientationsFillTheUprightRectangle) {
   const Image s = source({0, 0, 4000, 3000});
-  for (int o = 1; o <= 8; o++)
-    EXPECT_EQ(s->imageByApplyingOrientation(o)->extent(),
-              (o < 5 ? LXRect{0, 0, 4000, 3000} : LXRect{0, 0, 3000, 4000}));
+  for (int o = 1; o <= 8; o++) {
+    const LXRect upright = o < 5 ? LXRect{0, 0, 4000, 3000} : LXRect{0, 0, 3000, 4000};
+    EXPECT_EQ(s->imageByApplyingOrientation(o)->extent(), upright);
+    EXPECT_EQ(s->imageByClampingToExtent()->imageByApplyingOrientation(o)->_extentWithoutClamp(), upright);
+  }
   EXPECT_EQ(source({100, 50, 40, 20})->imageByApplyingOrientation(2)->extent(), (LXRect{-100, 50, 40, 20}));
 }
 

@@ -129,8 +129,15 @@ TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
   const auto image = face().photo.image();
   const auto translucent = image->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", LXRect{0, 0, 0, 0.9}}});
   EXPECT_LE(largestDifference(photoOf(translucent), photoOf(replayedOn(translucent, mixed()))), 1);
-  const auto endless = image->imageByClampingToExtent();
+  const auto endless = image->imageByCompositingOverImage(VLImage::whiteImage());
   EXPECT_EQ(replayedOn(endless, mixed())->digest(), endless->digest());
+}
+
+TEST(Corrections, MendClampedPicturesAsTheyWereBefore) {
+  const auto image = face().photo.image(), clamped = replayedOn(image->imageByClampingToExtent(), mixed());
+  EXPECT_TRUE(LXRectIsInfinite(clamped->extent()));
+  const Photo mended = photoOf(clamped->imageByCroppingToRect(image->extent()));
+  EXPECT_EQ(largestDifference(mended, photoOf(replayedOn(image, mixed()))), 0);
 }
 
 TEST(Corrections, SkipWhatCannotBeReplayedAndKeepTheExtent) {
