@@ -121,8 +121,10 @@ TEST(Corrections, MendNeitherEyeOfAFaceWhereOneShowsNoPupil) {
   for (int row = int(y) - 12; row <= int(y) + 12; row++)
     for (int column = int(x) - 12; column <= int(x) + 12; column++)
       std::copy_n(other.pixel(int(x), int(y) + 40), 4, other.pixel(column, row));
-  EXPECT_EQ(largestDifference(other, photoOf(replayedOn(other.image(), hulls()))), 0);
-  EXPECT_GT(largestDifference(other, photoOf(replayedOn(other.image(), BWArray::of((*hulls())[0])))), 30);
+  for (const auto& repairs : {hulls(), points(), mixed()}) {
+    EXPECT_EQ(largestDifference(other, photoOf(replayedOn(other.image(), repairs))), 0);
+    EXPECT_GT(largestDifference(other, photoOf(replayedOn(other.image(), BWArray::of((*repairs)[0])))), 30);
+  }
 }
 
 TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
