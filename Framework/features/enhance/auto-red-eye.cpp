@@ -139,14 +139,14 @@ std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceA
   return pairs;
 }
 
-// The point engine looks hardly farther than 40 pixels, and misses pupils that are wider. It finds them in such a copy
-// of the picture, and its repairs suit any size.
-Ref<VLImage> copyForPoints(const Ref<VLImage>& picture, double iod) {
-  constexpr double kMostIOD = 400, kReducedIOD = 300;
-  if (!(iod > kMostIOD)) return picture;
+// The engines miss pupils of hardly any pixels, and the point engine also those that are wider than 40. They find them
+// in such a copy of the picture, and their repairs suit any size.
+Ref<VLImage> copyToSearch(const Ref<VLImage>& picture, double iod) {
+  constexpr double kTooSmall = 19.5, kLeastIOD = 60, kEnlargedIOD = 80, kMostIOD = 400, kReducedIOD = 300;
+  if (!(iod > kTooSmall) || (iod >= kLeastIOD && iod <= kMostIOD)) return picture;
+  const double scale = (iod < kLeastIOD ? kEnlargedIOD : kReducedIOD) / iod;
   const LXRect extent = picture->extent();
-  const double width = std::ceil(extent.width * kReducedIOD / iod),
-               height = std::ceil(extent.height * kReducedIOD / iod);
+  const double width = std::ceil(extent.width * scale), height = std::ceil(extent.height * scale);
   return picture->imageByClampingToExtent()
       ->imageByApplyingTransform(LXAffineTransformMakeScale(width / extent.width, height / extent.height), true)
       ->imageByCroppingToRect({0, 0, width, height});
@@ -172,12 +172,13 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
   const PairJudge judge(context, picture, cameraModel);
   const auto settled = make<BWArray>();
   for (SearchedPair& pair : pairs) {
+    const Ref<VLImage> copy = copyToSearch(picture, pair.iod);
+    const auto scaleOf = [&](double width) { return width / picture->extent().width; };
     const auto found = [&](size_t side, LXPoint pupil) -> Ref<BWObject> {
       std::array<EyeLandmarks, 2> eyes;
       for (const size_t i : {0, 1}) eyes[i] = {pair.places[i].value_or(LXPoint{}), {}, pair.places[i].has_value()};
       eyes[side].center = pupil;
-      const Ref<VLImage> copy = copyForPoints(picture, pair.iod);
-      for (EyeLandmarks& eye : eyes) eye.center = eye.center * (copy->extent().width / picture->extent().width);
+      for (EyeLandmarks& eye : eyes) eye.center = eye.center * scaleOf(copy->extent().width);
       const Ref<BWArray> both = pointRepairs(context, copy, {{.leftEye = eyes[0], .rightEye = eyes[1]}}, cameraModel);
       for (const Ref<BWObject>& repair : *both)
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
@@ -185,12 +186,16 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
     };
     const bool knowLids = pair.face.has_value();
     bool isSearchable = mayTrace && !knowLids && pair.places[0] && pair.places[1];
-    const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
+    const auto traced = [&](size_t side, Points outline, const MeanColor& color) -> Ref<BWObject> {
       if (std::exchange(isSearchable, false)) {
-        const auto searched = searchedByHulls(context, picture, {faceAround(pair.places)}, 1, make<BWDictionary>());
+        auto eyes = pair.places;
+        for (auto& eye : eyes) *eye = *eye * scaleOf(copy->extent().width);
+        const auto searched = searchedByHulls(context, copy, {faceAround(eyes)}, 1, make<BWDictionary>());
         if (!searched.empty()) pair.face = searched[0].face;
       }
-      return pair.face ? repairDictionary(repairWithin(outline, *pair.face, side, color)) : nullptr;
+      if (!pair.face) return nullptr;
+      for (LXPoint& p : outline) p = p * scaleOf(pair.face->imageSize.width);
+      return repairDictionary(repairWithin(outline, *pair.face, side, color));
     };
     judge.settle(pair, {found, traced, knowLids});
     for (const Ref<BWObject>& repair : pair.repairs)

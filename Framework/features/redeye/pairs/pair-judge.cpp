@@ -57,7 +57,9 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
   if (!repair || !view.pixels) return {};
   const Ref<VLImage> repaired = picture_->imageByApplyingFilter(
       "VLRedEyeCorrections", {{"inputCameraModel", cameraModel_}, {"inputCorrectionInfo", BWArray::of(repair)}});
-  return changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
+  Change change = changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
+  change.spill = 0.75 * std::max(view.scale - 1, 0.0);
+  return change;
 }
 
 // Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
@@ -120,7 +122,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     }
   }
 
-  constexpr double kClose = 3, kPassable = 12;  // misfits
+  constexpr double kClose = 3, kPassable = 12, kLastResort = 1000;  // misfits
   const std::array<bool, 2> areRed = redPupilsOf(discs);
   if (areWhite && !areRed[0] && !areRed[1]) return;
   for (const size_t side : {0, 1}) {
@@ -132,23 +134,32 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     const View& view = views[side];
     const RedDisc& disc = discs[side];
     const Ref<BWObject> given = repair;
-    const auto isRepaired = [&](const Points& part) { return std::isfinite(misfitOf(changes[side], part)); };
-    const bool isRepairedInPart = isRepaired(disc.pupil) || isRepaired(disc.brightest);
     double least = HUGE_VAL;
     // Where nothing fits well, the iris may have been taken for a part of the pupil.
     for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
-      const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change, double most = HUGE_VAL) {
-        const double misfit = misfitOf(change, pupil);
-        if (misfit < least && misfit <= most) least = misfit, repair = other;
+      const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change, double doubt = 0) {
+        double misfit = misfitOf(change, pupil);
+        if (misfit > kClose) misfit += doubt;
+        if (misfit < least) least = misfit, repair = other;
       };
-      const auto tryInstead = [&](const Ref<BWObject>& other, double most = HUGE_VAL) {
-        tryRepair(other, changeBy(other, view), most);
+      const auto tryInstead = [&](const Ref<BWObject>& other, double doubt = 0) {
+        tryRepair(other, changeBy(other, view), doubt);
+      };
+      const auto search = [&] {
+        if (least > kLastResort) tryInstead(repairs.found(side, view.inPicture(disc.center)));
+      };
+      const auto trace = [&](double doubt) {
+        if (least > std::max(kClose, doubt))
+          tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color), doubt);
       };
       tryRepair(given, changes[side]);
-      // What the lids don't hold may run over a brown iris, where a repair in part looks better.
-      if (repairs.knowLids ? least > kClose : isRepairedInPart && !std::isfinite(least))
-        tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color), repairs.knowLids ? HUGE_VAL : kClose);
-      if (!std::isfinite(least)) tryInstead(repairs.found(side, view.inPicture(disc.center)));
+      if (repairs.knowLids) {
+        trace(0);
+        search();
+      } else {
+        search();
+        trace(kLastResort);  // over a brown iris, maybe, where a repair in part looks better, but not a red pupil
+      }
       if (least <= kPassable) break;
     }
     if (std::isfinite(least)) continue;

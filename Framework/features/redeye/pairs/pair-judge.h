@@ -22,7 +22,7 @@ struct EyePair {
 struct PupilRepairs {
   std::function<Ref<BWObject>(size_t side, LXPoint)> found;                                   // if there is a red one
   std::function<Ref<BWObject>(size_t side, const Points& outline, const MeanColor&)> traced;  // whatever is there
-  bool knowLids = true;  // otherwise only pupils are traced of which an engine has repaired a part
+  bool knowLids = true;  // by which outlines are held back
 };
 
 class PairJudge {

@@ -50,9 +50,9 @@ double misfitOf(const Change& change, const Points& pupil) {
   const double area = double(pupil.size());
   if (!change || area - countFarFrom(pupil, change.left, 0) > kMostLeft * area) return HUGE_VAL;
   // A large catch-light hides much of the pupil. What is as round as that is one.
-  const bool isPupil = countFarFrom(change.pixels, pupil, 2.3) <= kMostBeside * area ||
+  const bool isPupil = countFarFrom(change.pixels, pupil, 2.3 + change.spill) <= kMostBeside * area ||
                        (change.radius <= kMostRadius && spreadOf(change.pixels) < kRound);
-  return isPupil ? countFarFrom(change.pixels, pupil, 1.5) : HUGE_VAL;
+  return isPupil ? countFarFrom(change.pixels, pupil, 1.5 + change.spill) : HUGE_VAL;
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {

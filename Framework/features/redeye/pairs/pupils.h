@@ -13,6 +13,7 @@ struct Change {
   LXPoint center;
   double radius = 0;  // of a disc of as many pixels
   Points left;        // what is nearly as red as it was, anywhere
+  double spill = 0;   // how much farther it may reach beyond a pupil, as pixels are changed as a whole
 
   explicit operator bool() const { return radius > 0; }
 };

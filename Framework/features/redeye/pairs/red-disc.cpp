@@ -165,6 +165,14 @@ bool isFringe(const Bitmap& eye, const MeanColor& usual, LXPoint center, double 
   return sumAfter(best, redness) < kMostLeft * sumAfter({0, 0}, redness);
 }
 
+// As reflections may be, which then have more red than green, too. Nearer to magenta than to red, in any light.
+bool isPurple(const MeanColor& color, const MeanColor& usual) {
+  const auto isNearMagenta = [](double red, double green, double blue) { return 2 * blue > red + green; };
+  return isNearMagenta(color.red, color.green, color.blue) &&
+         isNearMagenta(color.red / std::max(usual.red, 1.0), color.green / std::max(usual.green, 1.0),
+                       color.blue / std::max(usual.blue, 1.0));
+}
+
 double tintOf(const uint8_t* p) { return RedEye::tintOf(p[0], p[1]); }
 
 // Of the pixels at such distances from a point, the one that so large a part of them lies below.
@@ -271,7 +279,8 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
                      2.03 * (levelOf(around.red) - levelOf(usual.red)) + 2.91 * lightsGreen - 4.97;
   if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
-  if (isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
+  if (isPurple(color, usual) ||
+      isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
     certainty = -HUGE_VAL;
   // In faces without colour only the tint itself counts.
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);

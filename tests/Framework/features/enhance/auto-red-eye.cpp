@@ -155,6 +155,46 @@ TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
   }
 }
 
+// Of their pupils hardly a pixel is all red.
+TEST(AutoRedEye, RepairsReducedFacesFromTwoPoints) {
+  constexpr double kIOD = 240;
+  for (const double iod : {20, 27, 41, 58}) {
+    const LXAffineTransform reduction = LXAffineTransformMakeScale(iod / kIOD, iod / kIOD);
+    const auto reduced = [&](const DrawnFace& face) {
+      return photoOf(face.photo.image()
+                         ->imageByApplyingTransform(reduction, true)
+                         ->imageByCroppingToRect({0, 0, std::floor(face.photo.width * iod / kIOD),
+                                                  std::floor(face.photo.height * iod / kIOD)}));
+    };
+    const DrawnFace healthy = drawFace(kIOD);
+    const auto features = BWArray::of(faceWithEyePoints(healthy, reduction));
+    EXPECT_FALSE(reduced(healthy).image()->autoRedEyeFilterWithFeatures(features)) << iod;
+    for (const RedPupil& pupil : {RedPupil{}, {0.12}, {0.09, {230, 100, 130}}}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << pupil.diameter << " " << int(pupil.color[1]));
+      const Photo before = reduced(RedEyedFace(kIOD, pupil));
+      const auto filter = before.image()->autoRedEyeFilterWithFeatures(features);
+      EXPECT_EQ(filter ? repairsIn(filter)->count() : 0, 2u);
+      const Photo after = photoOf(filter->outputImage());
+      const auto rednessOf = [&](const Photo& photo, const char* eye) {
+        const LXPoint p = as<VLVector>((*features)[0]->valueForKey(eye))->LXPointValue();
+        const uint8_t* c = photo.pixel(int(p.x), int(photo.height - p.y));
+        return c[0] - std::max(c[1], c[2]);
+      };
+      for (const char* eye : {"leftEye", "rightEye"}) EXPECT_LE(rednessOf(after, eye), 0.4 * rednessOf(before, eye));
+    }
+  }
+}
+
+TEST(AutoRedEye, LeavesPurpleReflectionsInHealthyEyes) {
+  for (const RGB& light : {RGB{200, 40, 200}, RGB{130, 60, 255}, RGB{90, 30, 110}, RGB{230, 60, 160}})
+    for (const double diameter : {0.05, 0.09}) {
+      SCOPED_TRACE(testing::Message() << int(light[0]) << " " << diameter);
+      const RedEyedFace face(120, {diameter, light});
+      for (const auto& features : {faceWithContours(face.record), faceWithEyePoints(face)})
+        EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(features)));
+    }
+}
+
 // A single point may lie anywhere in the eye, or in a healthy one.
 TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
   const DrawnFace healthy = drawFace(120);
