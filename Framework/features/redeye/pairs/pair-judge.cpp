@@ -80,13 +80,14 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
       if (distance > kReachOfRed * change.radius) return false;
       const RedDisc disc = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
       const auto isRepaired = [&](const Points& pupil) { return std::isfinite(misfitOf(change, pupil)); };
-      return disc.certainty > kSure || (!disc.isPale && (isRepaired(disc.whole) || isRepaired(disc.pupil)));
+      return !disc.isPale && (disc.certainty > kSure || isRepaired(disc.whole) || isRepaired(disc.pupil));
     };
-    // Much in a face is white and round: gleams beside a healthy pupil, or a small face as a whole.
+    // Much in a face is white and round, as are gleams beside a healthy pupil.
     const auto isMeantWhitePupil = [&] {
-      return fitsPicture && distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels);
+      return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels);
     };
-    if (!change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
+    // A small face as a whole can look like either.
+    if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
   }
 }
 
