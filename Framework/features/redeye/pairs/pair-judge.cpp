@@ -83,9 +83,9 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
 void PairJudge::settleOnlyEye(EyePair& pair) const {
   constexpr double kSure = 2;
   constexpr double kReachOfRed = 3, kReachOfWhite = 1.5;  // in radii: an iris, and little more than the pupil
-  constexpr double kWidthOfEye = 0.46;                    // of the distance between the two
   const LXRect extent = picture_->extent();
-  const bool fitsPicture = kWidthOfEye * pair.iod <= std::max(extent.width, extent.height);
+  // What would be an eye as wide as half the picture is nearly always a small face as a whole.
+  const bool fitsPicture = pair.iod <= std::max(extent.width, extent.height);
   for (const size_t side : {0, 1}) {
     Ref<BWObject>& repair = pair.repairs[side];
     if (!repair) continue;
