@@ -9,6 +9,7 @@
 #include "filters/processor-pixels.h"
 #include "redeye/bitmap/complaint.h"
 #include "redeye/bitmap/processor-bitmap.h"
+#include "redeye/corrections/pair-of-eyes.h"
 #include "redeye/hull-engine/engine.h"
 #include "redeye/point-engine/engine.h"
 
@@ -139,15 +140,18 @@ RepairForm formOfRepair(const Any& repair) {
   return RepairForm::Unknown;
 }
 
-Ref<BWArray> repairsOfOneEngineRun(const BWArray& repairs, size_t first, LXSize imageSize) {
+Ref<BWArray> repairsOfOneFace(const BWArray& repairs, size_t first, LXSize imageSize) {
   const Ref<BWObject> repair = repairs[first], next = first + 1 < repairs.count() ? repairs[first + 1] : nullptr;
-  return next && VLRedEyeRepair3::areOfOneFace(repair, next, imageSize) ? BWArray::of(repair, next)
-                                                                        : BWArray::of(repair);
+  return next && areOfOneFace(repair, next, imageSize) ? BWArray::of(repair, next) : BWArray::of(repair);
 }
 
 Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Ref<BWArray>& repairs, const Ref<BWString>& cameraModel) {
-  const Ref<BWObject> repair = (*repairs)[0];
-  const RepairForm form = formOfRepair(repair);
+  const RepairForm form = formOfRepair((*repairs)[0]);
+  // Only the hull engine judges two eyes together.
+  if (repairs->count() == 2 && (form != RepairForm::Hull || formOfRepair((*repairs)[1]) != form)) {
+    const auto changedBy = [&](size_t i) { return repairedPixels(image, BWArray::of((*repairs)[i]), cameraModel); };
+    return bothOrNeither(changedBy(0), changedBy(1));
+  }
   const LXRect extent = image->extent(), picture{0, 0, extent.width, extent.height};
   if (form == RepairForm::Unknown || LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
   const LXSize size{extent.width, extent.height};

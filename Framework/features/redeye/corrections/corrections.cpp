@@ -26,7 +26,7 @@ class VLRedEyeCorrections final : public VLFilter {
     const LXRect extent = image ? image->extent() : LXRectNull;
     int replayed = 0;
     for (size_t i = 0; i < inputCorrectionInfo->count();) {
-      const Ref<BWArray> repairs = repairsOfOneEngineRun(*inputCorrectionInfo, i, {extent.width, extent.height});
+      const Ref<BWArray> repairs = repairsOfOneFace(*inputCorrectionInfo, i, {extent.width, extent.height});
       i += repairs->count();
       const Ref<VLImage> changed = repairedPixels(image, repairs, inputCameraModel);
       if (!changed) continue;

@@ -67,18 +67,6 @@ LXRect VLRedEyeRepair3::supportRectangleWithRepair(const Any& dictionary, LXSize
   return repair ? imageRectWithBitmapRect(repair->face.FR, imageSize) : LXRectNull;
 }
 
-bool VLRedEyeRepair3::areOfOneFace(const Any& first, const Any& second, LXSize imageSize) {
-  const std::optional<HullRepair> a = checkedRepair(first, imageSize), b = checkedRepair(second, imageSize);
-  if (!a || !b || a->settings.side == b->settings.side) return false;
-  // Each has the face's rectangle around its own lids, which may have been moved.
-  const auto margin = int32_t(0.1 * a->settings.IOD) + 1;
-  const auto isWithin = [&](const BitmapRect& r, const BitmapRect& other) {
-    return intersectBitmapRects(r, insetBitmapRect(other, -margin, -margin)) == r;
-  };
-  return isWithin(a->face.FR, b->face.FR) && isWithin(b->face.FR, a->face.FR) &&
-         intersectBitmapRects(a->eye().rect, b->eye().rect).empty();
-}
-
 VLRedEyeRepair3::VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes,
                                  const Ref<BWDictionary>& options)
     : imageSize_(imageSizeWithOptions(*options)),

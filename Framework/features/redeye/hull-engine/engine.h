@@ -30,8 +30,6 @@ class VLRedEyeRepair3 {
   // far larger than it. Null when no face has an eye to search, and for what `checkedRepair` refuses.
   static LXRect supportRectangleWithFaceArray(const FaceArray&, const Ref<BWDictionary>& options);
   static LXRect supportRectangleWithRepair(const Any& repair, LXSize imageSize);
-  // Whether they are the repairs of its two eyes, which are replayed together.
-  static bool areOfOneFace(const Any& repair, const Any& other, LXSize imageSize);
 
   // Over the caller's pixels of that rectangle: B, G, R, A bytes in Display P3, the top row first.
   VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes, const Ref<BWDictionary>& options);

@@ -50,6 +50,32 @@ bool mendsRedSpot(const RepairRecord& repair, const RedEyeFrame& frame) {
   return greenness(around.mean()) - greenness(spot.mean()) >= kLeastStep;
 }
 
+// Where a pupil hardly stands out, its repair runs over the iris and the white. As much stays as was recorded, around
+// the reddest part.
+void keepToSize(RepairRecord& repair, const RedEyeFrame& frame, const BitmapRect& recorded) {
+  constexpr double kMostLarger = 1.15, kSoftEdge = 0.3;
+  const BitmapRect& changed = repair.YR;
+  if (changed.width() <= kMostLarger * recorded.width() && changed.height() <= kMostLarger * recorded.height()) return;
+  const Bitmap before = frame.currentPixels(changed);
+  const auto forEachPixel = [&](auto&& f) {
+    for (int32_t y = 0; y < before.height; y++)
+      for (int32_t x = 0; x < before.width; x++) f(x, y, before.pixel(x, y));
+  };
+  double column = 0, row = 0, sum = 0;
+  forEachPixel([&](int32_t x, int32_t y, const uint8_t* c) {
+    const double redness = std::max(c[0] - std::max(c[1], c[2]), 0), weight = redness * redness;
+    column += weight * x, row += weight * y, sum += weight;
+  });
+  if (sum == 0) return;
+  forEachPixel([&](int32_t x, int32_t y, const uint8_t* was) {
+    const double distance =
+        std::hypot(2 * (x - column / sum) / recorded.width(), 2 * (y - row / sum) / recorded.height());
+    const double share = std::clamp((kMostLarger - distance) / kSoftEdge, 0.0, 1.0);
+    uint8_t* is = repair.fullNew.pixel(x, y);
+    for (int c = 0; c < 3; c++) is[c] = clampToByte(roundToInt(was[c] + share * (is[c] - was[c])));
+  });
+}
+
 bool isReduced(const StoredPointRepair& repair, const Placement& place) {
   return repair.fullImageWidth > place.fullWidth && repair.fullImageHeight > place.fullHeight;
 }
@@ -65,10 +91,16 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   // On a reduced copy a pupil can be fainter than the skin beside it, which is then outlined in its stead.
   const BitmapRect recorded = repairRectangle(repair, frame.placement);
   const auto ifInPlace = [&](std::optional<RepairRecord> r) {
-    return r && (recorded.empty() || isInPlace(*r, recorded)) ? std::move(r) : std::nullopt;
+    if (!r || recorded.empty()) return r;
+    if (!isInPlace(*r, recorded)) r.reset();
+    return r;
+  };
+  const auto inSize = [&](std::optional<RepairRecord> r) {
+    if (r && !recorded.empty()) keepToSize(*r, frame, recorded);
+    return r;
   };
   std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
-  if (best && sizeError(*best) <= 0.1f * repair.size.value_or(0)) return best;
+  if (best && sizeError(*best) <= 0.1f * repair.size.value_or(0)) return inSize(std::move(best));
   if (isReduced(repair, frame.placement)) return replayedEnlarged(frame, repair);
 
   // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
@@ -81,7 +113,8 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   std::optional<RepairRecord> found = ifInPlace(redEyeRemovalWithPoint(frame, request));
   if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
   // On a crop of the picture, anything may lie there.
-  return best && (data->characterizeCase != kRedness || mendsRedSpot(*best, frame)) ? std::move(best) : std::nullopt;
+  if (best && data->characterizeCase == kRedness && !mendsRedSpot(*best, frame)) best.reset();
+  return inSize(std::move(best));
 }
 
 // Around the eye, at the size that the picture had when the repair was recorded.

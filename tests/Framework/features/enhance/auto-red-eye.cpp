@@ -211,6 +211,21 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
     EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]);
 }
 
+// Before a blue wall, a small face stands out as pupils do in larger ones.
+TEST(AutoRedEye, LeavesASmallFaceOfWhichAnEyeIsPointedAt) {
+  for (const double iod : {14, 17, 20, 23}) {
+    DrawnFace face = drawFace(iod);
+    const std::array<uint8_t, 3> wall = *reinterpret_cast<const std::array<uint8_t, 3>*>(face.photo.pixel(0, 0));
+    for (int y = 0; y < face.photo.height; y++)
+      for (int x = 0; x < face.photo.width; x++)
+        if (std::equal(wall.begin(), wall.end(), face.photo.pixel(x, y)))
+          std::ranges::copy(std::array<uint8_t, 3>{50, 110, 220}, face.photo.pixel(x, y));
+    const LXPoint eye{face.record.leftEye.center.x, face.photo.height - face.record.leftEye.center.y};
+    EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", eye}})))
+        << iod;
+  }
+}
+
 // Both were blackened.
 TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   const auto paintDisc = [](Photo& photo, LXPoint center, double radius) {

@@ -114,6 +114,27 @@ TEST(Corrections, MendBothEyesWhereColorsAreSmeared) {
       }
 }
 
+// They ran over the iris, as far as its colour was that of the pupil.
+TEST(Corrections, AtAPointGrowNoLargerWhereColorsAreSmeared) {
+  for (const double diameter : {0.05, 0.07, 0.09}) {
+    const RedEyedFace found(200, {diameter});
+    const LXPoint eye{found.record.leftEye.center.x, found.photo.height - found.record.leftEye.center.y};
+    const auto filter =
+        found.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", eye}}));
+    ASSERT_TRUE(filter);
+    const double reach = reachOfChanges(found.photo, photoOf(filter->outputImage()), found.record);
+    for (const double reduced : {64, 90})
+      for (const int corner : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << diameter << " " << reduced << " " << corner);
+        const RedEyedFace small(reduced, {diameter});
+        const Photo copy = withHalvedColors(small.photo, corner),
+                    after = photoOf(replayedOn(copy.image(), repairsIn(filter)));
+        EXPECT_LT(reachOfChanges(copy, after, small.record), reach + 0.01);
+        EXPECT_LT(small.rednessLeftIn(after), 0.45);  // and half of it is the other eye's
+      }
+  }
+}
+
 // A face with one red eye looks worse than with two.
 TEST(Corrections, MendNeitherEyeOfAFaceWhereOneShowsNoPupil) {
   Photo other = face().photo;
@@ -121,8 +142,10 @@ TEST(Corrections, MendNeitherEyeOfAFaceWhereOneShowsNoPupil) {
   for (int row = int(y) - 12; row <= int(y) + 12; row++)
     for (int column = int(x) - 12; column <= int(x) + 12; column++)
       std::copy_n(other.pixel(int(x), int(y) + 40), 4, other.pixel(column, row));
-  EXPECT_EQ(largestDifference(other, photoOf(replayedOn(other.image(), hulls()))), 0);
-  EXPECT_GT(largestDifference(other, photoOf(replayedOn(other.image(), BWArray::of((*hulls())[0])))), 30);
+  for (const auto& repairs : {hulls(), points(), mixed()}) {
+    EXPECT_EQ(largestDifference(other, photoOf(replayedOn(other.image(), repairs))), 0);
+    EXPECT_GT(largestDifference(other, photoOf(replayedOn(other.image(), BWArray::of((*repairs)[0])))), 30);
+  }
 }
 
 TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
