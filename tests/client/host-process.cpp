@@ -48,6 +48,27 @@ TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
   EXPECT_GOOD_PROCESS(end);
 }
 
+// Most of these ends come while a driver compiles the first programs.
+TEST(Host, MayEndWhileOtherThreadsRenderWithOpenCLAndOpenGL) {
+  const auto openCL = [] { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); };
+  const auto openGL = [] { return VLContext::contextWithLXLContext(nullptr, nullptr); };
+  for (const auto delay : {50ms, 400ms, 1000ms})
+    for (Ref<VLContext> (*make)() : {+openCL, +openGL}) {
+      const auto end = [=] {
+        std::atexit([] { std::this_thread::sleep_for(200ms); });  // after the end of the drivers
+        std::thread([=] {
+          const auto lasting = make();
+          const auto picture = VLImage::whiteImage()->imageByApplyingFilter("VLColorInvert", nullptr);
+          while (lasting)
+            for (const auto& context : {lasting, make()})
+              if (context) pixelsOf(picture, kAll, context);
+        }).detach();
+        std::this_thread::sleep_for(delay);
+      };
+      EXPECT_GOOD_PROCESS(end);
+    }
+}
+
 TEST(Host, MayEndWhileModulesAreLoadedAndFirstUsed) {
   const auto readHEIF = [] { VLImage::imageWithContentsOfFile("turned-5.heic"); };
   const auto findFaces = [] {
