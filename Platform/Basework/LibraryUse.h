@@ -15,21 +15,21 @@ struct BWProcessEnds : std::bad_alloc {
 
 // Around all that uses a library with static objects; Library is any type that stands for it. These objects end with
 // the process, which may end on any thread meanwhile. So an exit waits for those who use the library, and who comes
-// later throws BWProcessEnds. The thread that ends the process may use it as long as its objects are whole.
+// later throws BWProcessEnds, or holds a use that is false. The thread that ends the process may use it as long as its
+// objects are whole.
 template <class Library>
 class BWLibraryUse {
   using Clock = std::chrono::steady_clock;
   static constexpr std::chrono::seconds kMostPatience{10};
 
  public:
-  BWLibraryUse() {
-    [[maybe_unused]] static const int heedsForks = pthread_atfork(nullptr, nullptr, [] { users = own; });
-    users++, own++;
-    if (own > 1 || !isOver()) return;
-    users--, own--;
-    throw BWProcessEnds();
+  BWLibraryUse() : BWLibraryUse(std::nothrow) {
+    if (!isGranted_) throw BWProcessEnds();
   }
+  explicit BWLibraryUse(std::nothrow_t) : isGranted_(begin()) {}
+  explicit operator bool() const { return isGranted_; }
   ~BWLibraryUse() {
+    if (!isGranted_) return;
     // Libraries make some of their static objects on first need, and what was made last ends first.
     if (std::has_single_bit(++uses)) std::atexit(refuseOthers);
     users--, own--;
@@ -52,6 +52,15 @@ class BWLibraryUse {
   static bool isOver() { return ends && !isEnding; }  // for this thread
 
  private:
+  static bool begin() {
+    [[maybe_unused]] static const int heedsForks = pthread_atfork(nullptr, nullptr, [] { users = own; });
+    users++, own++;
+    if (own > 1 || !isOver()) return true;
+    users--, own--;
+    return false;
+  }
+
+  const bool isGranted_;
   static inline std::atomic<int> users = 0;
   static inline std::atomic<uint64_t> uses = 0;
   static inline std::atomic<bool> ends = false;

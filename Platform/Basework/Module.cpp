@@ -31,11 +31,28 @@ static bool isCutOff(const std::string& path) {
   return header.e_shoff > length || length - header.e_shoff < uint64_t{header.e_shnum} * header.e_shentsize;
 }
 
+namespace {
+struct ExitFunction {
+  void (*const call)();
+  const ExitFunction* next;
+};
+constinit std::atomic<const ExitFunction*> firstAtExit = nullptr;
+}  // namespace
+
+void bwHeedExitFirst(void (*refuseOthers)()) {
+  auto* const f = new ExitFunction{refuseOthers, firstAtExit};
+  while (!firstAtExit.compare_exchange_weak(f->next, f)) {
+  }
+}
+
 // The static objects of what is being loaded could end before the module can heed an exit. So an exit that has begun
 // waits for loads before it goes on to them. One that begins meanwhile would find them first, but for what it does even
 // earlier: it ends the objects of its own thread, nearly always the one that the library was loaded on.
 static thread_local const struct AwaitsLoads {
-  ~AwaitsLoads() { BWLoading::awaitOthers(); }
+  ~AwaitsLoads() {
+    BWLoading::awaitOthers();
+    for (const auto* f = firstAtExit.load(); f; f = f->next) std::atexit(f->call);
+  }
 } awaitsLoads;
 [[maybe_unused]] static const auto* const ofThisThread = (std::atexit(BWLoading::refuseOthers), &awaitsLoads);
 

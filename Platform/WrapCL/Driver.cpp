@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "Basework/Log.h"
+#include "Basework/Module.h"
 #include "Work/LentThreads.h"
 
 namespace wrapcl {
@@ -136,6 +137,8 @@ const Device* openDevice() {
   return nullptr;
 #endif
   if (!hasTopology() || !hasLinker()) return nullptr;
+  const BWLoading loading(std::nothrow);
+  if (!loading) return nullptr;
   const HostSignals signals;
   if (!loadFunctions()) return nullptr;
   prepareEnvironment();
@@ -153,6 +156,8 @@ const Device* openDevice() {
   determineDeviceLimits(d);
   d.readable = supported2DFormats(d.context, CL_MEM_READ_ONLY);
   d.writable = supported2DFormats(d.context, CL_MEM_WRITE_ONLY);
+  DriverUse::heedExit();  // by now it has loaded its compiler
+  bwHeedExitFirst(DriverUse::refuseOthers);
   return new Device(std::move(d));
 }
 

@@ -7,6 +7,8 @@
 #include <set>
 #include <type_traits>
 
+#include "Basework/LibraryUse.h"
+
 namespace wrapcl {
 
 // clang-format off
@@ -27,13 +29,23 @@ struct Functions {
 };
 extern const Functions& cl;
 
+// Around all that calls the driver, until the device has done it.
+using DriverUse = BWLibraryUse<class OpenCL>;
+
+// What is left when the process ends goes with it.
 struct Release {
-  void operator()(cl_command_queue o) const { cl.ReleaseCommandQueue(o); }
-  void operator()(cl_sampler o) const { cl.ReleaseSampler(o); }
-  void operator()(cl_mem o) const { cl.ReleaseMemObject(o); }
-  void operator()(cl_program o) const { cl.ReleaseProgram(o); }
-  void operator()(cl_kernel o) const { cl.ReleaseKernel(o); }
-  void operator()(cl_event o) const { cl.ReleaseEvent(o); }
+  void operator()(cl_command_queue o) const { give(o, cl.ReleaseCommandQueue); }
+  void operator()(cl_sampler o) const { give(o, cl.ReleaseSampler); }
+  void operator()(cl_mem o) const { give(o, cl.ReleaseMemObject); }
+  void operator()(cl_program o) const { give(o, cl.ReleaseProgram); }
+  void operator()(cl_kernel o) const { give(o, cl.ReleaseKernel); }
+  void operator()(cl_event o) const { give(o, cl.ReleaseEvent); }
+
+ private:
+  template <class Handle>
+  static void give(Handle o, cl_int (*back)(Handle)) {
+    if (const DriverUse use(std::nothrow); use) back(o);
+  }
 };
 template <class Handle>
 using Owned = std::unique_ptr<std::remove_pointer_t<Handle>, Release>;

@@ -25,6 +25,8 @@ struct EntryPoints {
 };
 
 const EntryPoints* load(std::string& problem) {
+  const BWLoading loading(std::nothrow);
+  if (!loading) return nullptr;
   const std::string path = bwProductFile("libWrapGL.so");
   void* library = bwLoadModule("libWrapGL.so", problem);
   if (!library) return nullptr;
@@ -40,10 +42,13 @@ const EntryPoints* load(std::string& problem) {
 #define WRAPGL_FIND(name) find(table.name, "wrap" #name);
   WRAPGL_ENTRY_POINTS(WRAPGL_FIND)
 #undef WRAPGL_FIND
-  return complete ? new EntryPoints(table) : nullptr;
+  if (!complete) return nullptr;
+  table.GLIsUsable();  // loads the driver, and the driver its compiler
+  OpenGLUse::heedExit();
+  bwHeedExitFirst(OpenGLUse::refuseOthers);
+  return new EntryPoints(table);
 }
 
-// Whoever has a context has the wrapper too.
 const EntryPoints* wrapper() {
   static BWLasting<const EntryPoints> lasting;
   std::string problem;
@@ -54,23 +59,45 @@ const EntryPoints* wrapper() {
                      });
 }
 
+// For one call. Whoever has a context has the wrapper too, until the process ends.
+class Wrapper {
+ public:
+  explicit operator bool() const { return entries_; }
+  const EntryPoints* operator->() const { return entries_; }
+
+ private:
+  const OpenGLUse use_{std::nothrow};
+  const EntryPoints* const entries_ = use_ ? wrapper() : nullptr;
+};
+
 Ref<LXLContext> adopted(wrapgl::Context* handle) { return handle ? make<LXLContext>(handle) : nullptr; }
 
 }  // namespace
 
 LXLContext::~LXLContext() {
-  if (handle_) wrapper()->MBGLContextRelease(handle_);
+  if (!handle_) return;
+  if (const Wrapper gl; gl) gl->MBGLContextRelease(handle_);
 }
 
-Ref<LXLContext> LXLGetCurrentContext() { return wrapper() ? adopted(wrapper()->GetCurrentContext()) : nullptr; }
+Ref<LXLContext> LXLGetCurrentContext() {
+  const Wrapper gl;
+  return gl ? adopted(gl->GetCurrentContext()) : nullptr;
+}
 
 Ref<LXLPixelFormat> LXLGetPixelFormat(const Ref<LXLContext>& context) {
-  const int32_t id = context->handle() ? wrapper()->LXLGetPixelFormat(context->handle()) : 0;
+  const Wrapper gl;
+  const int32_t id = gl && context->handle() ? gl->LXLGetPixelFormat(context->handle()) : 0;
   return id ? make<LXLPixelFormat>(id) : nullptr;
 }
 
-bool VLGLIsUsable() { return wrapper() && wrapper()->GLIsUsable(); }
-bool VLGLIsAccelerated() { return wrapper() && wrapper()->GLIsAccelerated(); }
+bool VLGLIsUsable() {
+  const Wrapper gl;
+  return gl && gl->GLIsUsable();
+}
+bool VLGLIsAccelerated() {
+  const Wrapper gl;
+  return gl && gl->GLIsAccelerated();
+}
 
 GLFormatInfo VLGLGetFormatInfo(GLFormatIndex index) {
   GLFormatInfo info;
@@ -79,31 +106,38 @@ GLFormatInfo VLGLGetFormatInfo(GLFormatIndex index) {
 }
 
 Ref<LXLContext> VLLXLContextCreate(const Ref<LXLContext>& share, const Ref<LXLPixelFormat>& format) {
-  return wrapper() ? adopted(wrapper()->LXLContextCreate(share->handle(), format->configID())) : nullptr;
+  const Wrapper gl;
+  return gl ? adopted(gl->LXLContextCreate(share->handle(), format->configID())) : nullptr;
 }
 
 int32_t VLLXLContextProfileVersion(const LXLContext& context) {
-  return context.handle() ? wrapper()->LXLContextProfileVersion(context.handle()) : wrapgl::kNoProfile;
+  const Wrapper gl;
+  return gl && context.handle() ? gl->LXLContextProfileVersion(context.handle()) : wrapgl::kNoProfile;
 }
 
 uint32_t VLLXLContextGetTextureMemoryMegabytes(const LXLContext& context) {
-  return context.handle() ? wrapper()->LXLContextGetTextureMemoryMegabytes(context.handle()) : 0;
+  const Wrapper gl;
+  return gl && context.handle() ? gl->LXLContextGetTextureMemoryMegabytes(context.handle()) : 0;
 }
 
 std::vector<uint32_t> VLLXLOfflineGPUs() {
+  const Wrapper gl;
   std::vector<uint32_t> renderers;
-  uint64_t bits = wrapper() ? wrapper()->LXLOfflineGPUs() : 0;
+  uint64_t bits = gl ? gl->LXLOfflineGPUs() : 0;
   for (uint32_t id = 0; bits; ++id, bits >>= 1)
     if (bits & 1) renderers.push_back(id);
   return renderers;
 }
 
 Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, const Ref<LXLContext>& share) {
-  return wrapper() ? adopted(wrapper()->LXLContextForRendererIDAndDisplayMask(rendererID, share->handle())) : nullptr;
+  const Wrapper gl;
+  return gl ? adopted(gl->LXLContextForRendererIDAndDisplayMask(rendererID, share->handle())) : nullptr;
 }
 
 MacroContext::MacroContext(const LXLContext& context)
-    : context_(context.handle()), commands_(context_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
+    : use_(std::nothrow),
+      context_(context.handle()),
+      commands_(use_ && context_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
   if (!commands_)
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));

@@ -48,6 +48,30 @@ TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
   EXPECT_GOOD_PROCESS(end);
 }
 
+TEST(Host, MayEndWhileOtherThreadsRenderWithOpenCLAndOpenGL) {
+  const auto openCL = [] { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); };
+  const auto openGL = [] { return VLContext::contextWithLXLContext(nullptr, nullptr); };
+  const auto render = [](const Ref<VLContext>& context) {
+    if (context) pixelsOf(VLImage::whiteImage()->imageByApplyingFilter("VLColorInvert", nullptr), kAll, context);
+  };
+  // An exit waits ten seconds for a driver's compiler, which may need longer on a busy machine. But it keeps what it
+  // made.
+  const auto compile = [=] { render(openCL()), render(openGL()); };
+  EXPECT_GOOD_PROCESS(compile);
+  for (const auto delay : {50ms, 400ms, 1000ms})
+    for (Ref<VLContext> (*make)() : {+openCL, +openGL}) {
+      const auto end = [=] {
+        std::atexit([] { std::this_thread::sleep_for(200ms); });  // after the end of the drivers
+        std::thread([=] {
+          const auto lasting = make();
+          while (lasting) render(lasting), render(make());
+        }).detach();
+        std::this_thread::sleep_for(delay);
+      };
+      EXPECT_GOOD_PROCESS(end);
+    }
+}
+
 TEST(Host, MayEndWhileModulesAreLoadedAndFirstUsed) {
   const auto readHEIF = [] { VLImage::imageWithContentsOfFile("turned-5.heic"); };
   const auto findFaces = [] {

@@ -4,6 +4,7 @@
 
 #include "Work/Fork.h"
 #include "Work/Priority.h"
+#include "WrapCL/Driver.h"
 #include "core/held-turns.h"
 #include "core/log.h"
 #include "device/context.h"
@@ -21,6 +22,8 @@ void inTurn(VL::Context& context, const char* method, F&& f) {
   if (!turn) return vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, kInsideOwnRender);
   const work::PriorityScope priority(context.priority());
   const VL::HeldTurn held(context.index());
+  std::optional<wrapcl::DriverUse> use;  // an exit waits for the passes that are on the queue; none follows them
+  if (context.type() == VL::Type::CLContext) use.emplace(std::nothrow);
   f();
 }
 

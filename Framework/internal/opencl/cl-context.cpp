@@ -15,10 +15,12 @@ namespace VL {
 
 using wrapcl::cl;
 
+static bool canUseDriver() { return wrapcl::cpuDevice() && !wrapcl::DriverUse::isOver(); }
+
 bool can_use_clsw() {
-  const char* obstacle = !VL_ENABLE_CL_CPU()    ? "Software-OpenCL disabled via VL_ENABLE_CL_CPU envar."
-                         : !wrapcl::cpuDevice() ? "No Software-OpenCL renderer available."
-                                                : nullptr;
+  const char* obstacle = !VL_ENABLE_CL_CPU() ? "Software-OpenCL disabled via VL_ENABLE_CL_CPU envar."
+                         : !canUseDriver()   ? "No Software-OpenCL renderer available."
+                                             : nullptr;
   static std::atomic_flag told;
   if (obstacle && !told.test_and_set()) vl_logger_api().log(BWLog::Error, "%{public}s", obstacle);
   return !obstacle;
@@ -52,6 +54,8 @@ CLModernContext::CLModernContext(const CLModernContext& other)
 
 void CLModernContext::init() {
   check_queue_priority();
+  const wrapcl::DriverUse use(std::nothrow);
+  if (!use) return;
   cl_int error = CL_SUCCESS;
   queue_.reset(cl.CreateCommandQueue(device_.context, device_.id, CL_QUEUE_PROFILING_ENABLE, &error));
   if (!queue_)
@@ -181,7 +185,7 @@ Context::TextureAccess CLModernContext::texture_access(const ClientTexture& t) c
 // Destinations.
 
 bool CLModernContext::set_destination(const wrapcl::Pixels& pixels, PixelFormat format, const char* kind) {
-  if (!queue_ || !wrapcl::cpuDevice()) return false;
+  if (!queue_ || !canUseDriver()) return false;
   destinationFormat_ = format;
   if (destination_.emplace(device_, pixels, CL_MEM_WRITE_ONLY).handle()) return true;
   vl_logger_render().log(

@@ -84,7 +84,8 @@ void CLMainProgram::compile(NodeIndex node) {
   std::call_once(built_, [&] {
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
     const double start = now();
-    refusal_ = build();
+    const wrapcl::DriverUse use(std::nothrow);  // there may be no turn that has one
+    refusal_ = use ? build() : BWProcessEnds().what();
     compileTime = now() - start;
     if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
   });

@@ -20,6 +20,8 @@ class Loops final : public cv::parallel::ParallelForAPI {
   Loops(int threads, ForEach forEach) : most_(threads), threads_(threads), forEach_(forEach) {}
 
   void parallel_for(int count, FN_parallel_for_body_cb_t body, void* data) override {
+    // An exit waits for the networks that run, and each has many loops.
+    if (OpenCVUse::isOver()) throw BWProcessEnds();
     constexpr int kPartsForEach = 4;  // threads that are late leave more to the others
     const int runners = std::min<int>(threads_, count), parts = std::min(kPartsForEach * runners, count);
     std::atomic<int> next = 0;
