@@ -30,6 +30,7 @@ struct LXHEIFTiles {
   size_t repeated = 0;       // tiles that stand there a second time
   bool areNested = false;    // some are made of further ones, or these belong to them
   bool arePictures = true;   // libheif ends the process over one that is none
+  bool areInside = true;     // libheif reads beyond a layer that begins left of its picture or above it
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
 // False when libheif would find other links between items than this layer: it goes by their counts, not by the sizes of

@@ -14,8 +14,11 @@ namespace {
 struct Part {
   uint32_t width = 0, height = 0;  // as its box tells them
   std::vector<const Box*> decoders;
+  bool hasLayers = false;
   std::vector<Bytes> pieces;
   LXCodedSize coded;
+
+  bool hasPieces() const { return hasLayers || !decoders.empty(); }
 };
 
 // A picture, what it is made of, what belongs to it, and so on.
@@ -26,6 +29,7 @@ class Parts {
     reach(item);
     forEachType(meta, [&](uint32_t found, std::string_view type) {
       pictures_.try_emplace(found, true).first->second &= isPicture(type);
+      if (const auto part = parts_.find(found); part != parts_.end()) part->second.hasLayers |= type == "iovl";
     });
     forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
       const auto part = parts_.find(found);
@@ -37,7 +41,7 @@ class Parts {
     forEachPiece(meta, [&](uint32_t found, uint32_t, bool isInside, uint64_t from, uint64_t length) {
       const Bytes in = isInside ? inside : file;
       const auto part = parts_.find(found);
-      if (part != parts_.end() && !part->second.decoders.empty() && from <= in.size() && length <= in.size() - from)
+      if (part != parts_.end() && part->second.hasPieces() && from <= in.size() && length <= in.size() - from)
         part->second.pieces.push_back(in.subspan(from, length));
     });
     for (auto& [number, part] : parts_) measure(part);
@@ -62,6 +66,12 @@ class Parts {
     return std::ranges::all_of(madeOf_, [&](auto& link) {
       const auto picture = pictures_.find(link.second);
       return !parts_.contains(link.first) || (picture != pictures_.end() && picture->second);
+    });
+  }
+
+  bool areInside() const {
+    return std::ranges::all_of(parts_, [](auto& part) {
+      return !part.second.hasLayers || (part.second.pieces.size() == 1 && layersBeginInside(part.second.pieces[0]));
     });
   }
 
@@ -115,6 +125,14 @@ class Parts {
         for (auto link = firstOf(found); link != links_.end() && link->first == found; ++link)
           next.push_back(link->second);
     }
+  }
+
+  // Their places follow a colour and the picture's size.
+  static bool layersBeginInside(Bytes overlay) {
+    const size_t size = number(overlay, 1, 1) & 1 ? 4 : 2;
+    for (size_t at = 10 + 2 * size; at < overlay.size(); at += size)
+      if (overlay[at] >> 7) return false;
+    return true;
   }
 
   static void read(const Box& property, Part& part) {
@@ -203,6 +221,7 @@ LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   result.pixels = parts.pixelsOf(item);
   result.areNested = parts.areNested();
   result.arePictures = parts.areMadeOfPictures();
+  result.areInside = parts.areInside();
   if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;
   const std::set<uint32_t> distinct(tiles.begin(), tiles.end());
   result.repeated = tiles.size() - distinct.size();
