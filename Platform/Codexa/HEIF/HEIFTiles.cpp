@@ -129,10 +129,10 @@ class Parts {
 
   // Their places follow a colour and the picture's size.
   static bool layersBeginInside(Bytes overlay) {
-    const size_t size = number(overlay, 1, 1) & 1 ? 4 : 2;
-    for (size_t at = 10 + 2 * size; at < overlay.size(); at += size)
+    const size_t size = number(overlay, 1, 1) & 1 ? 4 : 2, first = 10 + 2 * size;
+    for (size_t at = first; at < overlay.size(); at += size)
       if (overlay[at] >> 7) return false;
-    return true;
+    return overlay.size() > first;
   }
 
   static void read(const Box& property, Part& part) {
@@ -187,6 +187,10 @@ size_t countOfDescriptions(Bytes meta) {
 }  // namespace
 
 bool LXHEIFLinksAreClear(Bytes file) {
+  const Bytes places = find(metaOf(file), "iloc");
+  const uint32_t placeSizes = number(places, 4, 2);
+  for (int shift = number(places, 0, 1) ? 0 : 4; shift < 16; shift += 4)
+    if (const uint32_t size = placeSizes >> shift & 15; size != 0 && size != 4 && size != 8) return false;
   Bytes references = find(metaOf(file), "iref");
   size_t metas = 0;
   for (Box box; take(file, box);) metas += box.type == "meta";

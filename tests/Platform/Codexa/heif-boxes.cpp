@@ -169,7 +169,7 @@ TEST(HEIFBoxes, PicturesAreMadeOfPictures) {
 
 TEST(HEIFBoxes, TellWhetherLayersBeginInsideTheirPicture) {
   const std::pair<std::vector<int>, bool> cases[] = {
-      {{0, 0, 90, 30'000}, true}, {{5, 5, -1, 5}, false}, {{0, -1}, false}};
+      {{0, 0, 90, 30'000}, true}, {{5, 5, -1, 5}, false}, {{0, -1}, false}, {{}, false}};
   for (const size_t size : {2, 4})
     for (const auto& [places, areInside] : cases) {
       std::string layers = number(size == 4, 2) + std::string(8, 0) + number(100, size) + number(75, size);
@@ -194,6 +194,11 @@ TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
   auto twice = once;
   twice.insert(twice.end(), once.begin(), once.end());
   EXPECT_FALSE(LXHEIFLinksAreClear(twice));
+  for (const auto& [sizes, areClear] :
+       {std::pair{0x4400u, true}, {0x4480u, true}, {0x4420u, false}, {0x2400u, false}}) {
+    const std::string file = box("meta", kVersion0 + box("iloc", kVersion1 + number(sizes, 2) + number(0, 2)));
+    EXPECT_EQ(LXHEIFLinksAreClear({reinterpret_cast<const uint8_t*>(file.data()), file.size()}), areClear) << sizes;
+  }
 }
 
 // The main picture comes first, and the size of the file stays.
