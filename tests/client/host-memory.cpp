@@ -28,6 +28,24 @@ bool render(VLContext& context, const Ref<VLImage>& image, const Ref<VLRenderDes
   return done;
 }
 
+// While it lives, the process gets no more addresses than these beyond those that it has.
+class TightMemory {
+ public:
+  explicit TightMemory(rlim_t room) {
+    getrlimit(RLIMIT_AS, &before_);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + room, before_.rlim_max};
+    setrlimit(RLIMIT_AS, &tight);
+  }
+  ~TightMemory() { setrlimit(RLIMIT_AS, &before_); }
+  TightMemory(const TightMemory&) = delete;
+  TightMemory& operator=(const TightMemory&) = delete;
+
+ private:
+  rlimit before_{};
+};
+
 // Its tiles go through memory of their own.
 Ref<VLImage> tiledSquare() {
   const auto white = [](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
@@ -98,6 +116,28 @@ TEST(Host, ReadsAPhotoWholeOrNotAtAll) {
     }
 }
 
+// Of a picture in several scans the decoder keeps as much as of all its pixels, before it knows whether they are there.
+TEST(Host, TellsALackOfMemoryFromDamage) {
+  const auto sound = VLContext::context()->JPEGRepresentationOfImage(blurredSquare(), sRGB());
+  std::string file(sound->text());
+  const size_t frame = file.find("\xff\xc0");
+  ASSERT_LT(frame, file.size());
+  file.replace(frame, 9, std::string("\xff\xc2\0\x11\x08\x1f\x40\x1f\x40", 9));  // 8000 x 8000, in scans
+  file.append(1 << 16, '\0');
+  const auto errorOf = [&] {
+    Ref<BWError> error;
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()), nullptr, &error);
+    EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));
+    return error->code();
+  };
+  const auto readTwice = [&] {
+    EXPECT_EQ(errorOf(), kLXImageErrorDamaged);
+    const TightMemory tight(100 << 20);
+    EXPECT_EQ(errorOf(), kLXImageErrorNoMemory);
+  };
+  EXPECT_GOOD_PROCESS(readTwice);
+}
+
 TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {
   for (const rlim_t room : {4 << 20, 100 << 20, 200 << 20}) {
     const auto renderTwice = [room] {
@@ -105,14 +145,10 @@ TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {
       const auto image = blurredSquare();
       std::vector<Pixel> pixels;
       const auto destination = destinationOver(pixels);
-      rlimit before{};
-      getrlimit(RLIMIT_AS, &before);
-      rlim_t pages = 0;
-      std::ifstream("/proc/self/statm") >> pages;
-      const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + room, before.rlim_max};
-      setrlimit(RLIMIT_AS, &tight);
-      EXPECT_FALSE(render(*context, image, destination));
-      setrlimit(RLIMIT_AS, &before);
+      {
+        const TightMemory tight(room);
+        EXPECT_FALSE(render(*context, image, destination));
+      }
       EXPECT_TRUE(render(*context, image, destination));
     };
     EXPECT_GOOD_PROCESS(renderTwice);

@@ -30,10 +30,12 @@ struct LXHEIFTiles {
   size_t repeated = 0;       // tiles that stand there a second time
   bool areNested = false;    // some are made of further ones, or these belong to them
   bool arePictures = true;   // libheif ends the process over one that is none
+  bool areInside = true;     // libheif reads beyond a layer that begins left of its picture or above it
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
-// False when libheif would find other links between items than this layer: it goes by their counts, not by the sizes of
-// their boxes, and by the last of several descriptions of the file.
+// False when libheif would find other links between items than this layer, or other data of theirs: it goes by the
+// counts of links, not by the sizes of their boxes, and by the last of several descriptions of the file, and passes
+// over places in numbers of a size that no file has.
 bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
 // False when there are more items than any picture has, or they have many times more bytes than the file, which then
 // are the same again and again.

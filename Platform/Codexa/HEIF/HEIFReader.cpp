@@ -154,6 +154,9 @@ class Reader : public LXFileReader {
     const LXHEIFTiles tiles = LXDescribeHEIFTiles(*file_, p.item);
     if (!tiles.arePictures)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file's picture is made of something that is none.");
+    if (!tiles.areInside)
+      return LXImageFail(error, kLXImageErrorUnsupported,
+                         "The HEIF file's picture has layers that begin outside of it.");
     // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     if (tiles.pixels > kAlways + kMostTimes * static_cast<double>(p.width * p.height))

@@ -14,8 +14,11 @@ namespace {
 struct Part {
   uint32_t width = 0, height = 0;  // as its box tells them
   std::vector<const Box*> decoders;
+  bool hasLayers = false;
   std::vector<Bytes> pieces;
   LXCodedSize coded;
+
+  bool hasPieces() const { return hasLayers || !decoders.empty(); }
 };
 
 // A picture, what it is made of, what belongs to it, and so on.
@@ -26,6 +29,7 @@ class Parts {
     reach(item);
     forEachType(meta, [&](uint32_t found, std::string_view type) {
       pictures_.try_emplace(found, true).first->second &= isPicture(type);
+      if (const auto part = parts_.find(found); part != parts_.end()) part->second.hasLayers |= type == "iovl";
     });
     forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
       const auto part = parts_.find(found);
@@ -37,7 +41,7 @@ class Parts {
     forEachPiece(meta, [&](uint32_t found, uint32_t, bool isInside, uint64_t from, uint64_t length) {
       const Bytes in = isInside ? inside : file;
       const auto part = parts_.find(found);
-      if (part != parts_.end() && !part->second.decoders.empty() && from <= in.size() && length <= in.size() - from)
+      if (part != parts_.end() && part->second.hasPieces() && from <= in.size() && length <= in.size() - from)
         part->second.pieces.push_back(in.subspan(from, length));
     });
     for (auto& [number, part] : parts_) measure(part);
@@ -62,6 +66,12 @@ class Parts {
     return std::ranges::all_of(madeOf_, [&](auto& link) {
       const auto picture = pictures_.find(link.second);
       return !parts_.contains(link.first) || (picture != pictures_.end() && picture->second);
+    });
+  }
+
+  bool areInside() const {
+    return std::ranges::all_of(parts_, [](auto& part) {
+      return !part.second.hasLayers || (part.second.pieces.size() == 1 && layersBeginInside(part.second.pieces[0]));
     });
   }
 
@@ -117,6 +127,14 @@ class Parts {
     }
   }
 
+  // Their places follow a colour and the picture's size.
+  static bool layersBeginInside(Bytes overlay) {
+    const size_t size = number(overlay, 1, 1) & 1 ? 4 : 2, first = 10 + 2 * size;
+    for (size_t at = first; at < overlay.size(); at += size)
+      if (overlay[at] >> 7) return false;
+    return overlay.size() > first;
+  }
+
   static void read(const Box& property, Part& part) {
     if (property.type == "ispe") {
       part.width = number(property.content, 4, 4);
@@ -169,6 +187,10 @@ size_t countOfDescriptions(Bytes meta) {
 }  // namespace
 
 bool LXHEIFLinksAreClear(Bytes file) {
+  const Bytes places = find(metaOf(file), "iloc");
+  const uint32_t placeSizes = number(places, 4, 2);
+  for (int shift = number(places, 0, 1) ? 0 : 4; shift < 16; shift += 4)
+    if (const uint32_t size = placeSizes >> shift & 15; size != 0 && size != 4 && size != 8) return false;
   Bytes references = find(metaOf(file), "iref");
   size_t metas = 0;
   for (Box box; take(file, box);) metas += box.type == "meta";
@@ -203,6 +225,7 @@ LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   result.pixels = parts.pixelsOf(item);
   result.areNested = parts.areNested();
   result.arePictures = parts.areMadeOfPictures();
+  result.areInside = parts.areInside();
   if (tiles.empty() || grid.size() != 4 + 2 * size || tiles.size() != rows * columns) return result;
   const std::set<uint32_t> distinct(tiles.begin(), tiles.end());
   result.repeated = tiles.size() - distinct.size();

@@ -28,7 +28,11 @@ class Decoder {
   explicit Decoder(std::span<const uint8_t> file) {
     jpeg_.err = jpeg_std_error(&errors_);
     jpeg_.client_data = this;
-    errors_.error_exit = [](j_common_ptr j) { longjmp(static_cast<Decoder*>(j->client_data)->jump_, 1); };
+    errors_.error_exit = [](j_common_ptr j) {
+      auto& decoder = *static_cast<Decoder*>(j->client_data);
+      decoder.lacksMemory_ |= j->err->msg_code == JERR_OUT_OF_MEMORY;
+      longjmp(decoder.jump_, 1);
+    };
     errors_.output_message = [](j_common_ptr) {};
     errors_.emit_message = [](j_common_ptr j, int level) {
       if (level < 0) static_cast<Decoder*>(j->client_data)->heed(j->err->msg_code);
@@ -73,6 +77,11 @@ class Decoder {
            !guessed_;
   }
   bool hasGuessed() const { return guessed_; }
+  // Why it failed.
+  Ref<LXImage> fail(Ref<BWError>* error) const {
+    if (lacksMemory_) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  }
 
  private:
   static constexpr int kMostScans = 100;  // programs write ten or so
@@ -110,7 +119,7 @@ class Decoder {
   jpeg_error_mgr errors_{};
   jpeg_progress_mgr progress_{};
   jmp_buf jump_;
-  bool made_ = false, ended_ = false, guessed_ = false;
+  bool made_ = false, ended_ = false, guessed_ = false, lacksMemory_ = false;
 };
 
 // Decoding on several cores costs half as much processor time again, so that pictures that are decoded at the same time
@@ -148,12 +157,11 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (info.width * info.height / kMostPixelsPerByte > file.size())
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is too short for its size.");
   Decoder d(file);
-  if (!d.start(factor)) return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  if (!d.start(factor)) return d.fail(error);
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   const Share share;
-  if (!readOnCores(share.threads(), file, d, factor, pixels) && !d.read(pixels))
-    return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
+  if (!readOnCores(share.threads(), file, d, factor, pixels) && !d.read(pixels)) return d.fail(error);
   if (d.hasGuessed()) BWLog("codexa", "jpeg").log(BWLog::Default, "The JPEG file is damaged; some pixels are guessed.");
   const auto space = LXConvertStoredColors(pixels, info);
   if (info.colors != LXStoredColors::GrayOrRGB) pixels.fillUnused();

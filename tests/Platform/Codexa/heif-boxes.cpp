@@ -167,6 +167,24 @@ TEST(HEIFBoxes, PicturesAreMadeOfPictures) {
   EXPECT_TRUE(LXDescribeHEIFTiles(fileOfLinks(link("dimg", 3, {1, 4})), 1).arePictures);
 }
 
+TEST(HEIFBoxes, TellWhetherLayersBeginInsideTheirPicture) {
+  const std::pair<std::vector<int>, bool> cases[] = {
+      {{0, 0, 90, 30'000}, true}, {{5, 5, -1, 5}, false}, {{0, -1}, false}, {{}, false}};
+  for (const size_t size : {2, 4})
+    for (const auto& [places, areInside] : cases) {
+      std::string layers = number(size == 4, 2) + std::string(8, 0) + number(100, size) + number(75, size);
+      for (const int place : places) layers += number(static_cast<uint32_t>(place), size);
+      const std::string item = box("infe", number(2 << 24, 4) + number(1, 2) + number(0, 2) + "iovl" + '\0');
+      const std::string place = number(1, 2) + number(1, 2) + number(0, 2) + number(1, 2) + number(0, 4) +
+                                number(static_cast<uint32_t>(layers.size()), 4);
+      const std::string file =
+          box("meta", kVersion0 + box("iinf", kVersion0 + number(1, 2) + item) + box("idat", layers) +
+                          box("iloc", kVersion1 + number(0x4400, 2) + number(1, 2) + place));
+      const auto tiles = LXDescribeHEIFTiles({reinterpret_cast<const uint8_t*>(file.data()), file.size()}, 1);
+      EXPECT_EQ(tiles.areInside, areInside) << size << " " << &places - &cases[0].first;
+    }
+}
+
 // One may hide in the box of another, whose count is smaller than its size.
 TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
   const std::string made = link("dimg", 2, {99});
@@ -176,6 +194,11 @@ TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
   auto twice = once;
   twice.insert(twice.end(), once.begin(), once.end());
   EXPECT_FALSE(LXHEIFLinksAreClear(twice));
+  for (const auto& [sizes, areClear] :
+       {std::pair{0x4400u, true}, {0x4480u, true}, {0x4420u, false}, {0x2400u, false}}) {
+    const std::string file = box("meta", kVersion0 + box("iloc", kVersion1 + number(sizes, 2) + number(0, 2)));
+    EXPECT_EQ(LXHEIFLinksAreClear({reinterpret_cast<const uint8_t*>(file.data()), file.size()}), areClear) << sizes;
+  }
 }
 
 // The main picture comes first, and the size of the file stays.
