@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <numeric>
 
@@ -26,7 +27,8 @@ constexpr int kReach = 2;           // blocks on each side that have a say in it
 constexpr int kLeastContrast = 24;  // from the darkest to the brightest pixel
 
 // The mean shade of the blocks around a place that have print in them. The clearest count most, so that neither noise
-// nor the edge of the paper does. Even surroundings have none.
+// nor the edge of the paper does. Even surroundings have none. Print also shows between two even blocks: those are the
+// modules of a symbol that a program has drawn as large as a block, and on the same grid.
 class Thresholds {
  public:
   explicit Thresholds(const Pixels& pixels)
@@ -35,6 +37,7 @@ class Thresholds {
         blocks_(static_cast<size_t>(across_) * down_) {
     std::vector<uint8_t> least(static_cast<size_t>(across_) * kBlock), most(least.size());
     std::vector<uint16_t> sums(least.size());
+    std::vector<float> above(across_, -1);  // the shades of even blocks; below 0 for the others
     for (int by = 0; by < down_; by++) {
       const int rows = std::min(kBlock, pixels.height - by * kBlock);
       std::ranges::fill(least, 255);
@@ -48,14 +51,20 @@ class Thresholds {
           sums[x] += row[x];
         }
       }
+      float before = -1;
       for (int bx = 0; bx < across_; bx++) {
         const int x = bx * kBlock, columns = std::min(kBlock, pixels.width - x);
         const int contrast =
             *std::max_element(&most[x], &most[x] + kBlock) - *std::min_element(&least[x], &least[x] + kBlock);
-        if (contrast <= kLeastContrast) continue;
-        const auto weight = static_cast<float>(contrast * contrast);
         const int sum = std::accumulate(&sums[x], &sums[x] + kBlock, 0);
-        blocks_[by * across_ + bx] = {weight, weight * static_cast<float>(sum) / static_cast<float>(rows * columns)};
+        const float mean = static_cast<float>(sum) / static_cast<float>(rows * columns);
+        const bool isEven = contrast <= kLeastContrast;
+        Block& block = blocks_[by * across_ + bx];
+        if (!isEven) block.add(static_cast<float>(contrast), mean);
+        for (const float other : {before, above[bx]})
+          if (isEven && other >= 0 && std::abs(mean - other) > kLeastContrast)
+            block.add(std::abs(mean - other), (mean + other) / 2);
+        before = above[bx] = isEven ? mean : -1;
       }
     }
   }
@@ -79,6 +88,7 @@ class Thresholds {
   struct Block {
     float weight = 0, sum = 0;
     void operator+=(const Block& other) { weight += other.weight, sum += other.sum; }
+    void add(float contrast, float shade) { *this += {contrast * contrast, contrast * contrast * shade}; }
   };
   int across_, down_;
   std::vector<Block> blocks_;
