@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "Basework/Log.h"
 #include "Lattix/ToneCurve.h"
 
 static constexpr LXChromaticity kD65{0.3127, 0.329};
@@ -99,6 +100,8 @@ Ref<LXColorSpace> LXColorSpaceCreateWithName(std::string_view name) {
     }
     return space;
   }
+  // Where a colour space is optional, a nil one would pass for the wish to have none.
+  BWLog("org.velorin", "color").log(BWLog::Error, "There is no colour space named '%s'.", name);
   return nullptr;
 }
 

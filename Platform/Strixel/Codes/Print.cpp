@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <numeric>
 
@@ -21,12 +22,17 @@ void Print::findChanges(int y, std::vector<int>& places) const {
 
 namespace {
 
-constexpr int kBlock = 8;           // pixels to its side; each has a threshold
-constexpr int kReach = 2;           // blocks on each side that have a say in it
-constexpr int kLeastContrast = 24;  // from the darkest to the brightest pixel
+constexpr int kBlock = 8;  // pixels to its side; each has a threshold
+constexpr int kReach = 2;  // blocks on each side that have a say in it
+constexpr float kLeastContrast = 24;
+
+struct Shade {
+  float mean = 0, contrast = 255;  // from the darkest to the brightest pixel
+};
 
 // The mean shade of the blocks around a place that have print in them. The clearest count most, so that neither noise
-// nor the edge of the paper does. Even surroundings have none.
+// nor the edge of the paper does. Even surroundings have none. Print also shows between blocks that are far more even
+// than alike: those are the modules of a symbol that a program has drawn as large as a block, and on the same grid.
 class Thresholds {
  public:
   explicit Thresholds(const Pixels& pixels)
@@ -35,6 +41,7 @@ class Thresholds {
         blocks_(static_cast<size_t>(across_) * down_) {
     std::vector<uint8_t> least(static_cast<size_t>(across_) * kBlock), most(least.size());
     std::vector<uint16_t> sums(least.size());
+    std::vector<Shade> above(across_);
     for (int by = 0; by < down_; by++) {
       const int rows = std::min(kBlock, pixels.height - by * kBlock);
       std::ranges::fill(least, 255);
@@ -48,14 +55,20 @@ class Thresholds {
           sums[x] += row[x];
         }
       }
+      Shade before;
       for (int bx = 0; bx < across_; bx++) {
         const int x = bx * kBlock, columns = std::min(kBlock, pixels.width - x);
         const int contrast =
             *std::max_element(&most[x], &most[x] + kBlock) - *std::min_element(&least[x], &least[x] + kBlock);
-        if (contrast <= kLeastContrast) continue;
-        const auto weight = static_cast<float>(contrast * contrast);
         const int sum = std::accumulate(&sums[x], &sums[x] + kBlock, 0);
-        blocks_[by * across_ + bx] = {weight, weight * static_cast<float>(sum) / static_cast<float>(rows * columns)};
+        const Shade own{static_cast<float>(sum) / static_cast<float>(rows * columns), static_cast<float>(contrast)};
+        Block& block = blocks_[by * across_ + bx];
+        if (own.contrast > kLeastContrast) block.add(own);
+        for (const Shade& other : {before, above[bx]})
+          if (const float step = std::abs(own.mean - other.mean);
+              step > std::max({4 * own.contrast, 4 * other.contrast, kLeastContrast}))
+            block.add({(own.mean + other.mean) / 2, step});
+        before = above[bx] = own;
       }
     }
   }
@@ -79,6 +92,7 @@ class Thresholds {
   struct Block {
     float weight = 0, sum = 0;
     void operator+=(const Block& other) { weight += other.weight, sum += other.sum; }
+    void add(const Shade& s) { *this += {s.contrast * s.contrast, s.contrast * s.contrast * s.mean}; }
   };
   int across_, down_;
   std::vector<Block> blocks_;

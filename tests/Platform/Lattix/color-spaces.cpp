@@ -6,9 +6,14 @@
 #include "Lattix/CodedSpaces.h"
 #include "Lattix/Color.h"
 #include "named-spaces.h"
+#include "support/log-capture.h"
 
 TEST(ColorSpace, NamedSpacesAreOneObjectAndSurviveTheirProfile) {
-  EXPECT_FALSE(LXColorSpaceCreateWithName("kLXColorSpaceUnheardOf"));
+  {
+    const LogCapture log;
+    EXPECT_FALSE(LXColorSpaceCreateWithName("sRGB"));
+    EXPECT_TRUE(log.has("no colour space named 'sRGB'"));
+  }
   for (const char* name : kNamedSpaces) {
     const auto space = LXColorSpaceCreateWithName(name);
     ASSERT_TRUE(space) << name;

@@ -199,6 +199,19 @@ TEST(Codes, OfAnySizeAreReadInALargePicture) {
   EXPECT_EQ(found, modules);
 }
 
+// Their modules begin and end with the pixels, and may lie on any grid that the search has of its own.
+TEST(Codes, AsProgramsDrawThemAreReadAtEverySize) {
+  for (const char* message : {"hello", "https://example.org/a/rather/long/address?with=query&and=more"}) {
+    const auto drawn = VLFilter::filterWithName("VLQRCodeGenerator", {{"inputMessage", message}})->outputImage();
+    for (const double module : {2, 3, 4, 5, 6, 7, 8, 10, 12, 16, 24, 32}) {
+      const auto found = codesIn(
+          drawn->imageBySamplingNearest()->imageByApplyingTransform(LXAffineTransformMakeScale(module, module)));
+      ASSERT_EQ(found.size(), 1u) << message << ", " << module;
+      EXPECT_EQ(found[0]->messageString()->str(), message);
+    }
+  }
+}
+
 // The squares that mark the corners of symbols, without symbols. Each three could belong together.
 TEST(Codes, ASearchEndsInPicturesFullOfFalseMarks) {
   constexpr int kSide = 1200, kStep = 9;
