@@ -26,7 +26,7 @@ class VersionedBlendMode : public VLBlendModeFilter {
   int _defaultVersion() const override { return VL::host().current ? 1 : 0; }
   int _maxVersion() const override { return 1; }
   Ref<VLBlendKernel> kernel() const override {
-    const int version = valueForKey(kVLInputVersionKey)->intValue();
+    const int version = compatibilityVersion();
     return version == 0 ? first() : version == 1 ? second() : nullptr;
   }
   virtual Ref<VLBlendKernel> first() const { return nullptr; }

@@ -172,6 +172,12 @@ TEST(BlendModes, KeepTheirFirstFormula) {
     expectPicture(blended(c.name, c.over, orange, 0), {0, 0, 2, 2}, [&](int, int) { return c.result; });
   }
   EXPECT_FALSE(blended("VLHueBlendMode", middle, orange, 2));
+  // Without its defaults a filter is new all the same.
+  const auto bare = VLFilter::filterWithNameSetDefaults("VLHueBlendMode", false);
+  bare->setValue(one(middle), kVLInputImageKey);
+  bare->setValue(one(orange), kVLInputBackgroundImageKey);
+  const vec4 gray{0.498f, 0.498f, 0.498f, 1};  // as bright as the orange, where the first formula gives a red
+  expectPicture(bare->outputImage(), {0, 0, 2, 2}, [&](int, int) { return gray; });
   const auto only = one(orange);
   EXPECT_EQ(only->imageByApplyingFilter("VLHueBlendMode"), only);
 }
