@@ -219,7 +219,8 @@ TEST(Text, IsNoneWithoutFonts) {
   EXPECT_EXIT(_exit(isNone()), testing::ExitedWithCode(1), "");
 }
 
-// Each thread opens fonts of its own.
+// Each thread opens fonts of its own. The sanitizers need a descriptor to look at memory.
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
 TEST(Text, IsDrawnAgainOnceThereAreFileDescriptors) {
   const LogCapture log;
   const auto before = image("Velorin", 1, 5);
@@ -236,6 +237,7 @@ TEST(Text, IsDrawnAgainOnceThereAreFileDescriptors) {
     EXPECT_TRUE(LXRectEqualToRect(after->extent(), before->extent()));
   }).join();
 }
+#endif
 
 TEST(Text, FontsAreFoundByTheirPostScriptNames) {
   const auto widthIn = [](const char* font) {

@@ -39,8 +39,12 @@ struct PairJudge::View {
   }
 };
 
-PairJudge::PairJudge(Ref<VLContext> context, Ref<VLImage> picture, Ref<BWString> cameraModel)
-    : context_(std::move(context)), picture_(std::move(picture)), cameraModel_(std::move(cameraModel)) {}
+PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BWString> cameraModel)
+    : context_(std::move(context)),
+      // A client's reduction before it would merge with the plain views, but not with those of repaired pictures, and
+      // make every sharp edge differ.
+      picture_(picture->imageByInsertingIntermediate(false)),
+      cameraModel_(std::move(cameraModel)) {}
 
 PairJudge::View PairJudge::viewOf(const Ref<VLImage>& image, LXPoint eye, double scale) const {
   View view{eye, scale, initBitmap(kViewSize, kViewSize, 4)};

@@ -27,7 +27,7 @@ struct PupilRepairs {
 
 class PairJudge {
  public:
-  PairJudge(Ref<VLContext>, Ref<VLImage> picture, Ref<BWString> cameraModel);
+  PairJudge(Ref<VLContext>, const Ref<VLImage>& picture, Ref<BWString> cameraModel);
 
   void settle(EyePair&, const PupilRepairs&) const;
 

@@ -276,6 +276,20 @@ TEST(AutoRedEye, PointsOfAClientAreThoseOfTheImage) {
   expectRepaired(usualFace(), filter->outputImage(), kReachOfPoints);
 }
 
+// What a client does before the search merges with steps of the search itself, which blurs grain less often.
+TEST(AutoRedEye, RepairsGrainyPhotosThatAreMovedBetweenPixels) {
+  RedEyedFace face(120);
+  uint32_t seed = 1;
+  for (size_t i = 0; i < face.photo.bytes.size(); i++)
+    if (i % 4 != 3)
+      face.photo.bytes[i] =
+          clampToByte(face.photo.bytes[i] + int((seed = seed * 1664525 + 1013904223) >> 24) % 41 - 20);
+  const auto image = face.photo.image();
+  const auto moved = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.5, 0), true);
+  for (const auto& photo : {image, moved})
+    expectTwoRepairs(photo->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record))), true);
+}
+
 TEST(AutoRedEye, SearchesTheFullSizeImageAndReplaysAtAnySize) {
   const RedEyedFace small(60), large(240);
   const auto preview = small.photo.image();
