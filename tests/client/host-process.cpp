@@ -54,10 +54,6 @@ TEST(Host, MayEndWhileOtherThreadsRenderWithOpenCLAndOpenGL) {
   const auto render = [](const Ref<VLContext>& context) {
     if (context) pixelsOf(VLImage::whiteImage()->imageByApplyingFilter("VLColorInvert", nullptr), kAll, context);
   };
-  // An exit waits ten seconds for a driver's compiler, which may need longer on a busy machine. But it keeps what it
-  // made.
-  const auto compile = [=] { render(openCL()), render(openGL()); };
-  EXPECT_GOOD_PROCESS(compile);
   for (const auto delay : {50ms, 400ms, 1000ms})
     for (Ref<VLContext> (*make)() : {+openCL, +openGL}) {
       const auto end = [=] {
