@@ -54,6 +54,9 @@ TEST(Host, MayEndWhileOtherThreadsRenderWithOpenCLAndOpenGL) {
   const auto render = [](const Ref<VLContext>& context) {
     if (context) pixelsOf(VLImage::whiteImage()->imageByApplyingFilter("VLColorInvert", nullptr), kAll, context);
   };
+  // The drivers' compilers need many seconds on a busy machine, but keep what they made.
+  const auto compile = [=] { render(openCL()), render(openGL()); };
+  EXPECT_GOOD_PROCESS(compile);
   for (const auto delay : {50ms, 400ms, 1000ms})
     for (Ref<VLContext> (*make)() : {+openCL, +openGL}) {
       const auto end = [=] {
@@ -74,8 +77,13 @@ TEST(Host, MayEndWhileModulesAreLoadedAndFirstUsed) {
     const auto photo = VLImage::imageWithContentsOfFile("gray.jpg");
     VLDetector::detectorOfType(VLDetectorTypeFace, VLContext::context())->featuresInImage(photo);
   };
+  const auto findCodes = [] {
+    const auto code = VLImage::emptyImage()->imageByApplyingFilter("VLQRCodeGenerator",
+                                                                   {{"inputMessage", BWData::withBytes("velorin", 7)}});
+    VLDetector::detectorOfType(VLDetectorTypeQRCode, VLContext::context())->featuresInImage(code);
+  };
   for (const auto delay : {1ms, 4ms, 16ms, 64ms, 256ms})
-    for (void (*use)() : {+readHEIF, +findFaces}) {
+    for (void (*use)() : {+readHEIF, +findFaces, +findCodes}) {
       const auto end = [=] {
         std::atexit(
             [] { std::this_thread::sleep_for(100ms); });  // after the end of the libraries that are loaded below
