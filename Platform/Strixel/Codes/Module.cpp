@@ -3,12 +3,16 @@
 #include <cmath>
 
 #include "Basework/Export.h"
+#include "Basework/LibraryUse.h"
 #include "Strixel/Codes/Guesses.h"
 #include "Strixel/Codes/Reader.h"
 #include "Strixel/Codes/Writer.h"
 
 namespace codes {
 namespace {
+
+using ReaderUse = BWLibraryUse<class Reader>;
+[[maybe_unused]] const bool heedsExit = ReaderUse::heedExit();
 
 // Whatever the picture, a search ends after so many pixels in which nothing could be read.
 constexpr size_t kMostPixelsInVain = 4'000'000, kPixelsPerReading = 10'000;
@@ -125,6 +129,7 @@ class Search {
 
 std::vector<QRSymbol> findQRSymbols(const Pixels& pixels) {
   if (std::min(pixels.width, pixels.height) < modulesAcross(1)) return {};
+  const ReaderUse use;
   return Search(pixels).run();
 }
 
