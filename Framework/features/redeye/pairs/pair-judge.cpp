@@ -86,7 +86,7 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
 // Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
   constexpr double kSure = 2;
-  constexpr double kReachOfRed = 3, kReachOfWhite = 1.5;  // in radii: an iris, and little more than the pupil
+  constexpr double kReachOfRed = 3, kReachOfWhite = 1;  // in radii: an iris, and the pupil itself
   const LXRect extent = picture_->extent();
   // What would be an eye as wide as half the picture is nearly always a small face as a whole.
   const bool fitsPicture = pair.iod <= std::max(extent.width, extent.height);
