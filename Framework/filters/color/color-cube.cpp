@@ -147,8 +147,18 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     Ref<LXColorSpace> space;
     if (!inputImage || !readCube() || !readSpace("VLColorCubeWithColorSpace", inputColorSpace.object(), space))
       return nullptr;
+    if (inputExtrapolate->boolValue()) return extrapolated(space);
     const auto graded = inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) { return mapped(image); });
-    return LXColorSpaceIsHDR(space) && !inputExtrapolate->boolValue() ? endingWithCube(graded, space) : graded;
+    return LXColorSpaceIsHDR(space) ? endingWithCube(graded, space) : graded;
+  }
+  // A table that goes on beyond white has room for bright light, which is compressed on its way into ordinary spaces,
+  // and forgotten there.
+  Ref<VLImage> extrapolated(const Ref<LXColorSpace>& space) const {
+    const auto graded = mapped(inputImage->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space))
+                            ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+    const float light = inputImage->_light();
+    if (!graded || light == 1 || graded->_light() > 1) return graded;
+    return graded->imageByTaggingWithColorSpace(inputImage->baseColorSpace())->_imageWithLightUpTo(light);
   }
   // A table that was made for films may bring them down to white, too.
   Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const Ref<LXColorSpace>& space) const {

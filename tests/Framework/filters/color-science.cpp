@@ -295,10 +295,14 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
       "VLColorCurves", {{"inputCurvesData", BWData::withBytes(upTo3, sizeof upTo3)},
                         {"inputCurvesDomain", VLVector::vectorWithX(0, 3)},
                         {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)}});
+  const auto lookedUp =
+      film->imageByApplyingFilter("VLColorCubeWithColorSpace", {{"inputExtrapolate", true}, {"inputColorSpace", sRGB}});
+  const Picture light = rendered(film, {0, 0, 1, 1});
+  expectPicture(lookedUp, {0, 0, 1, 1}, [&](int, int) { return light.at(0, 0); }, 0.02f);
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved}) {
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp}) {
     EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
