@@ -62,7 +62,7 @@ class Merger {
     const bool many = rois_.count() >= kMany;
     pass([&](const SerialRectArray::roiData& e, double whole) {
       const bool sameRequest = !e.parents.empty() && e.parents.front() == parents_.front();
-      return (sameRequest || (many && fits(e, whole) && leavesMargins(e))) &&
+      return (sameRequest || (many && !isReadInTurn(e) && fits(e, whole) && leavesMargins(e))) &&
              whole < kWorthMerging * (area(e.rect) + area(rect_));
     });
     pass([&](const SerialRectArray::roiData& e, double whole) {
@@ -97,6 +97,10 @@ class Merger {
       return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.node == mine.node; });
     });
   }
+  // A processor that reads an input in parts is done with one before it needs the next.
+  bool isReadInTurn(const SerialRectArray::roiData& entry) const {
+    return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.sameTile(parents_.front()); });
+  }
   // What makes the whole may read more than that, and no texture holds more than the largest.
   bool leavesMargins(const SerialRectArray::roiData& entry) const {
     const LXRect whole = LXRectUnion(entry.rect, rect_);
@@ -129,7 +133,9 @@ class Merger {
 
 void Node::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
   if (!LXRectIsEmpty(rect)) {
-    Merger(rois_, bytesLimit, maxSize, format_bytes_per_pixel(output_format()), rect, parent).run();
+    const TextureDescriptor* source = texture_bindable();  // a source claims no format for what comes out
+    const PixelFormat stored = source ? source->format : output_format();
+    Merger(rois_, bytesLimit, maxSize, format_bytes_per_pixel(stored), rect, parent).run();
     return;
   }
   for (int32_t i = 0; i < rois_.count(); ++i)

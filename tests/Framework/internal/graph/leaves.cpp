@@ -104,6 +104,28 @@ TEST(Leaf, RecordsRegionsInsideItsSource) {
   }
 }
 
+// Of a large picture that is measured part by part, or shrunk by many programs.
+TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
+  constexpr int kSide = 100, kAcross = 6, kPartsInBudget = 4;
+  constexpr uint64_t kBudget = kPartsInBudget * kSide * kSide * 4;  // of four bytes a pixel
+  const Ref<Plexa> pixels = surface(kAcross * kSide, kAcross * kSide);
+  const Ref<SurfaceNode> reader = make<SurfaceNode>(1, pixels, 0, kVLFormatRGBA8, SourceModes());
+  const auto largest = [&](int32_t parentROI::* number) {
+    const Ref<SurfaceNode> source = make<SurfaceNode>(2, pixels, 0, kVLFormatRGBA8, SourceModes());
+    parentROI link{.node = reader.get(), .roiIndex = 0, .tileIndex = 0, .childIndex = 0, .regionIndex = 0};
+    for (int i = 0; i < kAcross * kAcross; ++i) {
+      link.*number = i;
+      const double x = i % kAcross * kSide, y = i / kAcross * kSide;
+      source->add_roi(kBudget, 16384, {x, y, kSide, kSide}, link);
+    }
+    double most = 0;
+    for (const auto& entry : source->rois()) most = std::max(most, entry.rect.width * entry.rect.height);
+    return most / (kSide * kSide);
+  };
+  EXPECT_EQ(largest(&parentROI::regionIndex), 1);  // one after the other
+  EXPECT_LT(largest(&parentROI::tileIndex), 2 * kPartsInBudget);
+}
+
 TEST(SurfaceNode, GivesItsSurfaceOrACopyOfThePart) {
   const Ref<GraphContext> context = make<GraphContext>();
   const Ref<Plexa> whole = surface(100, 60);
