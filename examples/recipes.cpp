@@ -112,6 +112,29 @@ static Ref<VLImage> withoutScreen(const Ref<VLImage>& photo, const Ref<VLColor>&
   return key->applyWithExtent(photo->extent(), {photo, green});
 }
 
+// `noise` is how much the pixels of one colour differ, from 0 to 1 as files store them.
+static Ref<VLImage> denoised(const Ref<VLImage>& photo, double noise) {
+  return photo->imageByApplyingFilter("VLLinearToSRGBToneCurve")
+      ->imageByApplyingFilter("VLCheapBilateral", {{"inputSigmaSpace", 2}, {"inputSigmaRange", 3 * noise}})
+      ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
+}
+
+static Ref<VLImage> laidStraight(const Ref<VLContext>& context, const Ref<VLImage>& page) {
+  std::vector<double> slopes;
+  for (auto& feature : *VLDetector::detectorOfType(VLDetectorTypeText, context)->featuresInImage(page)) {
+    auto left = as<VLTextFeature>(feature)->bottomLeft(), right = as<VLTextFeature>(feature)->bottomRight();
+    slopes.push_back(std::atan2(right.y - left.y, right.x - left.x));
+  }
+  if (slopes.empty()) return page;
+  auto middle = slopes.begin() + slopes.size() / 2;
+  std::nth_element(slopes.begin(), middle, slopes.end());
+  double x = page->extent().width / 2, y = page->extent().height / 2;
+  return page->imageByClampingToExtent()
+      ->imageByApplyingTransform(LXAffineTransformTranslate(LXAffineTransformMakeRotation(-*middle), -x, -y))
+      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
+      ->imageByCroppingToRect(page->extent());
+}
+
 // The one pixel that a filter such as VLAreaAverage makes of a rectangle, in linear light.
 static std::array<float, 4> measured(const Ref<VLContext>& context, const Ref<VLImage>& photo, const char* filter,
                                      const LXRect& rect) {
@@ -193,6 +216,8 @@ int main(int count, char** words) {
   wall.height += 20;
   write("keyed.jpg", withoutScreen(beforeAndAfter(photo, screen), green)
                          ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(wall)));
+  write("denoised.jpg", denoised(photo, 0.02));
+  write("straight.jpg", laidStraight(context, photo));
   const LXRect card{0, 0, 20, 20};
   const auto warm =
       VLImage::grayImage()->imageByCroppingToRect(card)->imageByCompositingOverImage(photo)->imageByApplyingFilter(

@@ -1,7 +1,7 @@
 // The code of a filter bundle or a plug-in of another maker's: one filter, named FILTER, and a principal class.
 #include <Velorin/Velorin.h>
 
-#define NAMED(Self) VL_FILTER(Self, VLFilter, .categories = {Stylize})
+#define NAMED(Self) VL_FILTER(Self, VLFilter, .categories = {Stylize}, .about = "Fills the plane.")
 
 namespace {
 

@@ -75,6 +75,7 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   for (const char* name : {"Bundled", "Plugged"}) {
     EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), name), 1) << name;
     EXPECT_EQ(pixelAt(VLFilter::filterWithName(name)->outputImage(), 0, 0), (Pixel{255, 0, 0, 255})) << name;
+    EXPECT_EQ(VLFilter::localizedDescriptionForFilterName(name), "Fills the plane.");
   }
   // A plug-in makes only classes of its own code, and what it can't make it takes from nobody.
   EXPECT_TRUE(log.has("The filter 'VLCrop' is not implemented in the bundle at ")) << log.text();

@@ -281,6 +281,39 @@ TEST_F(Example, recipes) {
   run("photo.png logo.png mask.png");  // has somebody in it
   expectPart("elsewhere.jpg", {200, 380, 50, 50}, photo);
   expectPart("elsewhere.jpg", {0, 460, 50, 50}, VLImage::whiteImage());
+
+  const LXRect sheet{0, 0, 480, 320};
+  const auto text = VLFilter::filterWithName(
+      "VLTextImageGenerator",
+      {{"inputText", "A page that lay askew\non the scanner, with\nfour lines of text and\na little noise."},
+       {"inputFontName", "Sans"},
+       {"inputFontSize", 28}});
+  const auto page = text->outputImage()
+                        ->imageByApplyingTransform(LXAffineTransformMakeTranslation(60, 90))
+                        ->imageByCompositingOverImage(VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.9, 0.8)))
+                        ->imageByCroppingToRect(sheet);
+  Photo scan = photoOf(page->imageByClampingToExtent()
+                           ->imageByApplyingTransform(LXAffineTransformMakeRotation(0.05))
+                           ->imageByCroppingToRect(sheet));
+  const auto clean = scan.image();
+  std::minstd_rand random;
+  for (size_t i = 0; i < scan.bytes.size(); i++)
+    if (i % 4 < 3) scan.bytes[i] = uint8_t(std::clamp(scan.bytes[i] + int(random() % 19) - 9, 0, 255));
+  write("page.png", scan.image());
+  run("page.png logo.png mask.png");
+  EXPECT_LT(differenceTo("denoised.jpg", clean), 0.5 * differenceTo("page.png", clean));
+  // A line of the text is as high as it was.
+  const auto inkedRows = [](const Photo& photo) {
+    int rows = 0;
+    for (int y = 0; y < photo.height; y++) {
+      bool inked = false;
+      for (int x = 0; x < photo.width; x++) inked |= photo.pixel(x, y)[1] < 100;
+      rows += inked;
+    }
+    return rows;
+  };
+  EXPECT_NEAR(inkedRows(written("straight.jpg")), inkedRows(photoOf(page)), 4);
+  EXPECT_GT(inkedRows(written("page.png")), inkedRows(photoOf(page)) + 10);
 }
 
 TEST_F(Example, red_eye) {

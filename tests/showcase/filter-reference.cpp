@@ -53,7 +53,7 @@ constexpr const char* kWishes[][2] = {
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
     {"hang it on a photographed wall, or show it on a screen", "VLPerspectiveTransform, over the photo"},
     {"lay a scanned page straight (deskew)",
-     "[`autoAdjustmentFilters`](features.md#enhancement) with only the option `kVLImageAutoAdjustLevel` on"},
+     "the slope of its lines of text; [recipe](recipes.md#a-page-from-a-scanner)"},
     {"clean up a scanned page", "VLDocumentEnhancer"},
     {"make it brighter or darker", "VLExposureAdjust"},
     {"darken the sky (graduated filter)",
@@ -61,8 +61,12 @@ constexpr const char* kWishes[][2] = {
     {"make the sky bluer",
      "VLSkyAndGrassAdjust with an `inputSkyAmount` below 0; as the [new background](recipes.md#a-new-background) it "
      "leaves people as they are"},
-    {"change contrast or saturation", "VLColorControls, VLVibrance"},
-    {"change the hue, or only that of a shirt or a car (recolour)", "VLHueAdjust, SKFHueSaturationFilter"},
+    {"change contrast or saturation",
+     "VLColorControls, for contrast between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or middle tones get "
+     "darker; VLVibrance"},
+    {"change the hue, or only that of a shirt or a car (recolour)",
+     "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 and from 0, since a range ends at "
+     "red"},
     {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
     {"make it warmer or cooler, correct the white balance",
      "VLTemperatureAndTint; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
@@ -78,6 +82,8 @@ constexpr const char* kWishes[][2] = {
     {"darken the corners (vignette)", "VLVignette"},
     {"invert it, or make a negative", "VLColorInvert"},
     {"reduce the colours, or threshold", "VLColorPosterize, VLPalettize, VLColorThreshold"},
+    {"keep a gradient or an edited sky free of bands (dither)",
+     "VLDither with an `inputIntensity` of 0.01, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
     {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
     {"make it a miniature (tilt-shift)", "VLDepthOfField"},
     {"blur what lies behind a person (portrait)", "[portraits](features.md#portraits)"},
@@ -86,8 +92,8 @@ constexpr const char* kWishes[][2] = {
     {"dehaze", "VLContrastEnhancer with `inputLocal`"},
     {"smooth skin", "VLCheapBilateral"},
     {"denoise",
-     "VLNoiseReduction with an `inputNoiseLevel` of 0.1, since it sharpens noise above that; VLMedianFilter for "
-     "specks"},
+     "VLCheapBilateral; [recipe](recipes.md#less-noise). VLMedianFilter for specks. VLNoiseReduction sharpens as well, "
+     "and takes fine detail away"},
     {"let lights glow", "VLBloom"},
     {"add a sun or a lens flare", "VLSunbeamsGenerator, VLStarShineGenerator, VLLenticularHaloGenerator"},
     {"pixelate (mosaic), or hide a face or a number plate",
@@ -126,7 +132,10 @@ constexpr const char* kWishes[][2] = {
     {"fade to another picture", "VLDissolveTransition, VLSwipeTransition"},
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
     {"find the sharpest of several photos", "the one whose VLEdges have the highest VLAreaAverage"},
-    {"draw a histogram", "VLHistogramDisplayFilter, of what VLAreaHistogram answers"},
+    {"draw a histogram",
+     "VLHistogramDisplayFilter, of what VLAreaHistogram answers with an `inputScale` of 30: with less, a peak of black "
+     "or "
+     "white leaves no height to the rest"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"export it for print (dpi), or in fewer bytes", "[files](images.md#files)"},
     {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#files)"},

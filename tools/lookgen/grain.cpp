@@ -43,10 +43,12 @@ double deviationOf(const Plane& plane) {
 
 std::vector<uint8_t> grainTile() {
   std::vector<uint8_t> bytes(kSide * kRowBytes);
+  // The same noise for all: between two speeds their grains are mixed, and unlike ones would cancel out in part.
   std::mt19937 random;
+  const Plane noise = whiteNoise(random);
   for (int channel = 0; channel < 4; ++channel) {
     const double size = kGrainSizes[channel];
-    const Plane grain = blurredAlong(blurredAlong(whiteNoise(random), 1, 0, size), 0, 1, size);
+    const Plane grain = blurredAlong(blurredAlong(noise, 1, 0, size), 0, 1, size);
     const double scale = kDeviation / deviationOf(grain);
     for (int y = 0; y < kSide; ++y)
       for (int x = 0; x < kSide; ++x)

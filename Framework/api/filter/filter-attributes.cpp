@@ -251,7 +251,8 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   const auto custom = customAttributesOf(*c);
   const auto add = [&](const char* key, Any standard) {
     const auto own = (*custom)[key];
-    all->set(key, own ? own : standard);
+    const bool isBlank = as<BWString>(own) && as<BWString>(own)->str().empty();  // a plug-in's list needn't have a text
+    all->set(key, own && !isBlank ? own : standard);
   };
   add(kVLAttributeFilterName, c->name);
   add(kVLAttributeFilterDisplayName, displayNameOf(*c));

@@ -122,7 +122,8 @@ class VLDither final : public VLFilter {
   VL_FILTER(VLDither, VLFilter, "12", "10.14", {ColorEffect, Video, StillImage, HighDynamicRange, BuiltIn},
             "Adds fine noise, which hides the steps of a coarse format.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.1, .min = 0, .max = 5, .sliderMin = 0, .sliderMax = 1);
+  VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.1, .min = 0, .max = 5, .sliderMin = 0, .sliderMax = 1,
+           .about = "How strong the noise is. 0.01 hides the steps of 8 bits, where values are as files store them.");
 
   Ref<VLImage> output() override {
     if (inputIntensity->floatValue() < 0.0001) return inputImage;

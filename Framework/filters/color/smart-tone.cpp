@@ -36,7 +36,8 @@ double highlightGain(double amount, double steepness) {
 }
 
 Ref<VLImage> withHighlights(const Ref<VLImage>& image, double amount, double raw) {
-  const double saturation = std::max(2 * std::fabs(amount) - 1, 0.2);
+  amount = std::min(amount, 0.5);  // beyond, the curve would turn over, until whatever is bright is black
+  const double saturation = within(2 * std::fabs(amount) - 1, 0.2, 1);
   double gain = highlightGain(amount, 1);
   Ref<VLImage> straight = image->imageByUnpremultiplyingAlpha();
   if (acts(raw)) {
@@ -60,7 +61,7 @@ class VLSmartToneFilter final : public VLFilter {
   VL_INPUT(BWNumber, inputShadows, .type = Scalar, .def = 0, .min = -2, .max = 2, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);
   VL_INPUT(BWNumber, inputHighlights, .type = Scalar, .def = 0, .min = -2, .max = 2, .sliderMin = -1, .sliderMax = 1,
-           .identity = 0);
+           .identity = 0, .about = "Above 0 lifts what is bright, the most at 0.5; below 0 darkens it.");
   VL_INPUT(BWNumber, inputBlack, .type = Scalar, .def = 0, .min = -2, .max = 2, .sliderMin = -1, .sliderMax = 1,
            .identity = 0, .about = "Twenty times the level that becomes black.");
   VL_INPUT(BWNumber, inputRawHighlights, .type = Scalar, .def = 0, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
@@ -105,7 +106,8 @@ class VLSmartToneFilter final : public VLFilter {
           "VLHighlightShadowAdjust",
           {{"inputShadowAmount", shadows}, {"inputHighlightAmount", 1.0}, {"inputRadius", 0.0}});
     if (acts(highlights)) image = withHighlights(image, highlights, raw);
-    if (acts(contrast)) image = onStraightColor(image, VL::_smarttone_contrast, {3.4 * contrast});
+    if (acts(contrast))  // below -4, dark and bright would change places
+      image = onStraightColor(image, VL::_smarttone_contrast, {std::max(3.4 * contrast, -4.0)});
     return acts(raw) ? saturated(image, 1 / paleness) : image;
   }
 

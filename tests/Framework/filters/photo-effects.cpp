@@ -136,6 +136,18 @@ TEST(PhotoGrain, AddsTheTileByTheSpeed) {
   }
 }
 
+TEST(PhotoGrain, GetsStrongerWithTheSpeed) {
+  double last = 0;
+  for (const double iso : {20, 50, 100, 200, 400, 800, 1600, 3200}) {
+    const Picture p = rendered(flat(0.25f)->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", iso}}), kAll);
+    double squares = 0;
+    for (int y = 0; y < 48; ++y)
+      for (int x = 0; x < 64; ++x) squares += std::pow(p.at(x, y).x - 0.25, 2);
+    EXPECT_GT(squares, last) << iso;
+    last = squares;
+  }
+}
+
 TEST(PhotoGrain, KeepsTheBrightnessAndFollowsItsSeed) {
   const auto grainy = [](double seed) {
     return rendered(flat(0.25f)->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 50}, {"inputSeed", seed}}), kAll);

@@ -55,6 +55,27 @@ TEST(SmartTone, FollowsItsCurves) {
                 ->digest());
 }
 
+// Gray goes through each curve in its order, and white that is to be lifted stays white.
+TEST(SmartTone, NoCurveTurnsOver) {
+  const auto ramp = picture(256, 1, [](int x, int) {
+    const float v = float(x) / 255;
+    return vec4{v * v, v * v, v * v, 1};
+  });
+  for (const char* key : {"inputExposure", "inputBrightness", "inputShadows", "inputHighlights", "inputContrast"})
+    for (const double value : {-2.0, -1.0, -0.5, 0.25, 0.5, 0.75, 1.0, 2.0}) {
+      const Picture p =
+          rendered(Renderer::GPU, ramp->imageByApplyingFilter("VLSmartToneFilter", {{key, value}}), {0, 0, 256, 1});
+      float brightest = 0, fall = 0;
+      for (int x = 0; x < 256; x++) {
+        const float v = std::sqrt(std::clamp(p.at(x, 0).x, 0.0f, 1.0f));
+        fall = std::max(fall, brightest - v);
+        brightest = std::max(brightest, v);
+      }
+      EXPECT_LT(fall, 0.012f) << key << " " << value;
+      if (value > 0) EXPECT_GT(brightest, 0.99f) << key << " " << value;
+    }
+}
+
 TEST(SmartTone, ABlackPointAboveWhiteInvertsNothing) {
   for (const double black : {1.25, 2.0}) {
     const auto image =
