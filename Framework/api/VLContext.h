@@ -74,7 +74,8 @@ class VLContext : public BWObject {
   void render(const Ref<VLImage>&, uint32_t texture, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, uint32_t texture, uint32_t target, const LXRect& bounds, const Ref<LXColorSpace>&);
 
-  // Draws into the context's own destination, scaled so that one rectangle covers the other.
+  // Draws into the context's own destination, scaled so that one rectangle covers the other. An enlarged part looks as
+  // it does in the whole image, so what lies beside it has a share in its edge, unless the image is cropped first.
   virtual void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect);
   void drawImage(const Ref<VLImage>&, LXPoint atPoint, const LXRect& fromRect);
   // The whole image, through the transform, as far as the bounds show it.

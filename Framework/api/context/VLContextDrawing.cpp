@@ -1,4 +1,6 @@
 // Contexts with a destination of their own: a bitmap of the 2-D graphics layer, or an OpenGL framebuffer.
+#include <cmath>
+
 #include "Lattix/BitmapContext.h"
 #include "Velorin/VLContext.h"
 #include "core/log.h"
@@ -53,6 +55,19 @@ static VL::PixelFormat formatOf(const LXImageDescription& d) {
   return gray ? VL::kVLFormatLA16 : VL::kVLFormatRGBA16;
 }
 
+// What is mixed where one rectangle is drawn into the other: the pixels around the centres of those that are drawn.
+static LXRect pixelsReadFor(const LXRect& in, const LXRect& from) {
+  const auto side = [](double in, double inLength, double from, double fromLength) {
+    const double step = fromLength / inLength, reach = std::max(step, 1.0) / 2;
+    const double first = std::ceil(in - 0.5) + 0.5, last = std::ceil(in + inLength - 0.5) - 0.5;
+    const double start = std::floor(from + (first - in) * step - reach);
+    return std::pair{start, std::ceil(from + (last - in) * step + reach) - start};
+  };
+  const auto [x, width] = side(in.x, in.width, from.x, from.width);
+  const auto [y, height] = side(in.y, in.height, from.y, from.height);
+  return {x, y, width, height};
+}
+
 void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const LXRect& fromRect) {
   constexpr const char* kMethod = "drawImage";
   const Ref<LXContext> drawing(context_ ? bwCast<LXContext>(context_->lxcontext()) : nullptr);
@@ -70,8 +85,9 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
   }
   if (!drawing) return drawIntoFramebuffer(image, in, from);
   const LXImageDescription& d = drawing->details();
-  const LXRect pixels = LXRectIntegral(from);
   const double x = in.width / from.width, y = in.height / from.height;
+  const LXRect neighbours = LXRectIntersection(pixelsReadFor(in, from), LXRectIntegral(image->extent()));
+  const LXRect pixels = LXRectUnion(LXRectIntegral(from), neighbours);
   const LXRect place{in.x + (pixels.x - from.x) * x, in.y + (pixels.y - from.y) * y, pixels.width * x,
                      pixels.height * y};
   if (const auto picture = createLXImage(image, pixels, formatOf(d), d.colorSpace))

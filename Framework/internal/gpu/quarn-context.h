@@ -139,8 +139,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
               Closure completed);
   // All return why nothing was rendered, or an empty text.
   std::string render_node(TileTask&, const parentROI&, const Output&, std::vector<SurfaceUse>& sources);
-  std::string bind_arguments(TileTask&, const ProgramNode&, const QuarnProgram&, const LXRect& tile, const Output&,
-                             ISize threads, std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources);
+  std::string bind_arguments(TileTask&, const parentROI&, const QuarnProgram&, const Output&, ISize threads,
+                             std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources);
   void clear(const Output&, const LXRect& part);
   void encode(TileTask&, const QuarnProgram&, const Ref<QRNComputePipelineState>&, const Output&, ISize threads,
               const ThreadGrid&, const std::vector<uint8_t>& buffer);

@@ -286,7 +286,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   std::vector<uint8_t> buffer((program.argument_buffer_size() + 15) & ~uint64_t{15});
   ArgumentWriter(buffer).write(0, rect, 4);
   if (node.writer()) clear(to, part);
-  std::string reason = bind_arguments(task, node, program, tile, to, threads, buffer, sources);
+  std::string reason = bind_arguments(task, self, program, to, threads, buffer, sources);
   if (reason.empty()) {
     const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "compute_quad", 0);
     if (velorin_interval_begin_semaphore)
@@ -298,9 +298,10 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   return reason;
 }
 
-std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node, const QuarnProgram& program,
-                                         const LXRect& tile, const Output& to, ISize threads,
-                                         std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources) {
+std::string QuarnContext::bind_arguments(TileTask& task, const parentROI& self, const QuarnProgram& program,
+                                         const Output& to, ISize threads, std::vector<uint8_t>& buffer,
+                                         std::vector<SurfaceUse>& sources) {
+  const auto& node = static_cast<const ProgramNode&>(*self.node);
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
   const ObjectArray& objects = node.arguments();
   if (static_cast<int32_t>(objects.size()) != program.num_arguments()) return "the arguments don't fit the program";
@@ -326,12 +327,12 @@ std::string QuarnContext::bind_arguments(TileTask& task, const ProgramNode& node
     } else if (is_texture(type) && sampler) {
       if (static_cast<uint64_t>(textures) >= max_texture_image_units())
         return bwFormat("a kernel reads more than %d images", textures);
-      const roiKeyVec keys = node.roiKeys_of_child(tile, sampler->index);
+      const roiKeyVec keys = node.roiKeys_of_child(self, sampler->index);
       if (!bind_sampler(*this, *sampler, keys.empty() ? roiKey{} : keys[0], textures, type, task, sources))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
       ++textures;
     } else if ((type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) && sampler) {
-      const Affine m = sampler->transform(*this, node.region_of_child(tile, sampler->index));
+      const Affine m = sampler->transform(*this, node.region_of_child(self, sampler->index));
       const LXRect& r = sampler->rect;
       if (type == kArgument_sampler_transform)
         writer.write(offset, m);

@@ -60,9 +60,10 @@ std::array<float, 16> padded(const ArgumentFloats& f) {
 
 // The bytes of an argument that is no image; none when the object is not what the type needs.
 std::optional<std::array<float, 16>> value_of(KernelArgumentType type, const Object* object, const Context& context,
-                                              const ProgramNode& node, const LXRect& tile, const LXRect& place) {
+                                              const parentROI& self, const LXRect& place) {
+  const auto& node = static_cast<const ProgramNode&>(*self.node);
   if (const auto* sampler = object_cast<TextureSampler>(object))
-    return padded({sampler->transform(context, node.region_of_child(tile, sampler->index)), type});
+    return padded({sampler->transform(context, node.region_of_child(self, sampler->index)), type});
   const auto* vector = object_cast<Vector>(object);
   if (!vector) return {};
   if (type == kArgument_vertex_transform_row0 || type == kArgument_vertex_transform_row1)
@@ -132,7 +133,7 @@ void CLModernContext::render_node(Completion completion, const parentROI& self, 
   if (reads_tiles(node) || to.isCopy() || node.writer()) waitForCompletion();
   if (node.writer()) clear(to, part);
   std::unique_ptr<Pass> pass(new Pass{std::move(completion), Ref<ProgramNode>(&node)});
-  pass->completion.fail(start(*pass, tile, to.current(), place, part));
+  pass->completion.fail(start(*pass, self, to.current(), place, part));
   if (!pass->run) return;
   pass->completion.schedule();
   if (to.isCopy() || VL_KDEBUG() > 1) {
@@ -142,7 +143,7 @@ void CLModernContext::render_node(Completion completion, const parentROI& self, 
   complete_later(std::move(pass));
 }
 
-std::string CLModernContext::start(Pass& pass, const LXRect& tile, cl_mem output, const LXRect& place,
+std::string CLModernContext::start(Pass& pass, const parentROI& self, cl_mem output, const LXRect& place,
                                    const IRect& part) {
   if (wrapcl::DriverUse::isOver()) return BWProcessEnds().what();
   const ProgramNode& node = *pass.node;
@@ -154,13 +155,13 @@ std::string CLModernContext::start(Pass& pass, const LXRect& tile, cl_mem output
   if (!pass.program->kernel()) return "a program can't be compiled: " + pass.program->refusal();
 
   kernel_ = pass.program->kernel();
-  const std::string reason = bind_arguments(pass, tile, output, place, part);
+  const std::string reason = bind_arguments(pass, self, output, place, part);
   kernel_ = nullptr;
   pass.inputs = std::exchange(bound_, {});
   return !reason.empty() || VL_NO_RENDER() ? reason : enqueueForRect(pass, part);
 }
 
-std::string CLModernContext::bind_arguments(Pass& pass, const LXRect& tile, cl_mem output, const LXRect& place,
+std::string CLModernContext::bind_arguments(Pass& pass, const parentROI& self, cl_mem output, const LXRect& place,
                                             const IRect& part) {
   const ProgramNode& node = *pass.node;
   const SignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
@@ -180,12 +181,12 @@ std::string CLModernContext::bind_arguments(Pass& pass, const LXRect& tile, cl_m
     const KernelArgumentType type = pass.program->argument_type(i);
     const Object* object = objects[static_cast<size_t>(i)].get();
     if (const auto* sampler = object_cast<TextureSampler>(object); sampler && is_texture(type)) {
-      if (!bind_input(pass, *sampler, type, tile, parameter))
+      if (!bind_input(pass, *sampler, type, self, parameter))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
       parameter += 2;
       continue;
     }
-    const auto value = value_of(type, object, *this, node, tile, place);
+    const auto value = value_of(type, object, *this, self, place);
     if (!value || !kernel_->set_argument(parameter, value->data(), kernel_argument_size(type))) {
       vl_logger_render().log(BWLog::Error, "Unable to set the %dth kernel argument of type %{public}s.\n", parameter,
                              KernelArguments::name_for_type(type));
@@ -197,12 +198,12 @@ std::string CLModernContext::bind_arguments(Pass& pass, const LXRect& tile, cl_m
 }
 
 // Where only the centres of pixels are read, the nearest one gives the same in half the time.
-bool CLModernContext::bind_input(Pass& pass, const TextureSampler& sampler, KernelArgumentType type, const LXRect& tile,
-                                 cl_uint parameter) {
+bool CLModernContext::bind_input(Pass& pass, const TextureSampler& sampler, KernelArgumentType type,
+                                 const parentROI& self, cl_uint parameter) {
   const bool nearest = type == kArgument_sampler && pass.node->child_can_sample_nearest(sampler.index);
   const auto used = make<TextureSampler>(sampler.node, sampler.index, sampler.affine, sampler.rect,
                                          nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode);
-  const roiKeyVec keys = pass.node->roiKeys_of_child(tile, sampler.index);
+  const roiKeyVec keys = pass.node->roiKeys_of_child(self, sampler.index);
   return bind_sampler(*this, *used, keys.empty() ? roiKey{} : keys[0], static_cast<int32_t>(parameter), type,
                       pass.completion.task(), pass.completion.sources);
 }

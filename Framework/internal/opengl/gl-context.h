@@ -124,8 +124,8 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   void render_node(Completion&, const parentROI&, const std::optional<LXRect>& place,
                    const std::function<bool(const Pass&)>& draw);
   // Answers why they can't be bound, or nothing.
-  std::string bind_arguments(Completion&, const ProgramNode&, const GLMainProgram&, std::span<const GLint> locations,
-                             const LXRect& tile, Pass&);
+  std::string bind_arguments(Completion&, const parentROI&, const GLMainProgram&, std::span<const GLint> locations,
+                             Pass&);
   double piece_side() const;
   bool draw(const GLQuad&, std::span<const Texture>, const IRect&, const Affine& toProgram, DrawOptions);
   bool draw_into(const Pass&, MemoryRows);

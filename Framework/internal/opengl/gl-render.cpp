@@ -63,7 +63,7 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
   const LXRect part = place ? LXRectOffset(node.part_of(*place, tile), -place->x, -place->y) : tile;
   if (LXRectIsEmpty(part) || VL_NO_RENDER()) return;
   Pass pass{GLQuad(*linked), place ? node.from_pixels_of(*place) : node.vertex(), IRectFromLXRect(part)};
-  const std::string reason = bind_arguments(completion, node, *program, linked->arguments, tile, pass);
+  const std::string reason = bind_arguments(completion, self, *program, linked->arguments, pass);
   pass.quad.inputs = std::exchange(bound_, {});
   if (!reason.empty()) return completion.fail(reason);
   if (place) {
@@ -78,8 +78,9 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
   task.incrementTimeForNode(node, now() - start);
 }
 
-std::string GLContext::bind_arguments(Completion& completion, const ProgramNode& node, const GLMainProgram& program,
-                                      std::span<const GLint> locations, const LXRect& tile, Pass& pass) {
+std::string GLContext::bind_arguments(Completion& completion, const parentROI& self, const GLMainProgram& program,
+                                      std::span<const GLint> locations, Pass& pass) {
+  const auto& node = static_cast<const ProgramNode&>(*self.node);
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
   const ObjectArray& objects = node.arguments();
   if (static_cast<int32_t>(objects.size()) != program.num_arguments()) return "the arguments don't fit the program";
@@ -91,14 +92,14 @@ std::string GLContext::bind_arguments(Completion& completion, const ProgramNode&
     const auto* sampler = object_cast<TextureSampler>(objects[static_cast<size_t>(i)].get());
     if (location < 0 || type == kArgument_vertex_transform) continue;
     if (is_texture(type) && sampler) {
-      const roiKeyVec keys = node.roiKeys_of_child(tile, sampler->index);
+      const roiKeyVec keys = node.roiKeys_of_child(self, sampler->index);
       if (!bind_sampler(*this, *sampler, keys.empty() ? roiKey{} : keys[0], unit, type, completion.task(),
                         completion.sources))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
       pass.quad.set(location, {&unit, 1});
       ++unit;
     } else if (type == kArgument_sampler_transform && sampler) {
-      pass.quad.set(location, {sampler->transform(*this, node.region_of_child(tile, sampler->index)), type});
+      pass.quad.set(location, {sampler->transform(*this, node.region_of_child(self, sampler->index)), type});
     } else if (type >= kArgument_int && type <= kArgument_int4 && vector) {
       GLint whole[4];
       pass.quad.set(location, {whole, copy_argument(*vector, type, whole) / sizeof(GLint)});

@@ -22,8 +22,8 @@ namespace VL {
 // The arguments of one render, and what keeps their pixels.
 class SWContext::Inputs {
  public:
-  Inputs(SWContext& context, ProgramNode& program, const LXRect& tile, const LXRect& place, TileTask* task)
-      : context_(context), program_(program), tile_(tile), place_(place), task_(task) {}
+  Inputs(SWContext& context, const parentROI& self, const LXRect& place, TileTask* task)
+      : context_(context), self_(self), program_(static_cast<ProgramNode&>(*self.node)), place_(place), task_(task) {}
   ~Inputs() {
     for (const SurfaceUse& s : surfaces_) PlexaUnlock(s.surface(), kPlexaLockReadOnly);
   }
@@ -47,8 +47,9 @@ class SWContext::Inputs {
   }
 
   SWContext& context_;
+  const parentROI self_;
   ProgramNode& program_;
-  const LXRect tile_, place_;
+  const LXRect place_;
   TileTask* const task_;
   std::vector<SurfaceUse> surfaces_;  // locked
   std::vector<Ref<Bitmap>> bitmaps_;
@@ -74,7 +75,7 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
   }
   if (type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) {
     if (!texture) return refuse("a transform has no texture");
-    const Affine m = texture->transform(context_, program_.region_of_child(tile_, texture->index));
+    const Affine m = texture->transform(context_, program_.region_of_child(self_, texture->index));
     return type == kArgument_sampler_transform ? make<Vector>(m) : make<Vector>(m, texture->rect);
   }
   if (type == kArgument_vertex_transform || type == kArgument_vertex_transform_packed) {
@@ -119,7 +120,7 @@ Ref<BitmapSampler> SWContext::Inputs::copied(const BitmapSampler& from, PixelFor
 Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSampler& texture, Reader reader) {
   Node* node = texture.node.get();
   if (!node) return refuse("a texture has no node");
-  const roiKeyVec keys = program_.roiKeys_of_child(tile_, texture.index);
+  const roiKeyVec keys = program_.roiKeys_of_child(self_, texture.index);
   if (keys.empty()) return refuse("an input was not asked for this tile");
   const LXRect region = keys[0].node->roi(keys[0].roi);
   if (LXRectIsEmpty(region)) return make<BitmapSampler>();
@@ -159,19 +160,20 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
   return sampler;
 }
 
-std::string SWContext::render_node(ProgramNode& program, const LXRect& tile, const LXRect& place,
-                                   const BitmapSampler& destination, TileTask* task) {
+std::string SWContext::render_node(const parentROI& self, const LXRect& place, const BitmapSampler& destination,
+                                   TileTask* task) {
+  auto& program = static_cast<ProgramNode&>(*self.node);
   const auto* dag = object_cast<SoftwareDAG>(program.mainProgram().program);
   if (!dag) return refusal_of_kernels(program, "on the processor");
   if (!destination.pixels) return "the destination has no pixels";
 
-  Inputs inputs(*this, program, tile, place, task);
+  Inputs inputs(*this, self, place, task);
   const ObjectArray arguments = inputs.prepare(*dag);
   if (!inputs.reason.empty()) return inputs.reason;
   const std::optional<SoftwareDAG::Arguments> slots = dag->bind(arguments);
   if (!slots) return "the arguments don't fit the program";
 
-  const LXRect inside = LXRectIntersection(program.part_of(place, tile),
+  const LXRect inside = LXRectIntersection(program.part_of(place, self.roi()),
                                            {place.x, place.y, double(destination.width), double(destination.height)});
   if (LXRectIsEmpty(inside)) return {};
   const IRect region = IRectFromLXRect(LXRectOffset(inside, -place.x, -place.y));
@@ -193,7 +195,7 @@ void SWContext::render_timed(TileTask& task, const parentROI& self, const LXRect
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), program.index(), "render_node", 0);
   const double start = now();
   task.addROIForNode(program, self.roi());
-  const std::string reason = render_node(program, self.roi(), place, to, &task);
+  const std::string reason = render_node(self, place, to, &task);
   if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
   task.incrementTimeForNode(program, now() - start);
   task.completionTime = now();

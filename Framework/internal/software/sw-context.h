@@ -73,8 +73,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   // Computes a tile of the program's result. Pixel (0, 0) of the destination stands at the origin of `place`; nothing
   // outside of that is written. Returns why nothing was rendered, or an empty text.
   // The task, if there is one, learns what reading the sources took.
-  std::string render_node(ProgramNode&, const LXRect& tile, const LXRect& place, const BitmapSampler& destination,
-                          TileTask* = nullptr);
+  std::string render_node(const parentROI&, const LXRect& place, const BitmapSampler& destination, TileTask* = nullptr);
 
  protected:
   ~SWContext() override;

@@ -576,8 +576,8 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
     EXPECT_EQ(row[9 * 4 + 3], 0);
     EXPECT_EQ(row[110 * 4 + 3], 0);
     for (int x = 10; x < 110; x++) {
-      const double place = from.x + (x - 9.5) * from.width / 100;
-      const double mixed = std::clamp(place, std::floor(from.x) + 0.5, std::ceil(from.x + from.width) - 0.5) - 0.5;
+      // Also at the ends, whose neighbours have a part in them: a view that is drawn in pieces shows no seams.
+      const double mixed = from.x + (x - 9.5) * from.width / 100 - 0.5;
       ASSERT_NEAR(row[x * 4], mixed / 20, 2e-3) << from.x << " " << x;
       ASSERT_NEAR(row[x * 4 + 3], 1, 1e-3) << from.x << " " << x;
     }

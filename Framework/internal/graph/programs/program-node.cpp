@@ -187,25 +187,38 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
   return rects;
 }
 
-roiKeyVec ProgramNode::roiKeys_of_child(const LXRect& tile, int32_t i) const {
+roiKeyVec ProgramNode::roiKeys_of_child(const parentROI& tile, int32_t i) const {
   roiKeyVec keys;
   const Input* in = input(i);
   if (!in) return keys;
+  parentROI link = tile;
+  link.childIndex = i;
   const SerialRectArray& asked = std::as_const(*in->node).rois();
-  for (const auto find : {&SerialRectArray::findParentROI, &SerialRectArray::findRetiredParentROI})
-    for (int32_t e = 0; e < rois_count(); ++e) {
-      const LXRectArray tiles = rois().tiles(e);
-      for (size_t j = 0; j < tiles.size(); ++j) {
-        if (!LXRectEqualToRect(tiles[j], tile)) continue;
-        const parentROI link{.node = const_cast<ProgramNode*>(this),
-                             .roiIndex = e,
-                             .tileIndex = static_cast<int32_t>(j),
-                             .childIndex = i};
-        for (const int32_t entry : (asked.*find)(link, nullptr)) keys.push_back({in->node.get(), entry});
-        if (!keys.empty()) return keys;
-      }
-    }
+  for (const auto find : {&SerialRectArray::findParentROI, &SerialRectArray::findRetiredParentROI}) {
+    for (const int32_t entry : (asked.*find)(link, nullptr)) keys.push_back({in->node.get(), entry});
+    if (!keys.empty()) break;
+  }
   return keys;
+}
+
+LXRect ProgramNode::region_of_child(const parentROI& tile, int32_t i) const {
+  LXRect all = LXRectNull;
+  for (const LXRect& region : roiKeys_of_child(tile, i).roi()) all = LXRectUnion(all, region);
+  return all;
+}
+
+void ProgramNode::each_tile(const std::function<void(const parentROI&)>& block) const {
+  for (int32_t e = 0; e < rois_count(); ++e)
+    for (int32_t t = 0; t < rois()[e].tiles; ++t)
+      block({.node = const_cast<ProgramNode*>(this), .roiIndex = e, .tileIndex = t});
+}
+
+LXRectArray ProgramNode::regions_of_child(const LXRect& rect, int32_t i) const {
+  LXRectArray regions;
+  each_tile([&](const parentROI& tile) {
+    if (regions.empty() && LXRectEqualToRect(tile.roi(), rect)) regions = roiKeys_of_child(tile, i).roi();
+  });
+  return regions;
 }
 
 // Sharing.
@@ -219,9 +232,9 @@ void ProgramNode::compare_readings() {
     const bool again = std::ranges::count(inputs_, node, [](const Input& in) { return in.node.get(); }) > 1;
     if (!again || node->rois_count() < 2) continue;
     XXHashHelper hash;
-    for (int32_t e = 0; e < rois_count(); ++e)
-      for (const LXRect& tile : rois().tiles(e))
-        for (const roiKey& key : roiKeys_of_child(tile, i)) hash.add(key.roi);
+    each_tile([&](const parentROI& tile) {
+      for (const roiKey& key : roiKeys_of_child(tile, i)) hash.add(key.roi);
+    });
     readings_[static_cast<size_t>(i)] = hash.digest();
   }
 }

@@ -55,8 +55,11 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   // What the program reads of input i to make a rectangle.
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
   LXRectArray compute_regions_of_child(const LXRect&, int32_t i, uint64_t maxSize, RegionUse = {});
-  // The recorded regions of input i that serve one tile of this program.
-  roiKeyVec roiKeys_of_child(const LXRect& tile, int32_t i) const;
+  // The recorded regions of input i that serve one tile of this program, which another region's tile may equal; and the
+  // rectangle around them.
+  roiKeyVec roiKeys_of_child(const parentROI& tile, int32_t i) const;
+  LXRect region_of_child(const parentROI& tile, int32_t i) const;
+  using Node::region_of_child;
 
   // Takes the compiled program from the context's cache or has it made, on a queue of the node's own unless
   // "VL_ASYNC_KERNEL_COMPILE" is 0, and fills the arguments: the vertex transform first. The name is used where no
@@ -110,7 +113,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   }
   void set_child(Ref<Node>, int32_t i) override;
   LXRect roi_of_child(const LXRect&, int32_t) const override { return LXRectNull; }
-  LXRectArray regions_of_child(const LXRect& r, int32_t i) const override { return roiKeys_of_child(r, i).roi(); }
+  LXRectArray regions_of_child(const LXRect&, int32_t i) const override;
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   void print_for_graph_core(FILE*, const NodeText&) const override;
   void print_for_graphviz(FILE*, const NodeText&) const;  // a line for each node that it has taken in
@@ -133,6 +136,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   }
   Node* above(const Input&) const;  // the node that reads it
   bool reads_between_pixels(const Input&) const;
+  void each_tile(const std::function<void(const parentROI&)>&) const;
   void compare_readings();
   void create_program(Context&, Node& top, bool affine, const std::string& name);
   void on_queue(const Context&, std::function<void()>);

@@ -155,11 +155,17 @@ TEST(Programs, KnowWhichRegionServesATile) {
   for (int32_t t = 0; t < 2; ++t)
     program->child(0)->rois().append(tiles[static_cast<size_t>(t)],
                                      {{.node = program, .roiIndex = 0, .tileIndex = t, .childIndex = 0}});
-  EXPECT_EQ(program->roiKeys_of_child(tiles[1], 0), (std::vector<roiKey>{{program->child(0), 1}}));
+  // Another reader asks for no more than the second tile.
+  program->add_roi(0, 4096, tiles[1], {.node = program, .roiIndex = 7});
+  program->child(0)->rois().append(tiles[1], {{.node = program, .roiIndex = 1, .tileIndex = 0, .childIndex = 0}});
+  const parentROI second{.node = program, .roiIndex = 0, .tileIndex = 1}, same{program, 1, 0};
+  ASSERT_EQ(second.roi(), same.roi());
+  EXPECT_EQ(program->roiKeys_of_child(second, 0), (std::vector<roiKey>{{program->child(0), 1}}));
+  EXPECT_EQ(program->roiKeys_of_child(same, 0), (std::vector<roiKey>{{program->child(0), 2}}));
   EXPECT_EQ(program->regions_of_child(tiles[0], 0), LXRectArray{tiles[0]});
-  EXPECT_TRUE(program->roiKeys_of_child({0, 0, 5, 5}, 0).empty());
+  EXPECT_TRUE(program->regions_of_child({0, 0, 5, 5}, 0).empty());
   program->child(0)->rois().removeTile(1, {.node = program, .roiIndex = 0, .tileIndex = 1, .childIndex = 0});
-  EXPECT_EQ(program->roiKeys_of_child(tiles[1], 0).size(), 1u);  // served already, and still known
+  EXPECT_EQ(program->roiKeys_of_child(second, 0).size(), 1u);  // served already, and still known
 }
 
 class TestProgram final : public MainProgram {

@@ -35,7 +35,7 @@ class TestContext final : public SWContext {
     auto* program = object_cast<ProgramNode>(graph.get());
     program->clear_rois();
     program->add_roi(0, 32768, place, {});
-    return render_program(*program, place, place, to);
+    return render_program(*program, place, to);
   }
   void render_root_node(TileTask&, const parentROI&, Closure, Closure) override {}
   void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool, Closure) override {}
@@ -45,22 +45,22 @@ class TestContext final : public SWContext {
   Ref<Plexa> intermediate_surface(const roiKey& key) override { return surfaces_[key]; }
 
  private:
-  std::string render_program(ProgramNode& program, const LXRect& tile, const LXRect& place, const BitmapSampler& to) {
+  std::string render_program(ProgramNode& program, const LXRect& place, const BitmapSampler& to) {
     for (int32_t i = 0; i < program.child_count(); i++) {
       Node& input = *program.child(i);
       const parentROI link{.node = &program, .roiIndex = 0, .tileIndex = 0, .childIndex = i};
-      for (const LXRect& r : program.compute_regions_of_child(tile, i, 32768)) input.add_roi(0, 32768, r, link);
+      for (const LXRect& r : program.compute_regions_of_child(place, i, 32768)) input.add_roi(0, 32768, r, link);
       auto* below = object_cast<ProgramNode>(&input);
       const roiKey key{&input, 0};
       if (!below || surfaces_[key]) continue;
       const LXRect region = input.roi(0);
       surfaces_[key] = CreateSurface(uint64_t(region.width), uint64_t(region.height), 0,
                                      PixelFormatType_from_format(below->descriptor.format), true);
-      const std::string why = render_program(*below, region, region, *make<BitmapSampler>(surfaces_[key], 0));
+      const std::string why = render_program(*below, region, *make<BitmapSampler>(surfaces_[key], 0));
       if (!why.empty()) return why;
     }
     program.create_program_and_arguments(*this, "test");
-    return render_node(program, tile, place, to);
+    return render_node({.node = &program, .roiIndex = 0, .tileIndex = 0}, place, to);
   }
   std::map<roiKey, Ref<Plexa>> surfaces_;
 };
