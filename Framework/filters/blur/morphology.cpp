@@ -69,6 +69,15 @@ Stencils discStencils(const Disc& disc, bool minimum) {
   return stencils;
 }
 
+// The least of each channel by such passes, which end with the picture. The bank sees to it by itself.
+template <class Passes>
+Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
+  const auto each = [](const VL::ColorKernel& kernel, const Ref<VLImage>& i) {
+    return kernelImage(kernel, i->extent(), {i});
+  };
+  return each(VL::_multipliedBelowZero, passes(each(VL::_straightBelowZero, image)));
+}
+
 // Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
 Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
   constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
@@ -76,7 +85,8 @@ Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
   const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
   if (r == 0) return image;
   const Disc disc(std::abs(r));
-  const auto result = discByKernels(image, disc, r > 0);
+  const auto passes = [&](const Ref<VLImage>& i) { return discByKernels(i, disc, r > 0); };
+  const auto result = r > 0 ? leastBy(image, passes) : passes(image);
   return withBankForm(result, [&] { return discStencils(disc, r > 0).appliedTo(image, result->extent()); });
 }
 
@@ -214,7 +224,10 @@ class VLMorphologyRectangle : public VLFilter {
     const LXRect extent = inputImage->extent();
     if (LXRectIsEmpty(extent) || (minimum && (2 * dx >= extent.width || 2 * dy >= extent.height)))
       return VLImage::emptyImage();
-    return withBankForm(overLine(overLine(inputImage, dx, {1, 0}, minimum), dy, {0, 1}, minimum),
+    const auto passes = [&](const Ref<VLImage>& i) {
+      return overLine(overLine(i, dx, {1, 0}, minimum), dy, {0, 1}, minimum);
+    };
+    return withBankForm(minimum ? leastBy(inputImage, passes) : passes(inputImage),
                         [&] { return bankMorphology(inputImage, 2 * dx + 1, 2 * dy + 1, minimum); });
   }
 

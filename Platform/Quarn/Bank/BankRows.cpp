@@ -1,5 +1,6 @@
 #include "Quarn/Bank/BankRows.h"
 
+#include <bit>
 #include <cstring>
 
 #include "Quarn/TextureFunctions.h"
@@ -32,6 +33,28 @@ void prefetch(const qrn_texture& t, int64_t x, int64_t y, uint32_t count) {
   const int64_t pixel = QRNPixelFormatGetInfoForDevice(nullptr, t.format).bytesPerPixel;
   const int64_t end = std::min<int64_t>(x + count, t.width) * pixel;
   for (int64_t i = std::max<int64_t>(x, 0) * pixel; i < end; i += 64) __builtin_prefetch(t.base + y * t.row + i, 0, 2);
+}
+
+// Multiplies what is below 0 by a factor for each alpha.
+template <class F>
+static void scaleBelowZero(float* row, uint32_t count, F factorOf) {
+  using Pixel = float __attribute__((vector_size(16)));
+  uint32_t signs = 0;
+  for (size_t i = 0; i < size_t{4} * count; i++) signs |= std::bit_cast<uint32_t>(row[i]);
+  if (!(signs >> 31)) return;
+  for (float* end = row + size_t{4} * count; row < end; row += 4) {
+    if (row[3] == 1) continue;
+    Pixel p;
+    std::memcpy(&p, row, sizeof p);
+    p = p < 0 ? p * factorOf(row[3]) : p;
+    std::memcpy(row, &p, sizeof p);
+  }
+}
+void straightenBelowZero(float* row, uint32_t count) {
+  scaleBelowZero(row, count, [](float alpha) { return alpha > 0 ? 1 / alpha : 1; });
+}
+void multiplyBelowZero(float* row, uint32_t count) {
+  scaleBelowZero(row, count, [](float alpha) { return std::max(alpha, 0.f); });
 }
 
 template <class T>

@@ -105,6 +105,13 @@ class Rows {
   const size_t stride_;
 };
 
+// For the least of colours. Wide ones have parts below 0, and those of a clear pixel would be more. So they are
+// compared as opaque pixels have them, and multiplied by the least alpha at the end. Bytes have none.
+void straightenBelowZero(float* row, uint32_t count);
+void multiplyBelowZero(float* row, uint32_t count);
+inline void straightenBelowZero(uint8_t*, uint32_t) {}
+inline void multiplyBelowZero(uint8_t*, uint32_t) {}
+
 // Some rows that follow one another, moving down. fill(y, row) makes each when it comes into sight.
 template <class T, class Fill>
 class Window {

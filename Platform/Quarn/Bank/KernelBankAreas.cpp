@@ -55,6 +55,7 @@ void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKern
   const Reader<T> read(j.source, tile.x - width / 2, tile.width + width - 1);
   const auto makeRow = [&](int64_t y, T* row) {
     read.ahead(y, across.in());
+    if (how == Join::Minimum) straightenBelowZero(across.in(), tile.width + width - 1);
     across(row);
   };
   const Rows<T> block(tile.width, height), rows(tile.width, 2);
@@ -70,7 +71,9 @@ void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKern
       if (i > 1) f.join(how, i > 2 ? start : block[0], block[i - 1], tile.width, start);
       f.join(how, block[i], i > 1 ? start : block[0], tile.width, out);
     }
-    j.destination.write(tile.x, y, tile.width, i ? out : block[0]);
+    T* const result = i ? out : block[0];
+    if (how == Join::Minimum) multiplyBelowZero(result, tile.width);
+    j.destination.write(tile.x, y, tile.width, result);
   }
 }
 

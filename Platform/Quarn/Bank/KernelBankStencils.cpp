@@ -55,6 +55,7 @@ void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnar
       rings[i].pop_back(), rings[i].push_front(row);
       if (i == 0) {
         source.ahead(y + s.down, row);
+        if (how == QuarnBankJoin::Minimum) straightenBelowZero(row, widthOf(s));
         continue;
       }
       read.clear();
@@ -64,7 +65,9 @@ void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnar
                        4 * (from.across - s.across + t.dx));
       }
       bankFunctions().joinMany(how, read.data(), s.weights.data(), static_cast<uint32_t>(read.size()), widthOf(s), row);
-      if (i + 1 == stages.size()) j.destination.write(tile.x, y, tile.width, row);
+      if (i + 1 < stages.size()) continue;
+      if (how == QuarnBankJoin::Minimum) multiplyBelowZero(row, tile.width);
+      j.destination.write(tile.x, y, tile.width, row);
     }
 }
 

@@ -1122,6 +1122,20 @@ TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
   expectSame(shown(context, sheet, {8, 4, 16, 16}), whole, 8, 20, 1, "beside the photo");
 }
 
+// A resized clip lies over a cropped one and reaches beyond it. Tiles that don't show it end the other one at its crop.
+TEST_P(RandomEdges, OfCroppedPicturesHideTheRestInTilesBesideAnInset) {
+  Pixels white(50, 40, kVLFormatRGBA16);
+  std::ranges::fill(white.bytes, 255);
+  const auto clip = white.image({{kVLImageColorSpace, sRGB()}});
+  const auto inset = clip->imageByApplyingTransform({0.4, 0, 0, 0.4, 12.3, 0.6});
+  const auto both = inset->imageByCompositingOverImage(clip->imageByCroppingToRect({5, 14, 20, 24}));
+  const LXRect screen{0, 0, 60, 60};
+  for (const LXAffineTransform& fit : {LXAffineTransform{1, 0, 0, 1, 0.5, 0}, {1.3, 0, 0, 1.3, 2, 1}}) {
+    const auto image = both->imageByApplyingTransform(fit);
+    expectSame(shown(context, image, {20, 30, 40, 20}), shown(context, image, screen), 20, 10, 1, "above the inset");
+  }
+}
+
 // The cosine of a quarter turn is next to nothing, but no zero.
 TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
   Pixels stripes(22, 11, kVLFormatRGBX8);

@@ -107,6 +107,27 @@ TEST(Morphology, CombinesErosionAndDilation) {
   expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 1}}), all, closed);
 }
 
+// Their parts below 0 are less than what lies beside the picture, which stays clear for whatever it is laid on.
+TEST(Morphology, OfWideColorsEndsWithThePicture) {
+  const vec4 green{-0.25f, 0.5f, -0.125f, 1};
+  const auto softRowsOf = [&](double least) {
+    return [=](int x, int y) { return x < 0 || x >= 12 || y < 0 || y >= 20 ? vec4{} : green * (y < 8 ? least : 1); };
+  };
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+  } cases[] = {{"VLMorphologyMinimum", {{"inputRadius", 2}}},
+               {"VLMorphologyRectangleMinimum", {{"inputWidth", 5}, {"inputHeight", 5}}}};
+  for (const auto& c : cases)
+    for (const float least : {0.01f, 0.5f, 1.f}) {
+      SCOPED_TRACE(c.name);
+      const auto image = picture(12, 20, softRowsOf(least))->imageByApplyingFilter(c.name, c.inputs);
+      expectPicture(image, {-4, -4, 20, 28}, [&](int x, int y) {
+        return x < 2 || x >= 10 || y < 2 || y >= 18 ? vec4{} : green * (y < 10 ? least : 1);
+      });
+    }
+}
+
 TEST(Morphology, OfNothingOrTooMuch) {
   const auto image = picture(3, 9, colorAt);
   for (const auto& [name, radius] : {std::pair("VLCheapMorphology", -0.5),

@@ -153,8 +153,10 @@ static LXRect readable_part(const LXRect& edge) {
   return {x, y, end(LXRectGetMaxX(edge)) - x, end(LXRectGetMaxY(edge)) - y};
 }
 
-// Takes away a crop whose edge is no other than that. Whole pixels lie below it, of which nothing is read beyond the
-// edge.
+constexpr double kSnap = 0.001;  // nearer edges are one
+
+// Takes away a crop that cuts no more than that edge does. Whole pixels lie below it, of which nothing is read beyond
+// the edge. One of several layers may have been cropped more than all of them.
 static bool take_crop(Ref<Node>& node, const LXRect& edge) {
   if (is_exact_affine(node.get())) {
     const Affine m = static_cast<const AffineNode&>(*node).transform();
@@ -165,6 +167,7 @@ static bool take_crop(Ref<Node>& node, const LXRect& edge) {
   }
   const auto* crop = object_cast<CropNode>(node.get());
   if (!crop || crop->is_resampled() || !LXRectContainsRect(crop->picture(), pixels_around(edge))) return false;
+  if (!LXRectContainsRect(LXRectInset(crop->rect(), -kSnap, -kSnap), edge)) return false;
   node = adopt_child(*crop);
   return true;
 }
@@ -177,7 +180,6 @@ static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
     return node;  // an earlier transform has seen to it
   const bool isWhole = take_crop(node, edge);
   if (LXRectContainsRect(node->seamless(), edge)) {
-    constexpr double kSnap = 0.001;
     int32_t cuts = 0;
     const Node& below = below_pixel_steps(*node, cuts);
     const bool isWarp = below.is_warp() && below.type() != Type::GeneralKernelNode;
