@@ -296,7 +296,6 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     return append_to_tree(std::move(child), rest);
   }
 
-  constexpr double kSnap = 0.001;  // of a pixel of the result
   const LXRect seen = rest.inverse().applyToRect(LXRectInset(frame.asked, kSnap, kSnap));
   const bool shows = !LXRectContainsRect(origin.edge, seen);
   // A source ends in clear pixels by itself, over which it fades just as wide where its pixels keep their size.
