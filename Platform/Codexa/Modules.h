@@ -106,6 +106,8 @@ struct HEIFInput : Picture {
 // What a HEIF file of that length may ask memory for. Only a huge picture of one colour has more in so few bytes.
 inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384; }
 
+inline constexpr size_t kLongestHEIFSide = 32768;  // libheif opens no file of longer pictures
+
 // Memory for the pixels, and the distance of its rows; null when there is none.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
 

@@ -99,6 +99,9 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
     links.push_back(linkOf(auxiliary.type, beside->metadata));
   }
 
+  if (std::ranges::any_of(inputs, [](auto& p) { return std::max(p.width, p.height) > codexa::kLongestHEIFSide; }))
+    return LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a HEIF file.");
+
   std::vector<uint8_t> file;
   std::vector<uint32_t> items;
   bool hasThreads = true;

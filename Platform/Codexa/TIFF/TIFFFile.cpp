@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <numeric>
 
@@ -183,11 +184,16 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   const bool compressed = (*tiff)[kLXImagePropertyTIFFCompression]->integerValue() == kLZW;
   const LXStrips strips(d.image, kind);
   std::vector<std::vector<uint8_t>> files(strips.count());  // each strip as a file of its own
+  std::atomic<size_t> written = 0;
   const auto encode = [&](LXStrip& strip) {
+    std::vector<uint8_t>& file = files[strip.index];
     return module->encode(
-        {d.image->width(), strip.height, 8, kind}, compressed, [&] { return strip.rows.next(); }, files[strip.index]);
+               {d.image->width(), strip.height, 8, kind}, compressed, [&] { return strip.rows.next(); }, file) &&
+           (written += file.size()) < kLargestFile;
   };
-  if (d.image->width() * d.image->height() * kind.packedBytes() >= kLargestFile || !strips.encode(encode))
+  // What compression saves is known only afterwards.
+  const size_t plainSize = d.image->width() * d.image->height() * kind.packedBytes();
+  if ((!compressed && plainSize >= kLargestFile) || !strips.encode(encode))
     return LXImageFail(error, kLXImageErrorNoPixels,
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 

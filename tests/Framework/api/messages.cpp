@@ -67,6 +67,7 @@ TEST(Messages, TellWhyNothingWasWritten) {
       {"finite", [&] { write(endless, "endless.jpg"); }},
       {"doesn't fit", [&] { write(tooWide, "wide.jpg"); }},
       {"doesn't fit", [&] { EXPECT_FALSE(context->JPEGRepresentationOfImage(tooWide, sRGB)); }},
+      {"doesn't fit", [&] { EXPECT_FALSE(context->HEIFRepresentationOfImage(tooWide, kVLFormatRGBA8, sRGB)); }},
       {"infinite", [&] { context->render(endless, pixel, 4, endless->extent(), kVLFormatRGBA8, sRGB); }},
   });
 }

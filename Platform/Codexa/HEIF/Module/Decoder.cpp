@@ -202,7 +202,8 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   constexpr double kLargestBlock = 64;
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
-  heif_context_set_maximum_image_size_limit(context.get(), static_cast<int>(std::min(side, 32768.0)));
+  heif_context_set_maximum_image_size_limit(context.get(),
+                                            static_cast<int>(std::min(side, double{codexa::kLongestHEIFSide})));
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
   std::optional<HEVCOnThisThread> alone;

@@ -199,6 +199,30 @@ TEST(Codes, OfAnySizeAreReadInALargePicture) {
   EXPECT_EQ(found, modules);
 }
 
+// Where one search ends and the next begins, too, codes are found, and only once.
+TEST(Codes, AreFoundOnStripsThatAreLongerThanAnyBuffer) {
+  constexpr double kLength = 70000, kWidth = 90;
+  const std::vector<double> places{60, 32650, 32700, 32750, 65400, 69900};
+  for (const bool isUpright : {false, true}) {
+    Ref<VLImage> strip = VLImage::emptyImage();
+    for (const double place : places) {
+      const Code code{bwFormat("%g", place), 1};
+      const LXPoint at = isUpright ? LXPoint{kWidth / 2, place} : LXPoint{place, kWidth / 2};
+      strip = code.image()->imageByApplyingTransform(code.placeAt(at, 2))->imageByCompositingOverImage(strip);
+    }
+    const LXRect all = isUpright ? LXRect{0, 0, kWidth, kLength} : LXRect{0, 0, kLength, kWidth};
+    std::vector<double> found;
+    for (const auto& code :
+         codesIn(onGray(strip, all)->imageByApplyingTransform(LXAffineTransformMakeTranslation(7, -11)))) {
+      const double place = isUpright ? LXRectGetMidY(code->bounds()) : LXRectGetMidX(code->bounds());
+      found.push_back(std::stod(code->messageString()->str()));
+      EXPECT_NEAR(place, found.back(), 2);
+    }
+    std::ranges::sort(found);
+    EXPECT_EQ(found, places) << isUpright;
+  }
+}
+
 // Their modules begin and end with the pixels, and may lie on any grid that the search has of its own.
 TEST(Codes, AsProgramsDrawThemAreReadAtEverySize) {
   for (const char* message : {"hello", "https://example.org/a/rather/long/address?with=query&and=more"}) {
