@@ -20,7 +20,10 @@ class Parser : public LibRaw {
   bool open(codexa::File file) {
     whole_ = file;
     clearStack();
-    return isGood(open_datastream(&file_.emplace(file)));
+    file_.emplace(file).readHeader(true);
+    const bool good = isGood(open_datastream(&*file_));
+    file_->readHeader(false);
+    return good;
   }
   bool readPixels(size_t tileWidth = 0) {
     if (!makeRoomForTile(tileWidth)) return false;
