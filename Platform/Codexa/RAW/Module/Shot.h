@@ -26,7 +26,9 @@ class Parser : public LibRaw {
     return good;
   }
   bool readPixels(size_t tileWidth = 0) {
-    if (!makeRoomForTile(tileWidth)) return false;
+    constexpr size_t kMostPixelsInAByte = 1024;  // with the covered ones, of which a file can tell of any number
+    const size_t pixels = size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height;
+    if (pixels / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
     file_->clear(&imgdata.rawdata.raw_alloc);
     keepRoomForLoop();
     clearStack();
