@@ -234,7 +234,12 @@ std::string withField(std::string xmp, const std::string& name, const std::strin
 }
 
 TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
-  for (const auto& repairs : {hulls(), points(), mixed()}) {
+  const auto ofTwoCopies = points();
+  for (const char* key : {"fullImageWidth", "fullImageHeight"}) {
+    const auto repair = as<BWDictionary>((*ofTwoCopies)[1]);
+    repair->set(key, 2 * (*repair)[key]->intValue());
+  }
+  for (const auto& repairs : {hulls(), points(), mixed(), ofTwoCopies}) {
     const auto filter = filterOf(xmpOf(repairs));
     ASSERT_EQ(repairsIn(filter)->count(), 2u);
     EXPECT_EQ(filter->valueForKey("inputCameraModel")->description(), "One");
