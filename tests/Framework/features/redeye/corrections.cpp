@@ -250,6 +250,38 @@ TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
   }
 }
 
+// As people tap at them, on what they see.
+TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
+  const auto photo = face().photo.image();
+  const auto both = faceWithEyePoints(face());
+  for (const char* between : {"", "VLVibrance"}) {
+    SCOPED_TRACE(between);
+    std::vector<Ref<VLFilter>> edits;
+    const auto apply = [](const std::vector<Ref<VLFilter>>& filters) {
+      Ref<VLImage> image = face().photo.image();
+      for (const auto& f : filters) {
+        f->setValue(image, kVLInputImageKey);
+        image = f->outputImage();
+      }
+      return image;
+    };
+    for (const char* eye : {"leftEye", "rightEye"}) {
+      const auto repair =
+          apply(edits)->autoRedEyeFilterWithFeatures(BWArray::of(BWDictionary::of({{eye, (*both)[eye]}})));
+      ASSERT_TRUE(repair) << eye;
+      if (*between && !edits.empty()) edits.push_back(VLFilter::filterWithName(between, {{"inputAmount", 0.5}}));
+      edits.push_back(repair);
+    }
+    const LogCapture log;
+    const auto xmp = VLFilter::serializedXMPFromFilters(edits, photo->extent());
+    EXPECT_EQ(log.text(), "");
+    const Photo shown = photoOf(apply(edits));
+    EXPECT_LE(face().rednessLeftIn(shown), 0.15);
+    const Photo again = photoOf(apply(VLFilter::filterArrayFromSerializedXMP(xmp, photo->extent())));
+    EXPECT_LE(largestDifference(again, shown), 1);
+  }
+}
+
 TEST(StoredCorrections, HaveTheFormThatOthersRead) {
   const auto repair = as<BWDictionary>((*points())[0]);
   repair->addEntriesFrom(*BWDictionary::of({{"pointX", 0.25}, {"pointY", 0.125}, {"size", 0.5}, {"forceCase", 0}}));
