@@ -1,6 +1,5 @@
 #include "redeye/pairs/pair-judge.h"
 
-#include "redeye/bitmap/percentile.h"
 #include "redeye/corrections/correction.h"
 #include "redeye/pairs/pupils.h"
 
@@ -67,25 +66,8 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
   return change;
 }
 
-// A small face can look like a pupil from afar, but has eyes and a mouth, while nothing in a pupil is dark.
-bool PairJudge::isFace(const Change& change, const View& view) const {
-  constexpr double kLeastRadius = 7;  // in pixels of the picture; smaller faces have hardly any eyes
-  constexpr double kRadius = 16, kInside = 12, kMostDark = 0.02;
-  const double radius = change.radius / view.scale;
-  if (radius < kLeastRadius) return false;
-  const View closer = viewOf(picture_, view.inPicture(change.center), kRadius / radius);
-  std::vector<uint8_t> reds;
-  for (int32_t y = 0; y < closer.pixels.height; y++)
-    for (int32_t x = 0; x < closer.pixels.width; x++)
-      if (length(LXPoint{double(x), double(y)} - kMiddle) <= kInside) reds.push_back(closer.pixels.pixel(x, y)[0]);
-  if (reds.empty()) return true;
-  const double dark = 0.5 * percentile(reds, 0.5);
-  return double(std::ranges::count_if(reds, [&](uint8_t red) { return red < dark; })) > kMostDark * double(reds.size());
-}
-
 // Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
-  constexpr double kSure = 2;
   constexpr double kReachOfRed = 3, kReachOfWhite = 1;  // in radii: an iris, and the pupil itself
   const LXRect extent = picture_->extent();
   // What would be an eye as wide as half the picture is nearly always a small face as a whole.
@@ -97,17 +79,18 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     if (!view.pixels) return;
     const Change change = changeBy(repair, view);
     const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
+    // What is reddest in a healthy eye or a small face is no red pupil, or lies aside of what was repaired.
     const auto isRedPupil = [&] {
+      constexpr double kAside = 0.45;  // in radii of the disc
       if (distance > kReachOfRed * change.radius) return false;
       const RedDisc disc = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
-      const auto isRepaired = [&](const Points& pupil) { return std::isfinite(misfitOf(change, pupil)); };
-      return !disc.isPale && (disc.certainty > kSure || isRepaired(disc.whole) || isRepaired(disc.pupil));
+      return !disc.isPale && disc.certainty > 0 && length(disc.center - change.center) < kAside * disc.radius;
     };
-    // Much in a face is white and round, as are gleams beside a healthy pupil.
     const auto isMeantWhitePupil = [&] {
-      return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels);
+      return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels) &&
+             isEvenInDarkerIris(change, view.pixels);
     };
-    if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil()) || isFace(change, view)) repair = nullptr;
+    if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
   }
 }
 
