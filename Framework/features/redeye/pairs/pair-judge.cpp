@@ -1,5 +1,6 @@
 #include "redeye/pairs/pair-judge.h"
 
+#include "redeye/bitmap/percentile.h"
 #include "redeye/corrections/correction.h"
 #include "redeye/pairs/pupils.h"
 
@@ -66,6 +67,22 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
   return change;
 }
 
+// A small face can look like a pupil from afar, but has eyes and a mouth, while nothing in a pupil is dark.
+bool PairJudge::isFace(const Change& change, const View& view) const {
+  constexpr double kLeastRadius = 7;  // in pixels of the picture; smaller faces have hardly any eyes
+  constexpr double kRadius = 16, kInside = 12, kMostDark = 0.02;
+  const double radius = change.radius / view.scale;
+  if (radius < kLeastRadius) return false;
+  const View closer = viewOf(picture_, view.inPicture(change.center), kRadius / radius);
+  std::vector<uint8_t> reds;
+  for (int32_t y = 0; y < closer.pixels.height; y++)
+    for (int32_t x = 0; x < closer.pixels.width; x++)
+      if (length(LXPoint{double(x), double(y)} - kMiddle) <= kInside) reds.push_back(closer.pixels.pixel(x, y)[0]);
+  if (reds.empty()) return true;
+  const double dark = 0.5 * percentile(reds, 0.5);
+  return double(std::ranges::count_if(reds, [&](uint8_t red) { return red < dark; })) > kMostDark * double(reds.size());
+}
+
 // Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
   constexpr double kReachOfRed = 3, kReachOfWhite = 1;  // in radii: an iris, and the pupil itself
@@ -88,7 +105,7 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     };
     const auto isMeantWhitePupil = [&] {
       return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels) &&
-             isEvenInDarkerIris(change, view.pixels);
+             isEvenInDarkerIris(change, view.pixels) && !isFace(change, view);
     };
     if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
   }

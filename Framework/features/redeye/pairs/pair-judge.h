@@ -35,6 +35,7 @@ class PairJudge {
   struct View;
   View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
   Pairs::Change changeBy(const Ref<BWObject>& repair, const View&) const;
+  bool isFace(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
 
   Ref<VLContext> context_;
