@@ -119,6 +119,21 @@ static Ref<VLImage> denoised(const Ref<VLImage>& photo, double noise) {
       ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
 }
 
+static Ref<VLImage> equalized(const Ref<VLContext>& context, const Ref<VLImage>& photo) {
+  const int count = 256;
+  auto tones =
+      photo->imageByApplyingFilter("VLLinearToSRGBToneCurve")
+          ->imageByApplyingFilter("VLAreaHistogram", {{"inputExtent", photo->extent()}, {"inputCount", count}});
+  std::vector<std::array<float, 4>> shares(count);
+  context->render(tones, shares.data(), 16 * count, tones->extent(), kVLFormatRGBAf, Ref<LXColorSpace>());
+  std::vector<std::array<float, 3>> curves(count);
+  for (int i = 0; i < count; i++)
+    for (int c = 0; c < 3; c++) curves[i][c] = shares[i][c] + (i ? curves[i - 1][c] : 0);
+  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  return photo->imageByApplyingFilter(
+      "VLColorCurves", {{"inputCurvesData", BWData::withBytes(curves.data(), 12 * count)}, {"inputColorSpace", sRGB}});
+}
+
 static Ref<VLImage> laidStraight(const Ref<VLContext>& context, const Ref<VLImage>& page) {
   std::vector<double> slopes;
   for (auto& feature : *VLDetector::detectorOfType(VLDetectorTypeText, context)->featuresInImage(page)) {
@@ -217,6 +232,7 @@ int main(int count, char** words) {
   write("keyed.jpg", withoutScreen(beforeAndAfter(photo, screen), green)
                          ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(wall)));
   write("denoised.jpg", denoised(photo, 0.02));
+  write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));
   const LXRect card{0, 0, 20, 20};
   const auto warm =

@@ -282,6 +282,14 @@ TEST_F(Example, recipes) {
   expectPart("elsewhere.jpg", {200, 380, 50, 50}, photo);
   expectPart("elsewhere.jpg", {0, 460, 50, 50}, VLImage::whiteImage());
 
+  const Photo even = written("equalized.jpg");
+  for (size_t c = 0; c < 3; c++)
+    for (const double part : {0.25, 0.5, 0.75}) {
+      size_t below = 0;
+      for (size_t i = c; i < even.bytes.size(); i += 4) below += even.bytes[i] < 256 * part;
+      EXPECT_NEAR(double(below) / double(even.bytes.size() / 4), part, 0.04) << c;
+    }
+
   const LXRect sheet{0, 0, 480, 320};
   const auto text = VLFilter::filterWithName(
       "VLTextImageGenerator",

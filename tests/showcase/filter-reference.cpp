@@ -33,6 +33,8 @@ constexpr const char* kWishes[][2] = {
     {"enlarge (upscale)",
      "VLLanczosScaleTransform, or VLBicubicScaleTransform of a clamped picture, cropped afterwards"},
     {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
+    {"crop to what matters (smart crop)",
+     "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
     {"trim empty borders",
      "VLCrop to what VLAreaBoundsRed finds in a copy that is white where the picture is, and black elsewhere"},
     {"round the corners, or make a round avatar",
@@ -64,6 +66,14 @@ constexpr const char* kWishes[][2] = {
     {"change contrast or saturation",
      "VLColorControls, for contrast between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or middle tones get "
      "darker; VLVibrance"},
+    {"set the black and the white point (levels)",
+     "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, the two points as its domain, such as 0.1 and 0.9, "
+     "and sRGB as its space"},
+    {"stretch the contrast (auto levels, normalize)",
+     "VLContrastEnhancer; just to the darkest and the brightest pixel VLAreaMinMaxNormalize of the whole extent, "
+     "between "
+     "VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
+    {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
     {"change the hue, or only that of a shirt or a car (recolour)",
      "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 and from 0, since a range ends at "
      "red"},
