@@ -48,7 +48,7 @@ const VLFilterClassInfo& VLFilterClassInfo::of(const BWClass& c) {
   const void* known = c.info.load(std::memory_order_acquire);
   if (known) return *static_cast<const VLFilterClassInfo*>(known);
   auto info = std::make_unique<VLFilterClassInfo>();
-  if (c.create) {
+  if (c.create && &c != &VLFilter::class_) {  // which is the class of nil
     discovering = info.get();
     const auto instance = Ref<BWObject>::adopt(c.create());
     discovering = nullptr;
