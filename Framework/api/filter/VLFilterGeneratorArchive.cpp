@@ -7,6 +7,7 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/cleared-inputs.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/stored-color-space.h"
@@ -15,7 +16,8 @@
 static constexpr int kVersion = 1;
 static constexpr size_t kMostParts = 10'000;  // each is compared with all others
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
-static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled";  // of a filter, where its client set them
+// Of a filter, where its client set them.
+static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled", *kCleared = "clearedInputs";
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -91,11 +93,13 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   const auto name = composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]);
   if (name->description().empty() || !mayComeFromOutside(name->description())) return nullptr;
   auto values = make<BWDictionary>();
-  for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
+  for (const auto& key : filter->inputKeys())
+    if (!composed || !composed->isAsMade(key)) values->set(key, encoded(filter->valueForKey(key), key));
   values->set(kVLInputVersionKey, as<BWNumber>(filter->valueForUndefinedKey(kVLInputVersionKey)));
   entry->set("filterName", name);
   if (filter->name() != name->description()) entry->set(kGivenName, filter->name());
   if (!filter->isEnabled()) entry->set(kEnabled, false);
+  entry->set(kCleared, clearedInputs(*filter, name->description()));
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -196,6 +200,7 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
     const auto type = (*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass];
     filter->setValue(decoded(value, key, type->description()), key);
   }
+  clearInputs(*filter, (*entry)[kCleared]);
   return filter;
 }
 

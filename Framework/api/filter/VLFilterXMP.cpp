@@ -15,6 +15,9 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
+// Those among them that place the picture. By the first word of this name they stay behind with the photo's crop when
+// the picture itself is cropped.
+static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "CropFilters"};
 // A photo is turned before it is cropped, unless this says otherwise.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
 // The names of the filters, where they aren't applied in the order in which they are read.
@@ -32,10 +35,16 @@ static bool isStraight(const LXAffineTransform& t) {
   return (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
 }
 
+// Without a rectangle a crop keeps everything.
+static LXRect keptBy(const VLFilter& crop) {
+  const auto kept = as<VLVector>(crop.valueForKey("inputRectangle"));
+  return kept ? kept->LXRectValue() : LXRectInfinite;
+}
+
 static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst,
                                    const LXRect& extent) {
   LXAffineTransform t = affine ? VLTransformFromObject(affine->valueForKey(kVLInputTransformKey)) : LXAffineTransform{};
-  const LXRect kept = cropper ? as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue() : LXRectInfinite;
+  const LXRect kept = cropper ? keptBy(*cropper) : LXRectInfinite;
   const bool describable = isStraight(t) && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
   if ((!cropper || cropFirst) && !describable) return nullptr;
   LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
@@ -102,7 +111,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       to = LXRectApplyAffineTransform(to, t);
       f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
     } else if (is(*f, "VLCrop")) {
-      const LXRect kept = LXRectIntersection(from, as<VLVector>(f->valueForKey("inputRectangle"))->LXRectValue());
+      const LXRect kept = LXRectIntersection(from, keptBy(*f));
       const double x = to.width / from.width, y = to.height / from.height;
       const double left = std::ceil(to.x + (kept.x + askew - from.x) * x - 1e-3);
       const double bottom = std::ceil(to.y + (kept.y + askew - from.y) * y - 1e-3);
@@ -268,15 +277,11 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 
 // A photo has one crop, so those that follow one another become one.
 static std::vector<Ref<VLFilter>> withCropsJoined(const std::vector<Ref<VLFilter>>& filters) {
-  constexpr const char* kKey = "inputRectangle";
-  const auto kept = [](const Ref<VLFilter>& f) {
-    return is(*f, "VLCrop") ? as<VLVector>(f->valueForKey(kKey)) : nullptr;
-  };
   std::vector<Ref<VLFilter>> joined;
   for (const auto& f : filters) {
-    if (!joined.empty() && kept(joined.back()) && kept(f)) {
-      const LXRect both = LXRectIntersection(kept(joined.back())->LXRectValue(), kept(f)->LXRectValue());
-      joined.back() = VLFilter::filterWithName("VLCrop", {{kKey, LXRectIsNull(both) ? LXRectZero : both}});
+    if (!joined.empty() && is(*joined.back(), "VLCrop") && is(*f, "VLCrop")) {
+      const LXRect both = LXRectIntersection(keptBy(*joined.back()), keptBy(*f));
+      joined.back() = VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRectIsNull(both) ? LXRectZero : both}});
     } else {
       joined.push_back(f);
     }
@@ -333,7 +338,7 @@ static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names
 }
 
 Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
-  auto properties = make<BWArray>(), lines = make<BWArray>();
+  auto properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
   std::vector<const VLFilter*> affine, cropper;
   bool cropFirst = false;
   for (const auto& f : filters) {
@@ -352,9 +357,10 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     if (!fits && !line)
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     repeated |= !fits;
-    if (line) lines->push_back(line);
+    const bool places = is(*f, "VLAffineTransform") || is(*f, "VLCrop");
+    if (line) (places ? placing : lines)->push_back(line);
     if (line || (own && fits)) stored.push_back(f->isa().name);
-    placed |= own->count() && (is(*f, "VLAffineTransform") || is(*f, "VLCrop") || hasRadius(*f));
+    placed |= own->count() && (places || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
       vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
   }
@@ -367,6 +373,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
                                             cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
   if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
+  if (placing->count()) properties->push_back(metadataPropertyWithArray(kPlacing, placing));
   appendOrder(*properties, stored, cropFirst, repeated);
   return properties;
 }
@@ -387,9 +394,11 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
     readCrop(properties, extent, filters);
   else if (cropFirst.value_or(false) && filters.size() > 1)
     std::swap(filters[filters.size() - 2], filters.back());
-  const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, kFilters.space, kFilters.name);
-  for (const auto& line : *lines)
-    if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
+  for (const auto& list : {kFilters, kPlacing}) {
+    const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, list.space, list.name);
+    for (const auto& line : *lines)
+      if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
+  }
   putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
   fitToPhoto(filters, properties, extent, !cropped);
   return filters;
