@@ -575,6 +575,7 @@ TEST(FilterGenerator, KeepsWhatNoSingleValueTells) {
   };
   EXPECT_NE(rendered(plain), rendered(changed));
   EXPECT_EQ(rendered(archivedAndBack(generator)->filter()), rendered(plain));
+  EXPECT_EQ(archivedAndBack(generator)->filter()->inputKeys(), plain->inputKeys());  // in that order
   for (const auto& filter : {plain, changed})
     for (const auto& back :
          {archivedAndBack(filter), archivedAndBack(as<VLFilter>(filter->copy())), throughAGenerator(filter)})
