@@ -102,6 +102,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
                   kVLInputRadiusKey);
     if (cropFits) continue;
+    const LXRect fromBefore = from, toBefore = to;
     if (is(*f, "VLAffineTransform")) {
       LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
       if (!isStraight(t)) askew = 0.5;
@@ -121,6 +122,10 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       from = kept;
       to = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
       f->setValue(VLVector::vectorWithLXRect(to), "inputRectangle");
+    }
+    if (!f->isEnabled()) {
+      from = fromBefore;
+      to = toBefore;
     }
   }
 }
@@ -162,7 +167,9 @@ static constexpr std::string_view kReadFirst[] = {
     "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};
 
 // Other filters are a line of text each: "VLExposureAdjust,EV=0.5". So are those whose own properties a photo has
-// already, from one before them.
+// already, from one before them, and those that are switched off, as other programs would apply such properties.
+
+static constexpr std::string_view kEnabled = "__enabled";
 
 static bool isSerializable(const BWClass& c) {
   const auto categories = classCategoriesForClass(&c);
@@ -227,6 +234,7 @@ static Ref<BWString> lineOf(const VLFilter& f) {
   }
   if (const auto version = as<BWNumber>(f.valueForUndefinedKey(kVLInputVersionKey)))
     text += "," + std::string(kVLInputVersionKey) + "=" + version->description();
+  if (!f.isEnabled()) text += "," + std::string(kEnabled) + "=0";
   return BWString::box(text);
 }
 
@@ -252,6 +260,7 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
     const std::string_view given = upTo(value, '=');
     if (const auto version = bwIntegerFromText(value); version && given == kVLInputVersionKey)
       filter->setValue(version, kVLInputVersionKey);
+    if (given == kEnabled) filter->setEnabled(value != "0");
     const auto found = std::ranges::find(keys, given, shortInputKey);
     if (value.empty() || value.find('=') != value.npos || found == keys.end()) continue;
     const std::string& key = *found;
@@ -277,9 +286,10 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 
 // A photo has one crop, so those that follow one another become one.
 static std::vector<Ref<VLFilter>> withCropsJoined(const std::vector<Ref<VLFilter>>& filters) {
+  const auto isCrop = [](const Ref<VLFilter>& f) { return is(*f, "VLCrop") && f->isEnabled(); };
   std::vector<Ref<VLFilter>> joined;
   for (const auto& f : filters) {
-    if (!joined.empty() && is(*joined.back(), "VLCrop") && is(*f, "VLCrop")) {
+    if (!joined.empty() && isCrop(joined.back()) && isCrop(f)) {
       const LXRect both = LXRectIntersection(keptBy(*joined.back()), keptBy(*f));
       joined.back() = VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRectIsNull(both) ? LXRectZero : both}});
     } else {
@@ -306,6 +316,11 @@ static bool appendOnce(BWArray& properties, const BWArray& more) {
   return true;
 }
 
+// Filters of one name are read in another order if only some of them are switched off.
+static std::string nameInOrder(const VLFilter& f, bool isOff) {
+  return isOff ? std::string(f.isa().name) + " off" : f.isa().name;
+}
+
 static void appendOrder(BWArray& properties, const std::vector<std::string>& names, bool cropFirst, bool repeated) {
   const auto place = [&](std::string_view name) {
     const auto at = 2 * (std::ranges::find(kReadFirst, name) - kReadFirst);
@@ -321,7 +336,7 @@ static void appendOrder(BWArray& properties, const std::vector<std::string>& nam
 static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
   std::map<std::string, std::vector<size_t>, std::less<>> places;  // the last one first
   for (size_t i = filters.size(); i-- > 0;) {
-    places[filters[i]->isa().name].push_back(i);
+    places[nameInOrder(*filters[i], !filters[i]->isEnabled())].push_back(i);
     if (filters[i]->name() != filters[i]->isa().name) places[filters[i]->name()].push_back(i);
   }
   std::vector<Ref<VLFilter>> ordered;
@@ -342,6 +357,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
   std::vector<const VLFilter*> affine, cropper;
   bool cropFirst = false;
   for (const auto& f : filters) {
+    if (!f->isEnabled()) continue;
     if (is(*f, "VLAffineTransform") && f->_outputProperties()) {
       cropFirst |= affine.empty() && !cropper.empty();
       affine.push_back(f.get());
@@ -352,14 +368,16 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
   bool placed = false, repeated = false;
   for (const auto& f : withCropsJoined(filters)) {
     const auto own = f->_outputProperties();
-    const bool fits = appendOnce(*properties, *own);
+    // No line can hold repaired eyes.
+    const bool isOff = own && !f->isEnabled() && !is(*f, "VLRedEyeCorrections");
+    const bool fits = !isOff && appendOnce(*properties, *own);
     const auto line = fits ? f->_serializedXMPString() : lineOf(*f);
     if (!fits && !line)
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     repeated |= !fits;
     const bool places = is(*f, "VLAffineTransform") || is(*f, "VLCrop");
     if (line) (places ? placing : lines)->push_back(line);
-    if (line || (own && fits)) stored.push_back(f->isa().name);
+    if (line || (own && fits)) stored.push_back(nameInOrder(*f, line && !f->isEnabled()));
     placed |= own->count() && (places || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
       vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());

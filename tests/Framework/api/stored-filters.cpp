@@ -246,6 +246,30 @@ TEST(StoredFilter, ACropOfNothingStaysOne) {
   EXPECT_TRUE(keepsAll(back[0]));
 }
 
+// Nor does another program apply it.
+TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
+  const LXRect photo{0, 0, 100, 50};
+  const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
+  const auto vibrance = [] { return VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}}); };
+  const std::vector<Ref<VLFilter>> filters{
+      crop({0, 0, 50, 50}),  vibrance(),           VLFilter::filterWithName("VLSepiaTone"), vibrance(),
+      crop({10, 0, 30, 50}), crop({20, 0, 30, 50})};
+  for (const size_t off : {0, 1, 2, 4}) filters[off]->setEnabled(false);
+  const auto told = [](const std::vector<Ref<VLFilter>>& all) {
+    std::string text;
+    for (const auto& f : all)
+      text += f->name() + f->valueForKey(f->inputKeys().back())->description() + (f->isEnabled() ? "+ " : "- ");
+    return text;
+  };
+  EXPECT_EQ(told(VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), photo)),
+            told(filters));
+  const auto half =
+      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), {0, 0, 50, 25});
+  EXPECT_EQ(as<VLVector>(half.back()->valueForKey("inputRectangle"))->LXRectValue(), LXRect(10, 0, 15, 25));
+  const auto properties = VLFilter::_propertyArrayFromFilters(filters, photo);
+  EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
+}
+
 // A written picture that was cropped has no crop to come any more, however many there were.
 TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
   const LXRect photo{0, 0, 64, 48}, kept{10, 5, 30, 20};
