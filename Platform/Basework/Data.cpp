@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "Work/Events.h"
+#include "Work/Limits.h"
 
 BW_CLASS_IMPLEMENT(BWData, BWObject)
 
@@ -76,16 +77,22 @@ static Ref<BWData> mapped(int file, size_t length) {
   return BWData::withBytesNoCopy(p, length, [=] { munmap(p, length); });
 }
 
+static Ref<BWData> roomToFill(size_t length, uint8_t** bytes) {
+  if (work::mayTakeMemory(length)) return BWData::withLength(length, bytes);
+  errno = ENOMEM;
+  return nullptr;
+}
+
 static Ref<BWData> readWhole(int file, size_t expected) {
   uint8_t* bytes;
-  auto data = BWData::withLength(expected, &bytes);
+  auto data = roomToFill(expected, &bytes);
   for (size_t done = 0; data;) {
     const ssize_t n = read(file, bytes + done, data->length() - done);
     if (n < 0 && errno != EINTR) return nullptr;
     if (n == 0) return data->subdata(0, done);
     done += std::max<ssize_t>(n, 0);
     if (done < data->length()) continue;
-    const auto full = std::exchange(data, BWData::withLength(done + std::max<size_t>(done / 2, 4096), &bytes));
+    const auto full = std::exchange(data, roomToFill(done + std::max<size_t>(done / 2, 4096), &bytes));
     if (data) std::memcpy(bytes, full->bytes(), done);
   }
   return nullptr;

@@ -15,11 +15,10 @@ static uint32_t surfaceCode(const LXPixelKind& kind) {
   return codes[!kind.gray ? 2 : kind.alpha != LXAlpha::None][static_cast<int>(kind.sample)];
 }
 
-bool LXMayTakeMemory(uint64_t bytes) { return bytes <= work::usableMemory() / 4 * 3; }
-
 LXDecodedPixels::LXDecodedPixels(size_t width, size_t height, const LXPixelKind& kind)
     : width_(width), height_(height), kind_(kind) {
-  if (!width || !height || width >= SIZE_MAX / 16 / height || !LXMayTakeMemory(width * height * kind.bytes())) return;
+  if (!width || !height || width >= SIZE_MAX / 16 / height || !work::mayTakeMemory(width * height * kind.bytes()))
+    return;
   if (const auto layout = PlexaLayout(width, height, 16, surfaceCode(kind))) surface_ = PlexaCreate(*layout);
   if (surface_) {
     rowBytes_ = PlexaGetBytesPerRow(surface_);

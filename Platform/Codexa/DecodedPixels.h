@@ -9,9 +9,6 @@
 Ref<LXImage> LXImageWithPixels(size_t width, size_t height, const LXPixelKind&, const Ref<LXColorSpace>&,
                                LXImageProviderCallbacks);
 
-// Whether the process may use so many bytes at all. Taking more would end it without a word, in a container.
-bool LXMayTakeMemory(uint64_t bytes);
-
 class LXDecodedPixels {
  public:
   // Takes no more than address space until rows are written. False as a condition when there is not that much.

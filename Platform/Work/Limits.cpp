@@ -84,6 +84,8 @@ uint64_t usableMemory() {
   return std::min<uint64_t>(lasting, addresses.rlim_cur);
 }
 
+bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3; }
+
 static size_t userLimit() {
   rlimit threads{RLIM_INFINITY, RLIM_INFINITY};
   getrlimit(RLIMIT_NPROC, &threads);

@@ -9,7 +9,9 @@ namespace work {
 
 size_t processorCount();  // the least of the affinity mask and the control groups' quota, when first asked
 uint64_t usableMemory();  // bytes: the least of the machine's memory, the control groups' limit and the address space
-size_t threadLimit();     // the least of `ulimit -u` and the control groups', which others' threads count for as well
+// Whether the process may use so many bytes at all. Taking more would end it without a word, in a container.
+bool mayTakeMemory(uint64_t bytes);
+size_t threadLimit();  // the least of `ulimit -u` and the control groups', which others' threads count for as well
 // How many of those are left for certain, and have addresses to themselves, also when somebody takes so many bytes.
 // There may be more: nobody tells how many threads a user has.
 size_t threadsLeft(uint64_t bytes = 0);

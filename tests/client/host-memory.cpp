@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "host.h"
+#include "support/folder.h"
 
 namespace {
 
@@ -136,6 +137,22 @@ TEST(Host, TellsALackOfMemoryFromDamage) {
     EXPECT_EQ(errorOf(), kLXImageErrorNoMemory);
   };
   EXPECT_GOOD_PROCESS(readTwice);
+}
+
+// The system would promise the memory, and end a process in a container that fills it.
+TEST(Host, RefusesFilesThatItsMemoryCannotHold) {
+  const auto open = [] {
+    const TestFolder folder;
+    constexpr size_t kRoom = size_t{2} << 30;
+    const std::string path = folder / "film.jpg";
+    std::ofstream(path) << "a film";
+    std::filesystem::resize_file(path, kRoom / 100 * 97);
+    const TightMemory tight(kRoom);
+    Ref<BWError> error;
+    EXPECT_FALSE(LXImageSourceCreateWithURL(BWURL::fileURLWithPath(path), nullptr, &error));
+    EXPECT_EQ(error->code(), ENOMEM);
+  };
+  EXPECT_GOOD_PROCESS(open);
 }
 
 TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {

@@ -102,6 +102,11 @@ inline constexpr struct LanguageCase {
     {"kernel vec4 f(__sample s) { return vec4(vec2(hmat2(s.rg, s.ba) * hvec2(1.0)), mat2(hvec2(s.rg), s.ba) * "
      "vec2(2.0)); }",
      {1, 1.5f, 2, 3}},
+    // Matrices within the arguments of functions that are macros in some of the languages.
+    {"kernel vec4 f(__sample s) {\n"
+     "  vec3 none = radians(mat3(s.a) * vec3(0.0)) + degrees(mat3(s.a) * vec3(0.0));\n"
+     "  return vec4(s.rgb + none, cossin(mat2(s.a)[0].y).x + sincos(mat2(s.a)[1].x).x);\n}",
+     {0.25f, 0.5f, 0.75f, 1}},
     // Functions that some of the languages lack.
     {"kernel vec4 f(__sample s) {\n"
      "  return vec4(floor(degrees(radians(s.r * 100.0)) + 0.5), mod(-s.g, 2.0), fract(-s.b), lessThan(s.rg, "

@@ -179,9 +179,8 @@ static bool isSerializable(const BWClass& c) {
 // Texts stand between double quotes. Those that would be cut there stand between single ones, with these for what cuts.
 static constexpr std::pair<char, std::string_view> kEscapes[] = {{'%', "%25"}, {',', "%2C"}, {'=', "%3D"}};
 
-static std::string quoted(std::string_view text) {
-  if (!text.empty() && text.find_first_of(",=") == text.npos) return "\"" + std::string(text) + "\"";
-  std::string escaped = "'";
+static std::string withEscapes(std::string_view text) {
+  std::string escaped;
   for (const char c : text) {
     const auto found = std::ranges::find(kEscapes, c, &std::pair<char, std::string_view>::first);
     if (found == std::end(kEscapes))
@@ -189,7 +188,12 @@ static std::string quoted(std::string_view text) {
     else
       escaped += found->second;
   }
-  return escaped + "'";
+  return escaped;
+}
+
+static std::string quoted(std::string_view text) {
+  if (!text.empty() && text.find_first_of(",=") == text.npos) return "\"" + std::string(text) + "\"";
+  return "'" + withEscapes(text) + "'";
 }
 
 static std::string withoutEscapes(std::string_view text) {
@@ -209,6 +213,7 @@ static Ref<BWString> lineOf(const VLFilter& f) {
     if (key == kVLInputImageKey) continue;
     const auto value = f.valueForKey(key);
     const auto string = as<BWString>(value);
+    const auto list = value && value->isKindOf<BWArray>() ? bwDataFromPropertyList(value) : nullptr;
     text += "," + std::string(shortInputKey(key)) + "=";
     if (!value) {
       text += "nil";
@@ -224,6 +229,8 @@ static Ref<BWString> lineOf(const VLFilter& f) {
       return nullptr;
     } else if (string) {
       text += quoted(string->str());
+    } else if (list) {
+      text += withEscapes(list->text());
     } else {
       vl_logger_api().log(BWLog::Error,
                           "VLFilter %{public}@ cannot be serialized because %{public}@ value is a %{public}@. Only "
@@ -246,6 +253,11 @@ static std::string_view upTo(std::string_view& text, char separator) {
   const auto part = text.substr(0, text.find(separator));
   text.remove_prefix(std::min(part.size() + 1, text.size()));
   return part;
+}
+
+static Ref<BWArray> listOf(const std::string& propertyList) {
+  return as<BWArray>(
+      bwPropertyListFromData({reinterpret_cast<const uint8_t*>(propertyList.data()), propertyList.size()}));
 }
 
 // The text comes from a file, so it makes only filters that are meant to be stored so.
@@ -274,6 +286,8 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
       filter->setValue(value.substr(1, value.size() - 2), key);
     else if (value.size() > 1 && value.front() == '\'')
       filter->setValue(withoutEscapes(value.substr(1, value.size() - 2)), key);
+    else if (value.front() == '<')
+      filter->setValue(listOf(withoutEscapes(value)), key);
     else if (const auto integer = bwIntegerFromText(value))
       filter->setValue(integer, key);
     else
@@ -284,17 +298,32 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 
 // Everything together.
 
-// A photo has one crop, so those that follow one another become one.
-static std::vector<Ref<VLFilter>> withCropsJoined(const std::vector<Ref<VLFilter>>& filters) {
-  const auto isCrop = [](const Ref<VLFilter>& f) { return is(*f, "VLCrop") && f->isEnabled(); };
+// Nil where two filters don't say together what one of them can.
+static Ref<VLFilter> bothInOne(const VLFilter& first, const VLFilter& next) {
+  constexpr const char *kRepairs = "inputCorrectionInfo", *kModel = "inputCameraModel";
+  const auto areBoth = [&](const char* name) { return is(first, name) && is(next, name); };
+  if (areBoth("VLCrop")) {
+    if (!first.isEnabled() || !next.isEnabled()) return nullptr;
+    const LXRect both = LXRectIntersection(keptBy(first), keptBy(next));
+    return VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRectIsNull(both) ? LXRectZero : both}});
+  }
+  if (!areBoth("VLRedEyeCorrections")) return nullptr;
+  const auto model = first.valueForKey(kModel);
+  if (!bwEqual(model.get(), next.valueForKey(kModel).get())) return nullptr;
+  const auto repairs = make<BWArray>();
+  for (const VLFilter* f : {&first, &next})
+    for (const auto& repair : *as<BWArray>(f->valueForKey(kRepairs))) repairs->push_back(repair);
+  return VLFilter::filterWithName("VLRedEyeCorrections", {{kModel, model}, {kRepairs, repairs}});
+}
+
+// A photo has one crop and one list of repaired eyes, so those that follow one another become one.
+static std::vector<Ref<VLFilter>> withNeighborsJoined(const std::vector<Ref<VLFilter>>& filters) {
   std::vector<Ref<VLFilter>> joined;
   for (const auto& f : filters) {
-    if (!joined.empty() && isCrop(joined.back()) && isCrop(f)) {
-      const LXRect both = LXRectIntersection(keptBy(*joined.back()), keptBy(*f));
-      joined.back() = VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRectIsNull(both) ? LXRectZero : both}});
-    } else {
+    if (const auto both = joined.empty() ? nullptr : bothInOne(*joined.back(), *f))
+      joined.back() = both;
+    else
       joined.push_back(f);
-    }
   }
   return joined;
 }
@@ -366,7 +395,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
   }
   std::vector<std::string> stored;
   bool placed = false, repeated = false;
-  for (const auto& f : withCropsJoined(filters)) {
+  for (const auto& f : withNeighborsJoined(filters)) {
     const auto own = f->_outputProperties();
     // No line can hold repaired eyes.
     const bool isOff = own && !f->isEnabled() && !is(*f, "VLRedEyeCorrections");

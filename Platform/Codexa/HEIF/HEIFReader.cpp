@@ -12,6 +12,7 @@
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
 #include "Work/LentThreads.h"
+#include "Work/Limits.h"
 
 namespace {
 
@@ -170,7 +171,7 @@ class Reader : public LXFileReader {
     p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
     // The picture is there twice at the end, and before that with what it is made of.
     const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;
-    if (!LXMayTakeMemory(bytes))
+    if (!work::mayTakeMemory(bytes))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     std::optional<LXDecodedPixels> pixels;
     const auto make = [&](size_t width, size_t height, size_t& rowBytes) -> uint8_t* {

@@ -200,6 +200,7 @@ class Reader : public LXFileReader {
     LXJPEGSegments own;
     if (!LXReadJPEGSegments(s_.info.tags.thumbnail, own) || (own.components != 1 && own.components != 3))
       return nullptr;
+    if (!isOfUsualSize(own.info)) return nullptr;
     own.info.colorSpace = s_.info.colorSpace;
     return decode(s_.info.tags.thumbnail, own.info, 1, nullptr);
   }
@@ -219,9 +220,9 @@ class Reader : public LXFileReader {
 
  private:
   // Programs judge by the picture's size whether they open a stranger's file.
-  bool isOfUsualSize(const LXFileInfo& map) const {
+  bool isOfUsualSize(const LXFileInfo& beside) const {
     constexpr size_t kAlways = 1 << 22, kTimesThePicture = 4;
-    return map.width * map.height <= std::max(kAlways, kTimesThePicture * s_.info.width * s_.info.height);
+    return beside.width * beside.height <= std::max(kAlways, kTimesThePicture * s_.info.width * s_.info.height);
   }
 
   Ref<BWData> file_;

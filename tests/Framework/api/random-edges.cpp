@@ -888,17 +888,26 @@ TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
   }
 }
 
-// A transform mixes what a curve made of whole pixels, whether or not that was stored in between.
+// A transform mixes what a curve or alpha made of whole pixels, whether or not that was stored in between.
 TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
   const struct {
     const char *filter, *key;
-  } curves[] = {{"VLGammaAdjust", "inputPower"}, {"VLSRGBToneCurveToLinear", nullptr}, {"VLColorPosterize", nullptr}};
-  for (const VLFormat format : {kVLFormatRGBX8, kVLFormatRGBA8}) {
+  } steps[] = {{"VLGammaAdjust", "inputPower"},
+               {"VLSRGBToneCurveToLinear", nullptr},
+               {"VLColorPosterize", nullptr},
+               {"VLPremultiply", nullptr},
+               {"VLUnpremultiply", nullptr}};
+  const struct {
+    VLFormat format;
+    uint8_t alpha;
+    Any space;
+  } pictures[] = {{kVLFormatRGBX8, 255, sRGB()}, {kVLFormatRGBA8, 120, sRGB()}, {kVLFormatRGBA8, 120, BWNull::null()}};
+  for (const auto& [format, alpha, space] : pictures) {
     Pixels stripes(12, 8, format);
     for (size_t y = 0; y < 8; ++y)
-      for (size_t x = 0; x < 48; ++x) stripes.row<uint8_t>(y)[x] = x % 4 == 3 || x / 4 % 2 ? 255 : 60;
-    const auto image = stripes.image({{kVLImageColorSpace, sRGB()}});
-    for (const auto& c : curves) {
+      for (size_t x = 0; x < 48; ++x) stripes.row<uint8_t>(y)[x] = x / 4 % 2 ? 255 : x % 4 == 3 ? alpha : 60;
+    const auto image = stripes.image({{kVLImageColorSpace, space}});
+    for (const auto& c : steps) {
       const auto finished =
           c.key ? image->imageByApplyingFilter(c.filter, {{c.key, 3}}) : image->imageByApplyingFilter(c.filter);
       const auto turned = [&](const Ref<VLImage>& i) {

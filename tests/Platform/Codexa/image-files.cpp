@@ -523,6 +523,19 @@ TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   EXPECT_EQ(LXImageSourceCreateImageAtIndex(source, 0)->width(), 320);
   EXPECT_FALSE(LXImageSourceCreateThumbnailAtIndex(source, 0));
+
+  const LXImageDescription d = picture(kRGB8, 330, 330)->details();
+  std::string noise(d.bytesPerRow * d.height, 0);
+  std::ranges::generate(noise, std::minstd_rand(1));
+  const auto noisy = LXImageCreate(d, LXDataProviderCreateWithData(BWData::withBytes(noise.data(), noise.size())));
+  std::string photo(written(kLXImageTypeJPEG, noisy, {{kLXImageDestinationEmbedThumbnail, true}})->text());
+  const auto thumbnail = [&] {
+    return LXImageSourceCreateThumbnailAtIndex(
+        LXImageSourceCreateWithData(BWData::withBytes(photo.data(), photo.size())), 0);
+  };
+  EXPECT_TRUE(thumbnail());
+  photo.replace(photo.find("\xFF\xC0") + 5, 4, "\x09\0\x09\0", 4);
+  EXPECT_FALSE(thumbnail());
 }
 
 TEST(ImageFiles, PicturesMuchLargerThanTheyAreSaidToBeAreNotDecoded) {

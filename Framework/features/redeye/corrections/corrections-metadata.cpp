@@ -14,7 +14,8 @@ std::string olderStructSpace() { return std::string(kAdjustmentSpace) + "sType/r
 MetadataName adjustment(std::string_view name) { return {kAdjustmentSpace, kAdjustmentPrefix, name}; }
 MetadataName cameraRaw(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
-// What repairs of the point form say of the picture is stored once for all of them. A list of hulls has it too.
+// What repairs of the point form say of the picture is stored once for all of them, and again with those that were
+// found in another copy of it. A list of hulls has it too.
 struct ImageValue {
   const char *property, *pointKey, *hullKey;
   double withoutKey = 0;
@@ -55,9 +56,15 @@ Ref<BWArray> propertiesOfCorrections(const Corrections& corrections) {
     const RepairForm form = formOfRepair(repair);
     const Ref<BWDictionary> complete = completed(form, repair);
     if (!complete) continue;
-    structs->push_back(fieldsOfRepair(form, repair, complete));
+    Ref<BWDictionary>& first = form == RepairForm::Hull ? firstHull : firstPoint;
+    if (!first) first = repair;
+    const Ref<BWDictionary> fields = fieldsOfRepair(form, repair, complete);
+    if (form == RepairForm::Point)
+      for (const ImageValue& value : kImageValues)
+        if (const Ref<BWObject> own = (*repair)[value.pointKey]; !bwEqual(own.get(), (*first)[value.pointKey].get()))
+          fields->set(value.property, own->description());
+    structs->push_back(fields);
     infos->push_back(redEyeInfo(form, *repair));
-    if (Ref<BWDictionary>& first = form == RepairForm::Hull ? firstHull : firstPoint; !first) first = repair;
   }
   if (!structs->count()) return nullptr;
 
@@ -93,7 +100,12 @@ std::optional<Corrections> correctionsOfProperties(const Ref<BWArray>& propertie
   for (const Ref<BWObject>& fields : *structs) {
     const Ref<BWDictionary> repair = repairOfFields(*as<BWDictionary>(fields));
     if (!repair) continue;
-    if (formOfRepair(repair) == RepairForm::Point) repair->addEntriesFrom(*imageValues);
+    if (formOfRepair(repair) == RepairForm::Point) {
+      repair->addEntriesFrom(*imageValues);
+      for (const ImageValue& value : kImageValues)
+        if (const Ref<BWObject> own = (*as<BWDictionary>(fields))[value.property])
+          repair->set(value.pointKey, own->doubleValue());
+    }
     repairs->push_back(repair);
   }
   return Corrections{repairs, model};

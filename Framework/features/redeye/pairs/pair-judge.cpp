@@ -85,7 +85,6 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
 
 // Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
-  constexpr double kSure = 2;
   constexpr double kReachOfRed = 3, kReachOfWhite = 1;  // in radii: an iris, and the pupil itself
   const LXRect extent = picture_->extent();
   // What would be an eye as wide as half the picture is nearly always a small face as a whole.
@@ -97,17 +96,18 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     if (!view.pixels) return;
     const Change change = changeBy(repair, view);
     const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
+    // What is reddest in a healthy eye or a small face is no red pupil, or lies aside of what was repaired.
     const auto isRedPupil = [&] {
+      constexpr double kAside = 0.45;  // in radii of the disc
       if (distance > kReachOfRed * change.radius) return false;
       const RedDisc disc = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
-      const auto isRepaired = [&](const Points& pupil) { return std::isfinite(misfitOf(change, pupil)); };
-      return !disc.isPale && (disc.certainty > kSure || isRepaired(disc.whole) || isRepaired(disc.pupil));
+      return !disc.isPale && disc.certainty > 0 && length(disc.center - change.center) < kAside * disc.radius;
     };
-    // Much in a face is white and round, as are gleams beside a healthy pupil.
     const auto isMeantWhitePupil = [&] {
-      return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels);
+      return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels) &&
+             isEvenInDarkerIris(change, view.pixels) && !isFace(change, view);
     };
-    if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil()) || isFace(change, view)) repair = nullptr;
+    if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
   }
 }
 

@@ -1,5 +1,7 @@
 #include "redeye/pairs/pupils.h"
 
+#include "redeye/bitmap/percentile.h"
+
 namespace VL::RedEye::Pairs {
 namespace {
 
@@ -17,6 +19,11 @@ double spreadOf(const std::vector<LXPoint>& pixels) {
   for (const LXPoint& p : pixels) moment += dot(p - center, p - center);
   const double area = double(pixels.size());
   return moment / (area * area / (2 * kPi));
+}
+
+double lumaAt(const Bitmap& eye, LXPoint p) {
+  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+  return lumaOf(c[0], c[1], c[2]);
 }
 
 }  // namespace
@@ -70,16 +77,32 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {
   constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.05;
-  const auto lumaAt = [&](LXPoint p) {
-    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-    return lumaOf(c[0], c[1], c[2]);
-  };
-  const double brightest = lumaAt(*std::ranges::max_element(change.pixels, {}, lumaAt));
+  const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };
+  const double brightest = luma(*std::ranges::max_element(change.pixels, {}, luma));
   std::vector<LXPoint> bright;
   std::ranges::copy_if(change.pixels, std::back_inserter(bright),
-                       [&](LXPoint p) { return lumaAt(p) > 0.65 * brightest; });
+                       [&](LXPoint p) { return luma(p) > 0.65 * brightest; });
   if (double(bright.size()) < kLeastArea || brightest < kLeastBrightness) return false;
   return spreadOf(bright) < kMostUneven;
+}
+
+bool isEvenInDarkerIris(const Change& change, const Bitmap& eye) {
+  constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.6;
+  constexpr double kInside = 0.8, kAround = 1.35, kAroundEnd = 1.9;  // in radii
+  std::vector<double> changed, inside, around;
+  for (const LXPoint& p : change.pixels) changed.push_back(lumaAt(eye, p));
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      const double radii = length(p - change.center) / change.radius;
+      if (radii <= kInside) inside.push_back(lumaAt(eye, p));
+      if (radii > kAround && radii < kAroundEnd) around.push_back(lumaAt(eye, p));
+    }
+  if (inside.empty() || around.empty()) return false;
+  const double bright = kNearly * percentile(changed, 0.9);
+  const auto even = std::ranges::count_if(changed, [&](double luma) { return luma > bright; });
+  return double(even) >= kLeastEven * double(changed.size()) &&
+         percentile(around, 0.25) <= kDark * percentile(inside, 0.5);
 }
 
 }  // namespace VL::RedEye::Pairs

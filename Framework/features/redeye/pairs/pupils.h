@@ -28,5 +28,7 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);
 
 // Whether what was changed is a pupil that shines white. Catch-lights are smaller, or no discs.
 bool isWhitePupil(const Change&, const Bitmap& eye);
+// Large catch-lights fade toward their edges, and the white of the eye has nothing dark around it.
+bool isEvenInDarkerIris(const Change&, const Bitmap& eye);
 
 }  // namespace VL::RedEye::Pairs

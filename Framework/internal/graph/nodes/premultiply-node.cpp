@@ -27,10 +27,10 @@ Ref<Node> PremultiplyNode::append_to_tree(Ref<Node> child, Alpha alpha, bool all
   });
 }
 
-// Colours are multiplied with their own alpha before they are mixed.
+// Colours meet their own alpha before they are mixed, not the mean of several.
 LXRect PremultiplyNode::seamless() const {
   if (const LeafNode* source = SRGBNode::source_decoded_under_alpha(*this)) return source->seamless();
-  return multiplies() && child_->is_straight() ? LXRectNull : child_->seamless();
+  return child_->alpha_one() ? child_->seamless() : LXRectNull;
 }
 
 void PremultiplyNode::add_to_kernel_hash(XXHashHelper& hash) const {

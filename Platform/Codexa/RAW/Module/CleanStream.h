@@ -21,6 +21,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
   explicit CleanStream(codexa::File file) : LibRaw_buffer_datastream(const_cast<uint8_t*>(file.data()), file.size()) {}
   // Where the decoder notes the memory that it makes; null while it makes none.
   void clear(void* const* memory) { memory_ = memory; }
+  // A header may count billions of entries, which LibRaw would all ask for behind the end.
+  void readHeader(bool on) { leftBehindEnd_ = on ? kMostBehindEnd : SIZE_MAX; }
   // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
   // forgotten.
   void readOn(bool on) {
@@ -37,6 +39,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   }
   int read(void* to, size_t size, size_t count) override {
     const int result = LibRaw_buffer_datastream::read(to, size, count);
+    if (result < 1) noteEnd();
     if (readsOn_ && result < 1) {
       missing_++;
       const size_t given = lacksData() ? count : 1;
@@ -55,7 +58,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   int get_char() override {
     if (++characters_ == kColors + 1 && isListOfColors()) throw LIBRAW_EXCEPTION_IO_CORRUPT;
     const int c = LibRaw_buffer_datastream::get_char();
-    missing_ += c < 0;
+    if (c < 0) missing_++, noteEnd();
     return c;
   }
   // LibRaw leaves messages to libjpeg, which would print them.
@@ -71,6 +74,9 @@ class CleanStream final : public LibRaw_buffer_datastream {
   bool lacksData() const { return missing_ > kReadAhead; }
 
  private:
+  void noteEnd() {
+    if (leftBehindEnd_-- == 0) throw LIBRAW_EXCEPTION_IO_EOF;
+  }
   // If a file tells the colours of a six by six mosaic, but not these sides, LibRaw reads them without an end, over all
   // that it has in memory.
   bool isListOfColors() const {
@@ -89,7 +95,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
   std::array<uint8_t, 12> latest_{};        // of what was read in small numbers: an entry of a directory
   size_t characters_ = 0;                   // that were read since
   static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
+  static constexpr size_t kMostBehindEnd = 1 << 16;
   void* const* memory_ = nullptr;
-  size_t missing_ = 0;
+  size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX;
   bool readsOn_ = false;
 };

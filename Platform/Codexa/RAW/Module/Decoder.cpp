@@ -49,6 +49,16 @@ void fillCorners(libraw_processed_image_t& picture) {
                   at(right ? width - 1 : 0, low ? height - 1 : 0));
 }
 
+// Where a file doesn't say what it is, LibRaw goes by its length, and takes any other file of that for the bare pixels
+// of some old camera: a film, or the first six megabytes of one. It does so with zeroes as well.
+bool isKnownByLengthAlone(const libraw_image_sizes_t& found, codexa::File file) {
+  const std::unique_ptr<void, decltype(&std::free)> zeroes(std::calloc(file.size(), 1), &std::free);
+  if (!zeroes) throw std::bad_alloc();
+  const auto raw = std::make_unique<Parser>();  // too large for the stack
+  return raw->open({static_cast<const uint8_t*>(zeroes.get()), file.size()}) &&
+         raw->imgdata.sizes.raw_width == found.raw_width && raw->imgdata.sizes.raw_height == found.raw_height;
+}
+
 class Decoder final : public codexa::RAWDecoder {
  public:
   bool open(codexa::File file) {
@@ -56,7 +66,7 @@ class Decoder final : public codexa::RAWDecoder {
     settings.coolscan_nef_gamma = 2.2F;
     settings.adjust_maximum_thr = 0;  // it would take the brightest pixel for white
     file_ = file;
-    if (!raw_.open(file)) return false;
+    if (!raw_.open(file) || isKnownByLengthAlone(raw_.imgdata.sizes, file)) return false;
     shot_ = shotOf(raw_, file);
     settings.user_flip = 0;
     const auto& lens = raw_.imgdata.lens;

@@ -20,10 +20,15 @@ class Parser : public LibRaw {
   bool open(codexa::File file) {
     whole_ = file;
     clearStack();
-    return isGood(open_datastream(&file_.emplace(file)));
+    file_.emplace(file).readHeader(true);
+    const bool good = isGood(open_datastream(&*file_));
+    file_->readHeader(false);
+    return good;
   }
   bool readPixels(size_t tileWidth = 0) {
-    if (!makeRoomForTile(tileWidth)) return false;
+    constexpr size_t kMostPixelsInAByte = 1024;  // with the covered ones, of which a file can tell of any number
+    const size_t pixels = size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height;
+    if (pixels / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
     file_->clear(&imgdata.rawdata.raw_alloc);
     keepRoomForLoop();
     clearStack();

@@ -211,6 +211,21 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
     EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]);
 }
 
+TEST(AutoRedEye, LeavesALargeCatchLightThatIsPointedAt) {
+  constexpr double kIOD = 150, kSoftness = 0.036 * kIOD;
+  DrawnFace face = drawFace(kIOD);
+  const LXPoint eye = face.record.leftEye.center;
+  for (int y = 0; y < face.photo.height; y++)
+    for (int x = 0; x < face.photo.width; x++) {
+      const double radii = distanceBetween({double(x), double(y)}, eye) / kSoftness,
+                   light = std::exp(-radii * radii / 2);
+      uint8_t* pixel = face.photo.pixel(x, y);
+      for (int c = 0; c < 3; c++) pixel[c] = uint8_t(pixel[c] + light * (250 - pixel[c]));
+    }
+  const LXPoint p{eye.x, face.photo.height - eye.y};
+  EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", p}})));
+}
+
 // Before a blue wall, a small face stands out as pupils do in larger ones.
 TEST(AutoRedEye, LeavesASmallFaceOfWhichAnEyeIsPointedAt) {
   for (const double iod : {14, 17, 20, 23}) {

@@ -259,6 +259,21 @@ TEST(RAWFiles, OthersThatResembleThemAreNone) {
   EXPECT_LT(colorfulness(Developed(VLImage::imageWithData(file)).at(40, 30)), 0.001);
 }
 
+// LibRaw takes any file of some lengths for the bare pixels of an old camera.
+TEST(RAWFiles, NoneIsKnownByItsLengthAlone) {
+  for (const size_t length : {786'432, 4'775'936, 6'291'456})
+    for (const char first : {'\0', 'A'}) {
+      const std::string text = first + std::string(length - 1, 'a');
+      EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(text.data(), length))) << length;
+    }
+}
+
+TEST(RAWFiles, HeadersThatCountFarBeyondTheEndAreRefused) {
+  constexpr uint32_t kFurtherList = 0x110;
+  const uint32_t words[20] = {0x49494949, 0x52617700, 12, 1, 0, kFurtherList, 4, 4, 40, 0, 0x4949, 0, 12, UINT32_MAX};
+  EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(words, sizeof words)));
+}
+
 // Scanners' files have finished values. Their previews aren't compressed.
 TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   std::vector<uint8_t> pixels(3 * 64 * 48);

@@ -234,7 +234,12 @@ std::string withField(std::string xmp, const std::string& name, const std::strin
 }
 
 TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
-  for (const auto& repairs : {hulls(), points(), mixed()}) {
+  const auto ofTwoCopies = points();
+  for (const char* key : {"fullImageWidth", "fullImageHeight"}) {
+    const auto repair = as<BWDictionary>((*ofTwoCopies)[1]);
+    repair->set(key, 2 * (*repair)[key]->intValue());
+  }
+  for (const auto& repairs : {hulls(), points(), mixed(), ofTwoCopies}) {
     const auto filter = filterOf(xmpOf(repairs));
     ASSERT_EQ(repairsIn(filter)->count(), 2u);
     EXPECT_EQ(filter->valueForKey("inputCameraModel")->description(), "One");
@@ -242,6 +247,38 @@ TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
     for (size_t i = 0; i < 2; i++)
       for (const auto& [key, value] : *as<BWDictionary>((*repairs)[i]))
         EXPECT_EQ((*repairsIn(filter))[i]->valueForKey(key)->floatValue(), value->floatValue()) << key;
+  }
+}
+
+// As people tap at them, on what they see.
+TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
+  const auto photo = face().photo.image();
+  const auto both = faceWithEyePoints(face());
+  for (const char* between : {"", "VLVibrance"}) {
+    SCOPED_TRACE(between);
+    std::vector<Ref<VLFilter>> edits;
+    const auto apply = [](const std::vector<Ref<VLFilter>>& filters) {
+      Ref<VLImage> image = face().photo.image();
+      for (const auto& f : filters) {
+        f->setValue(image, kVLInputImageKey);
+        image = f->outputImage();
+      }
+      return image;
+    };
+    for (const char* eye : {"leftEye", "rightEye"}) {
+      const auto repair =
+          apply(edits)->autoRedEyeFilterWithFeatures(BWArray::of(BWDictionary::of({{eye, (*both)[eye]}})));
+      ASSERT_TRUE(repair) << eye;
+      if (*between && !edits.empty()) edits.push_back(VLFilter::filterWithName(between, {{"inputAmount", 0.5}}));
+      edits.push_back(repair);
+    }
+    const LogCapture log;
+    const auto xmp = VLFilter::serializedXMPFromFilters(edits, photo->extent());
+    EXPECT_EQ(log.text(), "");
+    const Photo shown = photoOf(apply(edits));
+    EXPECT_LE(face().rednessLeftIn(shown), 0.15);
+    const Photo again = photoOf(apply(VLFilter::filterArrayFromSerializedXMP(xmp, photo->extent())));
+    EXPECT_LE(largestDifference(again, shown), 1);
   }
 }
 
