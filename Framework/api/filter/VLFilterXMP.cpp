@@ -301,9 +301,9 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 // Nil where two filters don't say together what one of them can.
 static Ref<VLFilter> bothInOne(const VLFilter& first, const VLFilter& next) {
   constexpr const char *kRepairs = "inputCorrectionInfo", *kModel = "inputCameraModel";
+  if (!first.isEnabled() || !next.isEnabled()) return nullptr;
   const auto areBoth = [&](const char* name) { return is(first, name) && is(next, name); };
   if (areBoth("VLCrop")) {
-    if (!first.isEnabled() || !next.isEnabled()) return nullptr;
     const LXRect both = LXRectIntersection(keptBy(first), keptBy(next));
     return VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRectIsNull(both) ? LXRectZero : both}});
   }
@@ -397,8 +397,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
   bool placed = false, repeated = false;
   for (const auto& f : withNeighborsJoined(filters)) {
     const auto own = f->_outputProperties();
-    // No line can hold repaired eyes.
-    const bool isOff = own && !f->isEnabled() && !is(*f, "VLRedEyeCorrections");
+    const bool isOff = own && !f->isEnabled();
     const bool fits = !isOff && appendOnce(*properties, *own);
     const auto line = fits ? f->_serializedXMPString() : lineOf(*f);
     if (!fits && !line)
