@@ -12,6 +12,7 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/stored-color-space.h"
 #include "core/log.h"
@@ -71,7 +72,9 @@ static const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet& c
 
 void VLFilter::encodeWithCoder(BWCoder& coder) const {
   if (!mayComeFromOutside(isa())) return BWObject::encodeWithCoder(coder);  // no reader would make it again
+  const auto* composed = bwCast<VLComposedFilter>(this);
   for (const auto& key : inputKeys()) {
+    if (composed && composed->isAsMade(key)) continue;
     const auto value = valueForKey(key);
     if (const auto space = as<LXColorSpace>(value))
       coder.encodeObject(storedColorSpace(space), keyOf(kSpace, key));

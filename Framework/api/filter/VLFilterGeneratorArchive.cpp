@@ -1,5 +1,8 @@
 // Filter generators in files: a property list with the objects by number, and connections and exported keys that name
 // those numbers.
+#include <algorithm>
+#include <map>
+
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
@@ -7,6 +10,7 @@
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/filter/cleared-inputs.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/stored-color-space.h"
@@ -15,7 +19,10 @@
 static constexpr int kVersion = 1;
 static constexpr size_t kMostParts = 10'000;  // each is compared with all others
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
-static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled";  // of a filter, where its client set them
+// Of a filter, where its client set them.
+static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled", *kCleared = "clearedInputs";
+
+static constexpr const char* kExportedOrder = "exportedOrder";
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -91,11 +98,13 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   const auto name = composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]);
   if (name->description().empty() || !mayComeFromOutside(name->description())) return nullptr;
   auto values = make<BWDictionary>();
-  for (const auto& key : filter->inputKeys()) values->set(key, encoded(filter->valueForKey(key), key));
+  for (const auto& key : filter->inputKeys())
+    if (!composed || !composed->isAsMade(key)) values->set(key, encoded(filter->valueForKey(key), key));
   values->set(kVLInputVersionKey, as<BWNumber>(filter->valueForUndefinedKey(kVLInputVersionKey)));
   entry->set("filterName", name);
   if (filter->name() != name->description()) entry->set(kGivenName, filter->name());
   if (!filter->isEnabled()) entry->set(kEnabled, false);
+  entry->set(kCleared, clearedInputs(*filter, name->description()));
   entry->set("filterKeyDefinitions", values);
   return entry;
 }
@@ -138,6 +147,7 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
     return nullptr;
   };
   auto objects = make<BWDictionary>(), exported = make<BWDictionary>();
+  auto order = make<BWArray>();  // files sort the entries of a dictionary
   for (size_t i = 0; i < all.size(); ++i) objects->set(std::to_string(i), archived(all[i]));
   if (objects->count() != all.size()) {
     obstacle =
@@ -161,11 +171,13 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
       list->push_back(BWDictionary::of(
           {{kVLFilterGeneratorExportedKeyTargetObject, numberOf(e.object)}, {kVLFilterGeneratorExportedKey, e.key}}));
     exported->set(name, list);
+    order->push_back(BWString::box(name));
   }
   const auto archive = BWDictionary::of({{"archive_version", kVersion},
                                          {"objects", objects},
                                          {"connections", connections},
                                          {"exportedKeys", exported},
+                                         {kExportedOrder, order},
                                          {"customAttributes", customAttributes_},
                                          {"classAttributes", classAttributes_},
                                          {"userInfo", userInfo_}});
@@ -196,6 +208,7 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
     const auto type = (*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass];
     filter->setValue(decoded(value, key, type->description()), key);
   }
+  clearInputs(*filter, (*entry)[kCleared]);
   return filter;
 }
 
@@ -232,6 +245,14 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
       exportKey(text((*e)[kVLFilterGeneratorExportedKey]), at((*e)[kVLFilterGeneratorExportedKeyTargetObject]), name);
     }
   }
+  std::map<std::string, size_t> places;
+  const auto order = as<BWArray>(archive[kExportedOrder]);
+  for (const auto& name : *order) places.emplace(text(name), places.size());
+  const auto placeOf = [&](const auto& e) {
+    const auto place = places.find(e.first);
+    return std::pair(place == places.end() ? places.size() : place->second, std::string_view(e.first));
+  };
+  if (!places.empty()) std::ranges::sort(exported_, {}, placeOf);  // older files tell no order
   if (const auto custom = as<BWDictionary>(archive["customAttributes"])) customAttributes_ = custom;
   classAttributes_ = as<BWDictionary>(archive["classAttributes"]);
   userInfo_ = archive["userInfo"];

@@ -15,6 +15,9 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
+// Those among them that place the picture. By the first word of this name they stay behind with the photo's crop when
+// the picture itself is cropped.
+static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "CropFilters"};
 // A photo is turned before it is cropped, unless this says otherwise.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
 // The names of the filters, where they aren't applied in the order in which they are read.
@@ -32,10 +35,16 @@ static bool isStraight(const LXAffineTransform& t) {
   return (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
 }
 
+// Without a rectangle a crop keeps everything.
+static LXRect keptBy(const VLFilter& crop) {
+  const auto kept = as<VLVector>(crop.valueForKey("inputRectangle"));
+  return kept ? kept->LXRectValue() : LXRectInfinite;
+}
+
 static Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst,
                                    const LXRect& extent) {
   LXAffineTransform t = affine ? VLTransformFromObject(affine->valueForKey(kVLInputTransformKey)) : LXAffineTransform{};
-  const LXRect kept = cropper ? as<VLVector>(cropper->valueForKey("inputRectangle"))->LXRectValue() : LXRectInfinite;
+  const LXRect kept = cropper ? keptBy(*cropper) : LXRectInfinite;
   const bool describable = isStraight(t) && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
   if ((!cropper || cropFirst) && !describable) return nullptr;
   LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
@@ -93,6 +102,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
                   kVLInputRadiusKey);
     if (cropFits) continue;
+    const LXRect fromBefore = from, toBefore = to;
     if (is(*f, "VLAffineTransform")) {
       LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
       if (!isStraight(t)) askew = 0.5;
@@ -102,7 +112,7 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       to = LXRectApplyAffineTransform(to, t);
       f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
     } else if (is(*f, "VLCrop")) {
-      const LXRect kept = LXRectIntersection(from, as<VLVector>(f->valueForKey("inputRectangle"))->LXRectValue());
+      const LXRect kept = LXRectIntersection(from, keptBy(*f));
       const double x = to.width / from.width, y = to.height / from.height;
       const double left = std::ceil(to.x + (kept.x + askew - from.x) * x - 1e-3);
       const double bottom = std::ceil(to.y + (kept.y + askew - from.y) * y - 1e-3);
@@ -112,6 +122,10 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
       from = kept;
       to = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
       f->setValue(VLVector::vectorWithLXRect(to), "inputRectangle");
+    }
+    if (!f->isEnabled()) {
+      from = fromBefore;
+      to = toBefore;
     }
   }
 }
@@ -153,7 +167,9 @@ static constexpr std::string_view kReadFirst[] = {
     "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};
 
 // Other filters are a line of text each: "VLExposureAdjust,EV=0.5". So are those whose own properties a photo has
-// already, from one before them.
+// already, from one before them, and those that are switched off, as other programs would apply such properties.
+
+static constexpr std::string_view kEnabled = "__enabled";
 
 static bool isSerializable(const BWClass& c) {
   const auto categories = classCategoriesForClass(&c);
@@ -225,6 +241,7 @@ static Ref<BWString> lineOf(const VLFilter& f) {
   }
   if (const auto version = as<BWNumber>(f.valueForUndefinedKey(kVLInputVersionKey)))
     text += "," + std::string(kVLInputVersionKey) + "=" + version->description();
+  if (!f.isEnabled()) text += "," + std::string(kEnabled) + "=0";
   return BWString::box(text);
 }
 
@@ -255,6 +272,7 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
     const std::string_view given = upTo(value, '=');
     if (const auto version = bwIntegerFromText(value); version && given == kVLInputVersionKey)
       filter->setValue(version, kVLInputVersionKey);
+    if (given == kEnabled) filter->setEnabled(value != "0");
     const auto found = std::ranges::find(keys, given, shortInputKey);
     if (value.empty() || value.find('=') != value.npos || found == keys.end()) continue;
     const std::string& key = *found;
@@ -282,13 +300,12 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
 
 // Nil where two filters don't say together what one of them can.
 static Ref<VLFilter> bothInOne(const VLFilter& first, const VLFilter& next) {
-  constexpr const char *kKept = "inputRectangle", *kRepairs = "inputCorrectionInfo", *kModel = "inputCameraModel";
+  constexpr const char *kRepairs = "inputCorrectionInfo", *kModel = "inputCameraModel";
+  if (!first.isEnabled() || !next.isEnabled()) return nullptr;
   const auto areBoth = [&](const char* name) { return is(first, name) && is(next, name); };
   if (areBoth("VLCrop")) {
-    const auto kept = as<VLVector>(first.valueForKey(kKept)), nextKept = as<VLVector>(next.valueForKey(kKept));
-    if (!kept || !nextKept) return nullptr;
-    const LXRect both = LXRectIntersection(kept->LXRectValue(), nextKept->LXRectValue());
-    return VLFilter::filterWithName("VLCrop", {{kKept, LXRectIsNull(both) ? LXRectZero : both}});
+    const LXRect both = LXRectIntersection(keptBy(first), keptBy(next));
+    return VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRectIsNull(both) ? LXRectZero : both}});
   }
   if (!areBoth("VLRedEyeCorrections")) return nullptr;
   const auto model = first.valueForKey(kModel);
@@ -328,6 +345,11 @@ static bool appendOnce(BWArray& properties, const BWArray& more) {
   return true;
 }
 
+// Filters of one name are read in another order if only some of them are switched off.
+static std::string nameInOrder(const VLFilter& f, bool isOff) {
+  return isOff ? std::string(f.isa().name) + " off" : f.isa().name;
+}
+
 static void appendOrder(BWArray& properties, const std::vector<std::string>& names, bool cropFirst, bool repeated) {
   const auto place = [&](std::string_view name) {
     const auto at = 2 * (std::ranges::find(kReadFirst, name) - kReadFirst);
@@ -343,7 +365,7 @@ static void appendOrder(BWArray& properties, const std::vector<std::string>& nam
 static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
   std::map<std::string, std::vector<size_t>, std::less<>> places;  // the last one first
   for (size_t i = filters.size(); i-- > 0;) {
-    places[filters[i]->isa().name].push_back(i);
+    places[nameInOrder(*filters[i], !filters[i]->isEnabled())].push_back(i);
     if (filters[i]->name() != filters[i]->isa().name) places[filters[i]->name()].push_back(i);
   }
   std::vector<Ref<VLFilter>> ordered;
@@ -360,10 +382,11 @@ static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names
 }
 
 Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
-  auto properties = make<BWArray>(), lines = make<BWArray>();
+  auto properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
   std::vector<const VLFilter*> affine, cropper;
   bool cropFirst = false;
   for (const auto& f : filters) {
+    if (!f->isEnabled()) continue;
     if (is(*f, "VLAffineTransform") && f->_outputProperties()) {
       cropFirst |= affine.empty() && !cropper.empty();
       affine.push_back(f.get());
@@ -374,14 +397,16 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
   bool placed = false, repeated = false;
   for (const auto& f : withNeighborsJoined(filters)) {
     const auto own = f->_outputProperties();
-    const bool fits = appendOnce(*properties, *own);
+    const bool isOff = own && !f->isEnabled();
+    const bool fits = !isOff && appendOnce(*properties, *own);
     const auto line = fits ? f->_serializedXMPString() : lineOf(*f);
     if (!fits && !line)
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     repeated |= !fits;
-    if (line) lines->push_back(line);
-    if (line || (own && fits)) stored.push_back(f->isa().name);
-    placed |= own->count() && (is(*f, "VLAffineTransform") || is(*f, "VLCrop") || hasRadius(*f));
+    const bool places = is(*f, "VLAffineTransform") || is(*f, "VLCrop");
+    if (line) (places ? placing : lines)->push_back(line);
+    if (line || (own && fits)) stored.push_back(nameInOrder(*f, line && !f->isEnabled()));
+    placed |= own->count() && (places || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
       vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
   }
@@ -394,6 +419,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
     appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
                                             cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
   if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
+  if (placing->count()) properties->push_back(metadataPropertyWithArray(kPlacing, placing));
   appendOrder(*properties, stored, cropFirst, repeated);
   return properties;
 }
@@ -414,9 +440,11 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
     readCrop(properties, extent, filters);
   else if (cropFirst.value_or(false) && filters.size() > 1)
     std::swap(filters[filters.size() - 2], filters.back());
-  const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, kFilters.space, kFilters.name);
-  for (const auto& line : *lines)
-    if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
+  for (const auto& list : {kFilters, kPlacing}) {
+    const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, list.space, list.name);
+    for (const auto& line : *lines)
+      if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
+  }
   putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
   fitToPhoto(filters, properties, extent, !cropped);
   return filters;

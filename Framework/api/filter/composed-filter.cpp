@@ -2,8 +2,9 @@
 
 #include "Basework/Coder.h"
 #include "Velorin/VLConstants.h"
+#include "Velorin/filter/cleared-inputs.h"
 
-static constexpr const char* kRegisteredName = "VLRegisteredName";
+static constexpr const char *kRegisteredName = "VLRegisteredName", *kCleared = "VLClearedInputs";
 
 void VLComposedFilter::setRegisteredName(std::string_view name) {
   registeredName_ = name;
@@ -29,6 +30,7 @@ void VLComposedFilter::encodeWithCoder(BWCoder& coder) const {
   if (registeredName_.empty())
     return coder.fail("A generator's filter can be archived only when it was made by a registered name.");
   coder.encodeObject(registeredName_, kRegisteredName);
+  coder.encodeObject(clearedInputs(*this, registeredName_), kCleared);
   VLFilter::encodeWithCoder(coder);
 }
 
@@ -37,5 +39,7 @@ bool VLComposedFilter::initWithCoder(BWCoder& coder) {
   if (!made || &made->isa() != &isa() || made->registeredName_.empty()) return false;
   become(*made);
   setRegisteredName(made->registeredName_);
-  return VLFilter::initWithCoder(coder);
+  if (!VLFilter::initWithCoder(coder)) return false;
+  clearInputs(*this, coder.decodeObject({&BWArray::class_, &BWString::class_}, kCleared));
+  return true;
 }

@@ -7,6 +7,8 @@ class VLComposedFilter : public VLFilter {
   VL_FILTER(VLComposedFilter, VLFilter, .about = "What filters made of others or of kernel texts have in common.")
   const std::string& registeredName() const { return registeredName_; }
   void setRegisteredName(std::string_view);
+  // Whether the input stands for several, and has never been set. They may differ, so what is stored leaves it out.
+  virtual bool isAsMade(std::string_view) const { return false; }
 
   Ref<BWObject> copy() const override;
   void encodeWithCoder(BWCoder&) const override;

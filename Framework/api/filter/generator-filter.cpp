@@ -40,7 +40,13 @@ Ref<BWDictionary> VLFilterGeneratorVLFilter::attributes() const {
 void VLFilterGeneratorVLFilter::setValue(Any value, std::string_view key) {
   if (!contains(inputs_, key)) return setValueForUndefinedKey(std::move(value), key);
   for (const auto& e : *exported(key)) e.object->setValue(value, e.key);
+  set_.emplace(key);
   changed(key);
+}
+
+bool VLFilterGeneratorVLFilter::isAsMade(std::string_view key) const {
+  const auto* entries = exported(key);
+  return entries && entries->size() > 1 && !set_.contains(key);
 }
 
 Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const {
@@ -88,4 +94,5 @@ void VLFilterGeneratorVLFilter::become(const VLComposedFilter& filter) {
   generator_ = as<VLFilterGenerator>(other.generator_->copy());
   inputs_ = other.inputs_;
   outputs_ = other.outputs_;
+  set_ = other.set_;
 }

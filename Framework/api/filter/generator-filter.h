@@ -1,6 +1,8 @@
 // The filter that a generator makes: its inputs and outputs are the exported names, and each read lets the values flow
 // through the generator's connections first.
 #pragma once
+#include <set>
+
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/filter/composed-filter.h"
 
@@ -15,6 +17,7 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   void setDefaults() override {}  // the values are those of the generator's filters
   void setValue(Any value, std::string_view key) override;
   Ref<BWObject> valueForKey(std::string_view key) const override;
+  bool isAsMade(std::string_view key) const override;
   Ref<VLImage> output() override { return as<VLImage>(valueForKey(kVLOutputImageKey)); }
 
  private:
@@ -24,4 +27,5 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
 
   Ref<VLFilterGenerator> generator_;  // nobody else's
   std::vector<std::string> inputs_, outputs_;
+  std::set<std::string, std::less<>> set_;  // inputs that were
 };

@@ -73,7 +73,7 @@ class VLCrop final : public VLFilter {
 
   static constexpr const char* kProperties[] = {"CropX", "CropY", "CropW", "CropH"};
   Ref<BWArray> _outputProperties() const override {
-    const LXRect r = LXRectStandardize(inputRectangle->LXRectValue());
+    const LXRect r = inputRectangle ? LXRectStandardize(inputRectangle->LXRectValue()) : LXRectInfinite;
     return numberProperties(kProperties, {r.x, r.y, r.width, r.height});
   }
   bool _initFromProperties(const Ref<BWArray>& properties) override {

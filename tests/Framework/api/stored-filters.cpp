@@ -6,6 +6,7 @@
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
+#include "Codexa/ImageProperties.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLPlugIn.h"
@@ -237,6 +238,55 @@ TEST(StoredFilter, ACropOfNothingStaysOne) {
   generator->exportKey("inputImage", crop);
   generator->exportKey("outputImage", crop);
   EXPECT_TRUE(keepsAll(archivedAndBack(generator)->filter()));
+
+  const LXRect photo{0, 0, 100, 50};
+  crop->setValue(nullptr, "inputRectangle");
+  const auto back = VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({crop}, photo), photo);
+  ASSERT_EQ(back.size(), 1u);
+  EXPECT_TRUE(keepsAll(back[0]));
+}
+
+// Nor does another program apply it.
+TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
+  const LXRect photo{0, 0, 100, 50};
+  const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
+  const auto vibrance = [] { return VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}}); };
+  const std::vector<Ref<VLFilter>> filters{
+      crop({0, 0, 50, 50}),  vibrance(),           VLFilter::filterWithName("VLSepiaTone"), vibrance(),
+      crop({10, 0, 30, 50}), crop({20, 0, 30, 50})};
+  for (const size_t off : {0, 1, 2, 4}) filters[off]->setEnabled(false);
+  const auto told = [](const std::vector<Ref<VLFilter>>& all) {
+    std::string text;
+    for (const auto& f : all)
+      text += f->name() + f->valueForKey(f->inputKeys().back())->description() + (f->isEnabled() ? "+ " : "- ");
+    return text;
+  };
+  EXPECT_EQ(told(VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), photo)),
+            told(filters));
+  const auto half =
+      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), {0, 0, 50, 25});
+  EXPECT_EQ(as<VLVector>(half.back()->valueForKey("inputRectangle"))->LXRectValue(), LXRect(10, 0, 15, 25));
+  const auto properties = VLFilter::_propertyArrayFromFilters(filters, photo);
+  EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
+}
+
+// A written picture that was cropped has no crop to come any more, however many there were.
+TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
+  const LXRect photo{0, 0, 64, 48}, kept{10, 5, 30, 20};
+  const auto crop = VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}});
+  const auto turn = VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", LXAffineTransform{0, 1, -1, 0}}});
+  const auto vibrance = VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}});
+  const auto metadata = VLFilter::_imageMetadataFromFilters({crop, vibrance, crop, turn, vibrance, turn, crop}, photo);
+  const auto image =
+      VL::testPicture()->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyMetadata, metadata}}));
+  for (const auto& [picture, count] : {std::pair{image, 7u}, {image->imageByCroppingToRect(kept), 2u}}) {
+    const auto written = archivedAndBack(picture)->properties();
+    const auto edits = VLFilter::_filterArrayFromImageMetadata(
+        as<LXImageMetadata>((*written)[kLXImagePropertyMetadata]), picture->extent());
+    EXPECT_EQ(edits.size(), count);
+    if (count == 2)
+      for (const auto& f : edits) EXPECT_EQ(f->name(), "VLVibrance");
+  }
 }
 
 TEST(StoredFilter, APhotoHasEachPropertyOnce) {
@@ -436,6 +486,18 @@ void expectNegative(const Ref<VLFilter>& filter, float factor) {
   });
 }
 
+// The filter as the only one of a generator that was saved and read.
+Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
+  const auto generator = make<VLFilterGenerator>();
+  generator->exportKey("inputImage", filter);
+  generator->exportKey("outputImage", filter);
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "outer.plist");
+  const bool written = generator->writeToURL(url);
+  EXPECT_EQ(static_cast<bool>(bwArchivedData(generator)), written);
+  return written ? VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter() : nullptr;
+}
+
 TEST(FilterGenerator, MakesAFilterOfOthers) {
   const auto generator = negative();
   const auto filter = generator->filter();
@@ -511,6 +573,38 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
   }
   EXPECT_NE(names.find("mine-"), names.npos) << names;
   EXPECT_NE(names.find("Stored+"), names.npos) << names;
+}
+
+// An input may have been cleared, or stand for several filters, each with a value of its own.
+TEST(FilterGenerator, KeepsWhatNoSingleValueTells) {
+  const auto generator = make<VLFilterGenerator>();
+  const auto bright = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", 1}});
+  const auto dark = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", -2}});
+  const auto colors = VLFilter::filterWithName("VLFalseColor");
+  colors->setValue(nullptr, "inputColor0");
+  generator->connectObject(bright, "outputImage", dark, "inputImage");
+  generator->connectObject(dark, "outputImage", colors, "inputImage");
+  generator->exportKey("inputImage", bright);
+  for (const auto& f : {bright, dark}) generator->exportKey("inputEV", f);
+  for (const char* key : {"inputColor0", "inputColor1", "outputImage"}) generator->exportKey(key, colors);
+  generator->registerFilterName("Duotone");
+  const auto plain = VLFilter::filterWithName("Duotone"),
+             changed = VLFilter::filterWithName("Duotone", {{"inputEV", 0}});
+  changed->setValue(nullptr, "inputColor1");
+  const auto rendered = [](const Ref<VLFilter>& f) {
+    f->setValue(VL::testPicture(), "inputImage");
+    std::vector<float> pixels(4 * 64 * 48);
+    VLContext::context()->render(f->outputImage(), pixels.data(), 16 * 64, {0, 0, 64, 48}, kVLFormatRGBAf, nullptr);
+    return pixels;
+  };
+  EXPECT_NE(rendered(plain), rendered(changed));
+  EXPECT_EQ(rendered(archivedAndBack(generator)->filter()), rendered(plain));
+  EXPECT_EQ(archivedAndBack(generator)->filter()->inputKeys(), plain->inputKeys());  // in that order
+  for (const auto& filter : {plain, changed})
+    for (const auto& back :
+         {archivedAndBack(filter), archivedAndBack(as<VLFilter>(filter->copy())), throughAGenerator(filter)})
+      EXPECT_EQ(rendered(back), rendered(filter));
+  VLFilter::unregisterFilterName("Duotone");
 }
 
 TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
@@ -634,18 +728,6 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();
   EXPECT_FALSE(sent->outputImage());
   EXPECT_EQ(sent->valueForKey("inputText")->description(), "a word");
-}
-
-// The filter as the only one of a generator that was saved and read.
-Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
-  const auto generator = make<VLFilterGenerator>();
-  generator->exportKey("inputImage", filter);
-  generator->exportKey("outputImage", filter);
-  const TestFolder folder;
-  const auto url = BWURL::fileURLWithPath(folder / "outer.plist");
-  const bool written = generator->writeToURL(url);
-  EXPECT_EQ(static_cast<bool>(bwArchivedData(generator)), written);
-  return written ? VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter() : nullptr;
 }
 
 // Those that no archive brings back aren't written either: a document would be lost with them.

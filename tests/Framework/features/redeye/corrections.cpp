@@ -279,6 +279,13 @@ TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
     EXPECT_LE(face().rednessLeftIn(shown), 0.15);
     const Photo again = photoOf(apply(VLFilter::filterArrayFromSerializedXMP(xmp, photo->extent())));
     EXPECT_LE(largestDifference(again, shown), 1);
+
+    edits.back()->setEnabled(false);
+    const auto reopened = VLFilter::filterArrayFromSerializedXMP(
+        VLFilter::serializedXMPFromFilters(edits, photo->extent()), photo->extent());
+    ASSERT_EQ(reopened.size(), edits.size());
+    for (size_t i = 0; i < edits.size(); i++) EXPECT_EQ(reopened[i]->isEnabled(), edits[i]->isEnabled()) << i;
+    EXPECT_EQ(repairsIn(reopened.back())->count(), 1u);
   }
 }
 
