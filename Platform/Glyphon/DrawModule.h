@@ -23,6 +23,7 @@ struct Run {
   double lineHeight = 0;             // times that of the font; 0 is as the font has it
   double outlineWidth = 0;           // of letters that are outlined
   std::optional<RGBA> outline = {};  // around filled letters; without it they are hollow
+  bool isHollow() const { return outlineWidth > 0 && !outline; }
 };
 
 enum class Alignment { Left, Center, Right };  // of the lines among one another

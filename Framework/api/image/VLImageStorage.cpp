@@ -11,6 +11,7 @@
 #include "Codexa/StoredMetadata.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/filter/stored-color-space.h"
+#include "Velorin/image/nearest-sampling.h"
 #include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
 #include "Velorin/image/stored-companions.h"
@@ -54,26 +55,6 @@ static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
   for (const auto& [key, item] : *entries)
     if (isText(key)) kept->set(key, archivable(item, levels - 1));
   return kept->count() ? kept : nullptr;
-}
-
-// How the pixels lie that those get who read between them, of a picture that is sampled without interpolation.
-// Composites aren't, whatever they are made of.
-static std::optional<VL::Affine> placementOfNearest(const VL::Image* image) {
-  VL::Affine placement;
-  for (; image; image = image->child_count() == 1 ? image->child(0) : nullptr) {
-    const auto* how = VL::object_cast<VL::SampleModeImage>(image);
-    const bool isSource = VL::is_raster_TypeImage(image->type());
-    if (how ? how->mode() == VL::SampleMode::Nearest
-            : isSource && static_cast<const VL::RasterImage*>(image)->modes().nearest)
-      return placement;
-    const auto* colors = VL::object_cast<VL::ColorKernelImage>(image);
-    if (how || isSource || (colors && !colors->kernel().position_invariant()) ||
-        image->type() == VL::Type::WarpKernelImage || image->type() == VL::Type::GeneralKernelImage ||
-        image->type() == VL::Type::ProcessorImage)
-      return {};
-    if (const auto* moved = VL::object_cast<VL::AffineImage>(image)) placement = moved->transform() * placement;
-  }
-  return {};
 }
 
 // Halfway between two pixels the next one of its row or column is taken, so it counts from which side they are counted.

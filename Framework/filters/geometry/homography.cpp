@@ -1,6 +1,7 @@
 #include "filters/geometry/homography.h"
 
 #include "Velorin/image/fading-edge.h"
+#include "Velorin/image/nearest-sampling.h"
 #include "core/near-origin.h"
 #include "filters/geometry/homography.vlkl.h"
 
@@ -80,6 +81,30 @@ Ref<VLImage> endingAt(const std::array<LXTriple, 4>& edges, const Ref<VLImage>& 
       {endless, line(left), line(right), line(bottom), line(top), vec(most(left, right), most(bottom, top))});
 }
 
+// The longest that the result has a pixel of the picture, along each of its sides; without bounds where it shows a
+// horizon.
+LXPoint longestPixel(const LXMatrix3& toSource, const LXRect& picture) {
+  constexpr LXPoint kEndless{HUGE_VAL, HUGE_VAL};
+  LXMatrix3 m;
+  if (!LXMatrix3Invert(toSource, m)) return kEndless;
+  LXPoint longest;
+  for (const LXPoint corner : cornersOf(picture)) {
+    const auto [x, y, scale] = LXMatrix3Apply(m, {corner.x, corner.y, 1});
+    if (!(scale > 0)) return kEndless;
+    const auto along = [&, x = x / scale, y = y / scale, scale = scale](size_t side) {
+      return std::hypot(m[side] - x * m[6 + side], m[3 + side] - y * m[6 + side]) / scale;
+    };
+    longest = {std::max(longest.x, along(0)), std::max(longest.y, along(1))};
+  }
+  return longest;
+}
+
+// Leaves as much for a sampler to do as there is left of a transform's reduction, which is halved as well.
+double halved(double scale) {
+  constexpr double kMost = -30;  // no picture is larger
+  return std::exp2(std::clamp(std::ceil(std::log2(scale) + 0.2), kMost, 0.0));
+}
+
 Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(by.x, by.y));
 }
@@ -95,12 +120,20 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     const LXMatrix3 near = LXMatrix3Multiply(movement(origin - from), LXMatrix3Multiply(toSource, movement(to)));
     return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y), {}, wanted), to);
   }
-  const Region region = [=](int, const LXRect& r) {
-    return LXRectOffset(boundsThrough(toSource, r), origin.x, origin.y);
-  };
-  const auto through = [&](const Ref<VLImage>& image) {
+  const auto warped = [](const Ref<VLImage>& image, const LXMatrix3& m, LXPoint from) {
+    const Region region = [=](int, const LXRect& r) { return LXRectOffset(boundsThrough(m, r), from.x, from.y); };
     return kernelImage(VL::_perspectiveTransform, LXRectInfinite, region, image,
-                       {rowOf(toSource, 0), rowOf(toSource, 1), rowOf(toSource, 2), vec(origin)});
+                       {rowOf(m, 0), rowOf(m, 1), rowOf(m, 2), vec(from)});
+  };
+  // A picture that gets much smaller everywhere is reduced first, so that each pixel has all that it covers.
+  const auto through = [&](const Ref<VLImage>& image) {
+    const LXRect picture = LXRectOffset(source->_extentWithoutClamp(), -origin.x, -origin.y);
+    const LXPoint longest = LXRectIsInfinite(picture) ? LXPoint{1, 1} : longestPixel(toSource, picture);
+    const double x = halved(longest.x), y = halved(longest.y);
+    if ((x == 1 && y == 1) || isSampledNearest(source)) return warped(image, toSource, origin);
+    const auto smaller = image->imageByApplyingTransform({x, 0, 0, y, -origin.x * x, -origin.y * y}, true);
+    return warped(smaller->_imageByRenderingToIntermediate(), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource),
+                  {});
   };
   const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
   if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));

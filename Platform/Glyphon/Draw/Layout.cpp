@@ -27,7 +27,7 @@ static void forgetFonts(std::span<const Run> next, PangoContext* context) {
   seen.clear();
 }
 
-// Fonts for this thread alone: font maps can't be shared. Glyphs stand where the font says, not on whole pixels.
+// Fonts for this thread alone: font maps can't be shared. Glyphs are laid out where the font says, not on whole pixels.
 static PangoContext* fonts() {
   static thread_local Object context;
   if (!context) {
@@ -126,8 +126,7 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
       if (ofAlpha) add(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would stand for "not set"
     };
     using Alpha = PangoAttribute*(guint16);
-    const bool isHollow = run.outlineWidth > 0 && !run.outline;
-    addColor(isHollow ? RGBA{} : run.color, pango_attr_foreground_new, pango_attr_foreground_alpha_new);
+    addColor(run.isHollow() ? RGBA{} : run.color, pango_attr_foreground_new, pango_attr_foreground_alpha_new);
     if (run.background) addColor(*run.background, pango_attr_background_new, pango_attr_background_alpha_new);
     if (run.underlines) {
       add(pango_attr_underline_new(run.underlines > 1 ? PANGO_UNDERLINE_DOUBLE : PANGO_UNDERLINE_SINGLE));

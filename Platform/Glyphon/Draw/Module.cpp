@@ -1,4 +1,6 @@
 // Measures and draws texts.
+#include <cairo-ft.h>
+
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -17,59 +19,100 @@ Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
   return layout;
 }
 
+// How far outlines reach beyond the letters.
+double outsideOf(const Passage& passage) {
+  double outside = 0;
+  for (const Run& run : passage.runs) outside = std::max(outside, run.outlineWidth / 2);
+  return outside;
+}
+
 bool measure(const Passage& passage, Measure& m) {
   const Layout layout = layoutOf(passage);
   if (!hasItsFonts(layout.get())) return false;
   PangoRectangle ink, all;
   pango_layout_get_extents(layout.get(), &ink, &all);
-  double outside = 0;
-  for (const Run& run : passage.runs) outside = std::max(outside, run.outlineWidth / 2);
   m = {points(all.width), points(all.height)};
   if (ink.width <= 0 || ink.height <= 0) return true;
+  const double outside = outsideOf(passage);
   m.inkLeft = points(ink.x) - outside, m.inkRight = points(ink.x + ink.width) + outside;
   m.inkTop = points(ink.y) - outside, m.inkBottom = points(ink.y + ink.height) + outside;
   return true;
 }
 
-void drawOutlines(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>& runs, const std::vector<int>& ends) {
-  cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
+// Calls `f` with each stretch of glyphs in one font and with the run that it belongs to. Its place, if wanted on a
+// whole row of pixels, is the current point.
+template <class F>
+void forEachStretch(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>& runs, const std::vector<int>& ends,
+                    bool onRows, F f) {
   const Places at(pango_layout_get_iter(layout));
   do {
-    const PangoLayoutRun* glyphs = pango_layout_iter_get_run_readonly(at.get());
+    const PangoLayoutRun* glyphs = pango_layout_iter_get_run(at.get());
     if (!glyphs) continue;  // the end of a line
-    const Run& run = runs[static_cast<size_t>(std::ranges::upper_bound(ends, glyphs->item->offset) - ends.begin())];
-    if (run.outlineWidth <= 0) continue;
     PangoRectangle place;
     pango_layout_iter_get_run_extents(at.get(), nullptr, &place);
-    cairo_move_to(cairo, points(place.x), points(pango_layout_iter_get_baseline(at.get())));
-    pango_cairo_glyph_string_path(cairo, glyphs->item->analysis.font, glyphs->glyphs);
-    const auto& [red, green, blue, alpha] = run.outline.value_or(run.color);
-    cairo_set_source_rgba(cairo, red, green, blue, alpha);
-    cairo_set_line_width(cairo, run.outlineWidth);
-    cairo_stroke(cairo);
+    double x = points(place.x), y = points(pango_layout_iter_get_baseline(at.get()));
+    cairo_user_to_device(cairo, &x, &y);
+    if (onRows) y = std::round(y);
+    cairo_device_to_user(cairo, &x, &y);
+    cairo_move_to(cairo, x, y);
+    f(*glyphs, runs[static_cast<size_t>(std::ranges::upper_bound(ends, glyphs->item->offset) - ends.begin())]);
   } while (pango_layout_iter_next_run(at.get()));
 }
 
-// Glyphs are set on whole rows, up to half a pixel from where they belong. Where that would push some out of a bitmap
-// that has just enough room for them, the text moves until they come to stand on the next row.
-double withinRows(PangoLayout* layout, double y, double scale, double height) {
+void setColor(cairo_t* cairo, const RGBA& color) {
+  cairo_set_source_rgba(cairo, color[0], color[1], color[2], color[3]);
+}
+
+void strokeOutline(cairo_t* cairo, const PangoLayoutRun& glyphs, const Run& run) {
+  if (run.outlineWidth <= 0) return cairo_new_path(cairo);
+  pango_cairo_glyph_string_path(cairo, glyphs.item->analysis.font, glyphs.glyphs);
+  setColor(cairo, run.outline.value_or(run.color));
+  cairo_set_line_width(cairo, run.outlineWidth);
+  cairo_stroke(cairo);
+}
+
+std::span<PangoGlyphInfo> all(const PangoLayoutRun& glyphs) {
+  return {glyphs.glyphs->glyphs, static_cast<size_t>(glyphs.glyphs->num_glyphs)};
+}
+
+// Those of colour and bitmap fonts have none, nor have the boxes for letters that no font has.
+bool haveShapes(const PangoLayoutRun& glyphs) {
+  if (std::ranges::any_of(all(glyphs), [](const PangoGlyphInfo& g) { return g.glyph & PANGO_GLYPH_UNKNOWN_FLAG; }))
+    return false;
+  cairo_scaled_font_t* font = pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(glyphs.item->analysis.font));
+  const FT_Face face = cairo_ft_scaled_font_lock_face(font);
+  if (!face) return false;
+  const bool have = FT_IS_SCALABLE(face) && !FT_HAS_COLOR(face);
+  cairo_ft_scaled_font_unlock_face(font);
+  return have;
+}
+
+// Cairo sets glyphs on whole columns too, where small letters stand unevenly and off their outlines. Their shapes stay
+// where the layout has them, which is left with other glyphs and with underlines.
+void fillShapes(cairo_t* cairo, const PangoLayoutRun& glyphs, const Run& run) {
+  if (!haveShapes(glyphs)) return cairo_new_path(cairo);
+  pango_cairo_glyph_string_path(cairo, glyphs.item->analysis.font, glyphs.glyphs);
+  setColor(cairo, run.isHollow() ? RGBA{} : run.color);
+  cairo_fill(cairo);
+  for (PangoGlyphInfo& g : all(glyphs)) g.glyph = PANGO_GLYPH_EMPTY;
+}
+
+// Lines are sharpest on whole rows, up to half a pixel from where they belong: unless that pushes some out of a bitmap
+// that has just enough room for them.
+bool fitOnRows(PangoLayout* layout, double outside, double y, double scale, double height) {
   constexpr double kUnseen = 0.02;
   PangoRectangle ink;
   pango_layout_get_extents(layout, &ink, nullptr);
-  const Places lines(pango_layout_get_iter(layout));
-  const double first = points(pango_layout_iter_get_baseline(lines.get())) * scale;
-  while (pango_layout_iter_next_line(lines.get())) continue;
-  const double last = points(pango_layout_iter_get_baseline(lines.get())) * scale;
-  const auto above = [&](double top) { return first - points(ink.y) * scale - std::round(top + first); };
-  const auto below = [&](double top) {
-    return std::round(top + last) - last + points(ink.y + ink.height) * scale - height;
+  const double highest = y + (points(ink.y) - outside) * scale;
+  const double lowest = y + (points(ink.y + ink.height) + outside) * scale;
+  const auto movement = [&](PangoLayoutIter* line) {
+    const double baseline = y + points(pango_layout_iter_get_baseline(line)) * scale;
+    return std::round(baseline) - baseline;
   };
-  const auto fits = [&](double top) { return above(top) < kUnseen && below(top) < kUnseen; };
-  if (fits(y)) return y;
-  constexpr double kJustBeyond = 0.501;
-  for (const double moved : {std::round(y + last) - kJustBeyond - last, std::round(y + first) + kJustBeyond - first})
-    if (fits(moved)) return moved;
-  return y;
+  const Places lines(pango_layout_get_iter(layout));
+  const double first = movement(lines.get());
+  while (pango_layout_iter_next_line(lines.get())) continue;
+  return highest + first > -kUnseen && lowest + movement(lines.get()) < height + kUnseen;
 }
 
 bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
@@ -78,6 +121,7 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, static_cast<int>(width),
                                                             static_cast<int>(height), static_cast<int>(rowBytes)));
   const Cairo cairo(cairo_create(surface.get()));
+  cairo_set_line_join(cairo.get(), CAIRO_LINE_JOIN_ROUND);
   // An outline lies between a letter and its ground, which are layouts of their own.
   Passage ground = passage, letters = passage;
   for (Run& run : ground.runs) run.color = {}, run.underlines = 0;
@@ -85,11 +129,14 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   std::vector<int> ends;
   const Layout layout = layoutOf(letters, &ends);
   if (!hasItsFonts(layout.get())) return false;
-  const bool hasGround = std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); });
-  cairo_translate(cairo.get(), x, hasGround ? y : withinRows(layout.get(), y, scale, static_cast<double>(height)));
+  const bool onRows = fitOnRows(layout.get(), outsideOf(passage), y, scale, static_cast<double>(height));
+  cairo_translate(cairo.get(), x, y);
   cairo_scale(cairo.get(), scale, scale);
-  if (hasGround) pango_cairo_show_layout(cairo.get(), layoutOf(ground).get());
-  drawOutlines(cairo.get(), layout.get(), passage.runs, ends);
+  if (std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); }))
+    pango_cairo_show_layout(cairo.get(), layoutOf(ground).get());
+  for (const auto paint : {strokeOutline, fillShapes})
+    forEachStretch(cairo.get(), layout.get(), passage.runs, ends, onRows,
+                   [&](const PangoLayoutRun& glyphs, const Run& run) { paint(cairo.get(), glyphs, run); });
   pango_cairo_show_layout(cairo.get(), layout.get());
   cairo_surface_flush(surface.get());
   return cairo_status(cairo.get()) == CAIRO_STATUS_SUCCESS;

@@ -81,8 +81,46 @@ TEST(Text, IsNeverCutOff) {
                {"\u1ec4", 1, 0, true},   {"\u00c9ggj", 0.6, 0, true}, {"\u00c9ggj", 1, 16, true}};
   for (const auto& [words, lineHeight, outline, grows] : cases) {
     const auto bare = drawn(words, lineHeight, outline, 0);
-    EXPECT_NEAR(inkOf(bare), inkOf(drawn(words, lineHeight, outline, 40)), 0.5) << words;
+    EXPECT_NEAR(inkOf(bare), inkOf(drawn(words, lineHeight, outline, 40)), 1) << words;
     EXPECT_EQ(bare->extent().height > drawn("x", lineHeight, 0, 0)->extent().height, grows) << words;
+  }
+}
+
+// On whole columns small letters would stand unevenly, and off their outlines. Lines stand on whole rows, with those.
+TEST(Text, LettersStandAlikeAtEachScale) {
+  constexpr size_t kWidth = 80, kHeight = 25;
+  const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto rgb = [&](double r, double g, double b) { return LXColorCreate(space, std::array{r, g, b, 1.0}); };
+  struct Columns {
+    std::vector<double> letters = std::vector<double>(kWidth);
+    double middle = 0, middleOfAll = 0;  // from the top
+  };
+  const auto drawn = [&](size_t scale, double outline) {
+    const auto style = BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("Sans", 13.3)},
+                                         {kGYForegroundColorAttributeName, rgb(0, 1, 0)},
+                                         {kGYOutlineWidthAttributeName, outline},
+                                         {kGYOutlineColorAttributeName, rgb(1, 0, 0)}});
+    const auto i =
+        VLImage::imageWithAttributedString(make<BWAttributedString>("illuminated", style), kVLFormatRGBA8,
+                                           {{kVLImageTextScaleFactor, double(scale)}, {kVLImageTextPadding, 0}});
+    const Pixels p = Pixels(kWidth * scale, kHeight * scale, kVLFormatRGBAf).render(VLContext::context(), i, {}, space);
+    Columns c;
+    double letters = 0, all = 0;
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x) {
+        const double green = double(p.at<float>(x, y)[1]), alpha = double(p.at<float>(x, y)[3]);
+        c.letters[x / scale] += green / double(scale * scale);
+        letters += green, c.middle += green * (double(y) + 0.5) / double(scale);
+        all += alpha, c.middleOfAll += alpha * (double(y) + 0.5) / double(scale);
+      }
+    c.middle /= letters, c.middleOfAll /= all;
+    return c;
+  };
+  for (const double outline : {0, 3}) {
+    const Columns small = drawn(1, outline), large = drawn(4, outline);
+    EXPECT_GT(std::ranges::max(small.letters), 5);
+    for (size_t x = 0; x < kWidth; ++x) EXPECT_NEAR(small.letters[x], large.letters[x], 0.5) << outline << " " << x;
+    EXPECT_NEAR(small.middle - small.middleOfAll, large.middle - large.middleOfAll, 0.05) << outline;
   }
 }
 

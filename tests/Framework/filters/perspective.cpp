@@ -112,6 +112,28 @@ TEST(PerspectiveFilters, EndWithinAPixel) {
   }
 }
 
+// A poster on a distant wall: fine print turns gray, wherever it lies. Labels, which have no mean, stay as they are.
+TEST(PerspectiveFilters, ShowAllThatASmallPixelCovers) {
+  const Colors fine = [](int x, int y) {
+    const float light = float((x + y) & 1);
+    return vec4{light, light, light, 1};
+  };
+  const auto print = picture(801, 603, fine);
+  const auto wall = corners([](double u, double v) { return LXPoint{3 + 90 * u + 4 * v, 5 + (60 + 9 * u) * v}; });
+  const auto shown = [&](const Ref<VLImage>& image, Renderer renderer) {
+    const auto moved = image->imageByApplyingTransform({1, 0, 0, 1, -37, 11});
+    return rendered(renderer, moved->imageByApplyingFilter("VLPerspectiveTransform", wall), {10, 8, 80, 54});
+  };
+  for (const Renderer renderer : kRenderers) {
+    const Picture grays = shown(print, renderer), labels = shown(print->imageBySamplingNearest(), renderer);
+    for (int y = 8; y < 62; y++)
+      for (int x = 10; x < 90; x++) {
+        ASSERT_NEAR(grays.at(x, y).x, 0.5, 0.01) << nameOf(renderer) << " " << x << " " << y;
+        ASSERT_EQ(labels.at(x, y).x, std::round(labels.at(x, y).x)) << nameOf(renderer) << " " << x << " " << y;
+      }
+  }
+}
+
 TEST(PerspectiveFilters, TileAFloorUpToItsHorizon) {
   const auto floor = places()->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
   EXPECT_TRUE(LXRectIsInfinite(floor->extent()));
