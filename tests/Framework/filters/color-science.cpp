@@ -297,12 +297,21 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
                         {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)}});
   const auto lookedUp =
       film->imageByApplyingFilter("VLColorCubeWithColorSpace", {{"inputExtrapolate", true}, {"inputColorSpace", sRGB}});
+  const auto inLogarithms = [&](const char* filter, const Ref<BWDictionary>& inputs) {
+    return film->imageByApplyingFilter("VLLinearToTavrinLog")
+        ->imageByApplyingFilter(filter, inputs)
+        ->imageByApplyingFilter("VLTavrinLogToLinear");
+  };
+  const auto graded = inLogarithms("VLColorCube", nullptr);
+  const auto gradedAsFile = inLogarithms("VLColorCubeWithColorSpace", {{"inputColorSpace", sRGB}});
+  const auto steeper = inLogarithms("VLColorControls", {{"inputContrast", 1.001}});
   const Picture light = rendered(film, {0, 0, 1, 1});
   expectPicture(lookedUp, {0, 0, 1, 1}, [&](int, int) { return light.at(0, 0); }, 0.02f);
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp}) {
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp, graded,
+                           gradedAsFile, steeper}) {
     EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
