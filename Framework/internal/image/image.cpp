@@ -26,7 +26,12 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (gives == Gives::Nothing) return;
   brightestBelow_ = std::max(brightestBelow_, child.headroom());
   BrightLight& all = brightLight_;
-  const BrightLight& light = child.brightLight_;
+  BrightLight light = child.brightLight_;
+  // Beside the light of a film, logarithms of one are an ordinary picture.
+  if (all.space && light.space && all.logarithmic != light.logarithmic) {
+    BrightLight& logarithms = all.logarithmic ? all : light;
+    logarithms = {.space = logarithms.space, .codes = logarithms.codes};
+  }
   if (!all.space)
     all.space = light.space;
   else if (light.space && !bwEqual(all.space, light.space))

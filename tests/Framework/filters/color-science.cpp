@@ -278,6 +278,10 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   }
   // Its values are numbers for a file, not light to compress.
   EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
+  const auto inset = film->imageByApplyingFilter("VLLinearToTavrinLog")->imageByCroppingToRect({2, 2, 1, 1});
+  EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 1, 1})
+                        ->imageByCompositingOverImage(inset->imageByCompositingOverImage(film))),
+              shown(white->imageByCroppingToRect({0, 0, 1, 1})->imageByCompositingOverImage(film)), 2e-3);
   // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
   const auto dimmed = [&](double stops) {
     return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
