@@ -335,6 +335,8 @@ class VLImage : public BWObject {
   float _light() const;
   Ref<VLImage> _imageWithLightUpTo(float) const;
   Ref<VLImage> _imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const;
+  // Whether a film's values are logarithms of its light from here on. Those end at 1 without an end to the light.
+  Ref<VLImage> _imageHoldingLogarithms(bool) const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
   Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // of linear colours, or back
   struct Vector3 {

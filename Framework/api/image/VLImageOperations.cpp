@@ -209,7 +209,12 @@ Ref<VLImage> VLImage::imageByTaggingWithColorSpace(const Ref<LXColorSpace>& spac
 
 float VLImage::_light() const {
   if (!image_ || !image_->bright_light().space) return 1;
-  return std::max(image_->bright_light().most, 1.0f);
+  return std::max(image_->bright_light().shown(), 1.0f);
+}
+
+Ref<VLImage> VLImage::_imageHoldingLogarithms(bool on) const {
+  const bool isFilm = image_ && image_->bright_light().space;
+  return isFilm && image_->bright_light().logarithmic != on ? append<VL::SetPropsImage>(on) : self();
 }
 
 Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {

@@ -5,18 +5,25 @@
 
 namespace {
 
-#define VL_LOG_CURVE(Self, kernelName, headroom, sentence)                                                 \
+Ref<VLImage> encoded(const Ref<VLImage>& light) {
+  return onStraightColorUpTo(1, light->_imageHoldingLogarithms(true), VL::_linearToTavrinLog);
+}
+// A film is as bright as it was, also when its logarithms were graded. Of other footage nobody knows.
+Ref<VLImage> decoded(const Ref<VLImage>& logarithms) {
+  const auto film = logarithms->_imageHoldingLogarithms(false);
+  return onStraightColorUpTo(film->_light() > 1 ? film->_light() : 0, film, VL::_tavrinLogToLinear);
+}
+
+#define VL_LOG_CURVE(Self, result, sentence)                                                               \
   class Self final : public VLFilter {                                                                     \
     VL_FILTER(Self, VLFilter, "18", "15.0",                                                                \
               {ColorAdjustment, Video, Interlaced, HighDynamicRange, NonSquarePixels, StillImage, BuiltIn, \
                TavrinPrivate},                                                                             \
               sentence)                                                                                    \
     VL_INPUT(VLImage, inputImage);                                                                         \
-    Ref<VLImage> output() override { return onStraightColorUpTo(headroom, inputImage, VL::kernelName); }   \
+    Ref<VLImage> output() override { return inputImage ? result(inputImage) : nullptr; }                   \
   };
-VL_LOG_CURVE(VLLinearToTavrinLog, _linearToTavrinLog, 1,
-             "Encodes linear light with the logarithmic curve of video cameras.")
-VL_LOG_CURVE(VLTavrinLogToLinear, _tavrinLogToLinear, 0,
-             "Decodes the logarithmic curve of video cameras to linear light.")
+VL_LOG_CURVE(VLLinearToTavrinLog, encoded, "Encodes linear light with the logarithmic curve of video cameras.")
+VL_LOG_CURVE(VLTavrinLogToLinear, decoded, "Decodes the logarithmic curve of video cameras to linear light.")
 
 }  // namespace

@@ -47,7 +47,8 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
 // light, such as L*a*b*.
 void ColorMatchImage::follow_light() {
   if (!source) {
-    if (!LXColorSpaceIsHDR(destination) && !LXColorSpaceUsesExtendedRange(destination)) brightLight_ = {};
+    const bool hasRoom = LXColorSpaceIsHDR(destination) || LXColorSpaceUsesExtendedRange(destination);
+    if (!hasRoom && !brightLight_.logarithmic) brightLight_ = {};
     brightLight_.codes = destination.get();
   } else if (brightLight_.codes == source.get()) {
     brightLight_.codes = nullptr;

@@ -26,12 +26,18 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (gives == Gives::Nothing) return;
   brightestBelow_ = std::max(brightestBelow_, child.headroom());
   BrightLight& all = brightLight_;
-  const BrightLight& light = child.brightLight_;
+  BrightLight light = child.brightLight_;
+  // Beside the light of a film, logarithms of one are an ordinary picture.
+  if (all.space && light.space && all.logarithmic != light.logarithmic) {
+    BrightLight& logarithms = all.logarithmic ? all : light;
+    logarithms = {.space = logarithms.space, .codes = logarithms.codes};
+  }
   if (!all.space)
     all.space = light.space;
   else if (light.space && !bwEqual(all.space, light.space))
     all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // which holds the light of all others
   if (!all.codes) all.codes = light.codes;
+  all.logarithmic |= light.logarithmic;
   all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);
   all.undimmed = std::max(all.undimmed, light.undimmed);
@@ -66,7 +72,7 @@ LXColorSpace* Image::baseColorspace() const {
 bool Image::outshines(const LXColorSpace* output) const {
   if (!output || ColorSpace_is_HDR(output) || LXColorSpaceUsesExtendedRange(const_cast<LXColorSpace*>(output)))
     return false;
-  return ColorSpace_is_HDR(baseColorspace()) && (brightLight_.codes || brightLight_.most > 1);
+  return ColorSpace_is_HDR(baseColorspace()) && (brightLight_.codes || brightLight_.shown() > 1);
 }
 
 void Image::set_url(Ref<BWObject> o) { url_ = std::move(o); }

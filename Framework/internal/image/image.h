@@ -41,6 +41,10 @@ struct BrightLight {
   float least = 0, most = 0;      // in multiples of white, as far as is known
   float undimmed = 0;             // the most there was before steps that are known to dim it
   LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space
+  bool logarithmic = false;       // the image holds logarithms, in which 1 isn't white, until they are decoded
+
+  bool is_coded() const { return codes || logarithmic; }
+  float shown() const { return logarithmic ? 0 : most; }  // that displays make room for
 };
 
 class Image : public GraphObject {
@@ -165,6 +169,7 @@ class Image : public GraphObject {
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
   void end_light_at(float headroom) {
+    if (brightLight_.logarithmic) return;
     brightLight_.least = 0;
     brightLight_.most = brightLight_.undimmed = headroom;
   }

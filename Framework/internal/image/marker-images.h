@@ -41,6 +41,13 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
     make_digests();
   }
 
+  // The same properties, and whether a film's values are logarithms of its light from here on.
+  SetPropsImage(Ref<Image> child, bool logarithmic)
+      : ImageWithChild(std::move(child)), properties_(child_->properties()) {
+    brightLight_.logarithmic = logarithmic;
+    make_digests();
+  }
+
   // The same properties, and where the picture is that an endless image shows: warps know better than their regions
   // tell.
   SetPropsImage(Ref<Image> child, const LXRect& place)

@@ -24,7 +24,7 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
   mayExceedFullAlpha_ |= !m.is_alpha_preserving();
-  if (brightLight_.codes) return;  // they are no light
+  if (brightLight_.is_coded()) return;  // they are no light
   const BrightLight before = brightLight_;
   brightLight_.least = brightLight_.most = 0;
   for (size_t i = 0; i < 3; ++i) {
@@ -51,7 +51,7 @@ float ColorMatrixImage::headroom() const {
   const float h = brightestBelow_;
   if (h < 1) return 0;
   // Light that was dimmed before is as bright again as it was.
-  if (brightLight_.space && !brightLight_.codes) return std::max(brightLight_.most, 1.0f);
+  if (brightLight_.space && !brightLight_.is_coded()) return std::max(brightLight_.most, 1.0f);
   double brightest = 1;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = value_.rows[i];
@@ -78,7 +78,7 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
 }
 
 GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {
-  if (!brightLight_.codes)
+  if (!brightLight_.is_coded())
     brightLight_.most = static_cast<float>(std::pow(static_cast<double>(brightLight_.most), gamma));
 }
 
@@ -115,7 +115,7 @@ static float on_curve(float v, Curve curve) {
 }
 
 SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {
-  if (!brightLight_.codes) brightLight_.most = on_curve(brightLight_.most, c);
+  if (!brightLight_.is_coded()) brightLight_.most = on_curve(brightLight_.most, c);
 }
 
 float SRGBImage::headroom() const { return brightestBelow_ < 1 ? 0 : on_curve(brightestBelow_, value_); }

@@ -278,6 +278,10 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   }
   // Its values are numbers for a file, not light to compress.
   EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
+  const auto inset = film->imageByApplyingFilter("VLLinearToTavrinLog")->imageByCroppingToRect({2, 2, 1, 1});
+  EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 1, 1})
+                        ->imageByCompositingOverImage(inset->imageByCompositingOverImage(film))),
+              shown(white->imageByCroppingToRect({0, 0, 1, 1})->imageByCompositingOverImage(film)), 2e-3);
   // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
   const auto dimmed = [&](double stops) {
     return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
@@ -297,12 +301,21 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
                         {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)}});
   const auto lookedUp =
       film->imageByApplyingFilter("VLColorCubeWithColorSpace", {{"inputExtrapolate", true}, {"inputColorSpace", sRGB}});
+  const auto inLogarithms = [&](const char* filter, const Ref<BWDictionary>& inputs) {
+    return film->imageByApplyingFilter("VLLinearToTavrinLog")
+        ->imageByApplyingFilter(filter, inputs)
+        ->imageByApplyingFilter("VLTavrinLogToLinear");
+  };
+  const auto graded = inLogarithms("VLColorCube", nullptr);
+  const auto gradedAsFile = inLogarithms("VLColorCubeWithColorSpace", {{"inputColorSpace", sRGB}});
+  const auto steeper = inLogarithms("VLColorControls", {{"inputContrast", 1.001}});
   const Picture light = rendered(film, {0, 0, 1, 1});
   expectPicture(lookedUp, {0, 0, 1, 1}, [&](int, int) { return light.at(0, 0); }, 0.02f);
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp}) {
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp, graded,
+                           gradedAsFile, steeper}) {
     EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
