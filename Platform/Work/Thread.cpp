@@ -2,8 +2,10 @@
 
 #include <pthread.h>
 
+#include <chrono>
 #include <csignal>
 #include <exception>
+#include <future>
 #include <optional>
 #include <thread>
 
@@ -36,25 +38,29 @@ bool startThread(const char* name, std::function<void()> run) {
   return thread.has_value();
 }
 
-bool callOnThread(const char* name, const std::function<void()>& f) {
+bool callOnThread(const char* name, const std::function<void()>& f, const std::function<void()>& meanwhile) {
   const Undisturbed undisturbed;
   const Priority priority = currentPriority();
-  std::exception_ptr thrown;
+  std::promise<void> promise;
+  auto end = promise.get_future();
   auto thread = start(name, [&] {
     exchangePriority(priority);
     try {
       f();
+      exchangePriority(Priority::None);
+      promise.set_value();
     } catch (...) {
-      thrown = std::current_exception();
+      exchangePriority(Priority::None);
+      promise.set_exception(std::current_exception());
     }
-    exchangePriority(Priority::None);
   });
   if (!thread) return false;
   {
     const BlockingScope blocking;
+    while (meanwhile && end.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) meanwhile();
     thread->join();
   }
-  if (thrown) std::rethrow_exception(thrown);
+  end.get();
   return true;
 }
 

@@ -8,8 +8,9 @@ namespace work {
 bool startThread(const char* name, std::function<void()>);
 
 // Calls a function on a thread that ends with it, for libraries that keep something for each thread: OpenMP has a team
-// of others, which a child of fork() would count on in vain. False, without the call, when the system refuses.
-bool callOnThread(const char* name, const std::function<void()>&);
+// of others, which a child of fork() would count on in vain. False, without the call, when the system refuses. Until
+// the function returns, this thread calls `meanwhile`, if there is one, ten times a second.
+bool callOnThread(const char* name, const std::function<void()>&, const std::function<void()>& meanwhile = nullptr);
 
 // One step of a short busy wait.
 inline void pause() {

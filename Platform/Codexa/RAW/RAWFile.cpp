@@ -152,8 +152,8 @@ class Reader : public LXFileReader {
     const std::lock_guard<std::mutex> guard_;
   };
 
-  // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on this
-  // thread alone; otherwise on one whose end is also that of the loop's others.
+  // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on one
+  // thread alone; otherwise on one whose end is also that of the loop's others. This one watches it, if there are two.
   bool develop(const std::function<bool()>& f, Ref<BWError>* error) const try {
     const uint64_t bytes = 16 * uint64_t{development_.shot.width} * development_.shot.height;
     bool good = false;
@@ -164,11 +164,14 @@ class Reader : public LXFileReader {
       };
     };
     const work::ForkDelay delay;  // as LibRaw's loops have locks that all files share
-    bool hadThreads = false;
-    const auto spread = [&] { hadThreads = work::callOnThread("codexa-raw", call(false)); };
+    bool called = false;
+    const auto callWatched = [&](bool alone) {
+      return [&, alone] { called = work::callOnThread("codexa-raw", call(alone), [&] { decoder_->endIfEndless(); }); };
+    };
     const Share share;
-    if (share.hasAllCores()) work::giveThreads(std::thread::hardware_concurrency() + 1, spread, bytes);
-    if (!hadThreads && !work::lendThreads(0, call(true), bytes)) throw std::bad_alloc();
+    if (share.hasAllCores()) work::giveThreads(std::thread::hardware_concurrency() + 1, callWatched(false), bytes);
+    if (!called) work::lendThreads(1, callWatched(true), bytes);
+    if (!called && !work::lendThreads(0, call(true), bytes)) throw std::bad_alloc();
     if (!good) LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
     return good;
   } catch (const std::bad_alloc&) {

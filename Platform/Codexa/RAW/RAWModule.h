@@ -91,6 +91,9 @@ class RAWDecoder {
   virtual void setRows(Rows) = 0;
   virtual void setTileWidth(size_t) = 0;  // of compressed tiles; 0 for others
   virtual void setAlone(bool) = 0;        // whether what follows starts no threads
+  // On any thread, from time to time while another reads pixels: that ends soon, as for damaged files, when it takes
+  // far longer than the file's length explains.
+  virtual void endIfEndless() = 0;
   // One value for each pixel of a mosaic, else four. False for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
   virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned

@@ -6,6 +6,7 @@
 #include <malloc.h>
 
 #include <array>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -21,8 +22,10 @@ class CleanStream final : public LibRaw_buffer_datastream {
   explicit CleanStream(codexa::File file) : LibRaw_buffer_datastream(const_cast<uint8_t*>(file.data()), file.size()) {}
   // Where the decoder notes the memory that it makes; null while it makes none.
   void clear(void* const* memory) { memory_ = memory; }
-  // A header may count billions of entries, which LibRaw would all ask for behind the end.
-  void readHeader(bool on) { leftBehindEnd_ = on ? kMostBehindEnd : SIZE_MAX; }
+  // A header, or a list of corrections, may count billions of entries, which LibRaw would all ask for behind the end.
+  void readLists(bool on) { leftBehindEnd_ = on ? kMostBehindEnd : SIZE_MAX; }
+  // On any thread: whatever is asked for from now on ends the work.
+  void refuse() { refuses_ = true; }
   // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
   // forgotten.
   void readOn(bool on) {
@@ -35,9 +38,11 @@ class CleanStream final : public LibRaw_buffer_datastream {
       std::memset(made, 0, malloc_usable_size(made));
     }
     characters_ = 0;
+    endIfRefused();
     return LibRaw_buffer_datastream::seek(place, from);
   }
   int read(void* to, size_t size, size_t count) override {
+    endIfRefused();
     const int result = LibRaw_buffer_datastream::read(to, size, count);
     if (result < 1) noteEnd();
     if (readsOn_ && result < 1) {
@@ -57,6 +62,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   INT64 size() override { return readsOn_ ? UINT32_MAX : LibRaw_buffer_datastream::size(); }
   int get_char() override {
     if (++characters_ == kColors + 1 && isListOfColors()) throw LIBRAW_EXCEPTION_IO_CORRUPT;
+    endIfRefused();
     const int c = LibRaw_buffer_datastream::get_char();
     if (c < 0) missing_++, noteEnd();
     return c;
@@ -74,6 +80,10 @@ class CleanStream final : public LibRaw_buffer_datastream {
   bool lacksData() const { return missing_ > kReadAhead; }
 
  private:
+  // Where LibRaw reads on several threads, it goes by the size of the picture.
+  void endIfRefused() const {
+    if (refuses_.load(std::memory_order_relaxed) && !readsOn_) throw LIBRAW_EXCEPTION_IO_CORRUPT;
+  }
   void noteEnd() {
     if (leftBehindEnd_-- == 0) throw LIBRAW_EXCEPTION_IO_EOF;
   }
@@ -99,4 +109,5 @@ class CleanStream final : public LibRaw_buffer_datastream {
   void* const* memory_ = nullptr;
   size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX;
   bool readsOn_ = false;
+  std::atomic<bool> refuses_ = false;
 };

@@ -86,6 +86,7 @@ class Decoder final : public codexa::RAWDecoder {
   void setRows(Rows rows) override { rows_ = std::move(rows); }
   void setTileWidth(size_t width) override { tileWidth_ = width; }
   void setAlone(bool alone) override { alone_ = alone; }
+  void endIfEndless() override { raw_.endIfEndless(); }
 
   bool readSensor(uint8_t* pixels, size_t rowBytes) override {
     return withFile(

@@ -12,6 +12,8 @@
 
 #include "CleanStream.h"
 #include "Codexa/RAW/RAWModule.h"
+#include "PhaseOne.h"
+#include "TimeLimit.h"
 
 class Parser : public LibRaw {
  public:
@@ -20,9 +22,9 @@ class Parser : public LibRaw {
   bool open(codexa::File file) {
     whole_ = file;
     clearStack();
-    file_.emplace(file).readHeader(true);
+    file_.emplace(file).readLists(true);
     const bool good = isGood(open_datastream(&*file_));
-    file_->readHeader(false);
+    file_->readLists(false);
     return good;
   }
   bool readPixels(size_t tileWidth = 0) {
@@ -42,7 +44,7 @@ class Parser : public LibRaw {
     if (decoder.decoder_name == std::string_view("lossless_dng_load_raw()") && tiles.tiff_samples <= kMostSamples &&
         tiles.tile_width < told.raw_width)
       readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
-    const int result = unpack();
+    const int result = withinTime([&] { return unpack(); });
     file_->clear(nullptr);
     for (auto* sizes : {&imgdata.sizes, &imgdata.rawdata.sizes})
       if (isLossy) setArea(*sizes, told.left_margin, told.top_margin, told.width, told.height);
@@ -50,11 +52,25 @@ class Parser : public LibRaw {
   }
   bool readPreview() { return isGood(unpack_thumb()); }
   libraw_processed_image_t* develop() {
+    const auto& place = libraw_internal_data.unpacker_data;
+    if (is_phaseone_compressed() && place.meta_length &&
+        !areCorrectionsSound(whole_, static_cast<size_t>(place.meta_offset)))
+      return nullptr;
+    callbacks.pre_subtractblack_cb = [](void* raw) { static_cast<Parser*>(static_cast<LibRaw*>(raw))->checkPixels(); };
     callbacks.pre_interpolate_cb = [](void*) { keepRoomForLoop(); };
-    if (!isGood(dcraw_process())) return nullptr;
-    int result = 0;
+    file_->readLists(true);
+    int result = withinTime([&] { return dcraw_process(); });
+    file_->readLists(false);
+    if (!isGood(result)) return nullptr;
     auto* const picture = dcraw_make_mem_image(&result);
     return isGood(result) ? picture : nullptr;
+  }
+  // On any thread, while another reads or develops pixels.
+  void endIfEndless() {
+    timeLimit_.whenOver([&] {
+      file_->refuse();
+      setCancelFlag();
+    });
   }
   // The same from uncompressed rows, which for that time take the file's place.
   bool readPixelsFrom(codexa::File rows) {
@@ -83,6 +99,18 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  int withinTime(auto&& work) {
+    timeLimit_.start(whole_.size());
+    const int result = work();
+    timeLimit_.stop();
+    clearCancelFlag();
+    return result;
+  }
+  // LibRaw goes on without any when it can't correct them, or has no memory for them: then it has forgotten the file.
+  void checkPixels() {
+    if (!imgdata.image) throw imgdata.rawdata.raw_alloc ? LIBRAW_EXCEPTION_IO_CORRUPT : LIBRAW_EXCEPTION_ALLOC;
+  }
+
   template <class T>
   class Replaced {
    public:
@@ -198,6 +226,7 @@ class Parser : public LibRaw {
   void (LibRaw::*readTiles_)() = nullptr;
   codexa::File whole_;
   std::optional<CleanStream> file_;
+  TimeLimit timeLimit_;
 };
 
 codexa::RAWShot shotOf(Parser&, codexa::File);

@@ -274,6 +274,56 @@ TEST(RAWFiles, HeadersThatCountFarBeyondTheEndAreRefused) {
   EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(words, sizeof words)));
 }
 
+// LibRaw would go on for hours, or end the process.
+TEST(RAWFiles, PixelsThatTheFileCannotExplainAreDamaged) {
+  std::map<std::string, Ref<BWData>> files;
+  auto tile = losslessJPEG(64, 48, 2, [](int, int) { return 1000; });
+  constexpr size_t kSides = 45;  // where the tile tells its height, then its width
+  std::fill_n(tile.begin() + kSides, 4, uint8_t{0xFF});
+  files["a tile of four gigapixels"] = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
+                                                            {{259, {Short, {7}}},
+                                                             {271, text("Example")},
+                                                             {279, {Long, {double(tile.size())}}},
+                                                             {33421, {Short, {2, 2}}},
+                                                             {33422, {Byte, {0, 1, 1, 2}}},
+                                                             {50706, kVersion}}),
+                                                {}, tile);
+
+  // A Phase One back's file: its tags, then what is to be corrected, then empty rows.
+  const auto corrected = [](uint32_t count, uint32_t tag, uint32_t length) {
+    constexpr uint32_t kSide = 64, kCorrections = 256;
+    std::vector<uint32_t> words{0x49494949, 0x52617700, 12, 10, 0};
+    for (const auto& [id, value] : std::initializer_list<std::pair<uint32_t, uint32_t>>{{0x108, kSide},
+                                                                                        {0x109, kSide},
+                                                                                        {0x10C, kSide},
+                                                                                        {0x10D, kSide},
+                                                                                        {0x10E, 1},
+                                                                                        {0x10F, 1024},
+                                                                                        {0x110, kCorrections},
+                                                                                        {0x112, 1024},
+                                                                                        {0x222, kSide / 2},
+                                                                                        {0x224, kSide / 2}})
+      words.insert(words.end(), {id, 4, 4, value});
+    words.resize(kCorrections / 4);
+    words.insert(words.end(), {0x4949, 0, 12, count, 0, tag, length, 128});
+    words.resize(4096);
+    return BWData::withBytes(words.data(), 4 * words.size());
+  };
+  files["two billion bytes of defects"] = corrected(1, 0x400, INT32_MAX);
+  files["a division by zero"] = corrected(1, 0x41F, 256);
+
+  for (const auto& [name, file] : files) {
+    const auto source = LXImageSourceCreateWithData(file);
+    EXPECT_EQ(LXImageSourceGetType(source), kLXImageTypeCameraRAW) << name;
+    for (int attempts = 0; attempts < 2; attempts++) {
+      Ref<BWError> error;
+      EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << name;
+      EXPECT_EQ(error->code(), kLXImageErrorDamaged) << name;
+    }
+  }
+  EXPECT_TRUE(LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(corrected(0, 0, 0)), 0));
+}
+
 // Scanners' files have finished values. Their previews aren't compressed.
 TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   std::vector<uint8_t> pixels(3 * 64 * 48);

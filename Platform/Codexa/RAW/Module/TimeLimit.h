@@ -1,0 +1,43 @@
+// Many of LibRaw's loops go by counts from the file, so that a few kilobytes could keep one busy for hours. This tells
+// when a thread has worked for longer than a sound file of that length takes on any machine.
+#pragma once
+#include <pthread.h>
+
+#include <cstddef>
+#include <ctime>
+#include <mutex>
+#include <optional>
+
+class TimeLimit {
+ public:
+  // For what this thread does from now on.
+  void start(size_t bytes) {
+    constexpr double kLeast = 1, kForByte = 2e-6;  // seconds; real cameras' files take a hundredth of that
+    const std::lock_guard guard(lock_);
+    clockid_t clock;
+    if (pthread_getcpuclockid(pthread_self(), &clock) != 0) return;
+    clock_ = clock;
+    end_ = secondsOf(clock) + kLeast + kForByte * static_cast<double>(bytes);
+  }
+  void stop() {
+    const std::lock_guard guard(lock_);
+    clock_.reset();
+  }
+  // On any thread. The work goes on at least until `f` has returned.
+  void whenOver(auto&& f) {
+    const std::lock_guard guard(lock_);
+    if (clock_ && secondsOf(*clock_) > end_) f();
+  }
+
+ private:
+  // That a processor has worked for the thread, however busy the machine is.
+  static double secondsOf(clockid_t clock) {
+    timespec t{};
+    clock_gettime(clock, &t);
+    return static_cast<double>(t.tv_sec) + 1e-9 * static_cast<double>(t.tv_nsec);
+  }
+
+  std::mutex lock_;
+  std::optional<clockid_t> clock_;
+  double end_ = 0;
+};
