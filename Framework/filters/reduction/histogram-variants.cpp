@@ -58,7 +58,12 @@ class VLAreaLogarithmicHistogram final : public VLAreaHistogram {
   VL_INPUT(BWNumber, inputMaximumStop, .type = Scalar, .def = 4, .sliderMin = 0, .sliderMax = 8,
            .about = "Where the last bin ends, in doublings from white.");
 
-  Ref<VLImage> output() override {
+  Ref<VLImage> output() override { return histogramOfStops()->outputImage(); }
+
+ private:
+  Ref<BWData> countsAsData() const override { return as<BWData>(histogramOfStops()->valueForKey("outputData")); }
+
+  Ref<VLFilter> histogramOfStops() const {
     const float low = inputMinimumStop->floatValue(), high = inputMaximumStop->floatValue();
     if (!(low < high)) {
       vl_logger_filter().log(BWLog::Error, "%{public}@: inputMinimumStop must be less than inputMaximumStop.",
@@ -66,9 +71,11 @@ class VLAreaLogarithmicHistogram final : public VLAreaHistogram {
       return nullptr;
     }
     if (!inputImage) return nullptr;
-    return kernelImage(VL::_logHistogram, inputImage->extent(), {inputImage, low, high})
-        ->imageByApplyingFilter("VLAreaHistogram",
-                                {{"inputExtent", inputExtent}, {"inputScale", inputScale}, {"inputCount", inputCount}});
+    const auto stops = kernelImage(VL::_logHistogram, inputImage->extent(), {inputImage, low, high});
+    return VLFilter::filterWithName("VLAreaHistogram", {{kVLInputImageKey, stops},
+                                                        {kVLInputExtentKey, inputExtent},
+                                                        {"inputScale", inputScale},
+                                                        {"inputCount", inputCount}});
   }
 };
 

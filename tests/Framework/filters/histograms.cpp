@@ -82,14 +82,19 @@ TEST(Histograms, InStops) {
   // Red in the middle of each of eight stops; green below them all, blue above.
   const auto image = picture(8, 2, [](int x, int y) { return vec4{std::exp2(float(x) - 4.5f), float(-y), 100, 1}; });
   const auto between = [&](double low, double high) {
-    return image->imageByApplyingFilter("VLAreaLogarithmicHistogram",
-                                        {{"inputCount", 8}, {"inputMinimumStop", low}, {"inputMaximumStop", high}});
+    return VLFilter::filterWithName(
+        "VLAreaLogarithmicHistogram",
+        {{"inputImage", image}, {"inputCount", 8}, {"inputMinimumStop", low}, {"inputMaximumStop", high}});
   };
   std::vector<vec4> want(8, {0.125, 0, 0, 0});
   want[0].y = want[7].z = want[7].w = 1;
-  expectRow(between(-5, 3), want);
+  expectRow(between(-5, 3)->outputImage(), want);
+  const auto data = as<BWData>(between(-5, 3)->valueForKey("outputData"));
+  ASSERT_EQ(data->length(), 8u * 16);
+  for (int i = 0; i < 8; i++) EXPECT_EQ(reinterpret_cast<const uint32_t*>(data->bytes())[4 * i], 2u) << i;
   const LogCapture log;
-  EXPECT_FALSE(between(3, 3));
+  EXPECT_FALSE(between(3, 3)->outputImage());
+  EXPECT_FALSE(between(3, 3)->valueForKey("outputData"));
   EXPECT_TRUE(log.has("VLAreaLogarithmicHistogram"));
 }
 
