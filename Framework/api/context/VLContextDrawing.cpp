@@ -86,8 +86,9 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
   if (!drawing) return drawIntoFramebuffer(image, in, from);
   const LXImageDescription& d = drawing->details();
   const double x = in.width / from.width, y = in.height / from.height;
-  const LXRect neighbours = LXRectIntersection(pixelsReadFor(in, from), LXRectIntegral(image->extent()));
-  const LXRect pixels = LXRectUnion(LXRectIntegral(from), neighbours);
+  // The clear around the image has no share in its edge.
+  const LXRect pixels =
+      LXRectIntersection(LXRectUnion(LXRectIntegral(from), pixelsReadFor(in, from)), LXRectIntegral(image->extent()));
   const LXRect place{in.x + (pixels.x - from.x) * x, in.y + (pixels.y - from.y) * y, pixels.width * x,
                      pixels.height * y};
   if (const auto picture = createLXImage(image, pixels, formatOf(d), d.colorSpace))

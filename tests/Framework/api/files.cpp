@@ -561,7 +561,12 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   const auto ramp = floatPixels(20, 4, [](size_t x, size_t) { return RGBA{x / 20.0, 0, 0, 1}; });
   const auto image = ramp.image({{kVLImageColorSpace, linear}});
-  for (const LXRect& from : {LXRect{5, 1, 10, 2}, {5.5, 1, 10, 2}, {5.25, 1.25, 10.5, 2.5}, {4.8, 0, 4.6, 1.4}}) {
+  for (const LXRect& from : {LXRect{5, 1, 10, 2},
+                             {5.5, 1, 10, 2},
+                             {5.25, 1.25, 10.5, 2.5},
+                             {4.8, 0, 4.6, 1.4},
+                             {-3, 0, 7, 4},
+                             {13.7, 0, 10, 4}}) {
     const auto drawing = LXBitmapContextCreate(
         nullptr,
         {.width = 120,
@@ -577,9 +582,10 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
     EXPECT_EQ(row[110 * 4 + 3], 0);
     for (int x = 10; x < 110; x++) {
       // Also at the ends, whose neighbours have a part in them: a view that is drawn in pieces shows no seams.
-      const double mixed = from.x + (x - 9.5) * from.width / 100 - 0.5;
-      ASSERT_NEAR(row[x * 4], mixed / 20, 2e-3) << from.x << " " << x;
-      ASSERT_NEAR(row[x * 4 + 3], 1, 1e-3) << from.x << " " << x;
+      const double place = from.x + (x - 9.5) * from.width / 100, mixed = std::clamp(place - 0.5, 0.0, 19.0);
+      const bool shows = place > 0 && place < 20;  // the picture ends as sharply as in the whole one
+      ASSERT_NEAR(row[x * 4], shows ? mixed / 20 : 0, 2e-3) << from.x << " " << x;
+      ASSERT_NEAR(row[x * 4 + 3], shows, 1e-3) << from.x << " " << x;
     }
   }
 }
