@@ -15,8 +15,8 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
-// Those among them that place the picture. By the first word of this name they stay behind with the photo's crop when
-// the picture itself is cropped.
+// Those among them that place the picture, or repair eyes in their places. By the first word of this name they stay
+// behind with the photo's crop when the picture itself is cropped.
 static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "CropFilters"};
 // A photo is turned before it is cropped, unless this says otherwise.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
@@ -406,7 +406,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     repeated |= !fits;
     const bool places = is(*f, "VLAffineTransform") || is(*f, "VLCrop");
-    if (line) (places ? placing : lines)->push_back(line);
+    if (line) (places || is(*f, "VLRedEyeCorrections") ? placing : lines)->push_back(line);
     if (line || (own && fits)) stored.push_back(nameInOrder(*f, line && !f->isEnabled()));
     placed |= own->count() && (places || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
