@@ -15,8 +15,8 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
-// Those among them that place the picture. By the first word of this name they stay behind with the photo's crop when
-// the picture itself is cropped.
+// Those among them that place the picture, or repair eyes in their places. By the first word of this name they stay
+// behind with the photo's crop when the picture itself is cropped.
 static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "CropFilters"};
 // A photo is turned before it is cropped, unless this says otherwise.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
@@ -130,12 +130,13 @@ static void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const Ref<BWAr
   }
 }
 
-static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
+// Whether another program has cropped the photo.
+static bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
   if (!metadataPropertyArrayGetBool(properties, kCameraRawSpace, "HasCrop").value_or(false) ||
       metadataPropertyArrayGetBool(properties, kCameraRawSpace, "AlreadyApplied").value_or(true))
-    return;
+    return false;
   const auto affine = VLFilter::filterWithName("VLAffineTransform"), cropper = VLFilter::filterWithName("VLCrop");
-  if (!affine || !cropper) return;
+  if (!affine || !cropper) return false;
   const auto number = [&](const char* name, double standard) {
     return metadataPropertyArrayGetDouble(properties, kCameraRawSpace, name).value_or(standard);
   };
@@ -159,6 +160,7 @@ static void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::
   cropper->setValue(VLVector::vectorWithX(0, 0, std::fabs(b.x - a.x), std::fabs(a.y - b.y)), "inputRectangle");
   filters.push_back(affine);
   filters.push_back(cropper);
+  return true;
 }
 
 // Those with properties of their own come first, as photos have long been edited.
@@ -404,7 +406,7 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
       vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
     repeated |= !fits;
     const bool places = is(*f, "VLAffineTransform") || is(*f, "VLCrop");
-    if (line) (places ? placing : lines)->push_back(line);
+    if (line) (places || is(*f, "VLRedEyeCorrections") ? placing : lines)->push_back(line);
     if (line || (own && fits)) stored.push_back(nameInOrder(*f, line && !f->isEnabled()));
     placed |= own->count() && (places || hasRadius(*f));
     if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
@@ -436,9 +438,8 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
     filters.push_back(std::move(filter));
   }
   const auto cropFirst = metadataPropertyArrayGetBool(properties, kCropFirst.space, kCropFirst.name);
-  if (!cropped)
-    readCrop(properties, extent, filters);
-  else if (cropFirst.value_or(false) && filters.size() > 1)
+  const bool cropFits = !cropped && readCrop(properties, extent, filters);
+  if (cropped && cropFirst.value_or(false) && filters.size() > 1)
     std::swap(filters[filters.size() - 2], filters.back());
   for (const auto& list : {kFilters, kPlacing}) {
     const auto lines = metadataPropertyArrayGetArrayOfStrings(properties, list.space, list.name);
@@ -446,7 +447,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
       if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
   }
   putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
-  fitToPhoto(filters, properties, extent, !cropped);
+  fitToPhoto(filters, properties, extent, cropFits);
   return filters;
 }
 

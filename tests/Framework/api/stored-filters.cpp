@@ -266,6 +266,10 @@ TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
   const auto half =
       VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), {0, 0, 50, 25});
   EXPECT_EQ(as<VLVector>(half.back()->valueForKey("inputRectangle"))->LXRectValue(), LXRect(10, 0, 15, 25));
+  const auto alone =
+      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({filters[4]}, photo), {0, 0, 50, 25});
+  ASSERT_EQ(alone.size(), 1u);
+  EXPECT_EQ(as<VLVector>(alone[0]->valueForKey("inputRectangle"))->LXRectValue(), LXRect(5, 0, 15, 25));
   const auto properties = VLFilter::_propertyArrayFromFilters(filters, photo);
   EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
 }

@@ -1,6 +1,8 @@
 // Stored repairs: their replay in renders, and their way through XMP.
 #include <regex>
 
+#include "Basework/Coder.h"
+#include "Codexa/ImageProperties.h"
 #include "Lattix/Image.h"
 #include "core/metadata-property.h"
 #include "core/settings.h"
@@ -286,6 +288,15 @@ TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
     ASSERT_EQ(reopened.size(), edits.size());
     for (size_t i = 0; i < edits.size(); i++) EXPECT_EQ(reopened[i]->isEnabled(), edits[i]->isEnabled()) << i;
     EXPECT_EQ(repairsIn(reopened.back())->count(), 1u);
+
+    // None would find its eye in a crop.
+    const auto metadata = VLFilter::_imageMetadataFromFilters(edits, photo->extent());
+    const auto cropped = photo->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyMetadata, metadata}}))
+                             ->imageByCroppingToRect({0, 0, 40, 40});
+    const auto written = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(cropped)))->properties();
+    for (const auto& f : VLFilter::_filterArrayFromImageMetadata(
+             as<LXImageMetadata>((*written)[kLXImagePropertyMetadata]), cropped->extent()))
+      EXPECT_EQ(f->name(), between);
   }
 }
 
