@@ -132,8 +132,12 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   const bool onRows = fitOnRows(layout.get(), outsideOf(passage), y, scale, static_cast<double>(height));
   cairo_translate(cairo.get(), x, y);
   cairo_scale(cairo.get(), scale, scale);
-  if (std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); }))
+  if (std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); })) {
+    // Lines and words have a ground each, which would let light through where soft edges meet.
+    cairo_set_antialias(cairo.get(), CAIRO_ANTIALIAS_NONE);
     pango_cairo_show_layout(cairo.get(), layoutOf(ground).get());
+    cairo_set_antialias(cairo.get(), CAIRO_ANTIALIAS_DEFAULT);
+  }
   for (const auto paint : {strokeOutline, fillShapes})
     forEachStretch(cairo.get(), layout.get(), passage.runs, ends, onRows,
                    [&](const PangoLayoutRun& glyphs, const Run& run) { paint(cairo.get(), glyphs, run); });

@@ -163,6 +163,22 @@ TEST(Text, HasTheStylesOfItsParts) {
   EXPECT_NEAR(drawn("H\nH", {{kGYLineHeightAttributeName, 2}}).height, 2 * lines, 6);
 }
 
+TEST(Text, GroundsOfLinesAndWordsMeet) {
+  const auto black = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{0., 0., 0., 1.});
+  for (const double size : {13.0, 13.3, 17.0, 20.0}) {
+    const auto style = BWDictionary::of(
+        {{kGYFontAttributeName, GYFontCreateWithName("Sans", size)}, {kGYBackgroundColorAttributeName, black}});
+    const auto i =
+        VLImage::imageWithAttributedString(make<BWAttributedString>("Call \u0418\u0432\u0430\u043d\ntoday at 8", style),
+                                           kVLFormatRGBA8, {{kVLImageTextPadding, 0}});
+    const LXRect inside = LXRectInset(i->extent(), 2, 2);
+    const Pixels p = Pixels(size_t(inside.width / 2), size_t(inside.height), kVLFormatRGBAf)
+                         .render(VLContext::context(), i, {inside.x, inside.y});
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x) ASSERT_EQ(p.at<float>(x, y)[3], 1) << size << ": " << x << ", " << y;
+  }
+}
+
 // A brand's colours are checked by their numbers.
 TEST(Text, ColoursKeepTheirNumbers) {
   const int colors[][3] = {{230, 0, 45}, {0, 240, 255}, {0, 170, 0}, {19, 227, 2}, {250, 251, 254}};

@@ -29,8 +29,7 @@ class Parser : public LibRaw {
   }
   bool readPixels(size_t tileWidth = 0) {
     constexpr size_t kMostPixelsInAByte = 1024;  // with the covered ones, of which a file can tell of any number
-    const size_t pixels = size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height;
-    if (pixels / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
+    if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
     file_->clear(&imgdata.rawdata.raw_alloc);
     keepRoomForLoop();
     clearStack();
@@ -99,8 +98,9 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  size_t pixelCount() const { return size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height; }
   int withinTime(auto&& work) {
-    timeLimit_.start(whole_.size());
+    timeLimit_.start(whole_.size(), pixelCount());
     const int result = work();
     timeLimit_.stop();
     clearCancelFlag();

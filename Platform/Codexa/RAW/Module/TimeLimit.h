@@ -1,5 +1,5 @@
 // Many of LibRaw's loops go by counts from the file, so that a few kilobytes could keep one busy for hours. This tells
-// when a thread has worked for longer than a sound file of that length takes on any machine.
+// when a thread has worked for longer than a sound file of that size takes on any machine.
 #pragma once
 #include <pthread.h>
 
@@ -11,13 +11,14 @@
 class TimeLimit {
  public:
   // For what this thread does from now on.
-  void start(size_t bytes) {
-    constexpr double kLeast = 1, kForByte = 2e-6;  // seconds; real cameras' files take a hundredth of that
+  void start(size_t bytes, size_t pixels) {
+    // Seconds, of which cameras' files take a small part. Flat pictures have many pixels in a byte.
+    constexpr double kLeast = 1, kForByte = 2e-6, kForPixel = 5e-7;
     const std::lock_guard guard(lock_);
     clockid_t clock;
     if (pthread_getcpuclockid(pthread_self(), &clock) != 0) return;
     clock_ = clock;
-    end_ = secondsOf(clock) + kLeast + kForByte * static_cast<double>(bytes);
+    end_ = secondsOf(clock) + kLeast + kForByte * static_cast<double>(bytes) + kForPixel * static_cast<double>(pixels);
   }
   void stop() {
     const std::lock_guard guard(lock_);
