@@ -83,9 +83,8 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
   return double(std::ranges::count_if(reds, [&](uint8_t red) { return red < dark; })) > kMostDark * double(reds.size());
 }
 
-// Who points at an eye is believed when it looks a little red, but may have missed the pupil, or mean a healthy one.
+// Who points at an eye may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
-  constexpr double kReachOfRed = 3, kReachOfWhite = 1;  // in radii: an iris, and the pupil itself
   const LXRect extent = picture_->extent();
   // What would be an eye as wide as half the picture is nearly always a small face as a whole.
   const bool fitsPicture = pair.iod <= std::max(extent.width, extent.height);
@@ -96,18 +95,10 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     if (!view.pixels) return;
     const Change change = changeBy(repair, view);
     const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
-    // What is reddest in a healthy eye or a small face is no red pupil, or lies aside of what was repaired.
-    const auto isRedPupil = [&] {
-      constexpr double kAside = 0.45;  // in radii of the disc
-      if (distance > kReachOfRed * change.radius) return false;
-      const RedDisc disc = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
-      return !disc.isPale && disc.certainty > 0 && length(disc.center - change.center) < kAside * disc.radius;
-    };
-    const auto isMeantWhitePupil = [&] {
-      return distance <= kReachOfWhite * change.radius && isWhitePupil(change, view.pixels) &&
-             isEvenInDarkerIris(change, view.pixels) && !isFace(change, view);
-    };
-    if (!fitsPicture || !change || (!isRedPupil() && !isMeantWhitePupil())) repair = nullptr;
+    const bool isMeant = fitsPicture && change &&
+                         (isMeantRedPupil(change, view.pixels, distance) ||
+                          (isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
+    if (!isMeant) repair = nullptr;
   }
 }
 

@@ -75,6 +75,13 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
   return {redder == 0, redder == 1};
 }
 
+bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
+  // The weights are those that part red pupils from what is found in healthy eyes best.
+  constexpr double kUneven = 25, kLeast = -7;
+  const RedDisc disc = redDiscNear(eye, change.center, change.radius / 2 + 1);
+  return !disc.isPale && disc.certainty - distance - kUneven * (spreadOf(change.pixels) - 1) > kLeast;
+}
+
 bool isWhitePupil(const Change& change, const Bitmap& eye) {
   constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.05;
   const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };
@@ -86,9 +93,10 @@ bool isWhitePupil(const Change& change, const Bitmap& eye) {
   return spreadOf(bright) < kMostUneven;
 }
 
-bool isEvenInDarkerIris(const Change& change, const Bitmap& eye) {
+bool isMeantWhitePupil(const Change& change, const Bitmap& eye, double distance) {
   constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.6;
   constexpr double kInside = 0.8, kAround = 1.35, kAroundEnd = 1.9;  // in radii
+  if (distance > change.radius || !isWhitePupil(change, eye)) return false;
   std::vector<double> changed, inside, around;
   for (const LXPoint& p : change.pixels) changed.push_back(lumaAt(eye, p));
   for (int32_t y = 0; y < eye.height; y++)
@@ -101,8 +109,11 @@ bool isEvenInDarkerIris(const Change& change, const Bitmap& eye) {
   if (inside.empty() || around.empty()) return false;
   const double bright = kNearly * percentile(changed, 0.9);
   const auto even = std::ranges::count_if(changed, [&](double luma) { return luma > bright; });
-  return double(even) >= kLeastEven * double(changed.size()) &&
-         percentile(around, 0.25) <= kDark * percentile(inside, 0.5);
+  const double middle = percentile(inside, 0.5);
+  // Who points at the edge of a bright cheek has skin around it that is nearly as bright.
+  const double mostAround = 1.1 - 0.5 * distance / change.radius;
+  return double(even) >= kLeastEven * double(changed.size()) && percentile(around, 0.25) <= kDark * middle &&
+         percentile(around, 0.5) <= mostAround * middle;
 }
 
 }  // namespace VL::RedEye::Pairs

@@ -28,7 +28,11 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);
 
 // Whether what was changed is a pupil that shines white. Catch-lights are smaller, or no discs.
 bool isWhitePupil(const Change&, const Bitmap& eye);
+
+// Whether what was changed is the pupil that somebody has pointed at, from so many pixels away. The redder and rounder
+// it is, the farther off it may lie.
+bool isMeantRedPupil(const Change&, const Bitmap& eye, double distance);
 // Large catch-lights fade toward their edges, and the white of the eye has nothing dark around it.
-bool isEvenInDarkerIris(const Change&, const Bitmap& eye);
+bool isMeantWhitePupil(const Change&, const Bitmap& eye, double distance);
 
 }  // namespace VL::RedEye::Pairs

@@ -207,8 +207,14 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
     SCOPED_TRACE(testing::Message() << right << " " << down);
     EXPECT_FALSE(repairOf(healthy, right, down));
   }
-  for (const RedPupil& pupil : {RedPupil{}, {0.12}, {0.09, {130, 35, 40}}, {0.09, {240, 235, 215}}})
-    EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]);
+  for (const RedPupil& pupil : {RedPupil{},
+                                {0.12},
+                                {0.09, {130, 35, 40}},
+                                {0.09, {240, 235, 215}},
+                                // lit from the side, where the reddest part lies aside
+                                {0.07, {130, 35, 40}, 0.5},
+                                {0.12, {230, 100, 90}, 0.35}})
+    EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]) << " " << pupil.gleam;
 }
 
 TEST(AutoRedEye, LeavesALargeCatchLightThatIsPointedAt) {
