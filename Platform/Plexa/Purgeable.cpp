@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "Work/Events.h"
+#include "Work/Limits.h"
 #include "Work/Shortage.h"
 
 static constexpr double kRestSeconds = 0.5;
-static constexpr uint64_t kMostResting = 512 << 20;
 static std::atomic<uint64_t> bytesResting = 0;
 
 PlexaPurgeablePages::PlexaPurgeablePages(uint64_t size) : size_(size), pages_(size ? PlexaPages(size) : PlexaPages()) {}
@@ -33,7 +33,7 @@ void PlexaPurgeablePages::tellKernel() { state_ == kPlexaVolatile ? pages_.offer
 
 bool PlexaPurgeablePages::beginRest() {
   resting_ = true;
-  if ((bytesResting += size_) > kMostResting) return endRest(), false;
+  if ((bytesResting += size_) > work::idleMemory()) return endRest(), false;
   since_ = std::chrono::steady_clock::now();
   if (!timed_) wakeAfter(kRestSeconds);
   return true;

@@ -84,6 +84,9 @@ uint64_t usableMemory() {
   return std::min<uint64_t>(lasting, addresses.rlim_cur);
 }
 
+// The intermediates of a chain of filters on 100 megapixels take 1.1 GB.
+uint64_t idleMemory() { return std::min<uint64_t>(usableMemory() / 8, 1536 << 20); }
+
 bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3; }
 
 static size_t userLimit() {

@@ -9,6 +9,9 @@ namespace work {
 
 size_t processorCount();  // the least of the affinity mask and the control groups' quota, when first asked
 uint64_t usableMemory();  // bytes: the least of the machine's memory, the control groups' limit and the address space
+// Of those, what may lie about unused for a while, since memory that the system has had back costs more to write than
+// most filters take.
+uint64_t idleMemory();
 // Whether the process may use so many bytes at all. Taking more would end it without a word, in a container.
 bool mayTakeMemory(uint64_t bytes);
 size_t threadLimit();  // the least of `ulimit -u` and the control groups', which others' threads count for as well

@@ -47,10 +47,7 @@ void relievePressure() {
 
 // The system takes volatile pages only when the whole machine runs short, and never their addresses. So unless the
 // cache is given a capacity, what lies unused in it stays a small part of what the process may have.
-uint64_t mostUnusedBytes() {
-  constexpr uint64_t kMost = 1 << 30;
-  return VL_SURFACE_CACHE_CAPACITY() != UINT64_MAX ? UINT64_MAX : std::min(work::usableMemory() / 8, kMost);
-}
+uint64_t mostUnusedBytes() { return VL_SURFACE_CACHE_CAPACITY() != UINT64_MAX ? UINT64_MAX : work::idleMemory(); }
 
 using Test = std::function<bool(const SurfaceCacheEntry&)>;
 
@@ -86,9 +83,9 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 void trimUnused(SurfaceCache& cache) {
   constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
   // The pieces of a large picture come back all at once, and are wanted again one by one.
-  static constexpr uint64_t kRound = 512 << 20;
-  const Test isSpare = [&cache](const SurfaceCacheEntry& e) {
-    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(kRound, 2 * reachOf(e));
+  const uint64_t round = work::idleMemory();
+  const Test isSpare = [&cache, round](const SurfaceCacheEntry& e) {
+    return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(round, 2 * reachOf(e));
   };
   trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
   trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));

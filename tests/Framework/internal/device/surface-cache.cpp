@@ -237,7 +237,7 @@ TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
   dropUnused();
   const AddressLimit limit(2000 << 20);
   for (uint64_t i = 0; i < 48; ++i) EXPECT_TRUE(frame(i));
-  EXPECT_LE(cachedBytes(), std::min<uint64_t>(limit.bytes / 8, 1 << 30));
+  EXPECT_LE(cachedBytes(), limit.bytes / 8);
   const uint64_t allocated = GetSurfaceCacheCountAllocated();
   EXPECT_TRUE(frame(47));
   EXPECT_EQ(GetSurfaceCacheCountAllocated(), allocated) << "the newest stay";
