@@ -14,7 +14,8 @@ class VLImageAccumulator : public BWObject {
   // that matters (one that can't hold them, such as a gray photo's, is ignored), "blend_kernel", a VLBlendKernel that
   // puts updates over what is there instead of replacing it, and options of VLContext. The extent is rounded down to
   // whole pixels.
-  // Nil, with a message in the log, for an empty extent and for other formats.
+  // Nil, with a message in the log, for other formats, for an empty extent, and for one of more than 32,768 pixels to a
+  // side.
   static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat,
                                                             const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImageAccumulator> imageAccumulatorWithExtent(const LXRect& extent, VLFormat, const Ref<LXColorSpace>&);

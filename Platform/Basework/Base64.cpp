@@ -1,32 +1,57 @@
 #include "Basework/Base64.h"
 
-static constexpr std::string_view alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+#include <algorithm>
+#include <array>
+#include <utility>
+
+static constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+
+// What each character stands for; pictures in archives have hundreds of millions.
+static constexpr uint8_t kNone = 0xff;
+static constexpr auto kValues = [] {
+  std::array<uint8_t, 256> values{};
+  values.fill(kNone);
+  for (uint8_t i = 0; i < 64; i++) values[static_cast<uint8_t>(kAlphabet[i])] = i;
+  return values;
+}();
+
+void bwAppendBase64(std::string& out, std::span<const uint8_t> bytes) {
+  char block[4096];
+  size_t written = 0;
+  const auto flush = [&] { out.append(block, std::exchange(written, 0)); };
+  const auto put = [&](uint32_t group) {
+    for (size_t k = 0; k < 4; k++) block[written++] = kAlphabet[group >> (18 - 6 * k) & 63];
+    if (written == sizeof block) flush();
+  };
+  const size_t rest = bytes.size() % 3, whole = bytes.size() - rest;
+  for (size_t i = 0; i < whole; i += 3) put(bytes[i] << 16 | bytes[i + 1] << 8 | bytes[i + 2]);
+  if (rest) put(bytes[whole] << 16 | (rest > 1 ? bytes[whole + 1] << 8 : 0));
+  flush();
+  if (rest) std::fill(out.end() - static_cast<ptrdiff_t>(3 - rest), out.end(), '=');
+}
 
 std::string bwBase64(std::span<const uint8_t> bytes) {
   std::string out;
-  out.reserve((bytes.size() + 2) / 3 * 4);
-  for (size_t i = 0; i < bytes.size(); i += 3) {
-    const size_t count = std::min<size_t>(bytes.size() - i, 3);
-    uint32_t group = 0;
-    for (size_t k = 0; k < 3; k++) group = group << 8 | (k < count ? bytes[i + k] : 0);
-    for (size_t k = 0; k < 4; k++) out += k <= count ? alphabet[group >> (18 - 6 * k) & 63] : '=';
-  }
+  bwAppendBase64(out, bytes);
   return out;
 }
 
 Ref<BWData> bwDataFromBase64(std::string_view text) {
-  std::string out;
+  uint8_t* bytes = nullptr;
+  const auto room = BWData::withLength(text.size() / 4 * 3 + 3, &bytes);
+  if (!room) return nullptr;
+  uint8_t* to = bytes;
   uint32_t group = 0;
   int bits = 0;
   for (const char c : text) {
     if (c == '=') break;
-    const size_t value = alphabet.find(c);
-    if (value == std::string_view::npos) continue;
-    group = group << 6 | static_cast<uint32_t>(value);
+    const uint8_t value = kValues[static_cast<uint8_t>(c)];
+    if (value == kNone) continue;
+    group = group << 6 | value;
     bits += 6;
     if (bits < 8) continue;
     bits -= 8;
-    out += static_cast<char>(group >> bits);
+    *to++ = static_cast<uint8_t>(group >> bits);
   }
-  return BWData::withBytes(out.data(), out.size());
+  return room->subdata(0, to - bytes);
 }

@@ -31,6 +31,7 @@ class Reader {
   }
 
   Ref<BWObject> read(std::span<const uint8_t> xml, Ref<BWError>* error) {
+    text_.reserve(xml.size());  // none is longer, and a picture's would be moved each time it grows
     size_t done = 0;
     bool good = true;
     while (good) {
@@ -86,7 +87,7 @@ class Reader {
     if (name == "key") {
       if (levels_.empty() || !levels_.back().container->isKindOf<BWDictionary>() || levels_.back().hasKey)
         return fail("a key out of place");
-      levels_.back().key = std::move(text_);
+      levels_.back().key = text_;
       levels_.back().hasKey = true;
       return;
     }

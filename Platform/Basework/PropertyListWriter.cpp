@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <memory>
 
 #include "Basework/Array.h"
 #include "Basework/Base64.h"
@@ -24,7 +25,7 @@ class Writer {
     }
     if (auto s = as<BWString>(value)) return text(depth, "string", *s);
     if (auto n = as<BWNumber>(value)) return writeNumber(*n, depth);
-    if (auto data = as<BWData>(value)) return text(depth, "data", bwBase64(*data));
+    if (auto data = as<BWData>(value)) return writeData(*data, depth);
     fail(bwFormat("%s has no place in a property list", value ? value->isa().name : "nil"));
   }
 
@@ -42,6 +43,15 @@ class Writer {
     out += bwFormat("<%s>", element);
     if (!bwAppendXMLText(out, content)) return fail("a text holds a character that XML can't");
     out += bwFormat("</%s>\n", element);
+  }
+  // A picture's characters are many: none is looked at, and what follows them mostly has room, so that they stay in
+  // place.
+  void writeData(const BWData& data, int depth) {
+    out.reserve(out.size() + data.length() / 2 * 3);
+    out.append(depth, '\t');
+    out += "<data>";
+    bwAppendBase64(out, data);
+    out += "</data>\n";
   }
   void writeNumber(const BWNumber& n, int depth) {
     if (n.kind() == BWNumber::Truth) return line(depth, n.boolValue() ? "<true/>" : "<false/>");
@@ -72,5 +82,6 @@ Ref<BWData> bwDataFromPropertyList(const Ref<BWObject>& tree, Ref<BWError>* erro
     return nullptr;
   }
   writer.out += "</plist>\n";
-  return BWData::withBytes(writer.out.data(), writer.out.size());
+  const auto text = std::make_shared<const std::string>(std::move(writer.out));
+  return BWData::withBytesNoCopy(text->data(), text->size(), [text] {});
 }

@@ -1,5 +1,6 @@
 #include "Velorin/VLImageAccumulator.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -170,6 +171,9 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
   };
   const LXRect extent = roundedDown(given);
   if (LXRectIsEmpty(extent)) return refuse("%{public}s failed because the extent is empty.\n");
+  if (std::max(extent.width, extent.height) > kPlexaMaximumWidth)
+    return refuse("%{public}s failed because the extent is too large: %g x %g pixels, where a side can have %g.\n",
+                  extent.width, extent.height, double{kPlexaMaximumWidth});
   auto store = std::make_shared<Store>();
   store->format = storedFormat(format);
   if (!store->format)
@@ -189,7 +193,7 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
     vl_logger_api().log(BWLog::Error, "%{public}s blendKernel ignored (invalid value of type '%{public}s').\n", kMethod,
                         blend->isa().name);
   store->context = VLContext::contextWithOptions(contextOptions(options));
-  if (!store->context || LXRectIsInfinite(extent) || !(store->current = store->makeSurface())) return refuse("");
+  if (!store->context || !(store->current = store->makeSurface())) return refuse("");
   return make<VLImageAccumulator>(std::move(store));
 }
 

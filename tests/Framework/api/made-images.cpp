@@ -291,6 +291,8 @@ TEST(Accumulator, RefusesWhatItCantStore) {
   EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({}, kVLFormatRGBA8));
   EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({NAN, 0, 4, 4}, kVLFormatRGBA8));
   EXPECT_TRUE(log.has("failed because the extent is empty."));
+  EXPECT_FALSE(VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 40000, 10}, kVLFormatRGBA8));
+  EXPECT_TRUE(log.has("too large: 40000 x 10 pixels, where a side can have 32768."));
 }
 
 }  // namespace

@@ -28,6 +28,19 @@ TEST(PropertyList, ReadsBackWhatItWrote) {
   EXPECT_TRUE(bwDataFromPropertyList(turned)->isEqual(*bwDataFromPropertyList(straight)));
 }
 
+TEST(PropertyList, KeepsDataOfAnyLength) {
+  const auto list = make<BWArray>();
+  for (const size_t length : {0, 1, 2, 3, 3071, 3072, 3073, 3074, 100'000}) {
+    std::string bytes(length, ' ');
+    for (size_t i = 0; i < length; i++) bytes[i] = static_cast<char>(i * 2654435761u >> 24);
+    list->push_back(BWData::withBytes(bytes.data(), length));
+  }
+  const auto written = bwDataFromPropertyList(list);
+  EXPECT_NE(written->text().find("<data></data>\n\t<data>AA==</data>\n\t<data>AJ4=</data>\n\t<data>AJ48</data>"),
+            std::string::npos);
+  EXPECT_TRUE(parsed(written->text())->isEqual(*list));
+}
+
 TEST(PropertyList, AcceptsWhatOthersWrite) {
   const auto d = as<BWDictionary>(parsed(R"(<?xml version="1.0"?>
       <!DOCTYPE plist PUBLIC "-//X//DTD PLIST 1.0//EN" "http://localhost/none.dtd">
