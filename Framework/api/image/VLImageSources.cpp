@@ -90,6 +90,8 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   if (!isReadable(code))
     return refuse("[VLImage initWithPlexa:options:] failed because surface format was %{public}s.", nameOfCode(code));
   LeafOptions o(options.get(), "initWithPlexa:options:");
+  if (const float own = PlexaCopyValue(surface, kPlexaContentHeadroom)->floatValue(); o.headroom == 0 && own >= 1)
+    o.headroom = own;
   if (isInThreePlanes(code)) {
     if (PlexaGetPlaneCount(surface) < 3) return nullptr;
     const auto block = [surface, code](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
