@@ -13,6 +13,7 @@
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
+#include "image/pixel-images.h"
 #include "image/source-images.h"
 #include "surface/surface.h"
 
@@ -114,7 +115,8 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
                                      o.properties, o.modes);
   if (owner) leaf->set_owner(owner);
-  return finishedLeaf(leaf, {width, height}, matchingSpace(options.get(), ownSpace), o);
+  const auto space = matchingSpace(options.get(), ownSpace);
+  return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), {width, height}, space, o);
 }
 
 Ref<VLImage> VLImage::imageWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, const Ref<BWDictionary>& options) {

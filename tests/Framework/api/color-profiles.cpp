@@ -356,6 +356,25 @@ TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
   }
 }
 
+// 0 and 1 stand at 384 and 894, whatever curve leads there.
+TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
+  for (const char* name : {kLXColorSpaceExtendedSRGB, kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceITUR_2100_PQ})
+    for (const uint32_t code : {'w30r', 'w40a'}) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      const auto gray = floatPixels(4, 1, [](size_t, size_t) { return RGBA{0.5, 0.5, 0.5, 1}; });
+      const auto frame = DQPixelBufferCreate(4, 1, code);
+      frame->setAttachment(kDQImageBufferLXColorSpaceKey, space);
+      context->render(gray.image({{kVLImageColorSpace, space}}), frame);
+      PlexaLock(frame->plexa(), kPlexaLockReadOnly);
+      const auto* words = static_cast<const uint16_t*>(PlexaGetBaseAddress(frame->plexa()));
+      EXPECT_NEAR(code == 'w30r' ? *words & 1023 : *words >> 6, 384 + 255, 1) << name;
+      PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
+      Pixels got(4, 1, kVLFormatRGBAf);
+      got.render(context, VLImage::imageWithDQPixelBuffer(frame), {}, space);
+      EXPECT_NEAR(*got.at<float>(0, 0), 0.5, 2e-3) << name;
+    }
+}
+
 // A photo keeps its colours under a watermark, though the context works in a smaller space.
 TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020);
