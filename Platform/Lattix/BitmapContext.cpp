@@ -93,7 +93,8 @@ class Source {
     }
     const auto layout = LXPixelLayout::of(foreign_ && !indexed_ ? layoutOfForeign(d_) : d_);
     if (!layout || LXColorSpaceGetNumberOfComponents(space) > 3) return;
-    if (space && !lxMakeSteps(space->definition(), to, {}, steps_)) return;
+    const float brightest = LXImageGetHeadroomInfo(image).value_or(0);
+    if (space && !lxMakeSteps(space->definition(), to, {.brightest = brightest}, steps_)) return;
     layout_ = *layout;
     bytes_ = LXDataProviderRetainBytePtr(image->dataProvider());
     if (!bytes_) copy_ = LXDataProviderCopyData(image->dataProvider());

@@ -67,7 +67,9 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
     if (!result) return nullptr;
     result->setProperty(kDeferredKey, onDemand);
   }
-  const float headroom = p.mirrored->contentHeadroom();
+  // Displays make as much room for what is stored of a film as for the film itself.
+  const bool isFilm = LXColorSpaceIsHDR(space) && image->_internalRepresentation()->bright_light().space;
+  const float headroom = isFilm ? image->_light() : image->contentHeadroom();
   return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, std::min(headroom, mostHeadroom(p.format, space)))
                        : result;
 }

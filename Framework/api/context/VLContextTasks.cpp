@@ -16,6 +16,7 @@
 #include "gpu/quarn-context.h"
 #include "image/color-match-image.h"
 #include "image/kernel-images.h"
+#include "image/pixel-images.h"
 #include "render/parts.h"
 #include "render/render-destination.h"
 #include "render/render-task.h"
@@ -97,6 +98,11 @@ static Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, b
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
   if (d._yccMatrix()) image = inYCC(image, codesOf(d));
+  // Textures are given light.
+  const VL::Type kind = d._internalRenderDestination()->type();
+  if (kind == VL::Type::RenderToBitmap || kind == VL::Type::RenderToSurface)
+    image = VLImage::imageWithInternalRepresentation(
+        VL::with_codes_for(space, image->_internalRepresentation(), VL::Curve::Decode, format));
   if (d.isDithered()) image = dithered(image, d.ditherDepth());
   if (alpha == VLRenderDestination::Unpremultiplied) image = image->imageByUnpremultiplyingAlpha();
   if (alpha == VLRenderDestination::Unpremultiplied && d._yccMatrix())

@@ -185,6 +185,8 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
         kMethod);
   }
   const auto own = editableOptions(options);
+  if (const auto stated = LXImageGetHeadroomInfo(image); stated && !(*own)[kVLImageContentHeadroom])
+    own->set(kVLImageContentHeadroom, *stated);
   const auto surface = makesPixelsNow(*image, *own) ? surfaceOf(image, *own) : nullptr;
   return withOriginal(surface ? imageOverSurface(surface, image, own) : imageDecodedLater(image, own.get()), image,
                       options.get());

@@ -7,6 +7,7 @@
 #include "Velorin/VLVector.h"
 #include "Velorin/image/leaf-options.h"
 #include "core/log.h"
+#include "image/pixel-images.h"
 #include "image/source-images.h"
 
 static constexpr const char* kMethod =
@@ -144,8 +145,9 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
                               tileGrid(options.get(), size, format), format, o.headroom,
                               (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
   leaf->memory = o.memory;
-  if (!VL_NO_CM()) leaf->set_light(space);
-  return finishedLeaf(leaf, size, VL_NO_CM() ? nullptr : space, o);
+  if (VL_NO_CM()) return finishedLeaf(leaf, size, nullptr, o);
+  leaf->set_light(space);
+  return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), size, space, o);
 } catch (const Refused&) {
   return nullptr;
 }

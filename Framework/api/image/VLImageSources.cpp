@@ -13,6 +13,7 @@
 #include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
+#include "image/pixel-images.h"
 #include "image/source-images.h"
 #include "surface/surface.h"
 
@@ -90,6 +91,8 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   if (!isReadable(code))
     return refuse("[VLImage initWithPlexa:options:] failed because surface format was %{public}s.", nameOfCode(code));
   LeafOptions o(options.get(), "initWithPlexa:options:");
+  if (const float own = PlexaCopyValue(surface, kPlexaContentHeadroom)->floatValue(); o.headroom == 0 && own >= 1)
+    o.headroom = own;
   if (isInThreePlanes(code)) {
     if (PlexaGetPlaneCount(surface) < 3) return nullptr;
     const auto block = [surface, code](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {
@@ -112,7 +115,8 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
   auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
                                      o.properties, o.modes);
   if (owner) leaf->set_owner(owner);
-  return finishedLeaf(leaf, {width, height}, matchingSpace(options.get(), ownSpace), o);
+  const auto space = matchingSpace(options.get(), ownSpace);
+  return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), {width, height}, space, o);
 }
 
 Ref<VLImage> VLImage::imageWithDQPixelBuffer(const Ref<DQPixelBuffer>& buffer, const Ref<BWDictionary>& options) {

@@ -128,6 +128,11 @@ Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
   });
 }
 
+Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curve curve, PixelFormat f) {
+  if (!space || (f != kVLFormatRGB10WideGamut && f != kVLFormatARGB10WideGamut)) return image;
+  return make<SRGBImage>(std::move(image), curve);
+}
+
 SwizzleImage::SwizzleImage(Ref<Image> child, SwizzleType t) : ValueImage(std::move(child), t, true) {}
 
 bool SwizzleImage::alpha_one() const {

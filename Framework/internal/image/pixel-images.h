@@ -60,6 +60,11 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
+// Formats of wide gamut are read as light and written from it, by the curve of sRGB. Where a space says what their
+// codes mean, this makes codes again of what was read, and of codes that are to be written the light that leads to
+// them.
+Ref<Image> with_codes_for(const Ref<LXColorSpace>&, Ref<Image>, Curve, PixelFormat);
+
 class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
  public:
   SwizzleImage(Ref<Image> child, SwizzleType);

@@ -15,17 +15,8 @@
 namespace VL {
 namespace {
 
-float headroomOf(const Ref<LXImage>& image) {
-  const std::optional<float> stated = LXImageGetHeadroomInfo(image);
-  if (stated) return *stated;
-  const PixelFormat f = format_from_LXImage(image);
-  return format_is_extended(f) ? 0 : 1;
-}
-
-float headroomOf(const Ref<Plexa>& surface, PixelFormat f) {
-  if (const Ref<BWObject> stated = PlexaCopyValue(surface, kPlexaContentHeadroom)) return stated->floatValue();
-  return format_is_extended(f) ? 0 : 1;
-}
+// Of a source that nobody has said anything of.
+float usualHeadroom(PixelFormat f) { return format_is_extended(f) ? 0 : 1; }
 
 int32_t matrixOf(const Ref<Plexa>& surface, PixelFormat f) {
   const int32_t tagged = SurfaceGetYCCMatrix(surface);
@@ -44,7 +35,7 @@ void print_identity(FILE* f, ImageLeafContentDigest digest, const std::string& o
 LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDigest digest,
                          Ref<BWDictionary> properties, const SourceModes& modes)
     : RasterImage(digest, {image->width(), image->height()}, format_from_LXImage(image), modes,
-                  headroom != 0 ? headroom : headroomOf(image), std::move(properties)),
+                  headroom != 0 ? headroom : usualHeadroom(format_from_LXImage(image)), std::move(properties)),
       image_(std::move(image)),
       fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
   sourcePassthrough_ = true;
@@ -198,7 +189,7 @@ void ProviderImage::print_for_graph_core(FILE* f) const {
 SurfaceImage::SurfaceImage(Ref<Plexa> surface, ImageLeafContentDigest digest, PixelFormat f, float headroom,
                            int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes& modes)
     : RasterImage(digest, {PlexaGetWidth(surface), PlexaGetHeight(surface)}, f, modes,
-                  headroom != 0 ? headroom : headroomOf(surface, f), std::move(properties)),
+                  headroom != 0 ? headroom : usualHeadroom(f), std::move(properties)),
       surface_(std::move(surface)) {
   sourcePassthrough_ = true;
   if (format_is_ycc_or_ycca(f)) yccMatrix_ = yccMatrix ? yccMatrix : matrixOf(surface_, f);

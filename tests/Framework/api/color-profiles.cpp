@@ -317,6 +317,64 @@ TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
   }
 }
 
+// They say how much of its light there is.
+TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto film = floatPixels(4, 1, [](size_t x, size_t) {
+                      const double code = 0.3 + 0.15 * double(x);
+                      return RGBA{code, code, code, 1};
+                    }).image({{kVLImageColorSpace, pq}, {kVLImageAlphaOne, true}});
+  Pixels whites(4, 1, kVLFormatRGBA8);
+  std::ranges::fill(whites.bytes, 255);
+  const auto white = whites.image({{kVLImageColorSpace, sRGB}});
+  const auto shown = [&](const Ref<VLImage>& image) {
+    return Pixels(4, 1, kVLFormatRGBA8).render(context, image, {}, sRGB);
+  };
+  const std::pair<const char*, Ref<VLImage>> pictures[] = {
+      {"film", film},
+      {"dimmed", film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})},
+      {"half faded",
+       film->imageByApplyingFilter("VLDissolveTransition", {{kVLInputTargetImageKey, white}, {kVLInputTimeKey, 0.5}})},
+      {"compressed", film->imageByApplyingFilter("VLToneMapHeadroom")},
+      {"no film", white},
+  };
+  for (const auto& [name, picture] : pictures) {
+    const auto expectSame = [&, want = shown(picture)](const Ref<VLImage>& still, const char* kind) {
+      Pixels got = shown(still), expected = want;
+      for (size_t i = 0; i < 16; ++i)
+        EXPECT_NEAR(got.row<uint8_t>(0)[i], expected.row<uint8_t>(0)[i], 1) << name << ", " << kind << ", " << i;
+    };
+    for (const bool deferred : {false, true})
+      expectSame(
+          VLImage::imageWithLXImage(context->createLXImage(picture, picture->extent(), kVLFormatRGBAh, pq, deferred)),
+          deferred ? "made on demand" : "made at once");
+    const auto frame = DQPixelBufferCreate(4, 1, 'RGhA');
+    frame->setAttachment(kDQImageBufferLXColorSpaceKey, pq);
+    frame->setAttachment(kPlexaContentHeadroom, picture->_light());
+    context->render(picture, frame);
+    expectSame(VLImage::imageWithDQPixelBuffer(frame), "frame");
+  }
+}
+
+// 0 and 1 stand at 384 and 894, whatever curve leads there.
+TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
+  for (const char* name : {kLXColorSpaceExtendedSRGB, kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceITUR_2100_PQ})
+    for (const uint32_t code : {'w30r', 'w40a'}) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      const auto gray = floatPixels(4, 1, [](size_t, size_t) { return RGBA{0.5, 0.5, 0.5, 1}; });
+      const auto frame = DQPixelBufferCreate(4, 1, code);
+      frame->setAttachment(kDQImageBufferLXColorSpaceKey, space);
+      context->render(gray.image({{kVLImageColorSpace, space}}), frame);
+      PlexaLock(frame->plexa(), kPlexaLockReadOnly);
+      const auto* words = static_cast<const uint16_t*>(PlexaGetBaseAddress(frame->plexa()));
+      EXPECT_NEAR(code == 'w30r' ? *words & 1023 : *words >> 6, 384 + 255, 1) << name;
+      PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
+      Pixels got(4, 1, kVLFormatRGBAf);
+      got.render(context, VLImage::imageWithDQPixelBuffer(frame), {}, space);
+      EXPECT_NEAR(*got.at<float>(0, 0), 0.5, 2e-3) << name;
+    }
+}
+
 // A photo keeps its colours under a watermark, though the context works in a smaller space.
 TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020);

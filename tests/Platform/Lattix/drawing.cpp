@@ -110,6 +110,16 @@ TEST(Drawing, ScalesBothWays) {
   }
 }
 
+TEST(Drawing, DimsWhiteOnlyBesideBrighterLight) {
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto white = imageOf<float>(bitmap(1, 1, 32, 128, 0x2101, pq), {0.5807f, 0.5807f, 0.5807f, 1});
+  for (const auto& [image, shown] : {std::pair{white, 0.9f}, {LXImageCreateCopyWithHeadroom(white, 1), 1.0f}}) {
+    const auto context = floatContext(1, 1);
+    EXPECT_TRUE(LXContextDrawImage(context, {0, 0, 1, 1}, image));
+    EXPECT_NEAR(valuesOf(context)[0], shown, 5e-3);
+  }
+}
+
 TEST(Drawing, UnderstandsDecodingIndexesAndMasks) {
   const auto reds = [](const Ref<LXImage>& image) {
     const auto context = floatContext(image->width(), 1);
