@@ -108,33 +108,45 @@ bool hasItsFonts(PangoLayout* layout) {
 static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
   Layout layout(pango_layout_new(fonts()));
   const Attributes attributes(pango_attr_list_new());
+  std::map<PangoAttrType, PangoAttribute*> latest;
   std::string text;
   for (const auto& run : runs) {
     const auto start = static_cast<guint>(text.size());
     text += validText(run.text);
-    const auto add = [&](PangoAttribute* a) {
+    // Each run keeps its own colours, by which its glyphs are told from others once they are chosen.
+    const auto paint = [&](PangoAttribute* a) {
       a->start_index = start;
       a->end_index = static_cast<guint>(text.size());
       pango_attr_list_insert(attributes.get(), a);
     };
+    // What neighbours have in common is one, or a word in two colours would lose its kerning and its ligatures.
+    const auto arrange = [&](PangoAttribute* a) {
+      PangoAttribute*& before = latest[a->klass->type];
+      if (before && before->end_index == start && pango_attribute_equal(before, a)) {
+        before->end_index = static_cast<guint>(text.size());
+        pango_attribute_destroy(a);
+      } else {
+        paint(before = a);
+      }
+    };
     const FontDescription font(pango_font_description_copy(fontNamed(run.font)));
     pango_font_description_set_absolute_size(font.get(), run.size * PANGO_SCALE);
-    add(pango_attr_font_desc_new(font.get()));
+    arrange(pango_attr_font_desc_new(font.get()));
     const auto addColor = [&](const RGBA& color, auto* ofColor, auto* ofAlpha) {
       const auto part = [&](size_t i) { return static_cast<guint16>(color[i] * 65535 + 0.5); };
-      add(ofColor(part(0), part(1), part(2)));
-      if (ofAlpha) add(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would stand for "not set"
+      paint(ofColor(part(0), part(1), part(2)));
+      if (ofAlpha) paint(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would stand for "not set"
     };
     using Alpha = PangoAttribute*(guint16);
     addColor(run.isHollow() ? RGBA{} : run.color, pango_attr_foreground_new, pango_attr_foreground_alpha_new);
     if (run.background) addColor(*run.background, pango_attr_background_new, pango_attr_background_alpha_new);
     if (run.underlines) {
-      add(pango_attr_underline_new(run.underlines > 1 ? PANGO_UNDERLINE_DOUBLE : PANGO_UNDERLINE_SINGLE));
+      paint(pango_attr_underline_new(run.underlines > 1 ? PANGO_UNDERLINE_DOUBLE : PANGO_UNDERLINE_SINGLE));
       addColor(run.color, pango_attr_underline_color_new, static_cast<Alpha*>(nullptr));
     }
     if (run.letterSpacing != 0)
-      add(pango_attr_letter_spacing_new(static_cast<int>(std::lround(run.letterSpacing * PANGO_SCALE))));
-    if (run.lineHeight > 0) add(pango_attr_line_height_new(run.lineHeight));
+      arrange(pango_attr_letter_spacing_new(static_cast<int>(std::lround(run.letterSpacing * PANGO_SCALE))));
+    if (run.lineHeight > 0) arrange(pango_attr_line_height_new(run.lineHeight));
     if (ends) ends->push_back(static_cast<int>(text.size()));
   }
   pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));

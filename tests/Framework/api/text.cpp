@@ -163,6 +163,40 @@ TEST(Text, HasTheStylesOfItsParts) {
   EXPECT_NEAR(drawn("H\nH", {{kGYLineHeightAttributeName, 2}}).height, 2 * lines, 6);
 }
 
+// Letters of a word differ in colour and outline, and still stand where they do in one of a single style.
+TEST(Text, AWordOfManyStylesIsSpacedAsOne) {
+  const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto rgb = [&](double r, double g, double b) { return LXColorCreate(space, std::array{r, g, b, 1.0}); };
+  const auto run = [&](const char* words, const Ref<LXColor>& color, double outline) {
+    return BWAttributedString::Run{words, BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("Sans", 40)},
+                                                            {kGYForegroundColorAttributeName, color},
+                                                            {kGYOutlineWidthAttributeName, outline},
+                                                            {kGYOutlineColorAttributeName, rgb(0, 0, 1)}})};
+  };
+  // How much ink of each colour stands in each column.
+  const auto columnsOf = [&](std::vector<BWAttributedString::Run> runs) {
+    const auto i = VLImage::imageWithAttributedString(make<BWAttributedString>(std::move(runs)), kVLFormatRGBA8,
+                                                      {{kVLImageTextPadding, 4}});
+    const Pixels p = Pixels(200, 60, kVLFormatRGBAf).render(VLContext::context(), i, {}, space);
+    std::vector<std::array<double, 3>> columns(p.width);
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x)
+        for (size_t c = 0; c < 3; ++c) columns[x][c] += double(p.at<float>(x, y)[c]);
+    return columns;
+  };
+  const auto red = rgb(1, 0, 0), green = rgb(0, 1, 0);
+  const auto one = columnsOf({run("AVAVA", red, 0)});
+  const auto colors = columnsOf({run("A", red, 0), run("V", green, 0), run("AV", red, 0), run("A", green, 0)});
+  const auto outlined = columnsOf({run("AVA", red, 0), run("VA", red, 2)});
+  double blue = 0;
+  for (size_t x = 0; x < one.size(); ++x) {
+    EXPECT_NEAR(colors[x][0] + colors[x][1], one[x][0], 0.5) << x;
+    if (x < 60) EXPECT_EQ(outlined[x][2], 0) << x;
+    blue += outlined[x][2];
+  }
+  EXPECT_GT(blue, 50);
+}
+
 TEST(Text, GroundsOfLinesAndWordsMeet) {
   const auto black = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{0., 0., 0., 1.});
   for (const double size : {13.0, 13.3, 17.0, 20.0}) {
