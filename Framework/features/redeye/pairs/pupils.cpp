@@ -77,9 +77,10 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
 
 bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   // The weights are those that part red pupils from what is found in healthy eyes best.
-  constexpr double kUneven = 25, kLeast = -7;
+  constexpr double kUneven = 25, kPale = 5, kLeast = -7;
   const RedDisc disc = redDiscNear(eye, change.center, change.radius / 2 + 1);
-  return !disc.isPale && disc.certainty - distance - kUneven * (spreadOf(change.pixels) - 1) > kLeast;
+  const double doubt = distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0);
+  return disc.certainty - doubt > kLeast;
 }
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {

@@ -2,6 +2,7 @@
 
 #include "redeye/bitmap/spot-color.h"
 #include "redeye/point-engine/face/face-search.h"
+#include "redeye/point-engine/recorded-pupil.h"
 #include "redeye/point-engine/repair-at-point.h"
 #include "redeye/point-engine/stored-repair.h"
 
@@ -80,9 +81,9 @@ bool isReduced(const StoredPointRepair& repair, const Placement& place) {
   return repair.fullImageWidth > place.fullWidth && repair.fullImageHeight > place.fullHeight;
 }
 
-std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame&, const StoredPointRepair&);
+std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame&, const StoredPointRepair&, bool isWhole);
 
-std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPointRepair& repair) {
+std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPointRepair& repair, bool isWhole) {
   const std::optional<RepairData> data = placedRepair(repair, frame.placement);
   if (!data) return std::nullopt;
   const auto sizeError = [&](const RepairRecord& r) {
@@ -101,7 +102,7 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   };
   std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
   if (best && sizeError(*best) <= 0.1f * repair.size.value_or(0)) return inSize(std::move(best));
-  if (isReduced(repair, frame.placement)) return replayedEnlarged(frame, repair);
+  if (isReduced(repair, frame.placement)) return replayedEnlarged(frame, repair, isWhole);
 
   // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
   // replaces the replay, since a search on a mended eye would take the lids for the pupil.
@@ -114,17 +115,20 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
   // On a crop of the picture, anything may lie there.
   if (best && data->characterizeCase == kRedness && !mendsRedSpot(*best, frame)) best.reset();
+  if (!best && isWhole && data->finalEyeCase == kRedCancellation && !recorded.empty() &&
+      showsPupil(frame, recorded, data->existingTemplate))
+    best = redEyeRemovalInRectangle(frame, *data, recorded);
   return inSize(std::move(best));
 }
 
 // Around the eye, at the size that the picture had when the repair was recorded.
-std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame& frame, const StoredPointRepair& repair) {
+std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame& frame, const StoredPointRepair& repair, bool isWhole) {
   const int32_t width = *repair.fullImageWidth, height = *repair.fullImageHeight;
   const Placement place{width, height, searchRectangle(repair, width, height)};
   if (!placedRepair(repair, place)) return std::nullopt;
   Bitmap pixels = frame.currentPixels(frame.pixels.bounds());
   const RedEyeFrame enlarged{enlargedPart(pixels, frame.placement, place), place, frame.info};
-  std::optional<RepairRecord> record = replayed(enlarged, repair);
+  std::optional<RepairRecord> record = replayed(enlarged, repair, isWhole);
   if (!record) return std::nullopt;
 
   Bitmap after = copyOfBitmap(enlarged.pixels);
@@ -179,7 +183,8 @@ void VLRedEyeRepair::autoRepairWithFaceArray(const FaceArray& faces) {
 }
 
 void VLRedEyeRepair::executeRepair(const Any& dictionary) {
-  if (const std::optional<StoredPointRepair> repair = checkedRepair(dictionary)) frame_.keep(replayed(frame_, *repair));
+  if (const std::optional<StoredPointRepair> repair = checkedRepair(dictionary))
+    frame_.keep(replayed(frame_, *repair, isWholePicture(*repair, frame_.placement)));
 }
 
 Ref<BWArray> VLRedEyeRepair::repairArray() const {

@@ -170,4 +170,21 @@ std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame& frame, cons
   return mend(frame, pupil, *matte, data, data.existingTemplate, data.mTemplate);
 }
 
+std::optional<RepairRecord> redEyeRemovalInRectangle(const RedEyeFrame& frame, const RepairData& data,
+                                                     const BitmapRect& rectangle) {
+  constexpr double kSoftEdge = 0.25;  // of the radius
+  const Candidate pupil = candidateIn(frame, data.CR, data.characterizeCase);
+  const BitmapRect r = relativeBitmapRect(rectangle, data.CR);
+  Matte matte{initBitmap(pupil.channel.width, pupil.channel.height), {}};
+  double sum = 0;
+  for (int32_t y = std::max(r.minrow, 0); y < std::min(r.maxrow, matte.alpha.height); y++)
+    for (int32_t x = std::max(r.mincol, 0); x < std::min(r.maxcol, matte.alpha.width); x++) {
+      const double distance =
+          std::hypot((2 * x + 1.0 - r.mincol - r.maxcol) / r.width(), (2 * y + 1.0 - r.minrow - r.maxrow) / r.height());
+      sum += matte.alpha.at(x, y) = clampToByte(roundToInt(255 * (1 - distance) / kSoftEdge));
+    }
+  matte.size = {roundToInt(sum / 255), roundToInt(std::numbers::pi / 4 * r.width() * r.height())};
+  return mend(frame, pupil, matte, data, data.existingTemplate, data.mTemplate);
+}
+
 }  // namespace VL::RedEye::PointEngine

@@ -19,5 +19,7 @@ struct PointRequest {
 std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame&, const PointRequest&);
 // The same with the choices of an earlier repair, whose area has even sides and lies within the frame's pixels.
 std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame&, const RepairData&);
+// The same for a pupil that fills a rectangle, whatever is seen of it.
+std::optional<RepairRecord> redEyeRemovalInRectangle(const RedEyeFrame&, const RepairData&, const BitmapRect&);
 
 }  // namespace VL::RedEye::PointEngine

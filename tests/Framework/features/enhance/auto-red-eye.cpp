@@ -213,7 +213,10 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
                                 {0.09, {240, 235, 215}},
                                 // lit from the side, where the reddest part lies aside
                                 {0.07, {130, 35, 40}, 0.5},
-                                {0.12, {230, 100, 90}, 0.35}})
+                                {0.12, {230, 100, 90}, 0.35},
+                                // in a faded photo
+                                {0.09, {200, 125, 125}},
+                                {0.1, {220, 140, 140}}})
     EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]) << " " << pupil.gleam;
 }
 

@@ -188,6 +188,19 @@ TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
   }
 }
 
+// As strong compression leaves small pupils: no search finds them any more.
+TEST(StoredPointRepairs, MendPupilsWhoseColorHasFaded) {
+  for (const double diameter : {0.06, 0.09}) {
+    const RedEyedFace face(120, {diameter, {200, 45, 55}});
+    const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
+    for (const auto& [iod, color] : {std::pair{120, RGB{70, 45, 50}}, {60, {80, 45, 50}}}) {
+      SCOPED_TRACE(bwFormat("diameter %g, distance %d", diameter, iod));
+      const RedEyedFace faded(iod, {diameter, color});
+      expectMended(faded, replay(faded.photo, repairs));
+    }
+  }
+}
+
 // A crop can have the picture's proportions, and then nothing but its pixels tells the two apart.
 TEST(StoredPointRepairs, LeaveCropsAlone) {
   for (const double iod : {60, 120}) {
