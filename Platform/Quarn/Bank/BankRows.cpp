@@ -35,7 +35,7 @@ void prefetch(const qrn_texture& t, int64_t x, int64_t y, uint32_t count) {
   for (int64_t i = std::max<int64_t>(x, 0) * pixel; i < end; i += 64) __builtin_prefetch(t.base + y * t.row + i, 0, 2);
 }
 
-// Multiplies what is below 0 by a factor for each alpha.
+// Multiplies colours below 0 by a factor for each alpha.
 template <class F>
 static void scaleBelowZero(float* row, uint32_t count, F factorOf) {
   using Pixel = float __attribute__((vector_size(16)));
@@ -43,10 +43,12 @@ static void scaleBelowZero(float* row, uint32_t count, F factorOf) {
   for (size_t i = 0; i < size_t{4} * count; i++) signs |= std::bit_cast<uint32_t>(row[i]);
   if (!(signs >> 31)) return;
   for (float* end = row + size_t{4} * count; row < end; row += 4) {
-    if (row[3] == 1) continue;
+    const float alpha = row[3];
+    if (alpha == 1) continue;
     Pixel p;
     std::memcpy(&p, row, sizeof p);
-    p = p < 0 ? p * factorOf(row[3]) : p;
+    p = p < 0 ? p * factorOf(alpha) : p;
+    p[3] = alpha;
     std::memcpy(row, &p, sizeof p);
   }
 }

@@ -369,9 +369,7 @@ TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
   }
 }
 
-void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
-  Cook cook(seed, false);
-  const Recipe r = cook.recipe();
+void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed, Cook& cook, const Recipe& r) {
   const LXRect rect = cook.region(r.place);
   const Pixels whole = shown(context, r.image, rect);
   for (int n = 0; n < 4; ++n) {
@@ -382,6 +380,12 @@ void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
   }
 }
 
+void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
+  Cook cook(seed, false);
+  const Recipe r = cook.recipe();
+  expectSameInPieces(context, seed, cook, r);
+}
+
 TEST_P(RandomEdges, LookTheSameInPieces) {
   for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
   // Corners that only long searches met: of what is turned twice, of a layer beside a crop, far from the origin, and of
@@ -389,6 +393,21 @@ TEST_P(RandomEdges, LookTheSameInPieces) {
   // shows only one of two pictures.
   for (const uint32_t seed : {736318, 745695, 753052, 741700, 931204, 502135, 600300, 37203, 86714, 42922})
     expectSameInPieces(context, seed);
+}
+
+// Where one layer shows alone, its colours are matched to the space and back, which is nothing. It is still mixed as
+// one of two.
+TEST_P(RandomEdges, LookTheSameInPiecesWhenTwoAreBlendedInASpace) {
+  const auto turn = LXAffineTransformMakeRotation(0.5);
+  for (const uint32_t seed : recipes(GetParam(), 200)) {
+    Cook cook(seed, false), another(~seed, false);
+    const Recipe fore = cook.recipe(), back = another.recipe();
+    const auto both = VLBlendKernel::sourceOver()->applyWithForeground(fore.image, back.image, sRGB());
+    const LXRect place = LXRectApplyAffineTransform(LXRectUnion(fore.place, back.place), turn);
+    expectSameInPieces(
+        context, seed, cook,
+        {both->imageByApplyingTransform(turn), nullptr, fore.words + " over " + back.words, LXRectIntegral(place)});
+  }
 }
 
 // A clamp that only repeats what an enlarged picture shows already still makes another picture of it.

@@ -34,6 +34,10 @@ Ref<VLImage> bytes(VLFormat format, const Ref<LXColorSpace>& space, int channels
 Ref<VLImage> convolved(const Ref<VLImage>& i) {
   return i->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, 0.2, 0, 0.1, 0.6, 0, 0, 0, 0.1)}});
 }
+// Its alpha is below 0 beside what is opaque.
+Ref<VLImage> sharpened(const Ref<VLImage>& i) {
+  return i->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, -0.2, 0, -0.2, 1.8, -0.2, 0, -0.2, 0)}});
+}
 Ref<VLImage> moved(const Ref<VLImage>& i, double x, double y) {
   return i->imageByApplyingTransform({1, 0, 0, 1, x, y});
 }
@@ -60,6 +64,7 @@ std::vector<std::pair<const char*, Ref<VLImage>>> inputs() {
       {"moved between pixels", moved(plain, 0.5, -3.25)},
       {"graded and clamped", photo->imageByApplyingFilter("VLColorInvert")->imageByClampingToExtent()},
       {"blurred before", plain->imageByApplyingGaussianBlurWithSigma(1.5)},
+      {"sharpened before", sharpened(plain)},
       {"convolved twice", convolved(convolved(photo))},
       {"convolved and clamped", convolved(plain)->imageByClampingToRect({30, 20, 70, 41})},
       {"clamped, convolved and cropped",

@@ -59,10 +59,21 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
   return first;
 }
 
+// Whether steps that follow may come to a transform, or to what draws as finely as it is shown, once they have undone
+// those above it, as a curve undoes its inverse.
+bool hides_what_is_seamless(const Node& node) {
+  const Node* below = &node;
+  while (below->child_count() == 1 && below->type() != Type::NoopNode && below->type() != Type::ColorKernelNode &&
+         below->keeps_pixels(0))
+    below = below->child(0);
+  return !is_image_type(below->type()) && !LXRectIsNull(below->seamless());
+}
+
 // The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before, and
 // has faded at its own edge when the composite is cropped.
 Ref<Node> alone(Ref<Node> node) {
-  const bool finished = LXRectIsNull(node->seamless()) && !placement_of_nearest(node.get()) && !cuts_pixels(*node);
+  const bool finished = LXRectIsNull(node->seamless()) && !hides_what_is_seamless(*node) &&
+                        !placement_of_nearest(node.get()) && !cuts_pixels(*node);
   if (finished || node->type() == Type::FillNode) return node;
   const LXRect extent = pixels_around(node->extent());
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
