@@ -39,7 +39,8 @@ class VLFilterGeneratorConnection : public BWObject {
 // its own. It can be changed, saved, and registered under a name; filter() makes a filter of it as it is then.
 //
 // A text or an address that flows through a connection becomes the picture in that file, if there is one. Not so in a
-// generator from a file or an archive, whose author would choose the files.
+// generator from a file or an archive, whose author would choose the files, nor with what these set as inputs of the
+// program's own generators.
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;

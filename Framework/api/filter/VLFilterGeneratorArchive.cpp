@@ -193,7 +193,7 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
     const auto value = (*entry)[kValue];
     return className && hasFormOfItsOwn(className->str()) ? decoded(value, kValue, className->str()) : value;
   }
-  const auto filter = name && mayComeFromOutside(name->str()) ? VLFilter::filterWithName(*name) : nullptr;
+  const auto filter = name ? filterFromOutside(*name) : nullptr;
   if (!filter) {
     unknown = true;
     return nullptr;

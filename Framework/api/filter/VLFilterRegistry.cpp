@@ -136,6 +136,12 @@ Ref<VLFilter> VLFilter::filterWithNameCompatibilityVersion(std::string_view name
   return filter;
 }
 
+Ref<VLFilter> filterFromOutside(std::string_view name) {
+  auto filter = mayComeFromOutside(name) ? VLFilter::filterWithName(name) : nullptr;
+  if (const auto composed = as<VLComposedFilter>(filter)) composed->distrustInputs();
+  return filter;
+}
+
 // Lists.
 
 std::vector<std::string> VLFilter::allCategories(bool withPrivate) {

@@ -3,6 +3,7 @@
 #include "Basework/Coder.h"
 #include "Velorin/VLConstants.h"
 #include "Velorin/filter/cleared-inputs.h"
+#include "Velorin/filter/filter-registry.h"
 
 static constexpr const char *kRegisteredName = "VLRegisteredName", *kCleared = "VLClearedInputs";
 
@@ -35,7 +36,7 @@ void VLComposedFilter::encodeWithCoder(BWCoder& coder) const {
 }
 
 bool VLComposedFilter::initWithCoder(BWCoder& coder) {
-  const auto made = as<VLComposedFilter>(filterWithName(coder.decode<BWString>(kRegisteredName)->str()));
+  const auto made = as<VLComposedFilter>(filterFromOutside(coder.decode<BWString>(kRegisteredName)->str()));
   if (!made || &made->isa() != &isa() || made->registeredName_.empty()) return false;
   become(*made);
   setRegisteredName(made->registeredName_);

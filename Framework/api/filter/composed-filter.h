@@ -9,6 +9,8 @@ class VLComposedFilter : public VLFilter {
   void setRegisteredName(std::string_view);
   // Whether the input stands for several, and has never been set. They may differ, so what is stored leaves it out.
   virtual bool isAsMade(std::string_view) const { return false; }
+  // From now on no text or address among its inputs is opened.
+  virtual void distrustInputs() {}
 
   Ref<BWObject> copy() const override;
   void encodeWithCoder(BWCoder&) const override;

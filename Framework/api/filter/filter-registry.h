@@ -4,6 +4,8 @@
 
 #include "Basework/Dictionary.h"
 
+class VLFilter;
+
 Ref<BWDictionary> registeredAttributes(std::string_view name);
 
 // In the order in which filters are listed.
@@ -13,5 +15,8 @@ std::span<const char* const> builtinFilterNames();
 // or unlisted-filters.h names. Of the others one writes files, and one makes any filter by its name.
 bool mayComeFromOutside(const BWClass& filter);
 bool mayComeFromOutside(std::string_view name);
+// The filter that a file or an archive asks for by its name; nil for one that it may not make. Whoever wrote it sets
+// the inputs, and has no say in what is read here.
+Ref<VLFilter> filterFromOutside(std::string_view name);
 // What archives may hold for an input that declares this class: nil where that would let in anything.
 const BWClass* archivedClassOf(std::string_view declaredClass);

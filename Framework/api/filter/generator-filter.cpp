@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "core/complaints.h"
 
@@ -61,6 +62,19 @@ Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const
   }
 }
 
+void VLFilterGeneratorVLFilter::distrustInputs() {
+  if (!std::exchange(trustsInputs_, false)) return;
+  const auto distrust = [](const Ref<BWObject>& object) {
+    if (const auto inner = as<VLComposedFilter>(object)) inner->distrustInputs();
+  };
+  for (const auto& c : generator_->connections()) {
+    distrust(c->sourceObject());
+    distrust(c->targetObject());
+  }
+  for (const auto& [name, entries] : generator_->exportedKeys())
+    for (const auto& e : entries) distrust(e.object);
+}
+
 // A text or an address is a picture's file, if there is one.
 static Ref<BWObject> loaded(const Ref<BWObject>& value) {
   const auto path = as<BWString>(value);
@@ -78,8 +92,9 @@ static bool mayTake(const Ref<BWObject>& target, const Ref<BWObject>& value) {
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
   for (const auto& c : generator_->connections()) {
     const auto& source = c->sourceObject();
-    auto value = c->sourceKey().empty() ? source : source->valueForKey(c->sourceKey());
-    if (generator_->loadsFiles()) value = loaded(value);
+    const bool isOwn = c->sourceKey().empty();  // part of the graph, which no input changes
+    auto value = isOwn ? source : source->valueForKey(c->sourceKey());
+    if (generator_->loadsFiles() && (isOwn || trustsInputs_)) value = loaded(value);
     const auto& target = c->targetObject();
     if (value && target && mayTake(target, value)) target->setValue(value, c->targetKey());
   }
@@ -95,4 +110,5 @@ void VLFilterGeneratorVLFilter::become(const VLComposedFilter& filter) {
   inputs_ = other.inputs_;
   outputs_ = other.outputs_;
   set_ = other.set_;
+  trustsInputs_ = other.trustsInputs_;
 }

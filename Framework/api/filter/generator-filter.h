@@ -18,6 +18,7 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   void setValue(Any value, std::string_view key) override;
   Ref<BWObject> valueForKey(std::string_view key) const override;
   bool isAsMade(std::string_view key) const override;
+  void distrustInputs() override;
   Ref<VLImage> output() override { return as<VLImage>(valueForKey(kVLOutputImageKey)); }
 
  private:
@@ -28,4 +29,5 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   Ref<VLFilterGenerator> generator_;  // nobody else's
   std::vector<std::string> inputs_, outputs_;
   std::set<std::string, std::less<>> set_;  // inputs that were
+  bool trustsInputs_ = true;
 };

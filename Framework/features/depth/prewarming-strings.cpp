@@ -95,7 +95,7 @@ Ref<VLFilter> prewarmedFilterFromString(std::string_view text) {
 
   const auto name = as<BWString>((*payload)[kNameKey]);
   if (!name) return fail(who, "Unable to find name of filter to create");
-  const auto filter = mayComeFromOutside(name->str()) ? VLFilter::filterWithName(name->str()) : nullptr;
+  const auto filter = filterFromOutside(*name);
   if (!filter) return fail(who, "Unable to create filter with name %{public}@", name);
   for (const std::string& key : filter->inputKeys()) {
     if (const auto value = (*payload)[key]) {

@@ -64,7 +64,10 @@ void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto
                                           "output_shape", "pads", "repeats", "size",        "steps"};
   const bool divides = std::ranges::count(kDivisors, name);
   if (!divides && !std::ranges::count(kOthers, name)) return;
-  if (std::ranges::any_of(values, [&](int64_t value) { return value < (divides ? 1 : -kMost) || value > kMost; }))
+  // Where this one is counted from the end, OpenCV writes before its memory.
+  const bool countsFromFront = node.op_type() == "Gather" && name == "axis";
+  const int64_t least = divides ? 1 : countsFromFront ? 0 : -kMost;
+  if (std::ranges::any_of(values, [&](int64_t value) { return value < least || value > kMost; }))
     throw std::runtime_error("The operator " + node.op_type() + " can't be run with such " + std::string(name) + ".");
 }
 

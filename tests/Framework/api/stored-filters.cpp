@@ -712,13 +712,19 @@ TEST(FilterGenerator, OfTooManyPartsIsRefused) {
       BWException);
 }
 
-TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
-  const TestFolder folder;
-  const std::string path = folder / "red.png";
-  const auto red = VLImage::imageWithColor(VLColor::redColor())->imageByCroppingToRect({0, 0, 3, 2});
+constexpr LXRect kRedPicture{0, 0, 3, 2};
+std::string redPictureIn(const TestFolder& folder) {
+  std::string path = folder / "red.png";
+  const auto red = VLImage::imageWithColor(VLColor::redColor())->imageByCroppingToRect(kRedPicture);
   VLContext::context()
       ->PNGRepresentationOfImage(red, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr)
       ->writeToFile(path);
+  return path;
+}
+
+TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
+  const TestFolder folder;
+  const std::string path = redPictureIn(folder);
   const auto generator = make<VLFilterGenerator>();
   const auto stored = VLFilter::filterWithName("Stored");
   generator->connectObject(path, "", stored, "inputImage");
@@ -726,12 +732,46 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   generator->exportKey("inputText", stored);
   generator->exportKey("outputImage", stored);
   const auto filter = generator->filter();
-  EXPECT_EQ(filter->outputImage()->extent(), red->extent());
+  EXPECT_EQ(filter->outputImage()->extent(), kRedPicture);
   EXPECT_EQ(filter->valueForKey("inputText")->description(), "a word");
   // One that somebody sends has no say in what is read here.
   const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();
   EXPECT_FALSE(sent->outputImage());
   EXPECT_EQ(sent->valueForKey("inputText")->description(), "a word");
+}
+
+// They would be shown to whoever wrote the archive. What the program's own graph names is loaded all the same.
+TEST(FilterGenerator, LoadsNoPicturesThatAnArchiveNamesForTheProgramsFilters) {
+  const TestFolder folder;
+  const std::string path = redPictureIn(folder);
+  const auto registered = [](const char* name, const Any& from, const char* key, const Ref<VLFilter>& to) {
+    const auto generator = make<VLFilterGenerator>();
+    generator->connectObject(from, key, to, "inputImage");
+    if (*key) generator->exportKey("inputImage", from);
+    generator->exportKey("outputImage", to);
+    generator->registerFilterName(name);
+    return VLFilter::filterWithName(name);
+  };
+  const auto stored = [] { return VLFilter::filterWithName("Stored"); };
+  const LogCapture log;  // of texts where pictures should be
+  const auto framed = registered("Framed", path, "", stored());
+  const auto passing = registered("Passing", stored(), "inputImage", stored());
+  const auto around = registered("Around", passing, "inputImage", stored());
+  EXPECT_EQ(archivedAndBack(framed)->outputImage()->extent(), kRedPicture);
+  for (const auto& filter : {passing, around}) {
+    filter->setValue(path, "inputImage");
+    EXPECT_EQ(filter->outputImage()->extent(), kRedPicture) << filter->name();
+    const auto sent = archivedAndBack(filter);
+    EXPECT_FALSE(sent->outputImage()) << filter->name();
+    EXPECT_FALSE(as<VLFilter>(sent->copy())->outputImage()) << filter->name();
+
+    const auto generator = make<VLFilterGenerator>();
+    generator->connectObject(path, "", filter, "inputImage");
+    generator->exportKey("outputImage", filter);
+    EXPECT_EQ(generator->filter()->outputImage()->extent(), kRedPicture) << filter->name();
+    EXPECT_FALSE(archivedAndBack(generator)->filter()->outputImage()) << filter->name();
+  }
+  for (const char* name : {"Framed", "Passing", "Around"}) VLFilter::unregisterFilterName(name);
 }
 
 // Those that no archive brings back aren't written either: a document would be lost with them.

@@ -244,6 +244,9 @@ TEST(Models, BadFilesAreErrors) {
       {around(sizes("from", {0}) + sizes("to", {9}) + sizes("axis", {int64_t{1} << 40}) +
               node("Slice", {"x", "from", "to", "axis"}, "y")),
        "such axes"},
+      {around(sizes("one", {0}) +
+              node("Gather", {"x", "one"}, "y", field(5, field(1, "axis") + field(20, 2) + field(3, uint64_t(-1))))),
+       "such axis"},
       {"", "no ONNX model"},
       {unchanged(kColors).substr(0, 30), "no ONNX model"},
       {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},
