@@ -1,6 +1,7 @@
 #include "Basework/Coder.h"
 
 #include <algorithm>
+#include <map>
 
 #include "Basework/Array.h"
 #include "Basework/PropertyList.h"
@@ -10,11 +11,41 @@
 // itself.
 static constexpr const char* kClass = "$class";
 static constexpr const char* kEntries = "$entries";
+// Objects to which several refer stand in a list of their own, and this in their places. Libraries that don't know it
+// find no root beside that list, rather than filters without their pictures.
+static constexpr const char *kShared = "$shared", *kNumber = "$number", *kRoot = "root", *kRootOfShared = "$root";
+
+struct BWCoder::Archive {
+  struct Shared {
+    Ref<BWObject> object;  // held, so that no other can have its address
+    Ref<BWDictionary> fields;
+    std::vector<Ref<BWDictionary>> places;
+  };
+  std::string fault;
+  std::vector<Shared> shared;
+  std::map<const BWObject*, size_t> numbers;
+
+  Ref<BWArray> listShared();
+};
+
+// What only one refers to takes its place.
+Ref<BWArray> BWCoder::Archive::listShared() {
+  auto list = make<BWArray>();
+  for (const Shared& one : shared) {
+    if (one.places.size() == 1) {
+      one.places[0]->addEntriesFrom(*one.fields);
+      continue;
+    }
+    for (const auto& place : one.places) place->set(kNumber, list->count());
+    list->push_back(one.fields);
+  }
+  return list;
+}
 
 void BWObject::encodeWithCoder(BWCoder& coder) const { coder.fail(bwFormat("%s can't be archived", isa().name)); }
 
 void BWCoder::fail(std::string why) {
-  if (fault_->empty()) *fault_ = std::move(why);
+  if (archive_.fault.empty()) archive_.fault = std::move(why);
 }
 
 void BWCoder::encodeObject(const Any& value, std::string_view key) {
@@ -40,10 +71,21 @@ Ref<BWObject> BWCoder::stored(const Ref<BWObject>& value, int depth) {
     if (!(*out)[kClass]) return out;
     return BWDictionary::of({{kClass, BWDictionary::class_.name}, {kEntries, out}});
   }
-  BWCoder fields(depth, fault_);
-  value->encodeWithCoder(fields);
-  fields.fields_->set(kClass, c.name);
-  return fields.fields_;
+  return storedObject(value, depth);
+}
+
+Ref<BWDictionary> BWCoder::storedObject(const Ref<BWObject>& object, int depth) {
+  const bool isOfShared = isOfShared_ || sharesObject_;
+  auto known = isOfShared ? archive_.numbers.end() : archive_.numbers.find(object.get());
+  if (known == archive_.numbers.end()) {
+    BWCoder coder(depth, archive_, make<BWDictionary>(), isOfShared);
+    object->encodeWithCoder(coder);
+    coder.fields_->set(kClass, object->isa().name);
+    if (isOfShared || !coder.sharesObject_) return coder.fields_;
+    known = archive_.numbers.emplace(object.get(), archive_.shared.size()).first;
+    archive_.shared.push_back({object, coder.fields_, {}});
+  }
+  return archive_.shared[known->second].places.emplace_back(BWDictionary::of({{kClass, kShared}}));
 }
 
 static bool allows(const BWClassSet& allowed, const BWClass& c) {
@@ -56,24 +98,52 @@ Ref<BWObject> BWCoder::decodeObject(const BWClassSet& allowed, std::string_view 
   return stored && restore(stored, allowed, value) ? value : nullptr;
 }
 
+bool BWCoder::restoreObject(const Ref<BWDictionary>& fields, const BWClassSet& allowed, Ref<BWObject>& value,
+                            bool isShared) {
+  const std::string name = (*fields)[kClass]->description();
+  const BWClass* c = BWClass::named(name);
+  if (!c || !c->create || !allows(allowed, *c)) {
+    fail(bwFormat("\"%s\" is not expected here", name));
+    return false;
+  }
+  value = Ref<BWObject>::adopt(c->create());
+  BWCoder coder(depth_ + 1, archive_, fields, isOfShared_ || isShared);
+  if (value->initWithCoder(coder) && (coder.sharesObject_ || !isShared)) return true;
+  fail(bwFormat("damaged \"%s\"", name));
+  return false;
+}
+
+// Made for the first who may have it, and tried no more than once, however many refer to it.
+bool BWCoder::restoreShared(const BWDictionary& place, const BWClassSet& allowed, Ref<BWObject>& value) {
+  const auto number = static_cast<uint64_t>(place[kNumber]->integerValue());
+  if (number >= archive_.shared.size()) {
+    fail("a reference to nothing");
+    return false;
+  }
+  Archive::Shared& one = archive_.shared[number];
+  if (!one.object) {
+    Ref<BWObject> made;
+    const bool isWhole = restoreObject(one.fields, allowed, made, true);
+    if (made) one.fields = nullptr;
+    if (!isWhole) return false;
+    one.object = made;
+  }
+  if (!allows(allowed, one.object->isa())) {
+    fail(bwFormat("\"%s\" is not expected here", one.object->isa().name));
+    return false;
+  }
+  value = one.object;
+  return true;
+}
+
 // False when something in it is refused or can't be read.
 bool BWCoder::restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Ref<BWObject>& value) {
   auto fields = as<BWDictionary>(stored);
   if (fields && (*fields)[kClass]) {
     const std::string name = (*fields)[kClass]->description();
     if (name.empty()) return true;
-    if (name != BWDictionary::class_.name) {
-      const BWClass* c = BWClass::named(name);
-      if (!c || !c->create || !allows(allowed, *c)) {
-        fail(bwFormat("\"%s\" is not expected here", name));
-        return false;
-      }
-      value = Ref<BWObject>::adopt(c->create());
-      BWCoder coder(depth_ + 1, fault_, fields);
-      if (value->initWithCoder(coder)) return true;
-      fail(bwFormat("damaged \"%s\"", name));
-      return false;
-    }
+    if (name == kShared && !isOfShared_) return restoreShared(*fields, allowed, value);
+    if (name != BWDictionary::class_.name) return restoreObject(fields, allowed, value, false);
     fields = as<BWDictionary>((*fields)[kEntries]);
     if (!fields) return false;
   }
@@ -106,21 +176,29 @@ bool BWCoder::restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Re
 }
 
 Ref<BWData> bwArchivedData(const Ref<BWObject>& root, Ref<BWError>* error) {
-  std::string fault;
-  BWCoder coder(0, &fault);
-  coder.encodeObject(root, "root");
-  if (fault.empty()) return bwDataFromPropertyList(coder.fields_, error);
-  BWError::set(error, kBWArchiveErrorDomain, 1, fault);
+  BWCoder::Archive archive;
+  BWCoder coder(0, archive);
+  coder.encodeObject(root, kRoot);
+  if (archive.fault.empty()) {
+    const auto shared = archive.listShared();
+    if (!shared->count()) return bwDataFromPropertyList(coder.fields_, error);
+    return bwDataFromPropertyList(BWDictionary::of({{kShared, shared}, {kRootOfShared, (*coder.fields_)[kRoot]}}),
+                                  error);
+  }
+  BWError::set(error, kBWArchiveErrorDomain, 1, archive.fault);
   return nullptr;
 }
 
-Ref<BWObject> bwUnarchivedObject(const BWClassSet& allowed, std::span<const uint8_t> archive, Ref<BWError>* error) {
-  const auto fields = as<BWDictionary>(bwPropertyListFromData(archive, error));
+Ref<BWObject> bwUnarchivedObject(const BWClassSet& allowed, std::span<const uint8_t> data, Ref<BWError>* error) {
+  const auto fields = as<BWDictionary>(bwPropertyListFromData(data, error));
   if (!fields) return nullptr;
-  std::string fault;
-  BWCoder coder(0, &fault, fields);
-  auto value = coder.decodeObject(allowed, "root");
+  BWCoder::Archive archive;
+  const auto shared = as<BWArray>((*fields)[kShared]);
+  for (const auto& one : *shared) archive.shared.push_back({nullptr, as<BWDictionary>(one), {}});
+  BWCoder coder(0, archive, fields);
+  auto value = coder.decodeObject(allowed, shared ? kRootOfShared : kRoot);
   if (!value)
-    BWError::set(error, kBWArchiveErrorDomain, 2, fault.empty() ? "There is no object in the archive" : fault);
+    BWError::set(error, kBWArchiveErrorDomain, 2,
+                 archive.fault.empty() ? "There is no object in the archive" : archive.fault);
   return value;
 }

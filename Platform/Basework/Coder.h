@@ -19,6 +19,9 @@ class BWCoder {
   void encodeDouble(double value, std::string_view key) { encodeObject(value, key); }
   // For a class that can't be archived: the archive as a whole fails.
   void fail(std::string why);
+  // For large objects that never change, which say so first when they are written and when they are read: the archive
+  // holds one once, however many refer to it, and gives them the same object.
+  void shareObject() { sharesObject_ = true; }
 
   bool containsValueForKey(std::string_view key) const { return static_cast<bool>((*fields_)[key]); }
   Ref<BWObject> decodeObject(const BWClassSet& allowed, std::string_view key);
@@ -33,14 +36,20 @@ class BWCoder {
  private:
   friend Ref<BWData> bwArchivedData(const Ref<BWObject>&, Ref<BWError>*);
   friend Ref<BWObject> bwUnarchivedObject(const BWClassSet&, std::span<const uint8_t>, Ref<BWError>*);
-  BWCoder(int depth, std::string* fault, Ref<BWDictionary> fields = make<BWDictionary>())
-      : depth_(depth), fault_(fault), fields_(std::move(fields)) {}
+  struct Archive;
+  BWCoder(int depth, Archive& archive, Ref<BWDictionary> fields = make<BWDictionary>(), bool isOfShared = false)
+      : depth_(depth), archive_(archive), fields_(std::move(fields)), isOfShared_(isOfShared) {}
   Ref<BWObject> stored(const Ref<BWObject>& value, int depth);
+  Ref<BWDictionary> storedObject(const Ref<BWObject>&, int depth);
   bool restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Ref<BWObject>& value);
+  bool restoreObject(const Ref<BWDictionary>& fields, const BWClassSet& allowed, Ref<BWObject>& value, bool isShared);
+  bool restoreShared(const BWDictionary& place, const BWClassSet& allowed, Ref<BWObject>& value);
 
   const int depth_;
-  std::string* const fault_;
+  Archive& archive_;
   const Ref<BWDictionary> fields_;
+  const bool isOfShared_;  // within an object that others refer to, which refers to none itself
+  bool sharesObject_ = false;
 };
 
 // One object, and all that it holds. Nil and an error when something in it can't be archived.

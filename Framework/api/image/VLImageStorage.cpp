@@ -94,6 +94,7 @@ static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
 }
 
 void VLImage::encodeWithCoder(BWCoder& coder) const {
+  coder.shareObject();
   const LXRect all = extent();
   if (LXRectIsInfinite(all)) return coder.fail("Velorin doesn't support archiving infinite images.");
   if (LXRectIsEmpty(all)) return;
@@ -140,6 +141,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
 }
 
 bool VLImage::initWithCoder(BWCoder& coder) {
+  coder.shareObject();
   const auto number = [&](const char* key, size_t standard) {
     return coder.containsValueForKey(key) ? static_cast<size_t>(coder.decodeInteger(key)) : standard;
   };

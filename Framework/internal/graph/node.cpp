@@ -70,7 +70,8 @@ class Merger {
     });
     if (bytesLimit_ && bytesPerPixel_)
       pass([&](const SerialRectArray::roiData& e, double whole) {
-        return !sharesParent(e) && whole < kWorthMerging * std::max(area(e.rect), area(rect_)) && fits(e, whole);
+        return whole < kWorthMerging * std::max(area(e.rect), area(rect_)) &&
+               (isPieceOf(e, whole) || (!sharesParent(e) && fits(e, whole)));
       });
     rois_.append(rect_, std::move(parents_));
   }
@@ -96,6 +97,14 @@ class Merger {
     return std::ranges::any_of(parents_, [&](const parentROI& mine) {
       return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.node == mine.node; });
     });
+  }
+  // Who reads a picture and what it makes of it, as a sharpening does, asks for pieces of that, and for pieces of these
+  // to make the other in. One memory then holds both, and nothing is computed twice.
+  bool isPieceOf(const SerialRectArray::roiData& entry, double whole) const {
+    constexpr double kFewPieces = 4;
+    const double smaller = std::min(area(entry.rect), area(rect_));
+    return smaller < kWorthMerging * area(LXRectIntersection(entry.rect, rect_)) &&
+           whole < kWorthMerging * kFewPieces * smaller;
   }
   // A processor that reads an input in parts is done with one before it needs the next.
   bool isReadInTurn(const SerialRectArray::roiData& entry) const {

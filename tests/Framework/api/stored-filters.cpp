@@ -82,6 +82,23 @@ TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
   EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
+TEST(StoredFilter, SharesItsPictureWithOthers) {
+  const auto photo = VLImage::noiseImage()->imageByCroppingToRect({0, 0, 128, 128});
+  const auto layers = BWArray::of();
+  for (const char* name : {"VLGaussianBlur", "VLColorInvert", "VLCheapBilateral"})
+    layers->push_back(VLFilter::filterWithName(name, {{kVLInputImageKey, photo}}));
+  const auto last = as<VLFilter>((*layers)[2]);
+  for (const char* key : {"inputSource", "inputImage"}) last->setValue(photo, key);
+  const auto archive = bwArchivedData(layers);
+  EXPECT_LT(archive->length(), bwArchivedData(photo)->length() + 10000);
+  const auto read = as<BWArray>(bwUnarchivedObject({&BWArray::class_, &VLFilter::class_}, *archive));
+  ASSERT_EQ(read->count(), 3);
+  const auto shared = as<VLImage>((*read)[0]->valueForKey(kVLInputImageKey));
+  EXPECT_EQ(shared->extent(), photo->extent());
+  EXPECT_EQ((*read)[1]->valueForKey(kVLInputImageKey), shared);
+  EXPECT_EQ((*read)[2]->valueForKey("inputSource"), shared);
+}
+
 TEST(StoredFilter, IsWrittenOnlyWithWhatComesBack) {
   const auto texts = BWArray::of(make<BWAttributedString>("a", BWDictionary::of({{"b", 1}})),
                                  LXImageMetadataCreateWithValues("http://a/", "a", {{"b", "c"}}));

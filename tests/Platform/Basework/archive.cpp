@@ -24,6 +24,25 @@ struct Point : BWObject {
 };
 BW_CLASS_IMPLEMENT(Point, BWObject)
 
+// A picture, so to speak.
+struct Large : BWObject {
+  BW_CLASS(Large)
+  Large() = default;
+  static inline int made = 0;
+  Ref<BWObject> content;
+  void encodeWithCoder(BWCoder& coder) const override {
+    coder.shareObject();
+    coder.encodeObject(content, "content");
+  }
+  bool initWithCoder(BWCoder& coder) override {
+    made++;
+    coder.shareObject();
+    content = coder.decodeObject({&BWObject::class_}, "content");
+    return static_cast<bool>(content);
+  }
+};
+BW_CLASS_IMPLEMENT(Large, BWObject)
+
 const BWClassSet plain = {&BWDictionary::class_, &BWArray::class_, &BWNumber::class_, &BWString::class_};
 
 }  // namespace
@@ -77,5 +96,48 @@ TEST(Archive, FailsWithAnError) {
     const auto data = bwDataFromPropertyList(d ? d : make<BWDictionary>());
     EXPECT_FALSE(bwUnarchivedObject({&BWObject::class_}, *data, &error)) << data->text();
     EXPECT_TRUE(error);
+  }
+}
+
+TEST(Archive, HoldsALargeObjectOnce) {
+  const auto large = make<Large>(), other = make<Large>();
+  large->content = make<BWString>(std::string(10000, 'x'));
+  other->content = BWArray::of(large, 1);
+  const auto one = bwArchivedData(BWArray::of(large)), three = bwArchivedData(BWArray::of(large, large, large));
+  EXPECT_LT(three->length(), one->length() + 1000);
+  Large::made = 0;
+  const auto read = as<BWArray>(bwUnarchivedObject({&BWArray::class_, &Large::class_}, *three));
+  EXPECT_EQ(Large::made, 1);
+  EXPECT_EQ(as<Large>((*read)[0])->content->description(), large->content->description());
+  EXPECT_EQ((*read)[0], (*read)[2]);
+  EXPECT_FALSE(bwUnarchivedObject({&BWArray::class_, &Point::class_}, *three)) << "refused as ever";
+  EXPECT_FALSE((*as<BWDictionary>(bwPropertyListFromData(*three)))["root"]) << "nothing for readers that know no lists";
+
+  const auto nested = bwArchivedData(BWArray::of(other, large, other, large));
+  const auto again = as<BWArray>(bwUnarchivedObject({&BWObject::class_}, *nested));
+  EXPECT_EQ((*again)[1], (*again)[3]);
+  const auto inner = as<BWArray>(as<Large>((*again)[2])->content);
+  EXPECT_EQ(as<Large>((*inner)[0])->content->description(), large->content->description());
+}
+
+TEST(Archive, RefusesReferencesThatItNeverWrites) {
+  const auto place = [](int number) { return BWDictionary::of({{"$class", "$shared"}, {"$number", number}}); };
+  const auto large = [](const Any& content) { return BWDictionary::of({{"$class", "Large"}, {"content", content}}); };
+  const struct {
+    const char* what;
+    Ref<BWArray> shared;
+  } rows[] = {{"to nothing", BWArray::of()},
+              {"to itself", BWArray::of(large(place(0)))},
+              {"to further ones", BWArray::of(large(place(1)), large("x"))},
+              {"to what may change", BWArray::of(BWDictionary::of({{"$class", "Point"}, {"x", 1}}))},
+              {"to a text", BWArray::of("x")}};
+  for (const auto& row : rows) {
+    const auto data =
+        bwDataFromPropertyList(BWDictionary::of({{"$shared", row.shared}, {"$root", BWArray::of(place(0), place(0))}}));
+    Ref<BWError> error;
+    Large::made = 0;
+    EXPECT_FALSE(bwUnarchivedObject({&BWObject::class_}, *data, &error)) << row.what;
+    EXPECT_TRUE(error) << row.what;
+    EXPECT_LE(Large::made, 1) << row.what;
   }
 }

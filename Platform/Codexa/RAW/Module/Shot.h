@@ -100,9 +100,11 @@ class Parser : public LibRaw {
  private:
   size_t pixelCount() const { return size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height; }
   int withinTime(auto&& work) {
-    timeLimit_.start(whole_.size(), pixelCount());
-    const int result = work();
-    timeLimit_.stop();
+    int result;
+    {
+      const TimeLimit::Scope limited(timeLimit_, whole_.size(), pixelCount());
+      result = work();
+    }
     clearCancelFlag();
     return result;
   }

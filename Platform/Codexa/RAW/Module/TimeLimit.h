@@ -10,7 +10,24 @@
 
 class TimeLimit {
  public:
-  // For what this thread does from now on.
+  // For what this thread does while it lasts.
+  class Scope {
+   public:
+    Scope(TimeLimit& limit, size_t bytes, size_t pixels) : limit_(limit) { limit_.start(bytes, pixels); }
+    ~Scope() { limit_.stop(); }
+    Scope(const Scope&) = delete;
+    Scope& operator=(const Scope&) = delete;
+
+   private:
+    TimeLimit& limit_;
+  };
+  // On any thread. The work goes on at least until `f` has returned.
+  void whenOver(auto&& f) {
+    const std::lock_guard guard(lock_);
+    if (clock_ && secondsOf(*clock_) > end_) f();
+  }
+
+ private:
   void start(size_t bytes, size_t pixels) {
     // Seconds, of which cameras' files take a small part. Flat pictures have many pixels in a byte.
     constexpr double kLeast = 1, kForByte = 2e-6, kForPixel = 5e-7;
@@ -24,13 +41,6 @@ class TimeLimit {
     const std::lock_guard guard(lock_);
     clock_.reset();
   }
-  // On any thread. The work goes on at least until `f` has returned.
-  void whenOver(auto&& f) {
-    const std::lock_guard guard(lock_);
-    if (clock_ && secondsOf(*clock_) > end_) f();
-  }
-
- private:
   // That a processor has worked for the thread, however busy the machine is.
   static double secondsOf(clockid_t clock) {
     timespec t{};

@@ -130,5 +130,30 @@ TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
   EXPECT_GT(timesMade(kIntermediate), 1.5);  // which can't keep any of them
 }
 
+// A sharpened picture is made of one and of what a blur makes of that, which needs smaller pieces of it.
+TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
+  constexpr double kSide = 1024, kReach = 6;
+  const LXRect all{0, 0, kSide, kSide};
+  const auto spread = [&](const Ref<Image>& from) -> Ref<Image> {
+    const Ref<Image> image =
+        make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(kReach)}, std::vector{all}, all,
+                                 [](int32_t, const LXRect& r) { return LXRectInset(r, -kReach, -kReach); });
+    return make<NoopImage>(image, Trilean::Unknown, false);
+  };
+  const Ref<Image> plain = spread(picture(kSide, kSide)), blurred = spread(spread(plain)),
+                   sharp = make<ColorKernelImage>(_test_mean, ObjectArray{plain, blurred}, all, nullptr);
+  for (const uint64_t part : {4, 7, 8}) {
+    const auto context = make<GraphContext>();
+    context->memory = 1 << 20;  // which can't keep a whole one
+    const auto root = recorded(sharp, all, *context, static_cast<uint64_t>(kSide * kSide * 16) / part);
+    GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
+      if (!object_cast<ProgramNode>(node)) return;
+      double pixels = 0;
+      for (const auto& region : node->rois()) pixels += region.rect.width * region.rect.height;
+      EXPECT_LT(pixels, 1.25 * kSide * kSide) << part;
+    });
+  }
+}
+
 }  // namespace
 }  // namespace VL

@@ -1,0 +1,137 @@
+#include "Velorin/filter/photo-crop.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "Velorin/VLTypedFilter.h"
+#include "Velorin/VLVector.h"
+#include "core/log.h"
+#include "core/metadata-property.h"
+
+static MetadataName crop(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
+
+static bool isNear(double a, double b, double tolerance) { return std::fabs(a - b) < tolerance; }
+
+static bool isStraight(const LXAffineTransform& t) {
+  return (isNear(t.b, 0, 1e-4) && isNear(t.c, 0, 1e-4)) || (isNear(t.a, 0, 1e-4) && isNear(t.d, 0, 1e-4));
+}
+
+LXRect keptBy(const VLFilter& crop) {
+  const auto kept = as<VLVector>(crop.valueForKey("inputRectangle"));
+  return kept ? kept->LXRectValue() : LXRectInfinite;
+}
+
+Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst, const LXRect& extent) {
+  LXAffineTransform t = affine ? VLTransformFromObject(affine->valueForKey(kVLInputTransformKey)) : LXAffineTransform{};
+  const LXRect kept = cropper ? keptBy(*cropper) : LXRectInfinite;
+  const bool describable = isStraight(t) && isNear(std::fabs(t.a * t.d - t.b * t.c), 1, 0.01);
+  if ((!cropper || cropFirst) && !describable) return nullptr;
+  LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
+                       : LXRectIntersection(LXRectApplyAffineTransform(extent, t), kept);
+  t.tx -= r.x;
+  t.ty -= r.y;
+  const LXAffineTransform back = LXAffineTransformInvert(t);
+
+  constexpr double kPi = std::numbers::pi;
+  const double phi = std::atan2(t.d - t.c, t.b - t.a) - 0.75 * kPi;
+  double angle = (phi < -kPi ? -2 * kPi - phi : -phi) * 180 / kPi;
+  if (std::fabs(angle) < 0.01) angle = 0;
+
+  const double w = extent.width, h = extent.height;
+  const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
+  const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
+  const double off = 1 + 1e-6 * (w + h);  // crops have whole pixels, which lie askew in a turned picture
+  const auto inside = [&](LXPoint p) { return p.x >= -off && p.x <= w + off && p.y >= -off && p.y <= h + off; };
+  if (!inside(topLeft) || !inside(bottomRight))
+    vl_logger_api().log(BWLog::Error,
+                        "%{public}s warning: affine+crop region falls outside of image area, results may be wrong",
+                        "-[VLFilter _propertyArrayFromFilters:inputImageExtent:]");
+  const auto fraction = [](double f) { return f >= 0 ? std::min(f, 1.0) : f < 0 ? 0.0 : 1.0; };
+  return BWArray::of(metadataPropertyWithDouble(crop("CropAngle"), angle),
+                     metadataPropertyWithDouble(crop("CropTop"), fraction((h - topLeft.y) / h)),
+                     metadataPropertyWithDouble(crop("CropBottom"), fraction((h - bottomRight.y) / h)),
+                     metadataPropertyWithDouble(crop("CropLeft"), fraction(topLeft.x / w)),
+                     metadataPropertyWithDouble(crop("CropRight"), fraction(bottomRight.x / w)),
+                     metadataPropertyWithBool(crop("HasCrop"), true),
+                     metadataPropertyWithBool(crop("AlreadyApplied"), false));
+}
+
+bool isFilter(const VLFilter& f, std::string_view name) { return f.isa().name == name || f.name() == name; }
+
+static constexpr double kLargestRadius = 1000;  // the sizes come from a file
+bool hasRadius(const VLFilter& f) {
+  return isFilter(f, "VLHighlightShadowAdjust") && f.valueForKey(kVLInputRadiusKey)->doubleValue() > 0;
+}
+
+void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview, const LXRect& extent, bool cropFits) {
+  const auto [width, height] = preview;
+  const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
+  if (!sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
+
+  const double scale = std::sqrt(extent.width / width * (extent.height / height));
+  LXRect from{extent.x / scale, extent.y / scale, width, height}, to = extent;
+  double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
+  for (const auto& f : filters) {
+    if (hasRadius(*f))
+      f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
+                  kVLInputRadiusKey);
+    if (cropFits) continue;
+    const LXRect fromBefore = from, toBefore = to;
+    if (isFilter(*f, "VLAffineTransform")) {
+      LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
+      if (!isStraight(t)) askew = 0.5;
+      from = LXRectApplyAffineTransform(from, t);
+      t.tx *= scale;
+      t.ty *= scale;
+      to = LXRectApplyAffineTransform(to, t);
+      f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
+    } else if (isFilter(*f, "VLCrop")) {
+      const LXRect kept = LXRectIntersection(from, keptBy(*f));
+      const double x = to.width / from.width, y = to.height / from.height;
+      const double left = std::ceil(to.x + (kept.x + askew - from.x) * x - 1e-3);
+      const double bottom = std::ceil(to.y + (kept.y + askew - from.y) * y - 1e-3);
+      const double right = std::floor(to.x + (LXRectGetMaxX(kept) - askew - from.x) * x + 1e-3);
+      const double top = std::floor(to.y + (LXRectGetMaxY(kept) - askew - from.y) * y + 1e-3);
+      const bool some = !LXRectIsEmpty(kept) && right > left && top > bottom;
+      from = kept;
+      to = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
+      f->setValue(VLVector::vectorWithLXRect(to), "inputRectangle");
+    }
+    if (!f->isEnabled()) {
+      from = fromBefore;
+      to = toBefore;
+    }
+  }
+}
+
+bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
+  if (!metadataPropertyArrayGetBool(properties, kCameraRawSpace, "HasCrop").value_or(false) ||
+      metadataPropertyArrayGetBool(properties, kCameraRawSpace, "AlreadyApplied").value_or(true))
+    return false;
+  const auto affine = VLFilter::filterWithName("VLAffineTransform"), cropper = VLFilter::filterWithName("VLCrop");
+  if (!affine || !cropper) return false;
+  const auto number = [&](const char* name, double standard) {
+    return metadataPropertyArrayGetDouble(properties, kCameraRawSpace, name).value_or(standard);
+  };
+  const double w = extent.width, h = extent.height;
+  const LXPoint p0{number("CropLeft", 0) * w, h - number("CropTop", 0) * h};
+  const LXPoint s{number("CropRight", 1) * w, h - number("CropBottom", 1) * h};
+  const double theta = -number("CropAngle", 0) * std::numbers::pi / 180;
+
+  // The upright rectangle with these two corners, in the turned picture: its lower left corner is where the edges meet.
+  const double t1 = std::tan(theta - std::numbers::pi / 2), t2 = std::tan(theta + std::numbers::pi);
+  const LXPoint v = theta > 0 ? LXPoint{1, t1} : LXPoint{-1, -t1};
+  const LXPoint d = theta > 0 ? LXPoint{-t2, -1} : LXPoint{t2, 1};
+  const double along = ((p0.y - s.y) * d.y - (p0.x - s.x) * d.x) / (v.x * d.x - v.y * d.y);
+  LXAffineTransform m = LXAffineTransformInvert(LXAffineTransformMakeRotation(-theta));
+  m.tx = p0.x + along * v.x;
+  m.ty = p0.y + along * v.y;
+  const LXAffineTransform toCrop = LXAffineTransformInvert(m);
+  const LXPoint a = LXPointApplyAffineTransform(p0, toCrop), b = LXPointApplyAffineTransform(s, toCrop);
+
+  affine->setValue(VLObjectFromTransform(toCrop), kVLInputTransformKey);
+  cropper->setValue(VLVector::vectorWithX(0, 0, std::fabs(b.x - a.x), std::fabs(a.y - b.y)), "inputRectangle");
+  filters.push_back(affine);
+  filters.push_back(cropper);
+  return true;
+}
