@@ -315,6 +315,12 @@ TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
     got.render(context, white.image({{kVLImageColorSpace, pq}, {kVLImageContentHeadroom, headroom}}), {}, sRGB);
     EXPECT_NEAR(got.row<uint8_t>(0)[0], shown, 1) << headroom;
   }
+  const auto ordinary = [&](bool compressed) {
+    return white.image({{kVLImageColorSpace, pq}, {kVLImageContentHeadroom, 1}, {kVLImageToneMapHDRtoSDR, compressed}});
+  };
+  EXPECT_EQ(ordinary(false)->contentHeadroom(), 1);
+  for (const auto& image : {ordinary(true), ordinary(false)->imageByApplyingFilter("VLToneMapHeadroom")})
+    EXPECT_NEAR(Pixels(2, 1, kVLFormatRGBA8).render(context, image, {}, sRGB).row<uint8_t>(0)[0], 255, 1);
 }
 
 // They say how much of its light there is.
