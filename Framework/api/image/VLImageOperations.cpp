@@ -218,7 +218,7 @@ Ref<VLImage> VLImage::_imageHoldingLogarithms(bool on) const {
 }
 
 Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {
-  return brightest == _light() ? self() : append<VL::SetPropsImage>(brightest);
+  return brightest == _light() ? self() : append<VL::SetPropsImage>(brightest, contentHeadroom());
 }
 
 Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const {

@@ -130,11 +130,12 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
                            const Ref<BWDictionary>& options, LeafOptions o, bool surfaceCache) try {
   constexpr size_t kLargest = INT32_MAX;
   if (!provider || !size.width || !size.height || size.width > kLargest || size.height > kLargest) return nullptr;
-  const VL::PixelFormat format = VL::format_modernize(code, kMethod);
+  VL::PixelFormat format = VL::format_modernize(code, kMethod);
   if (!VL::format_is_supported_source_provider(format))
     giveUp("%{public}s format %{public}s is not supported.", VL::name_for_format(format));
 
   o.modes.alpha = providerAlpha(format, options.get(), o.clearEdges);
+  format = VL::format_for_codes_of(VL_NO_CM() ? nullptr : space, format);
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
   const auto block = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
                                                       uint64_t y, uint64_t w, uint64_t h) {

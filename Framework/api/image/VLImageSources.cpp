@@ -111,11 +111,12 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
     format = asked;
   }
 
+  const auto space = matchingSpace(options.get(), ownSpace);
   o.modes.alpha = surfaceAlpha(format, options.get(), o.clearEdges);
+  format = VL::format_for_codes_of(space, format);
   auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
                                      o.properties, o.modes);
   if (owner) leaf->set_owner(owner);
-  const auto space = matchingSpace(options.get(), ownSpace);
   return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), {width, height}, space, o);
 }
 

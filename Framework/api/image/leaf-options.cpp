@@ -122,10 +122,12 @@ VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpace>& space, const LeafOptions& o) {
   const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
   attachCompanions(leaf.get(), o);
-  if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap);
   // A picture of standard range in a space for more: its white is that of displays.
-  if (o.headroom == 1 && LXColorSpaceIsHDR(space) && !o.toneMap)
-    leaf = make<VL::SetPropsImage>(std::move(leaf), o.headroom);
+  const bool endsAtWhite = o.headroom == 1 && LXColorSpaceIsHDR(space);
+  if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap && !endsAtWhite);
+  if (endsAtWhite) leaf = make<VL::SetPropsImage>(std::move(leaf), o.headroom, o.headroom);
+  if (endsAtWhite && o.toneMap)
+    leaf = VL::ColorMatchImage::fromSpace(VL::ColorMatchImage::toSpace(std::move(leaf), space), space, true);
   if (o.flipped && size.height != 1)
     leaf = VL::AffineImage::append_and_unref(std::move(leaf), {1, 0, 0, -1, 0, height});
   if (o.orientation >= 2)

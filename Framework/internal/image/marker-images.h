@@ -34,9 +34,12 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
       : ImageWithChild(std::move(child)), properties_(std::move(properties)) {
     make_digests();
   }
-  // The same properties, and the light that displays make room for, in multiples of white.
-  SetPropsImage(Ref<Image> child, float brightest)
-      : ImageWithChild(std::move(child)), properties_(child_->properties()), brightest_(brightest) {
+  // The same properties, the light that displays make room for, and the headroom, in multiples of white.
+  SetPropsImage(Ref<Image> child, float brightest, float headroom)
+      : ImageWithChild(std::move(child)),
+        properties_(child_->properties()),
+        brightest_(brightest),
+        headroom_(headroom) {
     end_light_at(brightest);
     make_digests();
   }
@@ -59,7 +62,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return child_->output_format(); }
   BWDictionary* properties() const override { return properties_.get(); }
-  float headroom() const override { return brightestBelow_; }
+  float headroom() const override { return headroom_; }
   LXColorSpace* colorspace() const override { return child_->colorspace(); }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
@@ -69,7 +72,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
 
  private:
   const Ref<BWDictionary> properties_;
-  const float brightest_ = 0;
+  const float brightest_ = 0, headroom_ = brightestBelow_;
 };
 
 // An intermediate is made here.

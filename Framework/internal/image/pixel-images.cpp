@@ -133,6 +133,10 @@ Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curv
   return make<SRGBImage>(std::move(image), curve);
 }
 
+PixelFormat format_for_codes_of(const Ref<LXColorSpace>& space, PixelFormat f) {
+  return space && f == kVLFormatRGB10WideGamut ? kVLFormatRGB10WideLinear : f;
+}
+
 SwizzleImage::SwizzleImage(Ref<Image> child, SwizzleType t) : ValueImage(std::move(child), t, true) {}
 
 bool SwizzleImage::alpha_one() const {

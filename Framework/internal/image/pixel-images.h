@@ -64,6 +64,9 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
 // codes mean, this makes codes again of what was read, and of codes that are to be written the light that leads to
 // them.
 Ref<Image> with_codes_for(const Ref<LXColorSpace>&, Ref<Image>, Curve, PixelFormat);
+// Their curve is undone only after neighbours are mixed. Without alpha, this format reads the codes as they are, and
+// the space makes light of them before.
+PixelFormat format_for_codes_of(const Ref<LXColorSpace>&, PixelFormat);
 
 class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
  public:

@@ -315,6 +315,12 @@ TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
     got.render(context, white.image({{kVLImageColorSpace, pq}, {kVLImageContentHeadroom, headroom}}), {}, sRGB);
     EXPECT_NEAR(got.row<uint8_t>(0)[0], shown, 1) << headroom;
   }
+  const auto ordinary = [&](bool compressed) {
+    return white.image({{kVLImageColorSpace, pq}, {kVLImageContentHeadroom, 1}, {kVLImageToneMapHDRtoSDR, compressed}});
+  };
+  EXPECT_EQ(ordinary(false)->contentHeadroom(), 1);
+  for (const auto& image : {ordinary(true), ordinary(false)->imageByApplyingFilter("VLToneMapHeadroom")})
+    EXPECT_NEAR(Pixels(2, 1, kVLFormatRGBA8).render(context, image, {}, sRGB).row<uint8_t>(0)[0], 255, 1);
 }
 
 // They say how much of its light there is.
@@ -358,6 +364,7 @@ TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
 
 // 0 and 1 stand at 384 and 894, whatever curve leads there.
 TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : {kLXColorSpaceExtendedSRGB, kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceITUR_2100_PQ})
     for (const uint32_t code : {'w30r', 'w40a'}) {
       const auto space = LXColorSpaceCreateWithName(name);
@@ -372,6 +379,18 @@ TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
       Pixels got(4, 1, kVLFormatRGBAf);
       got.render(context, VLImage::imageWithDQPixelBuffer(frame), {}, space);
       EXPECT_NEAR(*got.at<float>(0, 0), 0.5, 2e-3) << name;
+
+      if (code == 'w40a') continue;
+      const auto stripes = floatPixels(4, 1, [](size_t x, size_t) {
+        const double light = x % 2 == 0;
+        return RGBA{light, light, light, 1};
+      });
+      context->render(stripes.image({{kVLImageColorSpace, linear}}), frame);
+      const auto between =
+          VLImage::imageWithDQPixelBuffer(frame)->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.5, 0));
+      Pixels mixed(4, 1, kVLFormatRGBAf);
+      mixed.render(context, between, {}, linear);
+      EXPECT_NEAR(*mixed.at<float>(2, 0), 0.5, 2e-3) << name << " mixes light";
     }
 }
 
