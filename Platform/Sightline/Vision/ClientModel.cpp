@@ -114,10 +114,30 @@ ModelFeature featureOf(const onnx::ValueInfoProto& value) {
   return feature;
 }
 
-// OpenCV takes three dimensions for a picture with channels side by side.
+// OpenCV takes three dimensions for a picture with channels side by side, so they are fed as four.
 std::vector<int> fedShape(std::vector<int> shape) {
   if (shape.size() == 3) shape.insert(shape.begin(), 1);
   return shape;
+}
+
+// The model's operators count axes as its author did.
+void restoreShape(onnx::GraphProto& graph, const ModelFeature& input) {
+  const std::string restored = input.name + " as it was fed", shape = "the shape of " + input.name;
+  for (auto& node : *graph.mutable_node())
+    for (auto& name : *node.mutable_input())
+      if (name == input.name) name = restored;
+  onnx::TensorProto& sizes = *graph.add_initializer();
+  sizes.set_name(shape);
+  sizes.set_data_type(onnx::TensorProto::INT64);
+  sizes.add_dims(static_cast<int64_t>(input.shape.size()));
+  for (const int size : input.shape) sizes.add_int64_data(size);
+  onnx::NodeProto& node = *graph.add_node();
+  node.set_op_type("Reshape");
+  node.add_input(input.name);
+  node.add_input(shape);
+  node.add_output(restored);
+  std::rotate(graph.mutable_node()->pointer_begin(), graph.mutable_node()->pointer_end() - 1,
+              graph.mutable_node()->pointer_end());
 }
 
 // Gives the free sizes of an input their values, also in the model.
@@ -151,6 +171,8 @@ class ClientModel final : public Model {
     for (const auto& output : graph.output()) outputs.push_back(featureOf(output));
     for (const auto& entry : model.metadata_props()) metadata.emplace_back(entry.key(), entry.value());
     if (inputs.empty() || outputs.empty()) throw std::runtime_error("The model needs an input and an output.");
+    for (const ModelFeature& input : inputs)
+      if (fedShape(input.shape) != input.shape) restoreShape(graph, input);
     network_.emplace(std::move(model));
 
     std::vector<cv::Mat> zeros;

@@ -222,6 +222,18 @@ TEST(Models, PredictionsTakeArraysOfTheInputsShapeOnly) {
   EXPECT_EQ(error->code(), kNQErrorPredictionFailed);
 }
 
+TEST(Models, OperatorsCountTheAxesOfThreeDimensions) {
+  const auto most =
+      load(model(input("x", {2, 3, 4}) + node("ReduceMax", {"x"}, "y", numbers("axes", {2})) + output("y", {2, 3, 1})));
+  const auto array = NQMultiArray::withShape({2, 3, 4}, NQMultiArrayDataTypeFloat32);
+  for (int i = 0; i < 24; i++) static_cast<float*>(array->dataPointer())[i] = static_cast<float>(i);
+  const auto features = make<NQFeatureProvider>();
+  features->addObject(array, "x");
+  const auto result = most->predictionFromFeatures(features)->featureValueForName("y")->multiArrayValue();
+  ASSERT_EQ(result->shape(), (NQMultiArray::Shape{2, 3, 1}));
+  for (int i = 0; i < 6; i++) EXPECT_EQ(static_cast<double*>(result->dataPointer())[i], 4 * i + 3);
+}
+
 TEST(Models, BadFilesAreErrors) {
   const auto around = [](const std::string& nodes) { return model(input("x", kGray) + nodes + output("y", kGray)); };
   const auto filling = [&](int64_t count) {
