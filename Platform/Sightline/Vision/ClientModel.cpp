@@ -1,110 +1,14 @@
-// Models from clients' files, which are checked before OpenCV sees them: it trusts what it reads.
-#include <onnx/checker.h>
-
-#include <array>
-#include <cstring>
-#include <map>
-#include <numeric>
+// Models from clients' files.
 #include <optional>
 
 #include "Sightline/Vision/Engines.h"
 #include "Sightline/Vision/MemoryBudget.h"
+#include "Sightline/Vision/ModelFile.h"
 #include "Sightline/Vision/Network.h"
 #include "Sightline/Vision/OpenCVUse.h"
 
 namespace vision {
 namespace {
-
-constexpr double kMostValues = 1 << 26;  // of one input or one tensor of weights
-
-template <class Numbers>
-double productOf(const Numbers& sizes) {
-  return std::accumulate(sizes.begin(), sizes.end(), 1.0, std::multiplies());
-}
-
-// The checker doesn't compare a tensor's shape with the data that it has.
-void checkSize(onnx::TensorProto& tensor) {
-  using T = onnx::TensorProto;
-  const auto stored = [&](size_t bytes, int listed) {
-    return tensor.has_raw_data() ? static_cast<double>(tensor.raw_data().size()) / bytes : listed;
-  };
-  double count = -1;
-  switch (tensor.data_type()) {
-    case T::FLOAT: count = stored(4, tensor.float_data_size()); break;
-    case T::DOUBLE: count = stored(8, tensor.double_data_size()); break;
-    case T::INT64: count = stored(8, tensor.int64_data_size()); break;
-    case T::INT32: count = stored(4, tensor.int32_data_size()); break;
-    case T::FLOAT16: count = stored(2, tensor.int32_data_size()); break;
-    case T::INT8:
-    case T::UINT8:
-    case T::BOOL: count = stored(1, tensor.int32_data_size()); break;
-  }
-  if (count != productOf(tensor.dims()) ||
-      std::ranges::any_of(tensor.dims(), [](int64_t size) { return size < 0 || size > kMostValues; }))
-    throw std::runtime_error("The file doesn't hold the values of '" + tensor.name() + "' in a form that can be read.");
-}
-
-std::vector<int64_t> wholeNumbers(const onnx::TensorProto& tensor) {
-  if (tensor.data_type() == onnx::TensorProto::INT32 && !tensor.has_raw_data())
-    return {tensor.int32_data().begin(), tensor.int32_data().end()};
-  if (!tensor.has_raw_data()) return {tensor.int64_data().begin(), tensor.int64_data().end()};
-  const auto read = [&]<class T>(T) {
-    std::vector<T> values(tensor.raw_data().size() / sizeof(T));
-    std::memcpy(values.data(), tensor.raw_data().data(), values.size() * sizeof(T));
-    return std::vector<int64_t>(values.begin(), values.end());
-  };
-  return tensor.data_type() == onnx::TensorProto::INT32 ? read(int32_t{}) : read(int64_t{});
-}
-
-// OpenCV multiplies and divides by these numbers in 32 bits, and makes as many axes or layers.
-void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto& values) {
-  constexpr int64_t kMost = 1 << 13;
-  constexpr std::string_view kDivisors[] = {"blocksize", "dilations", "group", "kernel_shape", "strides"},
-                             kOthers[] = {"axes",         "axis", "copies",  "hidden_size", "output_padding",
-                                          "output_shape", "pads", "repeats", "size",        "steps"};
-  const bool divides = std::ranges::count(kDivisors, name);
-  if (!divides && !std::ranges::count(kOthers, name)) return;
-  // Where this one is counted from the end, OpenCV writes before its memory.
-  const bool countsFromFront = node.op_type() == "Gather" && name == "axis";
-  const int64_t least = divides ? 1 : countsFromFront ? 0 : -kMost;
-  if (std::ranges::any_of(values, [&](int64_t value) { return value < least || value > kMost; }))
-    throw std::runtime_error("The operator " + node.op_type() + " can't be run with such " + std::string(name) + ".");
-}
-
-void checkNumbers(const onnx::GraphProto& graph) {
-  // Newer versions of the operators take some of these numbers as inputs.
-  constexpr struct {
-    std::string_view type;
-    int input;
-    const char* name;
-  } kInputs[] = {{"Expand", 1, "copies"}, {"Pad", 1, "pads"},     {"ReduceSum", 1, "axes"}, {"Slice", 3, "axes"},
-                 {"Slice", 4, "steps"},   {"Squeeze", 1, "axes"}, {"Tile", 1, "repeats"},   {"Unsqueeze", 1, "axes"}};
-  std::map<std::string_view, const onnx::TensorProto*> constants;
-  for (const auto& weights : graph.initializer()) constants[weights.name()] = &weights;
-  for (const auto& node : graph.node()) {
-    for (const auto& attribute : node.attribute()) {
-      if (attribute.has_i()) checkNumbers(node, attribute.name(), std::array{attribute.i()});
-      checkNumbers(node, attribute.name(), attribute.ints());
-      if (attribute.has_t() && node.output_size()) constants[node.output(0)] = &attribute.t();
-    }
-    for (const auto& [type, input, name] : kInputs)
-      if (type == node.op_type() && input < node.input_size())
-        if (const auto found = constants.find(node.input(input)); found != constants.end())
-          checkNumbers(node, name, wholeNumbers(*found->second));
-  }
-}
-
-onnx::ModelProto checked(std::span<const uint8_t> file) {
-  onnx::ModelProto model;
-  if (file.size() > INT_MAX || !model.ParseFromArray(file.data(), static_cast<int>(file.size())) || !model.has_graph())
-    throw std::runtime_error("The file is no ONNX model.");
-  forEachTensor(*model.mutable_graph(), checkSize);
-  // Exporters state their newest version whatever they use of it.
-  model.set_ir_version(std::min<int64_t>(model.ir_version(), onnx::IR_VERSION));
-  onnx::checker::check_model(model);
-  checkNumbers(model.graph());
-  return model;
-}
 
 ModelFeature featureOf(const onnx::ValueInfoProto& value) {
   if (!value.type().has_tensor_type()) throw std::runtime_error("'" + value.name() + "' is no tensor.");
@@ -114,10 +18,30 @@ ModelFeature featureOf(const onnx::ValueInfoProto& value) {
   return feature;
 }
 
-// OpenCV takes three dimensions for a picture with channels side by side.
+// OpenCV takes three dimensions for a picture with channels side by side, so they are fed as four.
 std::vector<int> fedShape(std::vector<int> shape) {
   if (shape.size() == 3) shape.insert(shape.begin(), 1);
   return shape;
+}
+
+// The model's operators count axes as its author did.
+void restoreShape(onnx::GraphProto& graph, const ModelFeature& input) {
+  const std::string restored = input.name + " as it was fed", shape = "the shape of " + input.name;
+  for (auto& node : *graph.mutable_node())
+    for (auto& name : *node.mutable_input())
+      if (name == input.name) name = restored;
+  onnx::TensorProto& sizes = *graph.add_initializer();
+  sizes.set_name(shape);
+  sizes.set_data_type(onnx::TensorProto::INT64);
+  sizes.add_dims(static_cast<int64_t>(input.shape.size()));
+  for (const int size : input.shape) sizes.add_int64_data(size);
+  onnx::NodeProto& node = *graph.add_node();
+  node.set_op_type("Reshape");
+  node.add_input(input.name);
+  node.add_input(shape);
+  node.add_output(restored);
+  std::rotate(graph.mutable_node()->pointer_begin(), graph.mutable_node()->pointer_end() - 1,
+              graph.mutable_node()->pointer_end());
 }
 
 // Gives the free sizes of an input their values, also in the model.
@@ -151,6 +75,8 @@ class ClientModel final : public Model {
     for (const auto& output : graph.output()) outputs.push_back(featureOf(output));
     for (const auto& entry : model.metadata_props()) metadata.emplace_back(entry.key(), entry.value());
     if (inputs.empty() || outputs.empty()) throw std::runtime_error("The model needs an input and an output.");
+    for (const ModelFeature& input : inputs)
+      if (fedShape(input.shape) != input.shape) restoreShape(graph, input);
     network_.emplace(std::move(model));
 
     std::vector<cv::Mat> zeros;
@@ -186,7 +112,7 @@ class ClientModel final : public Model {
 }  // namespace
 
 std::unique_ptr<const Model> loadModel(std::span<const uint8_t> file, int freeSide) {
-  return std::make_unique<ClientModel>(checked(file), freeSide);
+  return std::make_unique<ClientModel>(checkedModel(file), freeSide);
 }
 
 }  // namespace vision

@@ -222,6 +222,37 @@ TEST(Models, PredictionsTakeArraysOfTheInputsShapeOnly) {
   EXPECT_EQ(error->code(), kNQErrorPredictionFailed);
 }
 
+TEST(Models, OperatorsDoAsTheyAreMeant) {
+  const auto array = NQMultiArray::withShape({2, 3, 4}, NQMultiArrayDataTypeFloat32);
+  for (int i = 0; i < 24; i++) static_cast<float*>(array->dataPointer())[i] = static_cast<float>(i);
+  const auto features = make<NQFeatureProvider>();
+  features->addObject(array, "x");
+  const auto counting = field(5, field(1, "count_include_pad") + field(20, 2) + field(3, 1));
+  const auto averaged = [](const std::string& attributes) {
+    return sizes("flat", {1, 1, 6, 4}) + node("Reshape", {"x", "flat"}, "picture") +
+           node("AveragePool", {"picture"}, "y",
+                numbers("kernel_shape", {3, 3}) + numbers("pads", {1, 1, 1, 1}) + attributes);
+  };
+  const struct {
+    std::string nodes;
+    Shape shape;
+    double first, last;
+  } cases[] = {
+      {node("ReduceMax", {"x"}, "y", numbers("axes", {2})), {2, 3, 1}, 3, 23},
+      {node("Softmax", {"x"}, "y"), {2, 3, 4}, 0.0320586, 0.6439143},
+      {averaged(""), {1, 1, 6, 4}, 2.5, 20.5},
+      {averaged(counting), {1, 1, 6, 4}, 10 / 9., 82 / 9.},
+  };
+  for (const auto& [nodes, shape, first, last] : cases) {
+    const auto network = load(model(input("x", {2, 3, 4}) + nodes + output("y", shape)));
+    const auto result = network->predictionFromFeatures(features)->featureValueForName("y")->multiArrayValue();
+    ASSERT_EQ(result->shape(), NQMultiArray::Shape(shape.begin(), shape.end()));
+    const size_t count = result->rowCount() * result->rowLength();
+    EXPECT_NEAR(static_cast<double*>(result->dataPointer())[0], first, 1e-5);
+    EXPECT_NEAR(static_cast<double*>(result->dataPointer())[count - 1], last, 1e-5);
+  }
+}
+
 TEST(Models, BadFilesAreErrors) {
   const auto around = [](const std::string& nodes) { return model(input("x", kGray) + nodes + output("y", kGray)); };
   const auto filling = [&](int64_t count) {
@@ -247,6 +278,13 @@ TEST(Models, BadFilesAreErrors) {
       {around(sizes("one", {0}) +
               node("Gather", {"x", "one"}, "y", field(5, field(1, "axis") + field(20, 2) + field(3, uint64_t(-1))))),
        "such axis"},
+      {around(sizes("axis", {2}) + node("CumSum", {"x", "axis"}, "y")), "such axis"},
+      {around(sizes("from", {0}) + sizes("to", {9}) + sizes("axis", {-1}) + sizes("step", {2}) +
+              node("Slice", {"x", "from", "to", "axis", "step"}, "y")),
+       "such axes"},
+      {around(weights("w", {2, 1, 1}, {1, 2}) + node("Div", {"w", "x"}, "y")), "such dividends"},
+      {around(node("MaxPool", {"x"}, "y", numbers("kernel_shape", {2, 2}) + numbers("dilations", {2, 2}))),
+       "such dilations"},
       {"", "no ONNX model"},
       {unchanged(kColors).substr(0, 30), "no ONNX model"},
       {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},
