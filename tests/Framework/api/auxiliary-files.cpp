@@ -75,6 +75,12 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
     const RGBA c = scene(u, v);
     return RGBA{4 * c[0], 4 * c[1], 4 * c[2], 1};
   };
+  const auto paler = [](double u, double v) {
+    const RGBA c = scene(u, v);
+    const double most = std::max({c[0], c[1], c[2]});
+    const auto fourfold = [&](double value) { return 4 * (0.4 * most + 0.6 * value); };
+    return RGBA{fourfold(c[0]), fourfold(c[1]), fourfold(c[2]), 1};
+  };
   const struct {
     const char* name;
     size_t width, height;  // of the bright picture; the other is 161 × 121
@@ -85,6 +91,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   } cases[] = {
       {"one gain", 161, 121, brightened(1), false, 4, 161},
       {"a gain for each colour", 161, 121, brightened(0.5), true, 4, 161},
+      {"paler, but as much brighter everywhere", 161, 121, paler, true, 4, 161},
       {"measured headroom", 161, 121, brightened(1), false, 0, 161},
       {"smaller", 80, 60, brightened(1), false, 4, 80},
       {"larger", 322, 242, brightened(1), false, 4, 161},
