@@ -114,6 +114,28 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   }
 }
 
+// A photo is cropped, and its map with it.
+TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
+  for (const bool asRGB : {false, true}) {
+    const auto with = [&](const char* key, const Ref<VLImage>& image) {
+      return Ref<BWDictionary>{{key, image},
+                               {kVLImageRepresentationHDRGainMapAsRGB, asRGB},
+                               {kLXImageDestinationLossyCompressionQuality, 1}};
+    };
+    const Colors bright = brightened(asRGB ? 0.5 : 1);
+    const auto file =
+        heif(with(kVLImageRepresentationHDRImage, picture(160, 120, bright, 4)), picture(160, 120, scene));
+    const auto rightHalf = [&](const Ref<BWDictionary>& options) {
+      return VLImage::imageWithData(file, options)->imageByCroppingToRect({80, 0, 80, 120});
+    };
+    const auto map = rightHalf({{kVLImageAuxiliaryHDRGainMap, true}});
+    const auto expected = [&](double u, double v) { return bright(0.5 + u / 2, v); };
+    for (const auto& half : {jpeg(with(kVLImageRepresentationISOGainMapImage, map), rightHalf(nullptr)),
+                             heif(with(kVLImageRepresentationISOGainMapImage, map), rightHalf(nullptr))})
+      EXPECT_LT(largestError(VLImage::imageWithData(half, {{kVLImageExpandToHDR, true}}), expected), 0.08) << asRGB;
+  }
+}
+
 // The file's picture is the film as ordinary displays show it, whose highlights are compressed.
 TEST_P(AuxiliaryFiles, LeadBackToTheFilmOfAStill) {
   constexpr size_t kWidth = 160;
