@@ -39,7 +39,7 @@ inline constexpr const char* kVLImageRepresentationHDRGainMapAsRGB =
 inline constexpr const char* kVLImageRepresentationISOGainMapBaseHeadroom =
     "kVLImageRepresentationISOGainMapBaseHeadroom";  // numbers, all in stops; 0 unless given
 inline constexpr const char* kVLImageRepresentationISOGainMapAlternateHeadroom =
-    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // without it the file says nothing of the map
+    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // unless given, the numbers are those of the map's own file
 inline constexpr const char* kVLImageRepresentationISOGainMapMin =
     "kVLImageRepresentationISOGainMapMin";  // that of the base unless given
 inline constexpr const char* kVLImageRepresentationISOGainMapMax =

@@ -38,8 +38,12 @@ Ref<LXImageMetadata> gainMapMetadata(const VLImage& map, const VLImage& main, co
                                          {{"HDRGainMapVersion", "131072"}, {"HDRGainMapHeadroom", text(headroom)}});
 }
 
-// Nil without the alternate headroom, and when one of the values is no number.
-Ref<LXImageMetadata> toneMapMetadata(const BWDictionary& options) {
+// Without the alternate headroom it is that of the file that the map comes from, if any. Nil when one of the values is
+// no number.
+Ref<LXImageMetadata> toneMapMetadata(const VLImage& map, const BWDictionary& options) {
+  const auto own = ownMetadata(map);
+  if (!options[kVLImageRepresentationISOGainMapAlternateHeadroom])
+    return LXImageMetadataCopyTagWithPath(own, "HDRToneMap:Version") ? own : nullptr;
   const auto number = [&](const char* key, const Any& standard) {
     return as<BWNumber>(options[key] ? options[key] : Ref<BWObject>(standard));
   };
@@ -107,7 +111,7 @@ class AuxiliaryWriter {
       add(kLXImageAuxiliaryDataTypeHDRGainMap, map, kGray, gainMapMetadata(*map, main, options_));
     if (const auto map = imageOrComplaint(kVLImageRepresentationISOGainMapImage))
       add(kLXImageAuxiliaryDataTypeISOGainMap, map,
-          options_[kVLImageRepresentationHDRGainMapAsRGB]->boolValue() ? kRGB : kGray, toneMapMetadata(options_));
+          options_[kVLImageRepresentationHDRGainMapAsRGB]->boolValue() ? kRGB : kGray, toneMapMetadata(*map, options_));
   }
 
   void addSegmentationObjects() const {

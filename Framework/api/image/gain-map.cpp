@@ -88,7 +88,14 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   };
   const auto gain = gains(VL::_flexMapLinGain, VL::kVLFormatRh);
   // Dark pixels have wild gains, which count little at an eighth of the size. But lamps and stars need all of theirs.
-  const auto range = measured(context, downScale(withoutSpecks(gain), 0.125, 0.125), "VLAreaMinMaxRed");
+  const auto reduced = [](const Ref<VLImage>& map) { return downScale(withoutSpecks(map), 0.125, 0.125); };
+  auto range = measured(context, reduced(gain), "VLAreaMinMaxRed");
+  if (asRGB) {  // colours may differ where both pictures are as bright as ever
+    const auto ends = reduced(gains(VL::_flexMapGainEnds, VL::kVLFormatRGBAh));
+    const auto least = measured(context, ends, "VLAreaMinimum"), greatest = measured(context, ends, "VLAreaMaximum");
+    if (!least || !greatest) return nullptr;
+    range = {(*least)[0], (*greatest)[1]};
+  }
   const auto lights =
       applied(VL::_flexMapLightGain, extent, {gain, bright}, {{kVLKernelOutputFormat, VL::kVLFormatRh}});
   const auto most = measured(context, lights, "VLAreaMaximum");

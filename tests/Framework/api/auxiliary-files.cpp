@@ -75,6 +75,12 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
     const RGBA c = scene(u, v);
     return RGBA{4 * c[0], 4 * c[1], 4 * c[2], 1};
   };
+  const auto paler = [](double u, double v) {
+    const RGBA c = scene(u, v);
+    const double most = std::max({c[0], c[1], c[2]});
+    const auto fourfold = [&](double value) { return 4 * (0.4 * most + 0.6 * value); };
+    return RGBA{fourfold(c[0]), fourfold(c[1]), fourfold(c[2]), 1};
+  };
   const struct {
     const char* name;
     size_t width, height;  // of the bright picture; the other is 161 × 121
@@ -85,6 +91,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   } cases[] = {
       {"one gain", 161, 121, brightened(1), false, 4, 161},
       {"a gain for each colour", 161, 121, brightened(0.5), true, 4, 161},
+      {"paler, but as much brighter everywhere", 161, 121, paler, true, 4, 161},
       {"measured headroom", 161, 121, brightened(1), false, 0, 161},
       {"smaller", 80, 60, brightened(1), false, 4, 80},
       {"larger", 322, 242, brightened(1), false, 4, 161},
@@ -104,6 +111,28 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
       EXPECT_LT(largestError(bright, c.colors), 0.06);
       EXPECT_NEAR(bright->contentHeadroom(), c.headroom ? c.headroom : 4 * 0.9, c.headroom ? 1e-4 : 0.1);
     }
+  }
+}
+
+// A photo is cropped, and its map with it.
+TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
+  for (const bool asRGB : {false, true}) {
+    const auto with = [&](const char* key, const Ref<VLImage>& image) {
+      return Ref<BWDictionary>{{key, image},
+                               {kVLImageRepresentationHDRGainMapAsRGB, asRGB},
+                               {kLXImageDestinationLossyCompressionQuality, 1}};
+    };
+    const Colors bright = brightened(asRGB ? 0.5 : 1);
+    const auto file =
+        heif(with(kVLImageRepresentationHDRImage, picture(160, 120, bright, 4)), picture(160, 120, scene));
+    const auto rightHalf = [&](const Ref<BWDictionary>& options) {
+      return VLImage::imageWithData(file, options)->imageByCroppingToRect({80, 0, 80, 120});
+    };
+    const auto map = rightHalf({{kVLImageAuxiliaryHDRGainMap, true}});
+    const auto expected = [&](double u, double v) { return bright(0.5 + u / 2, v); };
+    for (const auto& half : {jpeg(with(kVLImageRepresentationISOGainMapImage, map), rightHalf(nullptr)),
+                             heif(with(kVLImageRepresentationISOGainMapImage, map), rightHalf(nullptr))})
+      EXPECT_LT(largestError(VLImage::imageWithData(half, {{kVLImageExpandToHDR, true}}), expected), 0.08) << asRGB;
   }
 }
 
