@@ -33,6 +33,7 @@ void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>& d, st
 
 Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWError>* error) try {
   if (!d || !d->image) return LXImageFail(error, kLXImageErrorNoPixels, "There is no picture to write.");
+  const LXBandByBandScope scope;
   return formatOf(d->type())->write(*d, error);
 } catch (const BWProcessEnds& e) {
   return LXImageFail(error, kLXImageErrorMissingModule, e.what());

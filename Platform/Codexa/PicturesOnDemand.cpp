@@ -4,9 +4,12 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageRows.h"
+#include "Work/Events.h"
+#include "Work/Limits.h"
 
 namespace {
 
@@ -14,6 +17,9 @@ namespace {
 // which also happens when there is none left.
 class LatestPixels {
  public:
+  LatestPixels() {
+    work::onMemoryPressure([this] { letPass(); });
+  }
   Ref<LXImage> of(const void* picture) {
     const std::lock_guard guard(lock_);
     const auto found = std::ranges::find(all_, picture, &Entry::picture);
@@ -22,32 +28,63 @@ class LatestPixels {
   void add(const void* picture, const Ref<LXImage>& pixels) {
     std::list<Entry> released;  // after the lock
     const std::lock_guard guard(lock_);
-    all_.push_back({picture, pixels});
-    bytes_ += bytesOf(pixels);
-    while (bytes_ > kMostBytes && all_.size() > 1) release(all_.begin(), released);
+    const uint64_t bytes = bytesOf(pixels);
+    const bool again = scopes_ && !decoded_.insert(picture).second;
+    const bool stays = again && staying_ + bytes <= work::idleMemory();
+    all_.push_back({picture, pixels, stays});
+    (stays ? staying_ : passing_) += bytes;
+    makeRoom(released);
   }
   void forget(const void* picture) {
     std::list<Entry> released;
     const std::lock_guard guard(lock_);
+    decoded_.erase(picture);
     if (const auto found = std::ranges::find(all_, picture, &Entry::picture); found != all_.end())
       release(found, released);
   }
 
+  void beginScope() {
+    const std::lock_guard guard(lock_);
+    scopes_++;
+  }
+  void endScope() {
+    {
+      const std::lock_guard guard(lock_);
+      if (--scopes_) return;
+      decoded_.clear();
+    }
+    letPass();
+  }
+
  private:
-  static constexpr uint64_t kMostBytes = 256 << 20;
+  static constexpr uint64_t kMostBytes = 256 << 20;  // of those that don't stay; the newest may be larger
   struct Entry {
     const void* picture;
     Ref<LXImage> pixels;
+    bool stays;  // until the last scope ends, or memory runs short
   };
   static uint64_t bytesOf(const Ref<LXImage>& image) { return image->bytesPerRow() * image->height(); }
+  void letPass() {
+    std::list<Entry> released;
+    const std::lock_guard guard(lock_);
+    for (Entry& e : all_) e.stays = false;
+    passing_ += std::exchange(staying_, 0);
+    makeRoom(released);
+  }
   void release(std::list<Entry>::iterator entry, std::list<Entry>& to) {
-    bytes_ -= bytesOf(entry->pixels);
+    (entry->stays ? staying_ : passing_) -= bytesOf(entry->pixels);
     to.splice(to.end(), all_, entry);
+  }
+  void makeRoom(std::list<Entry>& released) {
+    for (auto next = all_.begin(); passing_ > kMostBytes && next != std::prev(all_.end());)
+      if (const auto entry = next++; !entry->stays) release(entry, released);
   }
 
   std::mutex lock_;
-  std::list<Entry> all_;
-  uint64_t bytes_ = 0;
+  std::list<Entry> all_;                // the newest last
+  uint64_t passing_ = 0, staying_ = 0;  // bytes
+  size_t scopes_ = 0;
+  std::set<const void*> decoded_;  // since the first of them began
 };
 LatestPixels& latest() {
   static auto& pixels = *new LatestPixels;
@@ -130,3 +167,6 @@ Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LX
   latest().add(picture.get(), decoded);
   return imageOf(form, picture);
 }
+
+LXBandByBandScope::LXBandByBandScope() { latest().beginScope(); }
+LXBandByBandScope::~LXBandByBandScope() { latest().endScope(); }

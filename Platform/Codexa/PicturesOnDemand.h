@@ -17,3 +17,13 @@ struct LXPictureForm {
 Ref<LXImage> LXPictureOnDemand(const LXPictureForm&, std::function<Ref<LXImage>()> decode);
 // One that has been decoded already, and can be again.
 Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LXImage>()> again);
+
+// For work that asks for the same pictures band by band, on any threads. What is decoded a second time before it ends
+// keeps its pixels until then, as far as so much memory may lie about.
+class LXBandByBandScope {
+ public:
+  LXBandByBandScope();
+  ~LXBandByBandScope();
+  LXBandByBandScope(const LXBandByBandScope&) = delete;
+  LXBandByBandScope& operator=(const LXBandByBandScope&) = delete;
+};

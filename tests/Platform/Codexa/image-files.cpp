@@ -4,9 +4,11 @@
 #include <cstring>
 #include <random>
 
+#include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/PicturesOnDemand.h"
 #include "Lattix/PixelRow.h"
 #include "Pixway/Half.h"
 
@@ -596,6 +598,31 @@ TEST(ImageFiles, CanBeDecodedWhenTheirPixelsAreAskedFor) {
     EXPECT_TRUE(bwEqual(later->colorSpace().get(), now->colorSpace().get()));
     EXPECT_EQ(largestDifference(later, now), 0);
   }
+}
+
+// Three of them are more than pictures on demand keep between two pieces of work.
+TEST(ImageFiles, AreDecodedTwiceAtMostForWhatIsWrittenBandByBand) {
+  constexpr size_t kWidth = 10000, kHeight = 11000;
+  const LXPictureForm form{kWidth, kHeight, {.gray = true}, LXColorSpaceCreateWithName(kLXColorSpaceGenericGray)};
+  std::array<int, 3> decodings{};
+  std::vector<Ref<LXImage>> pictures;
+  for (int& count : decodings)
+    pictures.push_back(LXPictureOnDemand(form, [&count, form] {
+      count++;
+      return LXDecodedPixels(kWidth, kHeight, form.kind).image(form.space);
+    }));
+  const auto readBands = [&](double bands) {
+    decodings.fill(0);
+    for (double y = 0; y < bands; y++)
+      for (const auto& picture : pictures)
+        EXPECT_TRUE(LXImageProviderCopyImageBlockSetWithOptions(picture->imageProvider(), {0, y, 8, 1}, nullptr));
+    return decodings;
+  };
+  {
+    const LXBandByBandScope scope;
+    EXPECT_LE(std::ranges::max(readBands(5)), 2);
+  }
+  EXPECT_NE(readBands(2), (std::array{0, 0, 0}));  // most of their memory has been given back
 }
 
 TEST(ImageFiles, ComeSmallerWithoutBeingKept) {
