@@ -95,26 +95,29 @@ bool isWhitePupil(const Change& change, const Bitmap& eye) {
 }
 
 bool isMeantWhitePupil(const Change& change, const Bitmap& eye, double distance) {
-  constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.6;
-  constexpr double kInside = 0.8, kAround = 1.35, kAroundEnd = 1.9;  // in radii
+  constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.65;
+  constexpr double kInside = 0.8, kAround = 1.1, kAroundEnd = 1.6;  // in radii
+  constexpr int kDirections = 12, kLeastDark = 10;
   if (distance > change.radius || !isWhitePupil(change, eye)) return false;
-  std::vector<double> changed, inside, around;
+  std::vector<double> changed, inside;
   for (const LXPoint& p : change.pixels) changed.push_back(lumaAt(eye, p));
+  std::array<double, kDirections> darkest;  // of what lies around it, each way
+  darkest.fill(HUGE_VAL);
   for (int32_t y = 0; y < eye.height; y++)
     for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      const double radii = length(p - change.center) / change.radius;
-      if (radii <= kInside) inside.push_back(lumaAt(eye, p));
-      if (radii > kAround && radii < kAroundEnd) around.push_back(lumaAt(eye, p));
+      const LXPoint p{double(x), double(y)}, way = p - change.center;
+      const double radii = length(way) / change.radius, luma = lumaAt(eye, p);
+      if (radii <= kInside) inside.push_back(luma);
+      if (radii <= kAround || radii >= kAroundEnd) continue;
+      const double turn = std::atan2(way.y, way.x) / (2 * kPi) + 0.5;
+      double& least = darkest[size_t(int(turn * kDirections) % kDirections)];
+      least = std::min(least, luma);
     }
-  if (inside.empty() || around.empty()) return false;
-  const double bright = kNearly * percentile(changed, 0.9);
+  if (inside.empty()) return false;
+  const double bright = kNearly * percentile(changed, 0.9), dark = kDark * percentile(inside, 0.5);
   const auto even = std::ranges::count_if(changed, [&](double luma) { return luma > bright; });
-  const double middle = percentile(inside, 0.5);
-  // Who points at the edge of a bright cheek has skin around it that is nearly as bright.
-  const double mostAround = 1.1 - 0.5 * distance / change.radius;
-  return double(even) >= kLeastEven * double(changed.size()) && percentile(around, 0.25) <= kDark * middle &&
-         percentile(around, 0.5) <= mostAround * middle;
+  return double(even) >= kLeastEven * double(changed.size()) &&
+         std::ranges::count_if(darkest, [&](double luma) { return luma <= dark; }) >= kLeastDark;
 }
 
 }  // namespace VL::RedEye::Pairs
