@@ -26,6 +26,25 @@ double lumaAt(const Bitmap& eye, LXPoint p) {
   return lumaOf(c[0], c[1], c[2]);
 }
 
+// Overexposed skin has lost its colour, and looks red wherever it lies in the shade.
+bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) {
+  constexpr double kReddestSkin = 0.53, kLeastOverexposed = 0.3;  // green as a part of red; a part of what lies around
+  constexpr double kAround = 1.3, kAroundEnd = 2.5;               // in radii
+  constexpr int kNearlyMost = 3;
+  if (disc.color.green <= kReddestSkin * disc.color.red) return false;
+  int most = 0;
+  std::vector<int> around;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const int red = eye.pixel(x, y)[0];
+      most = std::max(most, red);
+      const double radii = length(LXPoint{double(x), double(y)} - change.center) / change.radius;
+      if (radii > kAround && radii < kAroundEnd) around.push_back(red);
+    }
+  const auto overexposed = std::ranges::count_if(around, [&](int red) { return red >= most - kNearlyMost; });
+  return double(overexposed) >= kLeastOverexposed * double(around.size());
+}
+
 }  // namespace
 
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
@@ -80,7 +99,7 @@ bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   constexpr double kUneven = 25, kPale = 5, kLeast = -7;
   const RedDisc disc = redDiscNear(eye, change.center, change.radius / 2 + 1);
   const double doubt = distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0);
-  return disc.certainty - doubt > kLeast;
+  return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
 }
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {

@@ -250,23 +250,24 @@ TEST(AutoRedEye, LeavesASmallFaceOfWhichAnEyeIsPointedAt) {
   }
 }
 
+void paintDisc(Photo& photo, LXPoint center, double radius, const std::array<uint8_t, 3>& color, double edge = 1) {
+  for (int y = 0; y < photo.height; y++)
+    for (int x = 0; x < photo.width; x++) {
+      const double inside = radius - distanceBetween({double(x), double(y)}, center);
+      const double share = std::clamp(inside / edge + 0.5, 0.0, 1.0);
+      uint8_t* pixel = photo.pixel(x, y);
+      for (size_t c = 0; c < 3; c++) pixel[c] = uint8_t(pixel[c] + share * (color[c] - pixel[c]));
+    }
+}
+
+Ref<VLFilter> repairAt(const Photo& photo, LXPoint p) {
+  return photo.image()->autoRedEyeFilterWithFeatures(
+      BWArray::of(Ref<BWDictionary>{{"leftEye", LXPoint{p.x, photo.height - p.y}}}));
+}
+
 // All were blackened.
 TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   constexpr std::array<uint8_t, 3> kWhite{240, 235, 215}, kDark{60, 45, 40}, kSkin{205, 160, 135};
-  const auto paintDisc = [](Photo& photo, LXPoint center, double radius, const std::array<uint8_t, 3>& color,
-                            double edge = 1) {
-    for (int y = 0; y < photo.height; y++)
-      for (int x = 0; x < photo.width; x++) {
-        const double inside = radius - distanceBetween({double(x), double(y)}, center);
-        const double share = std::clamp(inside / edge + 0.5, 0.0, 1.0);
-        uint8_t* pixel = photo.pixel(x, y);
-        for (size_t c = 0; c < 3; c++) pixel[c] = uint8_t(pixel[c] + share * (color[c] - pixel[c]));
-      }
-  };
-  const auto repairAt = [](const Photo& photo, LXPoint p) {
-    return photo.image()->autoRedEyeFilterWithFeatures(
-        BWArray::of(Ref<BWDictionary>{{"leftEye", LXPoint{p.x, photo.height - p.y}}}));
-  };
   DrawnFace gleaming = drawFace(60);
   const LXPoint eye = gleaming.record.leftEye.center;
   paintDisc(gleaming.photo, {eye.x + 0.16 * 60, eye.y + 0.2 * 60}, 0.1 * 60, kWhite);
@@ -285,6 +286,18 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   const LXPoint middle{smallFace.width / 2.0, smallFace.height / 2.0};
   paintDisc(smallFace, middle, 28, kWhite);
   EXPECT_FALSE(repairAt(smallFace, middle));
+}
+
+// Only around its eyes has the skin any colour left.
+TEST(AutoRedEye, LeavesAnOverexposedFaceOfWhichAnEyeIsPointedAt) {
+  for (const double shade : {6, 9}) {
+    DrawnFace face = drawFace(60);
+    const LXPoint eye = face.record.leftEye.center;
+    paintDisc(face.photo, eye, 98, {254, 251, 247});
+    paintDisc(face.photo, eye, shade, {222, 150, 125}, 3);
+    paintDisc(face.photo, eye, 2, {150, 85, 75}, 3);
+    EXPECT_FALSE(repairAt(face.photo, eye)) << shade;
+  }
 }
 
 TEST(AutoRedEye, DetectsAndRepairsInEveryOrientationAwayFromTheOrigin) {
