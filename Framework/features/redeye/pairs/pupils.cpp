@@ -102,6 +102,12 @@ bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
 }
 
+bool hasColorOfSkin(const Change& change, const Bitmap& eye) {
+  constexpr double kReddestSkin = 0.57;  // green as a part of red
+  const MeanColor color = redDiscNear(eye, change.center, change.radius / 2 + 1).color;
+  return color.green > kReddestSkin * color.red;
+}
+
 bool isWhitePupil(const Change& change, const Bitmap& eye) {
   constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.05;
   const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };

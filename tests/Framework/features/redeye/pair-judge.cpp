@@ -115,6 +115,22 @@ TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
     }
 }
 
+// From afar a face is as round as a pupil, and redder than most of what it stands before.
+TEST(PairJudge, TakesNothingOfTheColorOfSkinForAWidePupil) {
+  constexpr double kIOD = 260;
+  const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
+  for (const auto& [color, isPupil] : {std::pair{RGB{198, 140, 125}, false}, {RGB{198, 80, 75}, true}}) {
+    DrawnFace face = drawFace(kIOD);
+    paintRedEyes(face.photo, face.record, {0.1, color});
+    const LXPoint eye = face.record.leftEye.center;
+    EyePair pair{.iod = kIOD, .places = {eye}, .pointedAt = eye};
+    pair.repairs[0] =
+        repairDictionary(repairAt(eye, 0.05 * kIOD, left, 0, {double(color[0]), double(color[1]), double(color[2])}));
+    PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
+    EXPECT_EQ(bool(pair.repairs[0]), isPupil) << color[1];
+  }
+}
+
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
