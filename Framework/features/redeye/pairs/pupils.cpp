@@ -26,6 +26,25 @@ double lumaAt(const Bitmap& eye, LXPoint p) {
   return lumaOf(c[0], c[1], c[2]);
 }
 
+// Overexposed skin has lost its colour, and looks red wherever it lies in the shade.
+bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) {
+  constexpr double kReddestSkin = 0.53, kLeastOverexposed = 0.3;  // green as a part of red; a part of what lies around
+  constexpr double kAround = 1.3, kAroundEnd = 2.5;               // in radii
+  constexpr int kNearlyMost = 3;
+  if (disc.color.green <= kReddestSkin * disc.color.red) return false;
+  int most = 0;
+  std::vector<int> around;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const int red = eye.pixel(x, y)[0];
+      most = std::max(most, red);
+      const double radii = length(LXPoint{double(x), double(y)} - change.center) / change.radius;
+      if (radii > kAround && radii < kAroundEnd) around.push_back(red);
+    }
+  const auto overexposed = std::ranges::count_if(around, [&](int red) { return red >= most - kNearlyMost; });
+  return double(overexposed) >= kLeastOverexposed * double(around.size());
+}
+
 }  // namespace
 
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
@@ -80,7 +99,13 @@ bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   constexpr double kUneven = 25, kPale = 5, kLeast = -7;
   const RedDisc disc = redDiscNear(eye, change.center, change.radius / 2 + 1);
   const double doubt = distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0);
-  return disc.certainty - doubt > kLeast;
+  return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
+}
+
+bool hasColorOfSkin(const Change& change, const Bitmap& eye) {
+  constexpr double kReddestSkin = 0.57;  // green as a part of red
+  const MeanColor color = redDiscNear(eye, change.center, change.radius / 2 + 1).color;
+  return color.green > kReddestSkin * color.red;
 }
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {
@@ -95,26 +120,29 @@ bool isWhitePupil(const Change& change, const Bitmap& eye) {
 }
 
 bool isMeantWhitePupil(const Change& change, const Bitmap& eye, double distance) {
-  constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.6;
-  constexpr double kInside = 0.8, kAround = 1.35, kAroundEnd = 1.9;  // in radii
+  constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.65;
+  constexpr double kInside = 0.8, kAround = 1.1, kAroundEnd = 1.6;  // in radii
+  constexpr int kDirections = 12, kLeastDark = 10;
   if (distance > change.radius || !isWhitePupil(change, eye)) return false;
-  std::vector<double> changed, inside, around;
+  std::vector<double> changed, inside;
   for (const LXPoint& p : change.pixels) changed.push_back(lumaAt(eye, p));
+  std::array<double, kDirections> darkest;  // of what lies around it, each way
+  darkest.fill(HUGE_VAL);
   for (int32_t y = 0; y < eye.height; y++)
     for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      const double radii = length(p - change.center) / change.radius;
-      if (radii <= kInside) inside.push_back(lumaAt(eye, p));
-      if (radii > kAround && radii < kAroundEnd) around.push_back(lumaAt(eye, p));
+      const LXPoint p{double(x), double(y)}, way = p - change.center;
+      const double radii = length(way) / change.radius, luma = lumaAt(eye, p);
+      if (radii <= kInside) inside.push_back(luma);
+      if (radii <= kAround || radii >= kAroundEnd) continue;
+      const double turn = std::atan2(way.y, way.x) / (2 * kPi) + 0.5;
+      double& least = darkest[size_t(int(turn * kDirections) % kDirections)];
+      least = std::min(least, luma);
     }
-  if (inside.empty() || around.empty()) return false;
-  const double bright = kNearly * percentile(changed, 0.9);
+  if (inside.empty()) return false;
+  const double bright = kNearly * percentile(changed, 0.9), dark = kDark * percentile(inside, 0.5);
   const auto even = std::ranges::count_if(changed, [&](double luma) { return luma > bright; });
-  const double middle = percentile(inside, 0.5);
-  // Who points at the edge of a bright cheek has skin around it that is nearly as bright.
-  const double mostAround = 1.1 - 0.5 * distance / change.radius;
-  return double(even) >= kLeastEven * double(changed.size()) && percentile(around, 0.25) <= kDark * middle &&
-         percentile(around, 0.5) <= mostAround * middle;
+  return double(even) >= kLeastEven * double(changed.size()) &&
+         std::ranges::count_if(darkest, [&](double luma) { return luma <= dark; }) >= kLeastDark;
 }
 
 }  // namespace VL::RedEye::Pairs

@@ -32,7 +32,10 @@ bool isWhitePupil(const Change&, const Bitmap& eye);
 // Whether what was changed is the pupil that somebody has pointed at, from so many pixels away. The redder and rounder
 // it is, the farther off it may lie.
 bool isMeantRedPupil(const Change&, const Bitmap& eye, double distance);
-// Large catch-lights fade toward their edges, and the white of the eye has nothing dark around it.
+// Even where it is reddest.
+bool hasColorOfSkin(const Change&, const Bitmap& eye);
+// Large catch-lights fade toward their edges. The iris lies all around a pupil, and on one side of the white of the
+// eye.
 bool isMeantWhitePupil(const Change&, const Bitmap& eye, double distance);
 
 }  // namespace VL::RedEye::Pairs

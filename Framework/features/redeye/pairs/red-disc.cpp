@@ -69,6 +69,7 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
   for (double dy = -kReach; dy <= kReach; dy += kStep)
     for (double dx = -kReach; dx <= kReach; dx += kStep) {
       const LXPoint c = start + LXPoint{dx, dy};
+      if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // where a disc may hold no pixels
       std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1>
           gains{};  // by the least radius that has them
       for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)

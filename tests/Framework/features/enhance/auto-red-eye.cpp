@@ -250,27 +250,54 @@ TEST(AutoRedEye, LeavesASmallFaceOfWhichAnEyeIsPointedAt) {
   }
 }
 
-// Both were blackened.
+void paintDisc(Photo& photo, LXPoint center, double radius, const std::array<uint8_t, 3>& color, double edge = 1) {
+  for (int y = 0; y < photo.height; y++)
+    for (int x = 0; x < photo.width; x++) {
+      const double inside = radius - distanceBetween({double(x), double(y)}, center);
+      const double share = std::clamp(inside / edge + 0.5, 0.0, 1.0);
+      uint8_t* pixel = photo.pixel(x, y);
+      for (size_t c = 0; c < 3; c++) pixel[c] = uint8_t(pixel[c] + share * (color[c] - pixel[c]));
+    }
+}
+
+Ref<VLFilter> repairAt(const Photo& photo, LXPoint p) {
+  return photo.image()->autoRedEyeFilterWithFeatures(
+      BWArray::of(Ref<BWDictionary>{{"leftEye", LXPoint{p.x, photo.height - p.y}}}));
+}
+
+// All were blackened.
 TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
-  const auto paintDisc = [](Photo& photo, LXPoint center, double radius) {
-    for (int y = 0; y < photo.height; y++)
-      for (int x = 0; x < photo.width; x++)
-        if (distanceBetween({double(x), double(y)}, center) <= radius)
-          std::ranges::copy(std::array<uint8_t, 3>{240, 235, 215}, photo.pixel(x, y));
-  };
-  const auto repairAt = [](const Photo& photo, LXPoint p) {
-    return photo.image()->autoRedEyeFilterWithFeatures(
-        BWArray::of(Ref<BWDictionary>{{"leftEye", LXPoint{p.x, photo.height - p.y}}}));
-  };
+  constexpr std::array<uint8_t, 3> kWhite{240, 235, 215}, kDark{60, 45, 40}, kSkin{205, 160, 135};
   DrawnFace gleaming = drawFace(60);
   const LXPoint eye = gleaming.record.leftEye.center;
-  paintDisc(gleaming.photo, {eye.x + 0.16 * 60, eye.y + 0.2 * 60}, 0.1 * 60);
+  paintDisc(gleaming.photo, {eye.x + 0.16 * 60, eye.y + 0.2 * 60}, 0.1 * 60, kWhite);
   EXPECT_FALSE(repairAt(gleaming.photo, eye));
+
+  // The white of an eye that looks aside, in a soft photo.
+  for (const double way : {-1, 1}) {
+    Photo glancing = drawFace(60).photo;
+    paintDisc(glancing, eye, 0.5 * 60, kSkin);
+    paintDisc(glancing, {eye.x + way * 0.21 * 60, eye.y}, 0.14 * 60, kDark, 4);
+    paintDisc(glancing, eye, 0.07 * 60, kWhite, 4);
+    EXPECT_FALSE(repairAt(glancing, eye)) << way;
+  }
 
   Photo smallFace = drawFace(25).photo;
   const LXPoint middle{smallFace.width / 2.0, smallFace.height / 2.0};
-  paintDisc(smallFace, middle, 28);
+  paintDisc(smallFace, middle, 28, kWhite);
   EXPECT_FALSE(repairAt(smallFace, middle));
+}
+
+// Only around its eyes has the skin any colour left.
+TEST(AutoRedEye, LeavesAnOverexposedFaceOfWhichAnEyeIsPointedAt) {
+  for (const double shade : {6, 9}) {
+    DrawnFace face = drawFace(60);
+    const LXPoint eye = face.record.leftEye.center;
+    paintDisc(face.photo, eye, 98, {254, 251, 247});
+    paintDisc(face.photo, eye, shade, {222, 150, 125}, 3);
+    paintDisc(face.photo, eye, 2, {150, 85, 75}, 3);
+    EXPECT_FALSE(repairAt(face.photo, eye)) << shade;
+  }
 }
 
 TEST(AutoRedEye, DetectsAndRepairsInEveryOrientationAwayFromTheOrigin) {

@@ -3,6 +3,7 @@
 
 #include "hull-engine.h"
 #include "redeye/hull-engine/pupil-search.h"
+#include "redeye/pairs/red-disc.h"
 
 namespace VL::RedEye::hulls {
 namespace {
@@ -112,6 +113,38 @@ TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
       PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
       EXPECT_FALSE(pair.repairs[0] || pair.repairs[1]);
     }
+}
+
+// From afar a face is as round as a pupil, and redder than most of what it stands before.
+TEST(PairJudge, TakesNothingOfTheColorOfSkinForAWidePupil) {
+  constexpr double kIOD = 260;
+  const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
+  for (const auto& [color, isPupil] : {std::pair{RGB{198, 140, 125}, false}, {RGB{198, 80, 75}, true}}) {
+    DrawnFace face = drawFace(kIOD);
+    paintRedEyes(face.photo, face.record, {0.1, color});
+    const LXPoint eye = face.record.leftEye.center;
+    EyePair pair{.iod = kIOD, .places = {eye}, .pointedAt = eye};
+    pair.repairs[0] =
+        repairDictionary(repairAt(eye, 0.05 * kIOD, left, 0, {double(color[0]), double(color[1]), double(color[2])}));
+    PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
+    EXPECT_EQ(bool(pair.repairs[0]), isPupil) << color[1];
+  }
+}
+
+// At the edge of a view, where everything around is redder, the best disc was one without any pixels.
+TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
+  Bitmap eye = initBitmap(53, 53, 4);
+  const auto paint = [&](int x, int y, const std::array<uint8_t, 4>& color) {
+    std::ranges::copy(color, eye.pixel(x, y));
+  };
+  for (int y = 0; y < eye.height; y++)
+    for (int x = 0; x < eye.width; x++) paint(x, y, {200, 90, 80, 255});
+  for (int y = 0; y < 8; y++)
+    for (int x = 4; x < 20; x++) paint(x, y, {150, 150, 150, 255});
+  for (const double y : {0.0, 1.4, 3.0}) {
+    const Pairs::RedDisc disc = Pairs::redDiscNear(eye, {12, y}, 2.8);
+    EXPECT_TRUE(disc.center.y >= -0.5 && !disc.pupil.empty()) << y;
+  }
 }
 
 TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
