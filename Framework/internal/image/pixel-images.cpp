@@ -12,6 +12,7 @@
 #include "graph/nodes/premultiply-node.h"
 #include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
+#include "image/marker-images.h"
 
 namespace VL {
 
@@ -130,6 +131,9 @@ Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
 
 Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curve curve, PixelFormat f) {
   if (!space || (f != kVLFormatRGB10WideGamut && f != kVLFormatARGB10WideGamut)) return image;
+  // With alpha no format reads the codes as they are. So light is made of them before neighbours are mixed.
+  if (f == kVLFormatARGB10WideGamut && curve == Curve::Encode)
+    image = make<NoopImage>(std::move(image), Trilean::Unknown, false);
   return make<SRGBImage>(std::move(image), curve);
 }
 

@@ -380,7 +380,6 @@ TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
       got.render(context, VLImage::imageWithDQPixelBuffer(frame), {}, space);
       EXPECT_NEAR(*got.at<float>(0, 0), 0.5, 2e-3) << name;
 
-      if (code == 'w40a') continue;
       const auto stripes = floatPixels(4, 1, [](size_t x, size_t) {
         const double light = x % 2 == 0;
         return RGBA{light, light, light, 1};
