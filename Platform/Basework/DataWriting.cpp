@@ -98,6 +98,8 @@ int save(const std::string& path, std::string_view bytes) {
   const fs::path target = behindLinks(path);
   std::error_code ignored;
   if (!S_ISREG(old.st_mode) || !fs::equivalent(path, target, ignored)) return writeInto(path, bytes);
+  // Another file may take its name whatever its own rights are. Who may not write to it may not do that either.
+  if (faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
   const int failure = replace(target, &old, bytes);
   // One may write into a file whose folder takes no others, or which a container has mounted by itself.
   const bool mayBeWritten = failure == EACCES || failure == EPERM || failure == EROFS || failure == EBUSY;

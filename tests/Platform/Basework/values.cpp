@@ -46,6 +46,21 @@ TEST(Data, GoesIntoAFileThatCanNotBeReplaced) {
   fs::permissions(folder.path, fs::perms(0755));
 }
 
+TEST(Data, TakesNoProtectedFilesPlace) {
+  namespace fs = std::filesystem;
+  const TestFolder folder;
+  const std::string path = folder.write("file", "old");
+  fs::permissions(path, fs::perms(0444));
+  fs::permissions(folder.path, fs::perms(0777));
+  const uid_t user = geteuid();
+  if (!user) ASSERT_EQ(seteuid(54321), 0);  // root may do anything
+  Ref<BWError> error;
+  EXPECT_FALSE(BWData::withBytes("new", 3)->writeToFile(path, &error));
+  EXPECT_EQ(error->code(), EACCES);
+  EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
+  ASSERT_EQ(seteuid(user), 0);
+}
+
 TEST(Data, LeavesAFileWhatItWas) {
   namespace fs = std::filesystem;
   const TestFolder folder;
