@@ -99,9 +99,11 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
     const bool isSkin =
         change.radius >= kLeastFace * view.scale && change && greennessOf(change, view.pixels) > reddestSkin;
-    const bool isMeant = fitsPicture && change &&
-                         ((isMeantRedPupil(change, view.pixels, distance) && !isSkin) ||
-                          (isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
+    const bool isMeant =
+        fitsPicture && change &&
+        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin) ||
+         // In a copy, bright faces look like white pupils.
+         (!pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
     if (!isMeant) repair = nullptr;
   }
 }
