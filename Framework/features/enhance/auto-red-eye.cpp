@@ -86,13 +86,19 @@ std::vector<SearchedPair> searchedByHulls(const Ref<VLContext>& context, const R
   return pairsOfHulls(engine);
 }
 
-// In sRGB, where the thresholds that this engine records are replayed.
-Ref<BWArray> pointRepairs(const Ref<VLContext>& context, const Ref<VLImage>& image, const FaceArray& faces,
-                          const Ref<BWString>& cameraModel) {
-  const LXSize size{image->extent().width, image->extent().height};
+// In sRGB, where the thresholds that this engine records are replayed. It searches a copy of the picture at any size;
+// the faces count in pixels of the picture.
+Ref<BWArray> pointRepairs(const Ref<VLContext>& context, const Ref<VLImage>& picture, const Ref<VLImage>& copy,
+                          FaceArray faces, const Ref<BWString>& cameraModel) {
+  const LXSize size{copy->extent().width, copy->extent().height};
+  if (const double scale = size.width / picture->extent().width; scale != 1)
+    for (FaceRecord& face : faces) {
+      for (EyeLandmarks* eye : {&face.leftEye, &face.rightEye}) eye->center = eye->center * scale;
+      for (std::optional<LXPoint>* p : {&face.mouthCenter, &face.center})
+        if (*p) **p = **p * scale;
+    }
   const LXRect support = VLRedEyeRepair::supportRectangleWithFaceArray(faces, size);
-  const Bitmap pixels =
-      rendered(context, image, support, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const Bitmap pixels = rendered(context, copy, support, kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   if (!pixels) return nullptr;
   VLRedEyeRepair engine(pixels.baseAddress, support, size, pixels.rowBytes, cameraModel->str());
   engine.autoRepairWithFaceArray(faces);
@@ -105,14 +111,19 @@ LXPoint placeOfPointRepair(const Ref<BWObject>& repair, const Ref<VLImage>& pict
           height * (1 - repair->valueForKey("bitmaskY")->doubleValue())};
 }
 
-std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceArray& faces,
-                                        const Ref<VLImage>& picture) {
+std::vector<SearchedPair> searchedByPoints(const Ref<VLContext>& context, const Ref<VLImage>& picture,
+                                           const Ref<VLImage>& copy, const FaceArray& faces,
+                                           const Ref<BWString>& cameraModel) {
+  const Ref<BWArray> repairs = pointRepairs(context, picture, copy, faces, cameraModel);
   std::vector<SearchedPair> pairs;
   for (const FaceRecord& face : faces) {
     SearchedPair& pair = pairs.emplace_back();
     if (face.leftEye.present) pair.places[0] = face.leftEye.center;
     if (face.rightEye.present) pair.places[1] = face.rightEye.center;
-    if (pair.places[0] && pair.places[1]) pair.iod = length(*pair.places[1] - *pair.places[0]);
+    if (pair.places[0] && pair.places[1])
+      pair.iod = length(*pair.places[1] - *pair.places[0]);
+    else
+      pair.pointedAt = pair.places[0] ? pair.places[0] : pair.places[1];
   }
   for (const Ref<BWObject>& repair : *repairs) {
     const LXPoint place = placeOfPointRepair(repair, picture);
@@ -134,7 +145,7 @@ std::vector<SearchedPair> pairsOfPoints(const Ref<BWArray>& repairs, const FaceA
       if (const Ref<BWObject>& repair = pair.repairs[side]; repair && !pair.places[1 - side]) {
         const double radius = repair->valueForKey("size")->doubleValue() * std::hypot(extent.width, extent.height);
         pair.iod = std::max(radius, 1.0) / kUsualPupil;
-        pair.pointedAt = std::exchange(pair.places[side], placeOfPointRepair(repair, picture));
+        pair.places[side] = placeOfPointRepair(repair, picture);
       }
   return pairs;
 }
@@ -150,6 +161,20 @@ Ref<VLImage> copyToSearch(const Ref<VLImage>& picture, double iod) {
   return picture->imageByClampingToExtent()
       ->imageByApplyingTransform(LXAffineTransformMakeScale(width / extent.width, height / extent.height), true)
       ->imageByCroppingToRect({0, 0, width, height});
+}
+
+// An only eye again, of which the picture itself shows no red pupil. Nobody has told how large its face is.
+SearchedPair searchedForWidePupil(const Ref<VLContext>& context, const Ref<VLImage>& picture, const EyePair& missed,
+                                  const Ref<BWString>& cameraModel) {
+  constexpr double kLargeIOD = 900, kLeastSize = 800;  // smaller pictures have no pupils that are too wide
+  const LXRect extent = picture->extent();
+  if (std::max(extent.width, extent.height) < kLeastSize) return {};
+  const Ref<VLImage> copy = copyToSearch(picture, kLargeIOD);
+  FaceRecord face{.leftEye = {.present = false}, .rightEye = {.present = false}};
+  (missed.places[0] ? face.leftEye : face.rightEye) = {*missed.pointedAt};
+  SearchedPair pair = searchedByPoints(context, picture, copy, {face}, cameraModel)[0];
+  pair.isFromCopy = true;
+  return pair;
 }
 
 // Eyes of which only the middle is known, with lids of the usual shape.
@@ -178,8 +203,8 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       std::array<EyeLandmarks, 2> eyes;
       for (const size_t i : {0, 1}) eyes[i] = {pair.places[i].value_or(LXPoint{}), {}, pair.places[i].has_value()};
       eyes[side].center = pupil;
-      for (EyeLandmarks& eye : eyes) eye.center = eye.center * scaleOf(copy->extent().width);
-      const Ref<BWArray> both = pointRepairs(context, copy, {{.leftEye = eyes[0], .rightEye = eyes[1]}}, cameraModel);
+      const Ref<BWArray> both =
+          pointRepairs(context, picture, copy, {{.leftEye = eyes[0], .rightEye = eyes[1]}}, cameraModel);
       for (const Ref<BWObject>& repair : *both)
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
@@ -198,6 +223,10 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       return repairDictionary(repairWithin(outline, *pair.face, side, color));
     };
     judge.settle(pair, {found, traced, knowLids});
+    if (pair.pointedAt && !pair.repairs[0] && !pair.repairs[1]) {
+      pair = searchedForWidePupil(context, picture, pair, cameraModel);
+      judge.settle(pair, {});
+    }
     for (const Ref<BWObject>& repair : pair.repairs)
       if (repair) settled->push_back(repair);
   }
@@ -237,7 +266,7 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
   std::vector<SearchedPair> pairs =
       byHulls ? searchedByHulls(context, picture->imageByApplyingOrientation(frames.orientation), records,
                                 frames.orientation, options)
-              : pairsOfPoints(pointRepairs(context, picture, records, cameraModel), records, picture);
+              : searchedByPoints(context, picture, picture, records, cameraModel);
   const Ref<BWArray> repairs = settledRepairs(std::move(pairs), context, picture, cameraModel, version == 3);
   if (!repairs->count()) return nullptr;
   return VLFilter::filterWithName(

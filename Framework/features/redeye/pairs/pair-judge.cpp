@@ -88,7 +88,8 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
   const LXRect extent = picture_->extent();
   // What would be an eye as wide as half the picture is nearly always a small face as a whole.
   const bool fitsPicture = pair.iod <= std::max(extent.width, extent.height);
-  constexpr double kLeastFace = 12;  // the radius of one that has eyes to point at
+  constexpr double kLeastFace = 12;                          // the radius of one that has eyes to point at
+  const double reddestSkin = pair.isFromCopy ? 0.48 : 0.57;  // green as a part of red
   for (const size_t side : {0, 1}) {
     Ref<BWObject>& repair = pair.repairs[side];
     if (!repair) continue;
@@ -96,10 +97,13 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     if (!view.pixels) return;
     const Change change = changeBy(repair, view);
     const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
-    const bool isSkin = change.radius >= kLeastFace * view.scale && change && hasColorOfSkin(change, view.pixels);
-    const bool isMeant = fitsPicture && change &&
-                         ((isMeantRedPupil(change, view.pixels, distance) && !isSkin) ||
-                          (isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
+    const bool isSkin =
+        change.radius >= kLeastFace * view.scale && change && greennessOf(change, view.pixels) > reddestSkin;
+    const bool isMeant =
+        fitsPicture && change &&
+        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin) ||
+         // In a copy, bright faces look like white pupils.
+         (!pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
     if (!isMeant) repair = nullptr;
   }
 }

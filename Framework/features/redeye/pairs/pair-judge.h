@@ -16,6 +16,7 @@ struct EyePair {
   std::array<std::optional<LXPoint>, 2> places;  // of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
   std::optional<LXPoint> pointedAt;              // by somebody who means a single one
+  bool isFromCopy = false;                       // found in a reduced one, where more small faces look like pupils
 };
 
 // How to repair another pupil of the face. Both may answer nothing.

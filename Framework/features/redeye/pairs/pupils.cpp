@@ -102,10 +102,9 @@ bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
 }
 
-bool hasColorOfSkin(const Change& change, const Bitmap& eye) {
-  constexpr double kReddestSkin = 0.57;  // green as a part of red
+double greennessOf(const Change& change, const Bitmap& eye) {
   const MeanColor color = redDiscNear(eye, change.center, change.radius / 2 + 1).color;
-  return color.green > kReddestSkin * color.red;
+  return color.green / std::max(color.red, 1.0);
 }
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {

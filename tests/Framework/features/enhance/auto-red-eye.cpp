@@ -220,6 +220,28 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
     EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]) << " " << pupil.gleam;
 }
 
+// Their pupils are wider than the point engine finds.
+TEST(AutoRedEye, RepairsAnOnlyEyeOfALargeFace) {
+  constexpr double kEnlarged = 7.5;
+  const auto enlarged = [](const Photo& photo) {
+    return photo.image()->imageByApplyingTransform(LXAffineTransformMakeScale(kEnlarged, kEnlarged));
+  };
+  const auto repairOf = [&](const DrawnFace& face, double right) {
+    const LXPoint eye = face.record.leftEye.center;
+    const LXPoint p{kEnlarged * (eye.x + 120 * right), kEnlarged * (face.photo.height - eye.y)};
+    return enlarged(face.photo)->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", p}}));
+  };
+  const RedEyedFace red(120, {0.1});
+  for (const double right : {-0.02, 0.0, 0.03}) {
+    EXPECT_FALSE(repairOf(drawFace(120), right)) << right;
+    const Ref<VLFilter> repair = repairOf(red, right);
+    ASSERT_TRUE(repair) << right;
+    const Photo after = photoOf(repair->outputImage()->imageByApplyingTransform(
+        LXAffineTransformMakeScale(1 / kEnlarged, 1 / kEnlarged), true));
+    EXPECT_LE(red.rednessLeftIn(after), 0.6) << right;  // the other eye stays red
+  }
+}
+
 TEST(AutoRedEye, LeavesALargeCatchLightThatIsPointedAt) {
   constexpr double kIOD = 150, kSoftness = 0.036 * kIOD;
   DrawnFace face = drawFace(kIOD);

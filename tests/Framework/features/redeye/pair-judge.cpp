@@ -119,15 +119,22 @@ TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
 TEST(PairJudge, TakesNothingOfTheColorOfSkinForAWidePupil) {
   constexpr double kIOD = 260;
   const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
-  for (const auto& [color, isPupil] : {std::pair{RGB{198, 140, 125}, false}, {RGB{198, 80, 75}, true}}) {
+  struct Case {
+    RGB color;
+    bool isFromCopy, isPupil;
+  };
+  for (const auto& [color, isFromCopy, isPupil] : {Case{{198, 140, 125}, false, false},
+                                                   {{198, 80, 75}, false, true},
+                                                   {{198, 80, 75}, true, false},
+                                                   {{198, 40, 45}, true, true}}) {
     DrawnFace face = drawFace(kIOD);
     paintRedEyes(face.photo, face.record, {0.1, color});
     const LXPoint eye = face.record.leftEye.center;
-    EyePair pair{.iod = kIOD, .places = {eye}, .pointedAt = eye};
+    EyePair pair{.iod = kIOD, .places = {eye}, .pointedAt = eye, .isFromCopy = isFromCopy};
     pair.repairs[0] =
         repairDictionary(repairAt(eye, 0.05 * kIOD, left, 0, {double(color[0]), double(color[1]), double(color[2])}));
     PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
-    EXPECT_EQ(bool(pair.repairs[0]), isPupil) << color[1];
+    EXPECT_EQ(bool(pair.repairs[0]), isPupil) << color[1] << " " << isFromCopy;
   }
 }
 
