@@ -25,7 +25,8 @@ class VLWarpKernel : public VLKernel {
   void setCanReduceOutputChannels(bool) override {}
 
   // What the kernel reads of its image for the extent, estimated from 16 × 16 pixels; the null rectangle when that
-  // can't be said. With VL_AUTOTEST_ROI=1 each application logs a callback that answers less.
+  // can't be said. With VL_AUTOTEST_ROI=1 each application logs a callback that answers less, for all of the extent or
+  // a piece of it.
   LXRect autogenerateROI(const Arguments&, const LXRect& extent) const;
 
  protected:

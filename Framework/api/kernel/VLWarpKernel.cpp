@@ -1,5 +1,7 @@
 #include "Velorin/VLWarpKernel.h"
 
+#include <cmath>
+
 #include "Basework/Null.h"
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLContext.h"
@@ -51,14 +53,30 @@ LXRect VLWarpKernel::autogenerateROI(const Arguments& arguments, const LXRect& e
   return all;
 }
 
-static void testRegion(const char* kernel, const LXRect& provided, const LXRect& estimate) {
-  constexpr double kRounding = 0.01;
-  const LXRect needed = LXRectInset(estimate, kRounding, kRounding);
-  if (LXRectIsEmpty(needed) || LXRectContainsRect(provided, needed)) return;
+// False, and a message, when the kernel reads more of its image than the callback says.
+static bool testRegion(const char* kernel, const LXRect& provided, const LXRect& estimate) {
+  // Whoever mixes the neighbours of a place adds them to the region.
+  constexpr double kNeighbours = 0.5, kRounding = 0.01;
+  const LXRect places = LXRectInset(estimate, kNeighbours, kNeighbours);
+  if (LXRectIsEmpty(places) || LXRectContainsRect(LXRectInset(provided, -kRounding, -kRounding), places)) return true;
   const auto text = [](const LXRect& r) { return bwFormat("{%g,%g %g x %g}", r.x, r.y, r.width, r.height); };
   vl_logger_api().log(BWLog::Error,
                       "%{public}s provided rect for kernel %{public}s is %{public}@ but should be at least %{public}@",
                       kMethod, kernel, text(provided), text(estimate));
+  return false;
+}
+
+// The whole, and then pieces of whole pixels: a region that is too small for these still covers all of the image when
+// it is asked about all of the result.
+static std::vector<LXRect> partsToTest(const LXRect& extent) {
+  constexpr int kPieces = 3;  // to a side
+  std::vector<LXRect> parts{extent};
+  if (LXRectIsInfinite(extent)) return parts;
+  const double width = std::ceil(extent.width / kPieces), height = std::ceil(extent.height / kPieces);
+  for (int i = 0; i < kPieces * kPieces; i++)
+    parts.push_back(
+        LXRectIntersection({extent.x + i % kPieces * width, extent.y + i / kPieces * height, width, height}, extent));
+  return parts;
 }
 
 Ref<VLImage> VLWarpKernel::applyWithExtent(const LXRect& extent, const ROICallback& roi, const Ref<VLImage>& input,
@@ -69,9 +87,11 @@ Ref<VLImage> VLWarpKernel::applyWithExtent(const LXRect& extent, const ROICallba
   VL::ObjectArray objects;
   if (!argumentsOf(*kernel, arguments, false, kMethod, objects)) return nullptr;
   const auto result = warped(input, *kernel, std::move(objects), extent, roi);
-  if (VL_AUTOTEST_ROI())
-    testRegion(kernel->name(), LXRectIntersection((roi ? roi : defaultROI)(0, extent), input->extent()),
-               LXRectIntersection(autogenerateROI(arguments, extent), input->extent()));
+  if (!VL_AUTOTEST_ROI()) return result;
+  for (const LXRect& part : partsToTest(LXRectIsInfinite(extent) ? input->extent() : extent))
+    if (!testRegion(kernel->name(), LXRectIntersection((roi ? roi : defaultROI)(0, part), input->extent()),
+                    LXRectIntersection(autogenerateROI(arguments, part), input->extent())))
+      break;
   return result;
 }
 

@@ -55,7 +55,29 @@ std::vector<uint8_t> resourcesWithout(std::span<const uint8_t> resources, Unwant
   return kept;
 }
 
+// Some programs call the press's record numbers of 4 bytes, which takes it for reversed in files of the other order.
+std::vector<uint8_t> pressRecordIn(std::span<const uint8_t> tag) {
+  constexpr uint8_t kMark = 0x1C;
+  std::vector<uint8_t> record(tag.begin(), tag.end());
+  if (record.size() >= 4 && record[0] != kMark && record[3] == kMark)
+    for (size_t i = 0; i + 4 <= record.size(); i += 4) std::reverse(&record[i], &record[i] + 4);
+  return record;
+}
+
 }  // namespace
+
+std::vector<uint8_t> LXResourcesInTags(const LXTagDirectory& tags) {
+  const auto bytes = [&](uint16_t tag) {
+    const auto found = tags.find(tag);
+    return found == tags.end() ? std::vector<uint8_t>() : found->second.bytes;
+  };
+  auto resources = bytes(kLXResourcesTag);
+  const auto record = bytes(kLXPressRecordTag);
+  if (record.empty() || !LXPressRecordOf(resources).empty()) return resources;
+  const auto apart = LXResourcesWithPressRecord(pressRecordIn(record));
+  resources.insert(resources.end(), apart.begin(), apart.end());
+  return resources;
+}
 
 std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize) {
   return resourcesWithout(

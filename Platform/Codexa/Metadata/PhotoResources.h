@@ -1,13 +1,15 @@
 // The blocks of an image editor in which captions, keywords and copyright stand by the standard of the press (IPTC),
 // beside settings for printing and the like. JPEG, TIFF and PNG files carry them in the same form. For this layer.
 #pragma once
-#include <cstdint>
-#include <span>
 #include <string_view>
-#include <vector>
+
+#include "Codexa/Metadata/ExifBlock.h"
 
 // In JPEG files before the blocks.
 inline constexpr std::string_view kLXResourcesSignature("Photoshop 3.0\0", 14);
+// In TIFF files, and those of cameras that are built alike, the press's record may also stand by itself.
+inline constexpr uint16_t kLXResourcesTag = 34377, kLXPressRecordTag = 33723;
+std::vector<uint8_t> LXResourcesInTags(const LXTagDirectory&);
 
 // Without what describes the old file: its profile, its thumbnail, its resolution, copies of its other metadata. What
 // is drawn over the picture, such as a clipping path, goes where the picture has another size.

@@ -9,25 +9,30 @@ namespace {
 using Tag = LXImageMetadataTag;
 using Kind = Tag::Kind;
 
-struct Property {
-  uint8_t field;
-  const char* name;
-  Kind kind = Kind::Text;
-};
-constexpr Property kOfDublinCore[] = {{5, "title", Kind::Alternatives},
-                                      {25, "subject", Kind::Bag},
-                                      {80, "creator", Kind::Sequence},
-                                      {116, "rights", Kind::Alternatives},
-                                      {120, "description", Kind::Alternatives}};
-constexpr const char* kPhotoshopSpace = "http://ns.adobe.com/photoshop/1.0/";
-constexpr Property kOfPress[] = {{92, "Location"}, {100, "CountryCode"}};
+constexpr const char *kDublinCore = "http://purl.org/dc/elements/1.1/",
+                     *kPhotoshop = "http://ns.adobe.com/photoshop/1.0/",
+                     *kPress = "http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/";
+constexpr LXPressProperty kProperties[] = {{5, kDublinCore, "dc", "title", Kind::Alternatives},
+                                           {25, kDublinCore, "dc", "subject", Kind::Bag},
+                                           {80, kDublinCore, "dc", "creator", Kind::Sequence},
+                                           {116, kDublinCore, "dc", "rights", Kind::Alternatives},
+                                           {120, kDublinCore, "dc", "description", Kind::Alternatives},
+                                           {10, kPhotoshop, "photoshop", "Urgency"},
+                                           {15, kPhotoshop, "photoshop", "Category"},
+                                           {20, kPhotoshop, "photoshop", "SupplementalCategories", Kind::Bag},
+                                           {40, kPhotoshop, "photoshop", "Instructions"},
+                                           {85, kPhotoshop, "photoshop", "AuthorsPosition"},
+                                           {90, kPhotoshop, "photoshop", "City"},
+                                           {95, kPhotoshop, "photoshop", "State"},
+                                           {101, kPhotoshop, "photoshop", "Country"},
+                                           {103, kPhotoshop, "photoshop", "TransmissionReference"},
+                                           {105, kPhotoshop, "photoshop", "Headline"},
+                                           {110, kPhotoshop, "photoshop", "Credit"},
+                                           {115, kPhotoshop, "photoshop", "Source"},
+                                           {122, kPhotoshop, "photoshop", "CaptionWriter"},
+                                           {92, kPress, "Iptc4xmpCore", "Location"},
+                                           {100, kPress, "Iptc4xmpCore", "CountryCode"}};
 constexpr uint8_t kDate = 55, kTime = 60;
-constexpr Property kOfPhotoshop[] = {
-    {10, "Urgency"},       {15, "Category"},        {20, "SupplementalCategories", Kind::Bag},
-    {40, "Instructions"},  {85, "AuthorsPosition"}, {90, "City"},
-    {95, "State"},         {101, "Country"},        {103, "TransmissionReference"},
-    {105, "Headline"},     {110, "Credit"},         {115, "Source"},
-    {122, "CaptionWriter"}};
 
 // Calls f with the number of each field, its text and the whole of it.
 template <class F>
@@ -74,18 +79,21 @@ std::string dateOf(std::span<const uint8_t> record) {
   return date + "T" + t.substr(0, 2) + ":" + t.substr(2, 2) + ":" + t.substr(4, 5) + ":" + t.substr(9);
 }
 
-void add(Tag::Children& tags, std::span<const uint8_t> record, std::span<const Property> properties, const char* space,
-         const char* prefix) {
-  for (const Property& p : properties) {
-    const auto texts = textsOf(record, p.field);
+Tag::Children propertiesOf(std::span<const uint8_t> record) {
+  Tag::Children tags;
+  for (const auto& [field, space, prefix, name, kind] : kProperties) {
+    const auto texts = textsOf(record, field);
     if (texts.empty()) continue;
-    Tag::Content property{space, prefix, p.name, p.kind, p.kind == Kind::Text ? texts[0] : "", {}, ""};
-    const char* language = p.kind == Kind::Alternatives ? "x-default" : "";
-    if (p.kind != Kind::Text)
+    Tag::Content property{space, prefix, name, kind, kind == Kind::Text ? texts[0] : "", {}, ""};
+    const char* language = kind == Kind::Alternatives ? "x-default" : "";
+    if (kind != Kind::Text)
       for (const std::string& text : texts)
-        property.children.push_back(make<Tag>(Tag::Content{space, prefix, p.name, Kind::Text, text, {}, language}));
+        property.children.push_back(make<Tag>(Tag::Content{space, prefix, name, Kind::Text, text, {}, language}));
     tags.push_back(make<Tag>(std::move(property)));
   }
+  if (const std::string date = dateOf(record); !date.empty())
+    tags.push_back(make<Tag>(Tag::Content{kPhotoshop, "photoshop", "DateCreated", Kind::Text, date, {}, ""}));
+  return tags;
 }
 
 Ref<Tag> completed(const Tag& list, const Tag& others) {
@@ -100,14 +108,11 @@ Ref<Tag> completed(const Tag& list, const Tag& others) {
 
 }  // namespace
 
+std::span<const LXPressProperty> LXPressProperties() { return kProperties; }
+
 Tag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record, const Tag::Children& there) {
-  Tag::Children all, wanted;
-  add(all, record, kOfDublinCore, "http://purl.org/dc/elements/1.1/", "dc");
-  add(all, record, kOfPhotoshop, kPhotoshopSpace, "photoshop");
-  add(all, record, kOfPress, "http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/", "Iptc4xmpCore");
-  if (const std::string date = dateOf(record); !date.empty())
-    all.push_back(make<Tag>(Tag::Content{kPhotoshopSpace, "photoshop", "DateCreated", Kind::Text, date, {}, ""}));
-  for (auto& tag : all) {
+  Tag::Children wanted;
+  for (auto& tag : propertiesOf(record)) {
     const auto same =
         std::ranges::find_if(there, [&](auto& t) { return t->space() == tag->space() && t->name() == tag->name(); });
     if (same == there.end())

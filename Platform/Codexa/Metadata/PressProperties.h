@@ -8,6 +8,14 @@
 
 #include "Codexa/Metadata.h"
 
+// The fields of a record, by their numbers, and the properties of XMP that say the same.
+struct LXPressProperty {
+  uint8_t field;
+  const char *space, *prefix, *name;
+  LXImageMetadataTag::Kind kind = LXImageMetadataTag::Kind::Text;
+};
+std::span<const LXPressProperty> LXPressProperties();
+
 // Those that XMP doesn't tell already; its lists of keywords are completed.
 LXImageMetadataTag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record,
                                                        const LXImageMetadataTag::Children& there);

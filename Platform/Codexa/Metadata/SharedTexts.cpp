@@ -141,6 +141,9 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
     for (const auto& t : before.texts)
       if (t.keyword == s.keyword && isCopy(LXTextInUTF8(t.text))) old.keywords.push_back(s.keyword);
   }
+  for (const auto& p : LXPressProperties())  // cities, headlines and so on
+    if (xmp && p.space != kDublinCore && textOf(before.xmp, p.space, p.name) != textOf(xmp, p.space, p.name))
+      old.pressFields.push_back(p.field);
   findOldRepeats(properties, before, tags, old);
   return old;
 }

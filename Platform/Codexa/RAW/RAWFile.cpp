@@ -10,6 +10,7 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAWDecoding.h"
@@ -83,6 +84,7 @@ class Reader : public LXFileReader {
     info.colorSpace = LXUntaggedColorSpace(false);
     info.tags = std::move(tags);
     if (info.tags.main.contains(kXMP)) info.xmp = info.tags.main[kXMP].bytes;
+    info.resources = LXResourcesInTags(info.tags.main);
     properties_ = LXPropertiesOf(info);
   }
 

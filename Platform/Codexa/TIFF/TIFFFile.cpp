@@ -15,7 +15,7 @@
 namespace {
 
 constexpr uint16_t kHeight = 257, kCompression = 259, kStripPlaces = 273, kStripSizes = 279, kWhitePoint = 318,
-                   kPalette = 320, kProfile = 34675, kXMP = 700, kResources = 34377, kPressRecord = 33723;
+                   kPalette = 320, kProfile = 34675, kXMP = 700;
 constexpr int kLZW = 5;
 constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
 
@@ -26,15 +26,6 @@ LXTriple whiteOf(const LXTagBlock& tags) {
   if (found == tags.main.end()) return LXWhiteD50;
   const double x = found->second.number(0), y = found->second.number(1);
   return std::min(x, y) > kLeast && x + y < 1 && std::max(x, y) < kMost ? LXChromaticityToXYZ({x, y}) : LXWhiteD50;
-}
-
-// Some programs call the press's record numbers of 4 bytes, which takes it for reversed in files of the other order.
-std::vector<uint8_t> pressRecordIn(std::span<const uint8_t> tag) {
-  constexpr uint8_t kMark = 0x1C;
-  std::vector<uint8_t> record(tag.begin(), tag.end());
-  if (record.size() >= 4 && record[0] != kMark && record[3] == kMark)
-    for (size_t i = 0; i + 4 <= record.size(); i += 4) std::reverse(&record[i], &record[i] + 4);
-  return record;
 }
 
 // The tags are read here; the module knows the pixels.
@@ -108,11 +99,7 @@ class Reader : public LXFileReader {
       return found == info.tags.main.end() ? std::span<const uint8_t>() : found->second.bytes;
     };
     info.xmp = bytes(kXMP);
-    info.resources.assign(bytes(kResources).begin(), bytes(kResources).end());
-    if (LXPressRecordOf(info.resources).empty() && !bytes(kPressRecord).empty()) {
-      const auto apart = LXResourcesWithPressRecord(pressRecordIn(bytes(kPressRecord)));
-      info.resources.insert(info.resources.end(), apart.begin(), apart.end());
-    }
+    info.resources = LXResourcesInTags(info.tags.main);
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
     if (!info.colorSpace) info.white = whiteOf(info.tags);  // profiles count from their own
     if (!info.colorSpace && picture.isLinear)
@@ -210,9 +197,9 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
   if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {
     const auto record = LXPressRecordOf(resources);
-    if (!record.empty()) tags.main[kPressRecord] = {LXTagType::Undefined, {record.begin(), record.end()}};
+    if (!record.empty()) tags.main[kLXPressRecordTag] = {LXTagType::Undefined, {record.begin(), record.end()}};
     if (const auto others = LXResourcesWithoutPressRecord(resources); !others.empty())
-      tags.main[kResources] = {LXTagType::Byte, others};
+      tags.main[kLXResourcesTag] = {LXTagType::Byte, others};
   }
   return joined(std::move(tags), files, error);
 }

@@ -447,6 +447,19 @@ TEST(ClientKernels, RegionsOfWarpsAreTested) {
     EXPECT_EQ(complains("1", {30, 13, 61, 20}), 2);
     EXPECT_EQ(complains("0", {30, 13, 61, 20}), 0);
   }
+  // What reads beyond each piece of a picture reads no more than all of it. That neighbours are mixed needn't be said.
+  const auto twice = VLWarpKernel::kernelWithString("kernel vec2 twice(float y) { return destCoord() * 0.5 + y; }");
+  const auto complaint = [&](const LXRect& extent, double y) {
+    const VL::SettingOverride on("VL_AUTOTEST_ROI", "1");
+    const LogCapture log;
+    const auto region = [=](int, LXRect r) { return LXRect{r.x / 2 + 3, r.y / 2 + y, r.width / 2, r.height / 2}; };
+    EXPECT_TRUE(twice->applyWithExtent(extent, region, source(), {3}));
+    return log.text();
+  };
+  for (const LXRect& extent : {LXRect{0, 0, 60, 60}, LXRectInfinite}) {
+    EXPECT_EQ(complaint(extent, 3), "");
+    EXPECT_NE(complaint(extent, 2), "");
+  }
   // Where a warp divides by zero, here in the first column, nothing is read.
   const auto pole =
       VLWarpKernel::kernelWithString("kernel vec2 f() { return vec2(1.0 / (destCoord().x - 0.5), 7.0); }");

@@ -623,6 +623,21 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
   }
 }
 
+TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
+  constexpr uint8_t kPressCity = 90;
+  const Bytes record{0x1C, 2, kPressCity, 0, 4, 'O', 's', 'l', 'o'};
+  const auto cityAfter = [&](const char* property, const char* text) {
+    const auto properties = propertiesOfPhoto(false);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources = LXResourcesWithPressRecord(record);
+    properties->set(kLXImagePropertyMetadata, LXImageMetadataCreateWithValues("http://ns.adobe.com/photoshop/1.0/",
+                                                                              "photoshop", {{property, text}}));
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    return LXPressTextOf(LXPressRecordOf(recordOf(again).resources), kPressCity);
+  };
+  EXPECT_EQ(cityAfter("City", "Rome"), "");
+  EXPECT_EQ(cityAfter("Headline", "Rome"), "Oslo");
+}
+
 // A traveller sets the clock right. What a copy says that the tag didn't say stays: the year of a print that was
 // scanned.
 TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {

@@ -375,6 +375,14 @@ TEST(RAWFiles, AnOrientationOfZeroIsNone) {
   EXPECT_EQ(raw->outputImage()->extent().width, 96);
 }
 
+TEST(RAWFiles, CaptionsGoAlong) {
+  Shot shot = kGray;
+  shot.others[33723] = {Undefined, {0x1C, 2, 120, 0, 3, 's', 'e', 'a'}};
+  const auto photo = VLImage::imageWithData(shot.dng());
+  const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(photo, photo->colorSpace());
+  EXPECT_NE(jpeg->text().find(std::string_view("\x1C\x02\x78\0\x03sea", 8)), std::string_view::npos);
+}
+
 TEST(RAWFiles, SayWhatCannotBeRead) {
   const auto mosaic = [](double bits, double format) {
     return pictureTags(0, Mosaic, 1, bits, kPixels,
