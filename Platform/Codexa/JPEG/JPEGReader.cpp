@@ -61,6 +61,11 @@ class Decoder {
     jpeg_start_decompress(&jpeg_);
     return !ended_ || hasAllScans();
   }
+  // The pixels have their memory by what the segments told us, and are written as libjpeg has read them.
+  bool isOf(const LXFileInfo& info) const {
+    const int components = info.colors == LXStoredColors::Inks ? 4 : info.kind.gray ? 1 : 3;
+    return jpeg_.num_components == components && jpeg_.image_width == info.width && jpeg_.image_height == info.height;
+  }
   size_t width() const { return jpeg_.output_width; }
   size_t height() const { return jpeg_.output_height; }
   const jpeg_decompress_struct& state() const { return jpeg_; }
@@ -157,7 +162,7 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (info.width * info.height / kMostPixelsPerByte > file.size())
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is too short for its size.");
   Decoder d(file);
-  if (!d.start(factor)) return d.fail(error);
+  if (!d.start(factor) || !d.isOf(info)) return d.fail(error);
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   const Share share;
