@@ -139,6 +139,24 @@ TEST(Host, TellsALackOfMemoryFromDamage) {
   EXPECT_GOOD_PROCESS(readTwice);
 }
 
+// Though there is room for what the decoder keeps between the scans.
+TEST(Host, RefusesScansThatItsMemoryCannotHoldWithThePixels) {
+  const auto sound = VLContext::context()->JPEGRepresentationOfImage(blurredSquare(), sRGB());
+  std::string file(sound->text());
+  const size_t frame = file.find("\xff\xc0");
+  ASSERT_LT(frame, file.size());
+  file.replace(frame, 9, std::string("\xff\xc2\0\x11\x08\x3a\x98\x3a\x98", 9));  // 15,000 x 15,000
+  file.append(1 << 18, '\0');
+  const auto read = [&] {
+    const TightMemory tight(900 << 20);
+    Ref<BWError> error;
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()), nullptr, &error);
+    EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));
+    EXPECT_EQ(error->code(), kLXImageErrorNoMemory);
+  };
+  EXPECT_GOOD_PROCESS(read);
+}
+
 // The system would promise the memory, and end a process in a container that fills it.
 TEST(Host, RefusesFilesThatItsMemoryCannotHold) {
   const auto open = [] {

@@ -21,6 +21,10 @@ extern "C" {
 
 namespace {
 
+Ref<LXImage> noMemory(Ref<BWError>* error) {
+  return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+}
+
 // libjpeg at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
 // here and there.
 class Decoder {
@@ -51,9 +55,26 @@ class Decoder {
   Decoder(const Decoder&) = delete;
   Decoder& operator=(const Decoder&) = delete;
 
-  bool start(size_t factor) {
+  bool readHeader() {
     if (!made_ || setjmp(jump_)) return false;
     jpeg_read_header(&jpeg_, TRUE);
+    return true;
+  }
+  // The pixels have their memory by what the segments told us, and are written as libjpeg has read them.
+  bool isOf(const LXFileInfo& info) const {
+    const int components = info.colors == LXStoredColors::Inks ? 4 : info.kind.gray ? 1 : 3;
+    return jpeg_.num_components == components && jpeg_.image_width == info.width && jpeg_.image_height == info.height;
+  }
+  // What libjpeg keeps of a picture that comes in several scans, however small it is to be made.
+  uint64_t bytesBetweenScans() {
+    uint64_t blocks = 0;
+    for (int c = 0; c < jpeg_.num_components && jpeg_has_multiple_scans(&jpeg_); c++)
+      blocks += uint64_t{jpeg_.comp_info[c].width_in_blocks} * jpeg_.comp_info[c].height_in_blocks;
+    return blocks * sizeof(JBLOCK);
+  }
+
+  bool start(size_t factor) {
+    if (setjmp(jump_)) return false;
     jpeg_.out_color_space = jpeg_.num_components == 1   ? JCS_GRAYSCALE
                             : jpeg_.num_components == 4 ? JCS_CMYK
                                                         : JCS_EXT_RGBX;
@@ -79,7 +100,7 @@ class Decoder {
   bool hasGuessed() const { return guessed_; }
   // Why it failed.
   Ref<LXImage> fail(Ref<BWError>* error) const {
-    if (lacksMemory_) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    if (lacksMemory_) return noMemory(error);
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   }
 
@@ -146,7 +167,7 @@ bool readOnCores(size_t threads, std::span<const uint8_t> file, const Decoder& w
   std::atomic<bool> sound = true;
   work::forEach(threads, threads, [&](size_t) {
     while (const auto band = bands.next())
-      if (Decoder d(band->file); !d.start(factor) || !d.read(pixels, *band)) sound = false;
+      if (Decoder d(band->file); !d.readHeader() || !d.start(factor) || !d.read(pixels, *band)) sound = false;
   });
   return sound && bands.isComplete();
 }
@@ -157,9 +178,12 @@ Ref<LXImage> decode(std::span<const uint8_t> file, const LXFileInfo& info, size_
   if (info.width * info.height / kMostPixelsPerByte > file.size())
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is too short for its size.");
   Decoder d(file);
+  if (!d.readHeader() || !d.isOf(info)) return d.fail(error);
+  const uint64_t pixelBytes = info.width * info.height * info.kind.bytes() / (factor * factor);
+  if (!work::mayTakeMemory(d.bytesBetweenScans() + pixelBytes)) return noMemory(error);
   if (!d.start(factor)) return d.fail(error);
   const LXDecodedPixels pixels(d.width(), d.height(), info.kind);
-  if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  if (!pixels) return noMemory(error);
   const Share share;
   if (!readOnCores(share.threads(), file, d, factor, pixels) && !d.read(pixels)) return d.fail(error);
   if (d.hasGuessed()) BWLog("codexa", "jpeg").log(BWLog::Default, "The JPEG file is damaged; some pixels are guessed.");

@@ -9,6 +9,8 @@
 namespace {
 
 enum Marker : uint8_t {
+  TEM = 0x01,
+  RST0 = 0xD0,
   SOI = 0xD8,
   EOI = 0xD9,
   SOS = 0xDA,
@@ -28,6 +30,9 @@ uint32_t big(std::span<const uint8_t> s, size_t at, size_t size) {
 bool isFrame(uint8_t marker) {
   return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
 }
+
+// No length follows these, nor anything else of their own.
+bool isBare(uint8_t marker) { return marker == TEM || (marker >= RST0 && marker <= SOI); }
 
 // Removes the signature that stands first.
 bool take(std::span<const uint8_t>& segment, std::string_view signature) {
@@ -109,6 +114,10 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
       continue;
     }
     if (marker == SOS || marker == EOI) break;
+    if (isBare(marker)) {
+      at += 2;
+      continue;
+    }
     const size_t length = big(file, at + 2, 2);
     if (length < 2 || length > file.size() - at - 2) return false;
     auto s = file.subspan(at + 4, length - 2);

@@ -561,6 +561,29 @@ TEST(ImageFiles, PicturesThatDontTellTheirSizeAreNone) {
   EXPECT_TRUE(error);
 }
 
+// Whoever takes the bytes behind such a marker for a length sees a gray picture here, and makes room for no more.
+TEST(ImageFiles, MarkersWithoutALengthHideNoFrameOfAJPEGFile) {
+  const auto sourceOf = [](std::string_view file) {
+    return LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  };
+  const auto original = written(kLXImageTypeJPEG, picture(kRGB8, 64, 48));
+  constexpr std::string_view kGray{"\xFF\xC0\0\x0B\x08\0\x30\0\x40\x01\x01\x11\0", 13};
+  std::string file(original->text());
+  const size_t frame = file.find("\xFF\xC0"), length = 2 + size_t{static_cast<uint8_t>(file[frame + 3])};
+  const auto head = [](uint8_t marker, size_t length) {
+    return "\xFF"s + static_cast<char>(marker) + '\0' + static_cast<char>(length);
+  };
+  constexpr size_t kHead = 4;
+  const std::string disguise = head(0xE5, 2 + kGray.size() + kHead) + std::string(kGray) + head(0xE6, 2 + length);
+  for (const char* bare : {"\xFF\xD0", "\xFF\x01"}) {
+    std::string changed = file;
+    changed.insert(frame, bare + "\0\x06"s + disguise);
+    EXPECT_EQ(largestDifference(LXImageSourceCreateImageAtIndex(sourceOf(changed), 0),
+                                LXImageSourceCreateImageAtIndex(sourceOf(file), 0)),
+              0);
+  }
+}
+
 TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {
