@@ -6,6 +6,7 @@
 
 #include "Codexa/FileError.h"
 #include "Codexa/ImageDestination.h"
+#include "Codexa/LightLevel.h"
 #include "Codexa/PicturesOnDemand.h"
 
 // One file, opened. Its functions may be called on several threads at once.
@@ -16,6 +17,7 @@ class LXFileReader {
   virtual Ref<BWDictionary> properties(size_t index) const = 0;
   // What the whole image will be, where that is known before it is decoded.
   virtual std::optional<LXPictureForm> form(size_t) const { return {}; }
+  virtual LXLightLevel lightLevel(size_t) const { return {}; }
   // Made smaller by about the factor, when that spares work; the caller sees to the rest.
   virtual Ref<LXImage> image(size_t index, size_t factor, Ref<BWError>* error) const = 0;
   virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the file's own

@@ -169,7 +169,10 @@ Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>& s, size_t
   if (!has(s, index, error)) return nullptr;
   const auto kept = (*options)[kLXImageSourceShouldCache];
   const bool keeps = !kept || kept->boolValue() || asksForSensor(s, options);
-  return unlessMemoryLacks(error, [&] { return (keeps ? imageOf : imageOnDemand)(s, index, options, error); });
+  return unlessMemoryLacks(error, [&] {
+    return LXImageWithLightLevel((keeps ? imageOf : imageOnDemand)(s, index, options, error),
+                                 s->reader().lightLevel(index));
+  });
 }
 
 static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
@@ -188,7 +191,9 @@ static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const
 Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>& s, size_t index,
                                                  const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!has(s, index, error)) return nullptr;
-  return unlessMemoryLacks(error, [&] { return thumbnailOf(s, index, options, error); });
+  return unlessMemoryLacks(error, [&] {
+    return LXImageWithLightLevel(thumbnailOf(s, index, options, error), s->reader().lightLevel(index));
+  });
 }
 
 Ref<BWDictionary> LXImageSourceCopyAuxiliaryDataInfoAtIndex(const Ref<LXImageSource>& s, size_t index,

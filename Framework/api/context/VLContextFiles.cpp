@@ -8,6 +8,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/context/auxiliary-images.h"
+#include "Velorin/context/requested-picture.h"
 #include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
 #include "Work/Priority.h"
@@ -281,7 +282,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
     buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
   buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
   if (!opaque) buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
-  if (const float headroom = image->contentHeadroom(); headroom > 1)
+  if (const float headroom = storedHeadroom(*image, space); headroom > 1 || (headroom == 1 && LXColorSpaceIsHDR(space)))
     buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
 
   Ref<BWError> reason;

@@ -33,6 +33,12 @@ float mostHeadroom(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
 
 }  // namespace
 
+// Displays make as much room for what is stored of a film as for the film itself.
+float storedHeadroom(const VLImage& image, const Ref<LXColorSpace>& space) {
+  const bool isFilm = LXColorSpaceIsHDR(space) && image._internalRepresentation()->bright_light().space;
+  return isFilm ? image._light() : image.contentHeadroom();
+}
+
 Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& asked, VLFormat code, bool premultiplied,
                                     const Ref<LXColorSpace>& space, Deferred deferred, const RenderCallback& callback) {
   if (!context_) return nullptr;
@@ -67,9 +73,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
     if (!result) return nullptr;
     result->setProperty(kDeferredKey, onDemand);
   }
-  // Displays make as much room for what is stored of a film as for the film itself.
-  const bool isFilm = LXColorSpaceIsHDR(space) && image->_internalRepresentation()->bright_light().space;
-  const float headroom = isFilm ? image->_light() : image->contentHeadroom();
+  const float headroom = storedHeadroom(*image, space);
   return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, std::min(headroom, mostHeadroom(p.format, space)))
                        : result;
 }

@@ -27,6 +27,9 @@ struct RequestedPicture {
   bool render(const LXRect& part, void* memory, size_t rowBytes) const;
 };
 
+// How many times brighter than white the image is once it is stored in that space; 0 when that isn't known.
+float storedHeadroom(const VLImage&, const Ref<LXColorSpace>&);
+
 // Each is nil when it fails.
 Ref<LXImage> renderedNow(const RequestedPicture&);
 // Rendered piece by piece, by a context of its own, whenever its pixels are asked for.

@@ -29,6 +29,11 @@ Bytes profileIn(const Box& property) {
   return kind == kRestricted || kind == kAny ? property.content.subspan(4) : Bytes();
 }
 
+LXLightLevel lightIn(const Box& property) {
+  if (property.type != "clli") return {};
+  return {double(number(property.content, 0, 2)), double(number(property.content, 2, 2))};
+}
+
 bool isGray(const Box& property) {
   if (property.type == "hvcC") return (number(property.content, 16, 1) & 3) == 0;
   return property.type == "av1C" && number(property.content, 2, 1) >> 4 & 1;
@@ -48,6 +53,7 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     if (index == 0 || index > properties.size()) return;
     const auto& [type, content] = properties[index - 1];
     if (const Bytes profile = profileIn(properties[index - 1]); !profile.empty()) result.profile = profile;
+    if (type == "clli") result.light = lightIn(properties[index - 1]);
     told |= type == "irot" || type == "imir";
     if (type == "irot") {
       const uint32_t right = 4 - (number(content, 0, 1) & 3);
@@ -69,6 +75,7 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     result.gray |= isGray(property);
     result.isAV1 |= property.type == "av1C";
     if (result.profile.empty()) result.profile = profileIn(property);
+    if (result.light.brightest == 0) result.light = lightIn(property);
     constexpr uint32_t kMain = 1, kMainStill = 3;
     const uint32_t profile = number(property.content, 1, 1) & 31;
     result.beyondMainProfile |= property.type == "hvcC" && profile != kMain && profile != kMainStill;

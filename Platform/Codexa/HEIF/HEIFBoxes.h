@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "Codexa/LightLevel.h"
 #include "Codexa/Modules.h"
 
 inline constexpr std::string_view kLXHEIFDepth = "urn:mpeg:hevc:2015:auxid:2";
@@ -17,6 +18,7 @@ struct LXHEIFItem {
   bool beyondMainProfile = false;  // more than 8 bits, no colours, or colours for each pixel
   bool fullRange = true;           // black is 0
   codexa::ColorCode color;
+  LXLightLevel light;
   std::span<const uint8_t> profile;  // in the file, where many pictures may share it
 };
 // 0 stands for the main picture. Damage gives what holds for most.

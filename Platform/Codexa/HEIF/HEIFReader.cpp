@@ -72,6 +72,10 @@ class Reader : public LXFileReader {
     return LXPictureForm{p.width, p.height, p.kind, spaceOf(p)};
   }
 
+  LXLightLevel lightLevel(size_t index) const override {
+    return LXDescribeHEIFItem(*file_, pictures_[index].item).light;
+  }
+
   Ref<LXImage> image(size_t index, size_t, Ref<BWError>* error) const override {
     return decode(pictures_[index], error);
   }

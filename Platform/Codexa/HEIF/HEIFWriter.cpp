@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/FileFormat.h"
@@ -127,5 +128,7 @@ Ref<BWData> LXWriteHEIF(const LXImageDestination& d, Ref<BWError>* error) {
   if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;  // of which 10 bits are kept
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
   LXImageRows rows(d.image, kind);
-  return LXMakeHEIFFile(LXPictureOf(d), d.auxiliaries, inputOf(d.image, rows, kind), error);
+  codexa::HEIFInput in = inputOf(d.image, rows, kind);
+  in.lightLevel = static_cast<uint16_t>(std::lround(LXLightLevelForFile(d.image).brightest));
+  return LXMakeHEIFFile(LXPictureOf(d), d.auxiliaries, in, error);
 }

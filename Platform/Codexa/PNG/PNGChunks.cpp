@@ -21,6 +21,10 @@ constexpr std::string_view kXMPKeyword = "XML:com.adobe.xmp", kProfileKeyword = 
 
 std::string_view textOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
+uint32_t number(Bytes bytes, size_t at) {
+  return uint32_t{bytes[at]} << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
+}
+
 // Takes what stands before the next zero byte, and that.
 std::string_view takeText(Bytes& rest) {
   const size_t end = std::min(textOf(rest).find('\0'), rest.size());
@@ -111,7 +115,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   std::optional<Bytes> profile;                                          // the first, whatever it holds
   size_t left = kMostForPeople;                                          // to read
   for (size_t at = 8; at + 12 <= file.size();) {
-    const size_t length = size_t{file[at]} << 24 | file[at + 1] << 16 | file[at + 2] << 8 | file[at + 3];
+    const size_t length = number(file, at);
     if (length > file.size() - at - 12) break;
     const std::string_view type = textOf(file.subspan(at + 4, 4));
     const Bytes content = file.subspan(at + 8, length);
@@ -119,6 +123,8 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     const bool follows = chunks.pixels.empty() || std::to_address(chunks.pixels.back().end()) == &file[at];
     if (type == "IDAT" && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
     if (type == "cICP" && length == 4) chunks.color = content;
+    if (type == "cLLI" && length == 8)
+      chunks.light = {number(content, 0) / kLXPNGLightSteps, number(content, 4) / kLXPNGLightSteps};
     // Some programs leave the signature that the block had in a JPEG file.
     if (type == "eXIf" && chunks.exif.empty()) chunks.exif = without(kLXExifSignature, content);
     if (type == "iCCP" && !profile) profile = content;

@@ -7,11 +7,15 @@
 #include <string_view>
 #include <vector>
 
+#include "Codexa/LightLevel.h"
 #include "Codexa/Metadata/FileTexts.h"
+
+inline constexpr double kLXPNGLightSteps = 10000;  // of 1 cd/m²
 
 struct LXPNGChunks {
   std::vector<std::span<const uint8_t>> pixels;  // with their types and check sums
   std::span<const uint8_t> color;                // "cICP"
+  LXLightLevel light;
   std::vector<uint8_t> profile;
   // These may also stand behind the pixels. Some programs write them as texts.
   std::vector<uint8_t> exif, xmp, resources;

@@ -166,6 +166,8 @@ class Reader : public LXFileReader {
 
   std::optional<LXPictureForm> form(size_t) const override { return LXFormOf(info_); }
 
+  LXLightLevel lightLevel(size_t) const override { return chunks_.light; }
+
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     // Deflated data grow by a factor of 1032 at most.
     Decoder d(*file_);

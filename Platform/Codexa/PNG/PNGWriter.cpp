@@ -42,6 +42,14 @@ void addColors(std::vector<Bytes>& chunks, const Ref<LXColorSpace>& space) {
   }
 }
 
+void addLight(std::vector<Bytes>& chunks, const LXLightLevel& light) {
+  if (light.brightest == 0) return;
+  Bytes content;
+  for (const double level : {light.brightest, light.mean})
+    LXAppendBig(content, static_cast<uint32_t>(std::lround(level * kLXPNGLightSteps)));
+  chunks.push_back(LXPNGChunk("cLLI", content));
+}
+
 void addResolution(std::vector<Bytes>& chunks, const BWDictionary& properties) {
   constexpr double kMetersPerInch = 0.0254, kMost = INT32_MAX;
   const auto [across, down] = LXResolutionOf(properties);
@@ -80,6 +88,7 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   const LXWrittenPicture picture = LXPictureOf(d);
   std::vector<Bytes> before{{0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'}, header(*d.image, kind)};
   addColors(before, d.image->colorSpace());
+  addLight(before, LXLightLevelForFile(d.image));
   addResolution(before, *d.properties);
   if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty())
     before.push_back(LXPNGChunk("eXIf", LXWriteTags(tags)));

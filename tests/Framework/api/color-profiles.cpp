@@ -359,6 +359,10 @@ TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
     frame->setAttachment(kPlexaContentHeadroom, picture->_light());
     context->render(picture, frame);
     expectSame(VLImage::imageWithDQPixelBuffer(frame), "frame");
+    const auto best = BWDictionary::of({{kLXImageDestinationLossyCompressionQuality, 1}});
+    expectSame(VLImage::imageWithData(context->PNGRepresentationOfImage(picture, kVLFormatNil, pq)), "PNG");
+    expectSame(VLImage::imageWithData(context->HEIFRepresentationOfImage(picture, kVLFormatNil, pq, best)), "HEIF");
+    expectSame(VLImage::imageWithData(context->HEIF10RepresentationOfImage(picture, pq, best)), "HEIF with 10 bits");
   }
 }
 

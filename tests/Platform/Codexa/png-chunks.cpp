@@ -108,6 +108,31 @@ TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
   }
 }
 
+// In steps of 1/10000 cd/m². White has 203.
+TEST(PNGChunks, StatedLightIsBelievedWhereItIsLikely) {
+  const char *pq = kLXColorSpaceITUR_2100_PQ, *hlg = kLXColorSpaceITUR_2100_HLG;
+  const struct {
+    const char* space;
+    uint32_t brightest, mean;
+    float headroom;  // 0 for none
+  } cases[] = {{pq, 4060000, 0, 2},          {pq, 4060000, 900000, 2},
+               {hlg, 4060000, 900000, 2},    {kLXColorSpaceDisplayP3, 4060000, 900000, 0},
+               {pq, 40600000, 4000000, 20},  {hlg, 40600000, 4000000, 0},
+               {pq, 2030000, 0, 1},          {pq, 2030000, 640000, 0},
+               {pq, 1000000, 0, 0},          {pq, 0, 0, 0},
+               {pq, 4060000, 5000000, 0},    {pq, 100000000, 0, 0},
+               {pq, UINT32_MAX, 4000000, 0}, {pq, UINT32_MAX, UINT32_MAX, 0}};
+  for (const auto& c : cases) {
+    std::vector<uint8_t> content;
+    for (const uint32_t level : {c.brightest, c.mean}) LXAppendBig(content, level);
+    const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(c.space)), {LXPNGChunk("cLLI", content)});
+    for (const auto create : {LXImageSourceCreateImageAtIndex, LXImageSourceCreateThumbnailAtIndex}) {
+      const auto image = create(source, 0, {{kLXImageSourceThumbnailMaxPixelSize, 1}}, nullptr);
+      EXPECT_EQ(LXImageGetHeadroomInfo(image).value_or(0), c.headroom) << c.space << c.brightest << ' ' << c.mean;
+    }
+  }
+}
+
 TEST(PNGChunks, GrayAndVideoRangeAreReadByTheirColourNumbers) {
   constexpr std::array<uint16_t, 2> kBlackAndWhite = {16 << 8, 235 << 8};
   for (const bool gray : {true, false})

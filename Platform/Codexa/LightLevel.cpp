@@ -1,0 +1,23 @@
+#include "Codexa/LightLevel.h"
+
+#include <algorithm>
+
+static constexpr double kWhite = 203, kPQPeak = 10000, kHLGPeak = 1000;  // cd/m²
+
+// Some programs write the most that the curve can hold of any picture, others white beside some mean. A wrong statement
+// of so little cuts the highlights, which is worse than a white that is a little too dark.
+static bool isBelievable(const LXLightLevel& level, const Ref<LXColorSpace>& space) {
+  const double most = LXColorSpaceIsPQBased(space) ? kPQPeak : kHLGPeak;
+  return level.brightest < most && level.mean <= level.brightest &&
+         (level.brightest > kWhite || (level.brightest == kWhite && level.mean == 0));
+}
+
+Ref<LXImage> LXImageWithLightLevel(const Ref<LXImage>& image, const LXLightLevel& level) {
+  if (!image || !LXColorSpaceIsHDR(image->colorSpace()) || !isBelievable(level, image->colorSpace())) return image;
+  return LXImageCreateCopyWithHeadroom(image, static_cast<float>(level.brightest / kWhite));
+}
+
+LXLightLevel LXLightLevelForFile(const Ref<LXImage>& image) {
+  if (!LXColorSpaceIsHDR(image->colorSpace())) return {};
+  return {std::min(LXImageGetHeadroomInfo(image).value_or(0) * kWhite, kPQPeak)};
+}
