@@ -52,10 +52,15 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
       context_(c),
       direct_(direct_output(c, root).program) {}
 
+// A client's own limit holds for what is there, too.
+bool MemoryLoad::counts_what_is_there() const {
+  return !context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
+}
+
 // What cutting would not save: the destination, pictures that are read where they stand, and what a processor makes of
-// them in the destination itself. A client's own limit holds for them too.
+// them in the destination itself.
 bool MemoryLoad::is_there(const Node& node) const {
-  if (!context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
+  if (counts_what_is_there()) return false;
   if (const auto* surface = object_cast<SurfaceNode>(&node)) return surface->is_read_in_place(context_);
   if (const auto* provider = object_cast<ProviderNode>(&node)) return provider->is_whole(context_);
   const auto* program = object_cast<ProgramNode>(&node);
@@ -63,6 +68,17 @@ bool MemoryLoad::is_there(const Node& node) const {
   for (int32_t i = 0; i < program->child_count(); ++i)
     if (!is_there(*program->child(i))) return false;
   return true;
+}
+
+// Cutting would even add to those: each piece would copy its part.
+bool MemoryLoad::is_there_as_a_whole(const Node& node) const {
+  const auto* surface = object_cast<SurfaceNode>(&node);
+  return surface && !counts_what_is_there() && !surface->is_read_in_place(context_) &&
+         surface->is_read_whole_in_place(context_);
+}
+
+bool MemoryLoad::reads_whole(const Node& input, bool fullExtents) const {
+  return (fullExtents && prefers_full_extent(&input)) || is_there_as_a_whole(input);
 }
 
 bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
@@ -73,7 +89,7 @@ uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool ful
   const bool isProcessor = ProcessorNode::from(program.root());
   for (int32_t i = 0; i < program.child_count(); ++i) {
     Node* input = program.child(i);
-    const bool full = fullExtents && prefers_full_extent(input);
+    const bool full = reads_whole(*input, fullExtents);
     const LXRectArray rects = program.compute_regions_of_child(piece, i, maxSize, {.wholeExtent = full});
     if (isProcessor) passes.resize(std::max(passes.size(), rects.size()));
     for (size_t j = 0; j < rects.size(); ++j) passes[isProcessor ? j : 0][input].insert(rects[j]);
@@ -84,7 +100,9 @@ uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool ful
     for (const auto& [input, rects] : pass)
       for (const LXRect& r : rects) {
         if (exceeds(r, maxSize)) return kImpossibleLoad;
-        if (!is_there(*input)) load += area(r) * bytes_per_pixel(*input, standard);
+        const bool isThere =
+            is_there(*input) || (is_there_as_a_whole(*input) && LXRectContainsRect(r, input->extent_unclamped()));
+        if (!isThere) load += area(r) * bytes_per_pixel(*input, standard);
       }
     most = std::max(most, load);
   }

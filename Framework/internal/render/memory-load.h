@@ -17,6 +17,8 @@ class MemoryLoad {
  public:
   MemoryLoad(const Context&, ProgramNode& root);
 
+  // Whether a piece reads all of an input, which costs less than a part of it.
+  bool reads_whole(const Node& input, bool fullExtents) const;
   // What a program reads to make a piece, and that with the region that the piece is of.
   uint64_t read_by(ProgramNode&, const LXRect& piece, bool fullExtents) const;
   uint64_t of_program(ProgramNode&, const LXRect& piece, const LXRect& region, bool fullExtents) const;
@@ -31,7 +33,9 @@ class MemoryLoad {
   const uint64_t maxSize;   // of a texture's side
 
  private:
+  bool counts_what_is_there() const;
   bool is_there(const Node&) const;
+  bool is_there_as_a_whole(const Node&) const;
 
   const Context& context_;
   const ProgramNode* const direct_;  // the processor that would take the place of the root

@@ -187,7 +187,7 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
                                 bool fullExtents) {
   for (int32_t i = 0; i < program.child_count(); ++i) {
     Node* input = program.child(i);
-    const bool full = fullExtents && prefers_full_extent(input);
+    const bool full = load_.reads_whole(*input, fullExtents);
     parentROI asked = link;
     asked.childIndex = i;
     asked.regionIndex = 0;

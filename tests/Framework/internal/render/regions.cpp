@@ -46,6 +46,24 @@ TEST(ProgramRegions, AreCutForIntermediatesAlone) {
   EXPECT_EQ(pieces(kIntermediate - 1), 2);
 }
 
+// A part of a film would be a copy, where all of it lies in memory already.
+TEST(ProgramRegions, AreNotCutForFilms) {
+  constexpr int kWidth = 640, kHeight = 480;
+  constexpr LXRect kExtent{0, 0, kWidth, kHeight};
+  constexpr uint64_t kIntermediate = kWidth * kHeight * 8;  // of half floats
+  const PixelFormat format = kVLFormatYCC420v10;
+  const Ref<Image> film = imageOf(CreateSurface(kWidth, kHeight, 0, PixelFormatType_from_format(format), true), format);
+  const Ref<Image> edited = make<ColorKernelImage>(_test_mean, ObjectArray{film, film}, kExtent, nullptr),
+                   image = make<ColorKernelImage>(
+                       _test_mean, ObjectArray{make<NoopImage>(edited, Trilean::Unknown, false), picture(1, 1)},
+                       kExtent, nullptr);
+  const auto context = make<GraphContext>();
+  const auto root = recorded(image, kExtent, *context, kIntermediate + 1);
+  GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
+    if (object_cast<ProgramNode>(node)) EXPECT_EQ(node->rois()[0].tiles, 1);
+  });
+}
+
 // A page and the blurred map of its light, which each piece of the page reads around its own place.
 TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
   constexpr double kSide = 2048, kSmaller = 32, kReach = 20, kMap = kSide / kSmaller;

@@ -75,6 +75,11 @@ bool reads_in_place(const Context& context, const Ref<Plexa>& surface, PixelForm
                               SurfaceIsRowBytesAligned(surface, context.surface_rowbytes_alignment_for_input(format)));
 }
 
+bool SurfaceNode::is_read_whole_in_place(const Context& context) const {
+  return std::max(size_.width, size_.height) <= context.max_texture_size() &&
+         SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_));
+}
+
 Ref<Plexa> SurfaceNode::view(const LXRect& r) const {
   const PlexaPlane& p = PlexaGetPlane(surface_, 0);
   const auto x = static_cast<uint64_t>(r.x), y = static_cast<uint64_t>(r.y);

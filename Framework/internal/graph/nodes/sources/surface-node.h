@@ -31,6 +31,8 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   vec2 chroma_scale_fix() const override;
 
   bool is_read_in_place(const Context& c) const { return reads_in_place(c, surface_, format_); }
+  // Or only the whole, as with pixels in planes: a part is a copy.
+  bool is_read_whole_in_place(const Context&) const;
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
   PixelMemory memory() const override { return memory_of(surface_); }
 
