@@ -148,6 +148,26 @@ TEST(BlendModes, ColorsBeyondBlackAndWhiteCountAsThese) {
   }
 }
 
+// Earlier steps round each channel for itself. The faintest and the darkest colours of a file are colours all the same.
+TEST(BlendModes, GraysHaveNoHueWhateverTheirLastDigits) {
+  const auto over = [](const char* name, const Colors& fore, const Colors& back) {
+    return picture(40, 18, fore)->imageByApplyingFilter(name, {{"inputBackgroundImage", picture(40, 18, back)}});
+  };
+  const LXRect all{0, 0, 40, 18};
+  const auto orange = [](int, int) { return vec4{0.8f, 0.4f, 0.2f, 1}; };
+  const auto tone = [](int x) { return std::pow(float(x + 1) / 40, 3.0f); };
+  const auto gray = [=](int x, int y) {
+    const float v = tone(x), digit = v / 1024;
+    return vec4{v + float(y % 3 - 1) * digit, v + float(y / 3 % 3 - 1) * digit, v, 1};
+  };
+  expectPicture(over("VLHueBlendMode", gray, orange), all, [](int, int) { return vec4{0.498f, 0.498f, 0.498f, 1}; });
+  expectPicture(over("VLSaturationBlendMode", orange, gray), all,
+                [=](int x, int) { return vec4{tone(x), tone(x), tone(x), 1}; });
+  const auto ofBytes = [](int x, int) { return x % 2 ? vec4{1, 1, 0.991f, 1} : vec4{0.0003f, 0, 0, 1}; };
+  expectPicture(over("VLHueBlendMode", ofBytes, orange), all,
+                [](int x, int) { return x % 2 ? vec4{0.5595f, 0.5595f, 0, 1} : vec4{0.918f, 0.318f, 0.318f, 1}; });
+}
+
 TEST(BlendModes, KeepTheirFirstFormula) {
   const auto one = [](vec4 c) { return picture(2, 2, [=](int, int) { return c; }); };
   const auto blended = [&](const char* name, vec4 s, vec4 b, int version) {
