@@ -22,6 +22,7 @@ struct Picture {
   LXPixelKind kind;
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
   bool isLinear = false;  // when no profile says otherwise
+  size_t partBytes = 0;   // of the largest part that is unpacked at once, beside the pixels
 };
 
 // Gives the next row from the top; null when it can't be had.

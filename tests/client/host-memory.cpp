@@ -139,22 +139,39 @@ TEST(Host, TellsALackOfMemoryFromDamage) {
   EXPECT_GOOD_PROCESS(readTwice);
 }
 
-// Though there is room for what the decoder keeps between the scans.
-TEST(Host, RefusesScansThatItsMemoryCannotHoldWithThePixels) {
-  const auto sound = VLContext::context()->JPEGRepresentationOfImage(blurredSquare(), sRGB());
-  std::string file(sound->text());
-  const size_t frame = file.find("\xff\xc0");
-  ASSERT_LT(frame, file.size());
-  file.replace(frame, 9, std::string("\xff\xc2\0\x11\x08\x3a\x98\x3a\x98", 9));  // 15,000 x 15,000
-  file.append(1 << 18, '\0');
-  const auto read = [&] {
-    const TightMemory tight(900 << 20);
-    Ref<BWError> error;
-    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()), nullptr, &error);
-    EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));
-    EXPECT_EQ(error->code(), kLXImageErrorNoMemory);
-  };
-  EXPECT_GOOD_PROCESS(read);
+// Between the scans of a JPEG file the decoder keeps as much as the pixels take, and of a TIFF file a whole strip.
+TEST(Host, RefusesPicturesThatItsMemoryCannotHoldWithWhatDecodersKeep) {
+  const auto context = VLContext::context();
+  std::string jpeg(context->JPEGRepresentationOfImage(blurredSquare(), sRGB())->text());
+  const size_t frame = jpeg.find("\xff\xc0");
+  ASSERT_LT(frame, jpeg.size());
+  jpeg.replace(frame, 9, std::string("\xff\xc2\0\x11\x08\x5f\x46\x5f\x46", 9));  // 24,390 x 24,390
+
+  const auto packed = BWDictionary::of({{kLXImagePropertyTIFFCompression, 5}});
+  const auto square =
+      blurredSquare()->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyTIFFDictionary, packed}}));
+  std::string tiff(context->TIFFRepresentationOfImage(square, kVLFormatRGBX8, sRGB())->text());
+  constexpr uint16_t kWidth = 256, kHeight = 257, kStripHeight = 278;
+  for (const uint16_t tag : {kWidth, kHeight, kStripHeight}) {
+    uint32_t at;
+    std::memcpy(&at, &tiff[4], sizeof at);
+    for (at += 2; std::memcmp(&tiff[at], &tag, sizeof tag) != 0;) at += 12;
+    constexpr uint32_t kOneLong[] = {1, 24'390};
+    tiff[at + 2] = 4;
+    std::memcpy(&tiff[at + 4], kOneLong, sizeof kOneLong);
+  }
+
+  for (std::string* file : {&jpeg, &tiff}) {
+    file->append(1 << 20, '\0');
+    const auto read = [&] {
+      const TightMemory tight(size_t{4} << 30);
+      Ref<BWError> error;
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(file->data(), file->size()), nullptr, &error);
+      EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));
+      EXPECT_EQ(error->code(), kLXImageErrorNoMemory);
+    };
+    EXPECT_GOOD_PROCESS(read);
+  }
 }
 
 // The system would promise the memory, and end a process in a container that fills it.

@@ -17,6 +17,7 @@
 namespace {
 
 constexpr uint16_t kOrientation = 0x0112;
+constexpr uint16_t kRGB = 0, kGreenAndOrange = 8;  // what components can be beside luma and differences, by ISO 23091-2
 
 // The block begins with the distance to its tags.
 LXTagBlock tagsOf(std::span<const uint8_t> exif) {
@@ -100,9 +101,8 @@ class Reader : public LXFileReader {
   void describe(codexa::HEIFPicture& p) const {
     const LXHEIFItem item = LXDescribeHEIFItem(*file_, p.item);
     // libheif stretches only what it makes of luma and differences. RGB it narrows once more.
-    constexpr uint16_t kRGB = 0;
     constexpr double kBlack = 16, kWhite = 235, kShare = 219.0 / 256;
-    if (!item.fullRange && item.gray)
+    if (!item.fullRange && (item.gray || item.color.matrix == kGreenAndOrange))
       p.black = kBlack, p.white = kWhite;
     else if (!item.fullRange && item.color.matrix == kRGB)
       p.black = kBlack + kShare * kBlack, p.white = kBlack + kShare * kWhite;
@@ -170,7 +170,10 @@ class Reader : public LXFileReader {
     constexpr size_t kMostRepeatedTiles = 1000;
     if (tiles.repeated > kMostRepeatedTiles)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
-    if (tiles.lackFactors)
+    // From these libheif makes the right colours only if they have 8 bits.
+    const bool areMixedUp =
+        p.bits > 8 && !p.kind.gray && LXDescribeHEIFItem(*file_, p.item).color.matrix == kGreenAndOrange;
+    if (tiles.lackFactors || areMixedUp)
       return LXImageFail(error, kLXImageErrorUnsupported, "The HEIF file is compressed in a way that can't be read.");
     p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
     // The picture is there twice at the end, and before that with what it is made of.

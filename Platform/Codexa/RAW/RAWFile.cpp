@@ -16,11 +16,15 @@
 #include "Codexa/RAWDecoding.h"
 #include "Work/Fork.h"
 #include "Work/LentThreads.h"
+#include "Work/Limits.h"
 #include "Work/Thread.h"
 
 namespace {
 
 constexpr size_t kMostPixelsInAByte = 1024;
+// What LibRaw has for each pixel at once: the sensor's value, four colours, and the three that are shown. Pictures that
+// are made half as large have the colours of every fourth pixel.
+constexpr uint64_t kSensorBytes = 2, kDevelopedBytes = kSensorBytes + 8 + 3, kHalvedBytes = kSensorBytes + (8 + 3) / 4;
 constexpr const char* kNoMemory = "There is no memory for the picture.";
 
 // LibRaw takes 0 for a turn.
@@ -111,7 +115,8 @@ class Reader : public LXFileReader {
     const auto& shot = development_.shot;
     const LXDecodedPixels pixels(shot.width, shot.height, {LXSample::Integer16, shot.red.has_value()});
     if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, kNoMemory);
-    if (!develop([&] { return decoder_->readSensor(pixels.row(0), pixels.rowBytes()); }, error)) return nullptr;
+    const auto read = [&] { return decoder_->readSensor(pixels.row(0), pixels.rowBytes()); };
+    if (!develop(read, shot.red ? kSensorBytes : kDevelopedBytes, error)) return nullptr;
     tellOfGuesses();
     pixels.fillUnused();
     return sensor_ = pixels.image(nullptr);
@@ -124,7 +129,8 @@ class Reader : public LXFileReader {
     const auto take = [&](const uint8_t* pixels, size_t width, size_t height) {
       image = cropped(pixels, width, height);
     };
-    if (!develop([&] { return decoder_->finish(factor > 1, take); }, error)) return nullptr;
+    const auto finish = [&] { return decoder_->finish(factor > 1, take); };
+    if (!develop(finish, factor > 1 ? kHalvedBytes : kDevelopedBytes, error)) return nullptr;
     tellOfGuesses();
     return image ? image : LXImageFail(error, kLXImageErrorNoMemory, kNoMemory);
   }
@@ -156,8 +162,9 @@ class Reader : public LXFileReader {
 
   // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on one
   // thread alone; otherwise on one whose end is also that of the loop's others. This one watches it, if there are two.
-  bool develop(const std::function<bool()>& f, Ref<BWError>* error) const try {
-    const uint64_t bytes = 16 * uint64_t{development_.shot.width} * development_.shot.height;
+  bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
+    const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height, bytes = 16 * pixels;
+    if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();
     bool good = false;
     const auto call = [&](bool alone) {
       return [&, alone] {

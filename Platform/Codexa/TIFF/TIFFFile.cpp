@@ -11,6 +11,7 @@
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/Strips.h"
+#include "Work/Limits.h"
 
 namespace {
 
@@ -65,10 +66,13 @@ class Reader : public LXFileReader {
     if (!codexa::mayHold(*file_, count * picture.bits / 8, count * static_cast<double>(picture.kind.bytes()),
                          codexa::shrinksBlanks(compression)))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
-    const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
     const auto noMemory = [&] {
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     };
+    // Many files are one single strip.
+    if (!work::mayTakeMemory(picture.partBytes + picture.width * picture.height * picture.kind.bytes()))
+      return noMemory();
+    const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
     const bool alphaApart = info.colors != LXStoredColors::GrayOrRGB && info.kind.alpha != LXAlpha::None;
     uint8_t* bytes = nullptr;
     const auto apart = pixels && alphaApart ? BWData::withLength(2 * info.width * info.height, &bytes) : nullptr;

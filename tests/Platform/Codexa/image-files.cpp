@@ -561,6 +561,17 @@ TEST(ImageFiles, PicturesThatDontTellTheirSizeAreNone) {
   EXPECT_TRUE(error);
 }
 
+TEST(ImageFiles, HEIFColoursThatTheDecoderMixesUpAreRefused) {
+  for (const auto& [layout, isRead] : {std::pair{kRGB8, true}, {kRGB16, false}}) {
+    std::string file(written(kLXImageTypeHEIC, picture(layout, 64, 64))->text());
+    size_t count = 0;
+    for (size_t at = 0; (at = file.find("nclx", at)) != std::string::npos; at++, count++) file[at + 9] = 8;  // YCgCo
+    EXPECT_GT(count, 0);
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+    EXPECT_EQ(static_cast<bool>(LXImageSourceCreateImageAtIndex(source, 0)), isRead) << layout.name;
+  }
+}
+
 // Whoever takes the bytes behind such a marker for a length sees a gray picture here, and makes room for no more.
 TEST(ImageFiles, MarkersWithoutALengthHideNoFrameOfAJPEGFile) {
   const auto sourceOf = [](std::string_view file) {

@@ -159,7 +159,7 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const TIFFFile t = openStream(stream);
   if (!t) return false;
   const Layout l(t.get());
-  picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
+  picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat(), Division(t.get(), l).bytes};
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
     picture.isLinear = isWorthReading(t.get(), l, picture, file) && !holdsPhotograph(t.get(), l);
   if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
