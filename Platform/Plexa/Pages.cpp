@@ -41,7 +41,11 @@ PlexaPages::PlexaPages(uint64_t size) {
   base_ += before;
   if (before) munmap(mapped, before);
   if (before < kHugePage) munmap(base_ + size, kHugePage - before);
-  madvise(base_, size, MADV_HUGEPAGE);
+  allowHugePages();
+}
+
+void PlexaPages::allowHugePages() {
+  if (size_ >= kHugePage) madvise(base_, size_, MADV_HUGEPAGE);
 }
 
 PlexaPages::~PlexaPages() {
@@ -59,8 +63,11 @@ bool PlexaPages::isWhole() const {
   return true;
 }
 
+// Where the kernel joins small pages to a huge one, it puts zeros for those that it has taken, and they would no longer
+// be absent. So it must not while they are on offer.
 void PlexaPages::offer() {
   if (!isWhole()) madvise(base_, size_, MADV_POPULATE_WRITE);  // from here on an absent page is one that was taken
+  madvise(base_, size_, MADV_NOHUGEPAGE);
   madvise(base_, size_, MADV_FREE);
 }
 

@@ -17,10 +17,11 @@ class PlexaPages {
   char* base() const { return base_; }
   uint64_t size() const { return size_; }  // in whole pages
 
-  void offer();          // from here on the kernel may take pages, which then read as zeros
-  bool isWhole() const;  // whether it has taken none of those on offer so far
-  bool reclaim();        // ends the offer; false when the kernel has taken some
-  void discard();        // gives all of them back at once
+  void offer();           // from here on the kernel may take pages, which then read as zeros
+  bool isWhole() const;   // whether it has taken none of those on offer so far
+  bool reclaim();         // ends the offer; false when the kernel has taken some
+  void discard();         // gives all of them back at once
+  void allowHugePages();  // again, once they aren't on offer any more
 
  private:
   char* base_ = nullptr;

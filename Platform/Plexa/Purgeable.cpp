@@ -24,8 +24,12 @@ PlexaPurgeable PlexaPurgeablePages::exchange(uint32_t request) {
   if (wanted == kPlexaKeepCurrent || wanted == state_) return previous;
   if (wanted == kPlexaVolatile && state_ == kPlexaEmpty) return previous;  // nothing is left to offer
   state_ = wanted;
-  endRest();
-  if (wanted != kPlexaNonVolatile && base() && !(mayRest && !offered && beginRest())) tellKernel();
+  const bool rested = endRest();
+  if (wanted == kPlexaNonVolatile) {
+    if (!rested) pages_.allowHugePages();
+  } else if (base() && !(mayRest && !offered && beginRest())) {
+    tellKernel();
+  }
   return previous;
 }
 
@@ -38,8 +42,10 @@ bool PlexaPurgeablePages::beginRest() {
   if (!timed_) wakeAfter(kRestSeconds);
   return true;
 }
-void PlexaPurgeablePages::endRest() {
-  if (std::exchange(resting_, false)) bytesResting -= size_;
+bool PlexaPurgeablePages::endRest() {
+  const bool rested = std::exchange(resting_, false);
+  if (rested) bytesResting -= size_;
+  return rested;
 }
 
 // One timer serves all rests that begin before it fires.

@@ -20,7 +20,7 @@ class PlexaPurgeablePages : public std::enable_shared_from_this<PlexaPurgeablePa
 
  private:
   bool beginRest();
-  void endRest();
+  bool endRest();  // whether it was at rest
   void wakeAfter(double seconds);
   void tellKernel();
 

@@ -73,6 +73,8 @@ TEST(Plexa, TheSeedRisesWithWritesAlone) {
   EXPECT_EQ(PlexaLock(nullptr, 0), kPlexaBadArgument);
 }
 
+static constexpr int kCollapse = 25;  // MADV_COLLAPSE, which older headers lack: makes small pages huge ones
+
 // Small and large surfaces use pages of different sizes.
 TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
   for (const uint64_t side : {16, 600, 2000}) {
@@ -106,6 +108,12 @@ TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
     request(kPlexaVolatile);
     pressure();
     EXPECT_EQ(request(kPlexaNonVolatile), kPlexaEmpty) << side;
+
+    std::memset(pixels, 0x5A, size);
+    request(kPlexaVolatile);
+    madvise(pixels, std::min<uint64_t>(size, 128 << 10), MADV_PAGEOUT);
+    madvise(pixels, size, kCollapse);
+    EXPECT_EQ(request(kPlexaNonVolatile), kPlexaEmpty) << "huge pages hide no loss, " << side;
 
     std::memset(pixels, 0x5A, size);
     request(kPlexaEmpty);
