@@ -340,13 +340,10 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
 Ref<Node> without_far_corners(Ref<Node> node, const LXRect& asked) {
   const auto* affine = object_cast<AffineNode>(node.get());
   if (!affine || affine->transform().isAxisAligned() || LXRectIsInfinite(affine->edge())) return node;
-  const PixelSpread spread = spread_of(affine->transform());
-  const LXRect fading = LXRectInset(affine->edge(), -0.5 / spread.x, -0.5 / spread.y);
-  // Its middle decides whether a pixel shows.
-  const LXRect shown = pixels_around(LXRectInset(affine->transform().applyToRect(fading), 0.5, 0.5));
+  // Whether a corner shows in a pixel beyond changes with each step that a picture turns. So it is cut off in any case,
+  // lest a picture of many that move need other programs for each frame.
   const LXRect whole = pixels_of(*affine);
-  if (LXRectContainsRect(whole, LXRectIntersection(shown, asked))) return node;
-  return make<CropNode>(std::move(node), whole);
+  return LXRectContainsRect(whole, asked) ? node : make<CropNode>(std::move(node), whole);
 }
 
 void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {

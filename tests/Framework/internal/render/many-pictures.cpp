@@ -7,6 +7,7 @@
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
+#include "render/program-regions.h"
 #include "support/graphs.h"
 #include "test-render/kernels.vlkl.h"
 
@@ -59,19 +60,38 @@ Ref<Image> wall(int pictures) {
   return all;
 }
 
-size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
+// Some that turn as a film runs.
+Ref<Image> stickers(int frame) {
+  Ref<Image> all = make<TestSource>("film", kAll);
+  for (int i = 0; i < 6; i++) {
+    const Ref<Image> source = make<TestSource>("sticker" + std::to_string(i), LXRect{0, 0, 5, 5});
+    const auto turn = LXAffineTransformMakeRotation(0.3 * i + 0.1 * frame + 0.01);
+    all = make<ColorKernelImage>(
+        _test_mean,
+        ObjectArray{make<AffineImage>(source, Affine(turn.a, turn.b, turn.c, turn.d, 7.5 + 0.3 * i, 8.2)), all}, kAll,
+        nullptr);
+  }
+  return all;
+}
+
+std::set<std::string> programs(const Ref<Image>& recipe, bool apart) {
   const auto context = make<GraphContext>();
   context->textureUnits = 9;
   const Ref<Node> graph = render_graph(recipe, kAll, *context);
   if (apart) edit_pictures_apart(graph.get());
   NodeToNodeMap map;
   const Ref<Node> root = graph->program_graph(*context, map, true);
+  auto* first = object_cast<ProgramNode>(root.get());
+  first->add_roi(context->bytesLimit(), context->max_texture_size(), kAll, {});
+  record_program_regions(*context, *first);  // a crop that cuts nothing there is left out
   std::set<std::string> names;
   GraphObject::traverse_unique(root.get(), [&](Node* node, int32_t) {
     if (const auto* program = object_cast<ProgramNode>(node)) names.insert(program->make_function_name());
   });
-  return names.size();
+  return names;
 }
+
+size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) { return programs(recipe, apart).size(); }
 
 TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
   EXPECT_GT(kinds_of_programs(sheet(160, false), false), 15u);
@@ -82,6 +102,11 @@ TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
   // Nothing is stored where that spares no program, or costs more than one.
   for (const Ref<Image>& recipe : {sheet(160, true), sheet(160, false, 1000)})
     EXPECT_EQ(kinds_of_programs(recipe, true), kinds_of_programs(recipe, false));
+}
+
+TEST(ManyPictures, NeedNoOtherProgramsWhileTheyTurn) {
+  const auto first = programs(stickers(0), true);
+  for (int frame = 1; frame < 20; frame++) EXPECT_EQ(programs(stickers(frame), true), first) << frame;
 }
 
 }  // namespace
