@@ -12,6 +12,8 @@ namespace {
 
 using namespace Pairs;
 
+constexpr const char* kMethod = "-[VLRedEyeRaw outputImage]";
+
 // The eye with all that the mask covers black.
 Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye) {
   Bitmap repaired = copyOfBitmap(eye);
@@ -28,6 +30,12 @@ bool covers(const Change& change, const RedDisc& disc) {
       disc.pupil, [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); });
   return change && length(change.center - disc.center) <= disc.radius &&
          double(left) <= kMostLeft * double(disc.pupil.size());
+}
+
+// Nothing is painted outside, and half a pupil is worse than a red one.
+bool liesIn(const LXRect& rect, const Points& pupil) {
+  return std::ranges::all_of(pupil,
+                             [&](LXPoint p) { return LXRectContainsPoint(rect, {p.x + 0.5, kViewSize - p.y - 0.5}); });
 }
 
 // The left eye's pupil comes in blue, the right one's in green, and in red whether the masks are good.
@@ -53,13 +61,20 @@ class PupilSettlingProcessor final : public EyeProcessor {
     }
     const std::array<RedDisc, 2> discs = redDiscsOf({&eyes[0], &eyes[1]}, changes, {kConfirmation, kConfirmation});
     const std::array<bool, 2> areRed = redPupilsOf(discs);
+    for (const size_t side : {0, 1}) {
+      const LXRect rect = as<VLVector>((*as<BWArray>(eye.arguments["rects"]))[side])->LXRectValue();
+      if (areRed[side] && !liesIn(rect, discs[side].whole)) {
+        logRepair(kMethod, "[abort] The eye's rectangle cuts the pupil");
+        return false;
+      }
+    }
     std::array<Bitmap, 2> pupils{initBitmap(kViewSize, kViewSize), initBitmap(kViewSize, kViewSize)};
     if (!pupils[0] || !pupils[1]) return false;
     bool areGood = areWhite && !areRed[0] && !areRed[1];
     areGood |= areRed[0] && areRed[1] && covers(changes[0], discs[0]) && covers(changes[1], discs[1]);
     for (const size_t side : {0, 1})
       if (areRed[side]) fillPolygon(outlineAround(discs[side].whole, kMargin), pupils[side]);
-    if (!areGood) logRepair("-[VLRedEyeRaw outputImage]", "The masks don't fit the red pupils");
+    if (!areGood && (areRed[0] || areRed[1])) logRepair(kMethod, "The masks don't fit the red pupils");
     for (int32_t y = 0; y < result.height; y++)
       for (int32_t x = 0; x < result.width; x++) {
         uint8_t* p = result.pixel(x, y);
@@ -78,10 +93,15 @@ SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>
   const auto seen = [&](size_t side) {
     return closeUpOf(primary, places[side], scale)->imageByApplyingFilter("VLLinearToSRGBToneCurve");
   };
+  const auto rectInView = [&](size_t side) {
+    const LXRect& r = eyes[side].rect;
+    return vec((r.x - places[side].x) * scale + kViewSize / 2.0, (r.y - places[side].y) * scale + kViewSize / 2.0,
+               r.width * scale, r.height * scale);
+  };
   const ImageRef settled = PupilSettlingProcessor::shared().applyToEye(
       {0, 0, kViewSize, kViewSize},
       {seen(0), seen(1), closeUpOf(masks[0], places[0], scale), closeUpOf(masks[1], places[1], scale)},
-      make<BWDictionary>());
+      {{"rects", BWArray::of(rectInView(0), rectInView(1))}});
   const auto inPicture = [&](const ImageRef& mask, LXPoint eye) {
     const double half = kViewSize / 2.0;
     return mask->imageByApplyingTransform({1 / scale, 0, 0, 1 / scale, eye.x - half / scale, eye.y - half / scale},

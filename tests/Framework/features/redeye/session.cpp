@@ -296,6 +296,18 @@ TEST_F(Sessions, RepairOneRedEyeBesideAHealthyOne) {
   }
 }
 
+// As when the detector is a little off.
+TEST_F(Sessions, LeavePupilsThatReachBeyondTheRectanglesOfTheEyes) {
+  const RedEyedFace& face = faceOf(250);
+  const auto image = face.photo.image();
+  const auto moved = image->imageByClampingToExtent()
+                         ->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, 28))
+                         ->imageByCroppingToRect(image->extent());
+  const Photo after = photoOf(repaired(moved, observationsOf(250), flash()));
+  EXPECT_EQ(reachOfChanges(photoOf(moved), after, face.record), 0);
+  EXPECT_TRUE(log.has("cuts the pupil"));
+}
+
 TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
   for (const int iod : {100, 250}) {
     const DrawnFace face = drawFace(iod);
