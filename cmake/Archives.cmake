@@ -7,7 +7,8 @@ if(VELORIN_DEVICE AND NOT VELORIN_SANITIZE)
   target_link_libraries(archiver PRIVATE velorin-inside)
   get_property(depended GLOBAL PROPERTY VELORIN_PRODUCT_FILES)
   file(GLOB redeye_repair_archive_recipes CONFIGURE_DEPENDS Framework/features/redeye/session/*.cpp
-    Framework/features/redeye/two-image/*.cpp Framework/features/redeye/masks/*.cpp)
+    Framework/features/redeye/two-image/*.cpp Framework/features/redeye/masks/*.cpp
+    Framework/features/redeye/pairs/pupils.cpp)
   set(archives)
   foreach(name common_archive redeye_repair_archive portrait_filters_archive portrait_filters_fullsize_archive
       davadirova_archive)

@@ -11,8 +11,8 @@
 inline constexpr const char* kVLRedEyeRepairBinaryArchive = "redeye_repair_archive";
 
 // Repairs the red pupils of a flash photo, the primary, with the help of a secondary: the same exposure, darker. That
-// is no second photo without flash; the primary at a third of its linear light serves. The session trusts its caller
-// about the flash, and may grey a healthy pupil. When it doubts one eye of a face it leaves both.
+// is no second photo without flash; the primary at a third of its linear light serves. Healthy eyes stay as they are,
+// also beside a red one. When the session doubts one of two red eyes it leaves both.
 //
 //   auto faces = VLOQDetectFaces(photo, 1, nullptr, {{kVLOQDetectOptionRequestLandmarks, true}});
 //   auto session = make<VLDualRedEyeRepairSession>();

@@ -25,6 +25,11 @@ Bitmap bitmapOfInput(VLImageProcessorInput& input, const LXRect& rect) {
   return bitmap;
 }
 
+void swapRedAndBlue(Bitmap& bitmap) {
+  for (int32_t y = 0; y < bitmap.height; y++)
+    for (int32_t x = 0; x < bitmap.width; x++) std::swap(bitmap.pixel(x, y)[0], bitmap.pixel(x, y)[2]);
+}
+
 void clearOutput(VLImageProcessorOutput& output) {
   const PixelsInMemory pixels(output);
   for (size_t y = 0; y < pixels.height(); y++)

@@ -9,6 +9,9 @@ namespace VL::RedEye {
 // the memory is short.
 Bitmap bitmapOfInput(VLImageProcessorInput&, const LXRect&);
 
+// Processors have B, G, R, A bytes, and some of what analyses pictures wants the other order.
+void swapRedAndBlue(Bitmap&);
+
 void clearOutput(VLImageProcessorOutput&);
 // Writes what falls into the output's region of a bitmap that stands for the rectangle, and has the output's format.
 void writeToOutput(const Bitmap&, const LXRect&, VLImageProcessorOutput&);

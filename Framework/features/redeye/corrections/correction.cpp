@@ -34,11 +34,6 @@ Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 5) {
   return object;
 }
 
-void swapRedAndBlue(Bitmap& bitmap) {
-  for (int32_t y = 0; y < bitmap.height; y++)
-    for (int32_t x = 0; x < bitmap.width; x++) std::swap(bitmap.pixel(x, y)[0], bitmap.pixel(x, y)[2]);
-}
-
 // A replay on a picture whose corner is at the origin, from the arguments of its processor.
 struct Replay {
   Ref<BWArray> repairs;  // one, or those of a face's two eyes

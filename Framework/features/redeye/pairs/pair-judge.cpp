@@ -9,9 +9,6 @@ using namespace Pairs;
 
 namespace {
 
-constexpr int kViewSize = 53;  // two thirds of the distance between the eyes
-constexpr LXPoint kMiddle{(kViewSize - 1) / 2.0, (kViewSize - 1) / 2.0};
-
 // How much surer a red disc is where an engine has found a pupil as well. The point engine looks for hardly more than
 // what is red.
 double confirmationBy(const Ref<BWObject>& repair) { return formOfRepair(repair) == RepairForm::Hull ? 3.4 : 1.5; }
@@ -25,16 +22,9 @@ struct PairJudge::View {
   Bitmap pixels;
 
   LXPoint inPicture(LXPoint p) const { return eye + (p - kMiddle) * (1 / scale); }
-  // A convex one, in the picture.
   Points outlineAround(const Points& region) const {
-    constexpr int kCorners = 24;
-    constexpr double kMargin = 0.9;  // from a pixel's middle to where a soft edge ends
-    Points outline;
-    for (int i = 0; i < kCorners; i++) {
-      const LXPoint way = direction(2 * kPi * i / kCorners);
-      const LXPoint farthest = *std::ranges::max_element(region, {}, [&](LXPoint p) { return dot(p, way); });
-      outline.push_back(inPicture(farthest + way * kMargin));
-    }
+    Points outline = Pairs::outlineAround(region);
+    for (LXPoint& p : outline) p = inPicture(p);
     return outline;
   }
 };
@@ -48,13 +38,10 @@ PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BW
 
 PairJudge::View PairJudge::viewOf(const Ref<VLImage>& image, LXPoint eye, double scale) const {
   View view{eye, scale, initBitmap(kViewSize, kViewSize, 4)};
-  const double half = kViewSize / 2.0;
-  const LXAffineTransform placed{
-      scale, 0, 0, scale, half - (eye.x + 0.5) * scale, half - (picture_->extent().height - eye.y - 0.5) * scale};
+  const LXPoint middle{eye.x + 0.5, picture_->extent().height - eye.y - 0.5};
   if (view.pixels)
-    context_->render(image->imageByClampingToExtent()->imageByApplyingTransform(placed, true), view.pixels.baseAddress,
-                     ptrdiff_t(view.pixels.rowBytes), {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8,
-                     LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+    context_->render(closeUpOf(image, middle, scale), view.pixels.baseAddress, ptrdiff_t(view.pixels.rowBytes),
+                     {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   return view;
 }
 
@@ -113,32 +100,17 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   if (pair.pointedAt) return settleOnlyEye(pair);
   std::array<View, 2> views;
   std::array<Change, 2> changes;
-  std::array<RedDisc, 2> discs;
+  std::array<double, 2> confirmations{};
   bool areWhite = true;
   for (const size_t side : {0, 1}) {
     if (!pair.places[side]) continue;
     const View& view = views[side] = viewOf(picture_, *pair.places[side], kDistanceOfEyes / pair.iod);
     if (!view.pixels) return;
-    constexpr double kReach = 10;
-    discs[side] = redDiscNear(view.pixels, kMiddle, kReach);
     const Change& change = changes[side] = changeBy(pair.repairs[side], view);
-    if (change) {
-      RedDisc found = redDiscNear(view.pixels, change.center, change.radius / 2 + 1);
-      found.certainty += confirmationBy(pair.repairs[side]);
-      if (found.certainty > discs[side].certainty) discs[side] = found;
-    }
+    if (change) confirmations[side] = confirmationBy(pair.repairs[side]);
     areWhite &= change && isWhitePupil(change, view.pixels);
   }
-
-  if (pair.places[0] && pair.places[1]) {
-    // The other pupil may be where this one is, as both look the same way, or the face's points may be far off. What is
-    // there only raises doubts.
-    const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
-    for (const auto& [place, reach] : {std::pair{discs[surer].center, 4.0}, {kMiddle, 20.0}}) {
-      const RedDisc twin = redDiscNear(views[other].pixels, place, reach);
-      discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));
-    }
-  }
+  const std::array<RedDisc, 2> discs = redDiscsOf({&views[0].pixels, &views[1].pixels}, changes, confirmations);
 
   constexpr double kClose = 3, kPassable = 12, kLastResort = 1000;  // misfits
   const std::array<bool, 2> areRed = redPupilsOf(discs);

@@ -47,6 +47,12 @@ bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) 
 
 }  // namespace
 
+Ref<VLImage> closeUpOf(const Ref<VLImage>& image, LXPoint eye, double scale) {
+  const double half = kViewSize / 2.0;
+  return image->imageByClampingToExtent()->imageByApplyingTransform(
+      {scale, 0, 0, scale, half - eye.x * scale, half - eye.y * scale}, true);
+}
+
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
   if (!before || !after) return {};
   constexpr int kVisible = 12, kLeastPixels = 8, kHardlyRed = 10;
@@ -81,6 +87,31 @@ double misfitOf(const Change& change, const Points& pupil) {
   return isPupil ? countFarFrom(change.pixels, pupil, 1.5 + change.spill) : HUGE_VAL;
 }
 
+std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>& changes,
+                                  const std::array<double, 2>& confirmations) {
+  constexpr double kReach = 10;
+  std::array<RedDisc, 2> discs;
+  for (const size_t side : {0, 1}) {
+    if (!*eyes[side]) continue;
+    discs[side] = redDiscNear(*eyes[side], kMiddle, kReach);
+    const Change& change = changes[side];
+    if (!change) continue;
+    RedDisc found = redDiscNear(*eyes[side], change.center, change.radius / 2 + 1);
+    found.certainty += confirmations[side];
+    if (found.certainty > discs[side].certainty) discs[side] = found;
+  }
+  if (!*eyes[0] || !*eyes[1]) return discs;
+
+  // The other pupil may be where this one is, as both look the same way, or the face's points may be far off. What is
+  // there only raises doubts.
+  const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
+  for (const auto& [place, reach] : {std::pair{discs[surer].center, 4.0}, {kMiddle, 20.0}}) {
+    const RedDisc twin = redDiscNear(*eyes[other], place, reach);
+    discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));
+  }
+  return discs;
+}
+
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
   constexpr double kBoth = 1, kAlone = 3, kHealthy = -1.5;
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
@@ -92,6 +123,17 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
   if (red.isPale || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
     return {};
   return {redder == 0, redder == 1};
+}
+
+Points outlineAround(const Points& region, double margin) {
+  constexpr int kCorners = 24;
+  Points outline;
+  for (int i = 0; i < kCorners; i++) {
+    const LXPoint way = direction(2 * kPi * i / kCorners);
+    const LXPoint farthest = *std::ranges::max_element(region, {}, [&](LXPoint p) { return dot(p, way); });
+    outline.push_back(farthest + way * margin);
+  }
+  return outline;
 }
 
 bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {

@@ -1,11 +1,17 @@
 // What tells red pupils from the rest of an eye, and whether a repair changes them and nothing else. The pictures of
 // eyes are R, G, B, A bytes in sRGB, in which the eyes are `kDistanceOfEyes` pixels apart.
 #pragma once
+#include "Velorin/VLImage.h"
 #include "redeye/pairs/red-disc.h"
 
 namespace VL::RedEye::Pairs {
 
 inline constexpr int kDistanceOfEyes = 80;
+inline constexpr int kViewSize = 53;  // two thirds of that
+inline constexpr LXPoint kMiddle{(kViewSize - 1) / 2.0, (kViewSize - 1) / 2.0};
+
+// What is seen of an eye in that size: the square around its middle, which is given in the image.
+Ref<VLImage> closeUpOf(const Ref<VLImage>&, LXPoint eye, double scale);
 
 // What differs between two pictures of an eye, and isn't red any more. False when hardly anything does.
 struct Change {
@@ -23,8 +29,16 @@ Change changeBetween(const Bitmap& before, const Bitmap& after);
 // the change is no pupil.
 double misfitOf(const Change&, const Points& pupil);
 
+// The reddest disc in each eye of a face. One that has no pixels isn't seen. What a repair changes is looked at as
+// well, and so much surer to be a pupil.
+std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>&,
+                                  const std::array<double, 2>& confirmations);
+
 // Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is.
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);
+
+// A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.
+Points outlineAround(const Points& region, double margin = 0.9);
 
 // Whether what was changed is a pupil that shines white. Catch-lights are smaller, or no discs.
 bool isWhitePupil(const Change&, const Bitmap& eye);

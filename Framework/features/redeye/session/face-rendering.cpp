@@ -103,7 +103,7 @@ bool repairFace(const RedEyeFace& face, const Ref<VLFilter>& filter, const Repai
   log("Output image took %.3fms", 1000 * (now() - start));
   if (!eyes) return false;
 
-  // Eyes that the filter gives up are clear, so they too need the primary below them.
+  // What lies between the eyes comes from the primary.
   const ImageRef primary = as<VLImage>(filter->valueForKey("inputPrimary"));
   ImageRef image = eyes->imageByCompositingOverImage(primary)->imageByCroppingToRect(
       LXRectIntersection(face.aroundEyes(), primary->extent()));

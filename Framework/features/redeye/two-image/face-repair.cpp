@@ -7,6 +7,7 @@
 #include "redeye/two-image/fit-to-red.h"
 #include "redeye/two-image/repair-kernels.vlkl.h"
 #include "redeye/two-image/repair-parameters.h"
+#include "redeye/two-image/settled-masks.h"
 #include "redeye/two-image/vector-algebra.h"
 
 namespace VL::RedEye {
@@ -106,13 +107,14 @@ class FaceRepair {
     forBoth(&FaceRepair::softenMask);
     const ImageRef agreement = agreementOfMasks();
     forBoth(&FaceRepair::fitMaskToRed);
+    dropUnless(agreement);
+    settleMasks();
     if (view_ == kFinalMask) return together(&Eye::mask);
     forBoth(&FaceRepair::placeHighlight);
     if (view_ == kHighlightInRepair) return together(&Eye::highlight);
     forBoth(&FaceRepair::recolor);
     if (view_ == kRecolored) return together(&Eye::picture);
     forBoth(&FaceRepair::restoreHighlight);
-    dropUnless(agreement);
     for (Eye& eye : eyes_) eye.picture = eye.cropped(eye.picture)->_imageByRenderingToIntermediate();
     return together(&Eye::picture)->imageByCroppingToRect(primary_->extent());
   }
@@ -217,8 +219,6 @@ class FaceRepair {
                  {"inputDensityRadius", n_.inputFalloffDensity},
                  {"inputDetectionLeft", redness_},
                  {"inputDetectionRight", ontoLeft(redness_)},
-                 {"inputColorsLeft", colors_},
-                 {"inputColorsRight", ontoLeft(colors_)},
                  {"inputMinInterDispersion", n_.inputMinInterDispersion},
                  {"inputMaxInterDispersion", n_.inputMaxInterDispersion},
                  {"inputMinGobalLocalMeanDiff", n_.inputMinMaskDiff}});
@@ -289,14 +289,37 @@ class FaceRepair {
     eye.mask = fitToRed(eye.mask, colors_, eye.rect, kMostRadius * maxLong_);
   }
 
-  // Small eyes have too few pixels to show where their highlight is: it is taken to be in the middle.
+  // Where the masks miss a red pupil it is found without them.
+  void settleMasks() {
+    const SettledMasks masks = settledMasks(primary_, {eyes_[0].mask, eyes_[1].mask}, {eyes_[0], eyes_[1]});
+    areGood_ = masks.areGood;
+    for (const size_t side : {0, 1}) {
+      Eye& eye = eyes_[side];
+      const ImageRef own = eye.mask;
+      eye.mask = eye.cropped(masks.instead[side]->imageByCompositingOverImage(VLImage::blackImage()));
+      fitMaskToRed(eye);
+      eye.mask = ifGood(eye, own, eye.mask);
+    }
+  }
+  ImageRef ifGood(const Eye& eye, const ImageRef& own, const ImageRef& instead) const {
+    return kernelImage(_drr_choose, eye.rect, {areGood_, own, instead});
+  }
+
+  // Small eyes have too few pixels to show where their highlight is: it is taken to be in the middle. So it is where
+  // the pupil had to be found in another way.
   void placeHighlight(Eye& eye) const {
+    constexpr float kUsualSize = 0.18f;  // that of small eyes, in short axes
+    const auto around = [&](const ImageRef& center, float radius) {
+      return RRradialCenterMask(center, maxShort_, std::max(radius, 2 / maxShort_), -0.5f);
+    };
     if (p_.centerHighlight > 0) {
-      eye.highlight = RRradialCenterMask(eye.center, maxShort_, std::max(p_.centerHighlight, 2 / maxShort_), -0.5f);
+      eye.highlight = around(eye.center, p_.centerHighlight);
     } else {
       if (n_.inputSpecMax > 0) eye.highlight = RRcloseByDilation(eye.highlight, maxLong_ * 0.5f * n_.inputSpecMax);
       eye.highlight = withRadius(eye.highlight, "VLBoxBlur", 3);
     }
+    const ImageRef middle = eye.mask->imageByApplyingFilter("VLAreaRedCentroid", {{kVLInputExtentKey, eye.rect}});
+    eye.highlight = ifGood(eye, eye.highlight, around(middle->imageByClampingToExtent(), kUsualSize));
     eye.highlight = RRmultiplyRh(eye.highlight, eye.mask);
   }
 
@@ -335,7 +358,7 @@ class FaceRepair {
   void dropUnless(const ImageRef& agreement) {
     if (!(n_.inputIntersect > 0)) return;
     for (Eye& eye : eyes_)
-      eye.picture = kernelImage(_drr_threshold, eye.picture->extent(), {eye.picture, agreement, n_.inputIntersect});
+      eye.mask = kernelImage(_drr_threshold, eye.mask->extent(), {eye.mask, agreement, n_.inputIntersect});
   }
 
   const ImageRef primary_, secondary_;
@@ -347,6 +370,7 @@ class FaceRepair {
   const int view_;
   ImageRef detectionProtection_, scleraProtection_, skinProtection_;  // nil without segments
   ImageRef redness_, brightness_;
+  ImageRef areGood_;  // the masks that the responses gave, in red
 };
 
 }  // namespace

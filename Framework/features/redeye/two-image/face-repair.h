@@ -1,5 +1,5 @@
 // The recipe that repairs both eyes of a face. All that depends on pixels is decided when it is rendered, and an eye
-// that is given up then keeps those of the primary.
+// that isn't repaired then has those of the primary.
 #pragma once
 #include <array>
 #include <optional>
@@ -21,7 +21,7 @@ struct SegmentMasks {
   ImageRef skin, sclera, iris;
 };
 
-// The two rectangles, and clear between them; all clear when the masks of the two eyes disagree. Nothing may be nil.
+// The two rectangles, and clear between them. Nothing may be nil.
 ImageRef repairedEyes(const ImageRef& primary, const ImageRef& secondary, const EyePair&,
                       const std::optional<SegmentMasks>&, const RepairNumbers&);
 

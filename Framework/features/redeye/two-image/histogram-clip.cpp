@@ -4,7 +4,6 @@
 
 #include "filters/filter-kit.h"
 #include "redeye/bitmap/rounding.h"
-#include "redeye/bitmap/spot-color.h"
 #include "redeye/masks/mask-measures.h"
 #include "redeye/masks/mask-planes.h"
 #include "redeye/masks/repair-log.h"
@@ -16,12 +15,12 @@ namespace {
 // Where an eye's things are: among the inputs, the B, G, R, A bytes, and the numbers of "threshold" and "area".
 struct Side {
   const char *letter, *word, *offsetKey;
-  size_t centerInput, detectionInput, colorInput;
+  size_t centerInput, detectionInput;
   int repairByte, highlightByte;
   size_t repairIndex, highlightIndex;
 };
-constexpr Side kSides[] = {{"L", "left", "centerOffsetLeft", 1, 3, 5, 2, 1, 0, 1},
-                           {"R", "right", "centerOffsetRight", 2, 4, 6, 0, 3, 2, 3}};
+constexpr Side kSides[] = {{"L", "left", "centerOffsetLeft", 1, 3, 2, 1, 0, 1},
+                           {"R", "right", "centerOffsetRight", 2, 4, 0, 3, 2, 3}};
 
 struct Pupil : Side {
   IPoint center{};
@@ -46,40 +45,15 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
 
  private:
   std::vector<VLFormat> inputFormats() const override {
-    return {::kVLFormatBGRA8, kCenterFormat,    kCenterFormat,   ::kVLFormatR8,
-            ::kVLFormatR8,    ::kVLFormatBGRA8, ::kVLFormatBGRA8};
+    return {::kVLFormatBGRA8, kCenterFormat, kCenterFormat, ::kVLFormatR8, ::kVLFormatR8};
   }
 
   bool draw(const Eye& eye, Bitmap& result) const override {
     Pupils pupils{Pupil{kSides[0]}, Pupil{kSides[1]}};
     const auto both = [&](auto step) { return std::ranges::all_of(pupils, [&](Pupil& p) { return step(eye, p); }); };
     return both(findCenter) && centersAgree(eye, pupils) && both(findLevels) && centersAreRed(eye, pupils) &&
-           both(isDenseEnough) && contrastsAgree(eye, pupils) && both(glows) &&
+           both(isDenseEnough) && contrastsAgree(eye, pupils) &&
            both([&](const Eye&, const Pupil& p) { return drawMasks(eye, p, result); });
-  }
-
-  // Lower thresholds find something to mend in every eye. The pupil of a healthy one is dark, and no redder than the
-  // lids: by the half of its middle that is reddest, as the rest may be a reflection.
-  static bool glows(const Eye& eye, const Pupil& pupil) {
-    if (eye.pixels.size() <= pupil.colorInput) return true;
-    constexpr double kMostGreen = 0.5, kLeastLight = 0.8;  // as shares of what the whole rectangle has
-    const Bitmap& colors = eye.pixels[pupil.colorInput];
-    const double radius = std::max(0.1 * openSide(eye), 1.5);
-    ColorSum all, reddest;
-    std::vector<MeanColor> middle;
-    for (int32_t y = 0; y < colors.height; y++)
-      for (int32_t x = 0; x < colors.width; x++) {
-        const auto light = [p = colors.pixel(x, y)](int i) { return double(p[i] * p[i]); };
-        all.add(light(2), light(1), light(0));
-        if (std::hypot(x - pupil.center.x, y - pupil.center.y) <= radius)
-          middle.push_back({light(2), light(1), light(0)});
-      }
-    const MeanColor usual = all.mean();
-    std::ranges::sort(middle, {}, [&](const MeanColor& c) { return c.green * usual.red - c.red * usual.green; });
-    for (size_t i = 0; i < (middle.size() + 1) / 2; i++) reddest.add(middle[i].red, middle[i].green, middle[i].blue);
-    const MeanColor c = reddest.mean();
-    return c.green * usual.red <= kMostGreen * c.red * usual.green || c.red >= kLeastLight * usual.red ||
-           log("[abort] Pupil (%s) is healthy", pupil.letter);
   }
 
   static float number(const Eye& eye, const char* key) { return eye.arguments[key]->floatValue(); }
@@ -185,9 +159,6 @@ class HistoClip_RGBA8_CPU final : public VLFilter {
   VL_INPUT(VLImage, inputCenterRight);
   VL_INPUT(VLImage, inputDetectionLeft, .about = "The redness of the whole eye.");
   VL_INPUT(VLImage, inputDetectionRight);
-  VL_INPUT(VLImage, inputColorsLeft,
-           .about = "The square root of its light. Without these two, healthy pupils aren't told apart.");
-  VL_INPUT(VLImage, inputColorsRight);
   VL_INPUT(BWNumber, inputPercentileRepair, .about = "The percentile from which a pupil's level is taken.");
   VL_INPUT(BWNumber, inputPercentileSpecular);
   VL_INPUT(BWNumber, inputPercentRepair, .about = "A factor on that level.");
@@ -211,11 +182,8 @@ class HistoClip_RGBA8_CPU final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    std::vector<Ref<VLImage>> inputs{inputImage, inputCenterLeft, inputCenterRight, inputDetectionLeft,
-                                     inputDetectionRight};
-    if (inputColorsLeft && inputColorsRight) inputs.insert(inputs.end(), {inputColorsLeft, inputColorsRight});
     return PercentileClipProcessor_RGBA8_CPU::shared().applyToEye(
-        inputImage->extent(), inputs,
+        inputImage->extent(), {inputImage, inputCenterLeft, inputCenterRight, inputDetectionLeft, inputDetectionRight},
         {{"percentileRepair", inputPercentileRepair},
          {"percentileSpecular", inputPercentileSpecular},
          {"percentRepair", inputPercentRepair},

@@ -1,4 +1,5 @@
 // Sessions on the drawn face, as a client drives them: from the detector's observations to repaired pixels.
+#include <cstring>
 #include <filesystem>
 #include <map>
 #include <regex>
@@ -100,8 +101,6 @@ TEST_F(Sessions, RepairEyesOfEachSizeAndKeepAHighlight) {
     for (const int tuning : {0, 5}) {
       SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
       const RedEyedFace& face = faceOf(iod);
-      // The default tuning refuses this small face: its pupil's level equals the first quartile of its redness.
-      session->tuningParametersByPortType = iod == 120 ? setupWith(nullptr, {{"interPeakMin", 0}}) : nullptr;
       const Photo after = photoOf(repaired(face.photo.image(), observationsOf(iod), flash(tuning)));
       expectMended(face, face.photo, after);
       EXPECT_GT(leastContrastOfHighlights(face, after), 50);
@@ -278,7 +277,37 @@ TEST_F(Sessions, RepairTexturesAfterBuffers) {
   EXPECT_TRUE(log.has("should not provide both"));
 }
 
-// Eyes that are given up are clear in the filter's result, and must not be written so.
+TEST_F(Sessions, RepairOneRedEyeBesideAHealthyOne) {
+  const RedEyedFace& face = faceOf(250);
+  const LXPoint left = face.record.leftEye.center, right = face.record.rightEye.center;
+  const LXRect extent = face.photo.image()->extent(), half{0, 0, std::round((left.x + right.x) / 2), extent.height};
+  const auto image =
+      face.photo.image()->imageByCroppingToRect(half)->imageByCompositingOverImage(drawFace(250).photo.image());
+  const Photo before = photoOf(image);
+  for (const int tuning : {0, 3, 4, 5}) {
+    SCOPED_TRACE(tuning);
+    const Photo after = photoOf(repaired(image, observationsOf(250), flash(tuning)));
+    EXPECT_LE(redness(after, face.pupils) / redness(before, face.pupils), 0.2) << refusals();
+    int changed = 0;
+    for (int y = 0; y < int(extent.height); y++)
+      for (int x = int(half.width); x < int(extent.width); x++)
+        changed += std::memcmp(after.pixel(x, y), before.pixel(x, y), 3) != 0;
+    EXPECT_EQ(changed, 0);
+  }
+}
+
+// As when the detector is a little off.
+TEST_F(Sessions, LeavePupilsThatReachBeyondTheRectanglesOfTheEyes) {
+  const RedEyedFace& face = faceOf(250);
+  const auto image = face.photo.image();
+  const auto moved = image->imageByClampingToExtent()
+                         ->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, 28))
+                         ->imageByCroppingToRect(image->extent());
+  const Photo after = photoOf(repaired(moved, observationsOf(250), flash()));
+  EXPECT_EQ(reachOfChanges(photoOf(moved), after, face.record), 0);
+  EXPECT_TRUE(log.has("cuts the pupil"));
+}
+
 TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
   for (const int iod : {100, 250}) {
     const DrawnFace face = drawFace(iod);

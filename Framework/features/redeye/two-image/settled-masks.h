@@ -1,0 +1,13 @@
+// What a repair covers in the end: the red pupils of a face, by the judgement that the other engines are under, too.
+#pragma once
+#include "redeye/two-image/face-repair.h"
+
+namespace VL::RedEye {
+
+struct SettledMasks {
+  ImageRef areGood;                 // white everywhere when the given masks are those of two red pupils, else black
+  std::array<ImageRef, 2> instead;  // otherwise these, which are a little too wide, and black for a healthy eye
+};
+SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>& masks, const EyePair&);
+
+}  // namespace VL::RedEye
