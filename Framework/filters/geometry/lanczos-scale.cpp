@@ -59,11 +59,12 @@ class VLLanczosProcessor final : public RowProcessor {
 };
 
 // A processor's input is never made piece by piece, and reaches some pixels of the result beyond the picture. Under a
-// sixteenth either may be many times what is needed, unless the picture isn't huge and the result not tiny.
+// sixteenth that may be many times what is needed, unless the result is large beside these. A huge picture is made in
+// tiles of the result, which must be larger still.
 bool suitsBank(const LXRect& picture, double sx, double sy) {
   if (std::max(sx, sy) > 1) return false;
-  return std::min(sx, sy) >= 1.0 / 16 ||
-         (picture.width * picture.height <= 1 << 27 && std::min(picture.width * sx, picture.height * sy) >= 32);
+  const double least = picture.width * picture.height <= 1 << 27 ? 32 : 256;
+  return std::min(sx, sy) >= 1.0 / 16 || std::min(picture.width * sx, picture.height * sy) >= least;
 }
 
 Ref<VLImage> reducedByBank(Ref<VLImage> image, const LXRect& picture, double sx, double sy) {

@@ -34,6 +34,7 @@ class Tiling {
   Ref<ProgramNode> program_graph();
   Ref<ProgramNode> program_graph_if_renderable(const LXRect& tile, std::string& refusal);
   bool fits(ProgramNode&, const LXRect& tile, uint64_t load);
+  bool halves_need_less(ProgramNode&, const LXRect& tile, uint64_t load);
   uint64_t record_regions(ProgramNode&, const LXRect& tile);
   ProgramLoad record_regions(ProgramNode&, const LXRect& tile, int doublings);
   void create_programs(ProgramNode&);
@@ -82,6 +83,16 @@ uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
   return load.bytes;
 }
 
+// A small copy of a huge picture may be a small tile, and yet read more than memory should hold.
+bool Tiling::halves_need_less(ProgramNode& program, const LXRect& tile, uint64_t load) {
+  constexpr double kWorthCutting = 0.75;
+  uint64_t most = 0;
+  if (std::min(tile.width, tile.height) <= tile_policy::kSmallestSide) return false;
+  for (const LXRect& half : tile_policy::halves(tile)) most = std::max(most, record_regions(program, half));
+  record_regions(program, tile);
+  return static_cast<double>(most) < kWorthCutting * static_cast<double>(load);
+}
+
 // Tiles may go beyond the budget where cutting them gains little, as long as the device has the memory: small ones, and
 // those that exceed it by no more than what any tile needs, however small, such as a picture that is read as a whole.
 bool Tiling::fits(ProgramNode& program, const LXRect& tile, uint64_t load) {
@@ -93,7 +104,7 @@ bool Tiling::fits(ProgramNode& program, const LXRect& tile, uint64_t load) {
   if (load > generous) return false;
   if (area(tile) * request_.swizzle.xmul * static_cast<uint64_t>(format_bytes_per_pixel(format)) <=
       tile_policy::kSmallTile)
-    return true;
+    return load <= tile_policy::kMostOverBudget * budget || !halves_need_less(program, tile, load);
   constexpr double kSide = tile_policy::kSmallestSide;
   const LXRect least{std::floor(LXRectGetMidX(tile)), std::floor(LXRectGetMidY(tile)), std::min(kSide, tile.width),
                      std::min(kSide, tile.height)};

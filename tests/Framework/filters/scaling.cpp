@@ -258,5 +258,19 @@ TEST(Scaling, ComputesLittleMoreThanThePictureForOnePixel) {
       }
 }
 
+// No more of it is in memory at a time than a render may hold, though the result alone would be one small tile.
+TEST(Scaling, MakesSmallCopiesOfHugePicturesInTiles) {
+  const auto passes = [](double side) {
+    const auto board = VLFilter::filterWithName("VLCheckerboardGenerator")->outputImage();
+    const auto small = board->imageByCroppingToRect({0, 0, side, side})
+                           ->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.04}});
+    std::vector<uint8_t> pixels(4 * 400 * 400);
+    const auto to = VLRenderDestination::withBitmapData(pixels.data(), 400, 400, 4 * 400, kVLFormatRGBA8);
+    const auto task = VLContext::context()->startTaskToRender(small, to, nullptr);
+    return task->waitUntilCompleted(nullptr)->passCount();
+  };
+  EXPECT_GE(passes(10'000), 2 * passes(5'000));
+}
+
 }  // namespace
 }  // namespace VL
