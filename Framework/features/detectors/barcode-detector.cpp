@@ -62,7 +62,7 @@ Ref<BWArray> VLBarcodeDetector::featuresInImage(const Ref<VLImage>& image, const
   const LXRect extent = image->extent();
   constexpr double kMostPixels = double{kPlexaMaximumWidth} * kPlexaMaximumHeight;
   if (extent.width * extent.height > kMostPixels)
-    return x_log("The picture is too large to be searched for codes.\n"), features;
+    return vl_logger_api().log(BWLog::Error, "The picture is too large to be searched for codes."), features;
   for (const LXRect& piece : piecesOf({extent.width, extent.height})) {
     const auto pixels = videoPixels(image->imageByCroppingToRect(LXRectOffset(piece, extent.x, extent.y)), context());
     const auto frame = STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(config.get(), pixels,

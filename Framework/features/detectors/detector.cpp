@@ -23,7 +23,8 @@ Ref<VLDetector> VLDetector::detectorOfType(std::string_view type, const Ref<VLCo
   if (type == VLDetectorTypeRectangle) return make<VLRectangleDetector>(context, options);
   if (type == VLDetectorTypeQRCode) return make<VLBarcodeDetector>(context, options);
   if (type == VLDetectorTypeText) return VLTextDetector::withContext(context, options);
-  x_log("[VLDetector detectorOfType:context:options:] failed because type %s is unknown.\n", type);
+  vl_logger_api().log(BWLog::Error, "[VLDetector detectorOfType:context:options:] failed because type %s is unknown.",
+                      type);
   return nullptr;
 }
 
@@ -43,4 +44,6 @@ std::optional<float> acceptedFaceSize(const BWDictionary& options) {
   return acceptedNumber(options, VLDetectorMinFeatureSize, [](float size) { return size > 0 && size <= 1; });
 }
 
-void reportIgnored(const char* option, const char* fault) { x_log("%s %s specified. Ignoring.\n", fault, option); }
+void reportIgnored(const char* option, const char* fault) {
+  vl_logger_api().log(BWLog::Default, "%s %s specified. Ignoring.", fault, option);
+}

@@ -60,7 +60,8 @@ VLRectangleDetector::VLRectangleDetector(const Ref<VLContext>& context, const Re
 Ref<BWArray> VLRectangleDetector::featuresInImage(const Ref<VLImage>& image, const Ref<BWDictionary>& given) {
   const VL::Signpost search = interval();
   if (!image) return nullptr;
-  if (LXRectIsInfinite(image->extent())) x_log("Cannot find features in an infinite image.\n");
+  if (LXRectIsInfinite(image->extent()))
+    vl_logger_api().log(BWLog::Error, "Cannot find features in an infinite image.");
   const auto options = make<BWDictionary>();
   options->addEntriesFrom(*featureOptions_);
   options->addEntriesFrom(*given);

@@ -52,7 +52,8 @@ Ref<VLTextFeature> featureOf(const scribbet::Feature& found, const LXAffineTrans
 }  // namespace
 
 Ref<VLTextDetector> VLTextDetector::withContext(const Ref<VLContext>& context, const Ref<BWDictionary>& options) {
-  if (!scribbet::isAvailable()) return x_log("The text detector class was not loaded.\n"), nullptr;
+  if (!scribbet::isAvailable())
+    return vl_logger_api().log(BWLog::Error, "The text detector class was not loaded."), nullptr;
   const auto detector = Ref<VLTextDetector>::adopt(new VLTextDetector(context));
   if (const float size = (*options)[VLDetectorMinFeatureSize]->floatValue(); size >= 0 && size <= 1)
     detector->minFeatureSize_ = size;
@@ -74,7 +75,7 @@ Ref<BWArray> VLTextDetector::featuresInImage(const Ref<VLImage>& image, const Re
   Ref<BWError> error;
   const auto lines = scribbet::detectFeaturesInBuffer(pixels, {0, 0, width, height},
                                                       searchFor(*options, minFeatureSize_, height), &error);
-  if (error) x_log("Text detection failed with error: %@\n", error);
+  if (error) vl_logger_api().log(BWLog::Error, "Text detection failed with error: %@", error);
   const auto toImage = LXAffineTransformConcat({width, 0, 0, -height, 0, height}, inverseCTM);
   for (const scribbet::Feature& line : lines) features->push_back(featureOf(line, toImage, image->extent()));
   return features;

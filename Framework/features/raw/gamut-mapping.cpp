@@ -7,7 +7,7 @@ namespace {
 
 float getFloatKey(const BWDictionary& raw, const char* key, float otherwise) {
   if (const auto value = raw[key]) return value->floatValue();
-  x_log("VLRAWGamutMapping: key %@ was not found in the RAW dictionary\n", BWString::box(key).get());
+  vl_logger_filter().log(BWLog::Error, "VLRAWGamutMapping: key %s was not found in the RAW dictionary", key);
   return otherwise;
 }
 

@@ -140,9 +140,9 @@ bool VLAreaHistogram::_inputsAreOK() const {
   constexpr double kLargest = 32768;
   if (!inputImage) return false;
   if (const int bins = inputCount->intValue(); bins < 1 || bins > 2048)
-    return x_log("VLAreaHistogram requires inputCount >= 1 and <= 2048\n"), false;
+    return vl_logger_filter().log(BWLog::Error, "VLAreaHistogram requires inputCount >= 1 and <= 2048"), false;
   if (const LXRect area = netExtent(inputImage, inputExtent); area.width > kLargest || area.height > kLargest)
-    return x_log("VLAreaHistogram area width or height is greater than 32768.\n"), false;
+    return vl_logger_filter().log(BWLog::Error, "VLAreaHistogram area width or height is greater than 32768."), false;
   return true;
 }
 
@@ -163,6 +163,6 @@ Ref<BWData> VLAreaHistogram::countsAsData() const {
   Counts counts(inputCount->intValue());
   const size_t bins = counts.bins().size();
   if (!LXRectIsEmpty(area) && !countRendered(inBytesOfBins(inputImage, static_cast<int>(bins)), area, counts))
-    return x_log("VLAreaHistogram failed to allocate memory.\n"), nullptr;
+    return vl_logger_filter().log(BWLog::Error, "VLAreaHistogram failed to allocate memory."), nullptr;
   return BWData::withBytes(counts.bins().data(), bins * sizeof(Counts::Bin));
 }

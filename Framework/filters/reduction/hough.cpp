@@ -85,7 +85,8 @@ class VLAreaHoughTransform final : public VLFilter {
     const LXRect area = netExtent(inputImage, inputExtent);
     constexpr double kMostSize = 4096;
     if (std::max(area.width, area.height) > kMostSize)
-      return x_log("VLAreaHoughTransform area width or height is greater than 4096.\n"), nullptr;
+      return vl_logger_filter().log(BWLog::Error, "VLAreaHoughTransform area width or height is greater than 4096."),
+             nullptr;
     if (LXRectIsEmpty(area)) return VLImage::imageWithColor(VLColor::clearColor())->imageByCroppingToRect(kTable);
 
     const LXRect all{0, 0, area.width, area.height};

@@ -25,8 +25,8 @@ Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   Ref<BWError> error;
   const Ref<QRNLibrary> library = url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &error) : nullptr;
   if (!library && url) work::requireDescriptor();
-  if (!library) x_log("Failed to load '%s' Quarn library.", name);
-  if (error) x_log("%s: %s", url->path(), error->localizedDescription());
+  if (!library) vl_logger_render().log(BWLog::Error, "Failed to load '%s' Quarn library.", name);
+  if (error) vl_logger_render().log(BWLog::Error, "%s: %s", url->path(), error->localizedDescription());
   return known[std::string(name)] = library;
 }
 

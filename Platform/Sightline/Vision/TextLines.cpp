@@ -93,9 +93,16 @@ bool hasLightInk(const cv::Mat& strip) {
   return cv::sum(values)[0] > 0;
 }
 
+// Bold capitals fill most of their line, so the ground beside it counts, too.
+Window withGround(Window line) {
+  const float margin = line.size.height / 4;
+  line.size += cv::Size2f(2 * margin, 2 * margin);
+  return line;
+}
+
 // The ground may be lit unevenly.
-cv::Mat blackOnWhite(cv::Mat strip) {
-  if (hasLightInk(strip)) strip = 255 - strip;
+cv::Mat blackOnWhite(cv::Mat strip, bool isLight) {
+  if (isLight) strip = 255 - strip;
   cv::Mat ground;
   cv::morphologyEx(strip, ground, cv::MORPH_CLOSE, cv::Mat::ones(strip.rows / 2 + 1, strip.rows / 2 + 1, CV_8U));
   cv::divide(strip, cv::max(ground, 1), strip, 255);
@@ -103,12 +110,17 @@ cv::Mat blackOnWhite(cv::Mat strip) {
   return strip;
 }
 
-// Close lines reach into the strip: it is wiped from each edge up to the first of the emptiest rows.
+// Close lines reach into the strip: it is wiped from each edge up to the first of the emptiest rows. Where that has
+// more than a few ends of letters, it lies within capitals.
 void wipeNeighbours(cv::Mat& strip) {
   cv::Mat_<float> ink;
   cv::reduce(strip < 128, ink, 1, cv::REDUCE_AVG, CV_32F);
   const int reach = strip.rows / 3;
-  const auto depth = [&](auto edge) { return static_cast<int>(std::min_element(edge, edge + reach) - edge); };
+  const double most = 0.4 * cv::mean(ink)[0];
+  const auto depth = [&](auto edge) {
+    const auto emptiest = std::min_element(edge, edge + reach);
+    return *emptiest <= most ? static_cast<int>(emptiest - edge) : 0;
+  };
   const float* rows = ink[0];
   strip.rowRange(0, depth(rows)) = 255;
   strip.rowRange(strip.rows - depth(std::reverse_iterator(rows + strip.rows)), strip.rows) = 255;
@@ -116,7 +128,7 @@ void wipeNeighbours(cv::Mat& strip) {
 
 TextLine textLineOf(const cv::Mat& gray, const Window& line) {
   const cv::Size size(std::max(1, cvRound(kStripHeight * line.size.aspectRatio())), kStripHeight);
-  cv::Mat print = blackOnWhite(cutOut(gray, line, size)), strip;
+  cv::Mat print = blackOnWhite(cutOut(gray, line, size), hasLightInk(cutOut(gray, withGround(line), size))), strip;
   wipeNeighbours(print);
   cv::copyMakeBorder(print, strip, kStripMargin, kStripMargin, kStripMargin, kStripMargin, cv::BORDER_CONSTANT, 255);
   const cv::Point2f across = turned({line.size.width / size.width, 0}, line.angle),

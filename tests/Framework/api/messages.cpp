@@ -50,6 +50,9 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
        [] { VLFilter::filterWithName("VLGaussianBlur", {{"inputRadius", "5"}}); }},
       {"inputTransform",
        [] { VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", BWArray::of(1, 2)}}); }},
+      {"inputCount >= 1",
+       [] { EXPECT_FALSE(VL::testPicture()->imageByApplyingFilter("VLAreaHistogram", {{"inputCount", 0}})); }},
+      {"type Nose is unknown", [] { EXPECT_FALSE(VLDetector::detectorOfType("Nose")); }},
   });
 }
 

@@ -19,7 +19,7 @@ TEST(Detector, OptionsChooseBetweenTheFaceDetectors) {
 
 TEST(Detector, UnknownTypeIsReported) {
   EXPECT_EQ(reportedBy([] { EXPECT_FALSE(VLDetector::detectorOfType("Cats")); }),
-            "[VLDetector detectorOfType:context:options:] failed because type Cats is unknown.\n");
+            "api: [VLDetector detectorOfType:context:options:] failed because type Cats is unknown.\n");
 }
 
 TEST(Detector, SearchesLeaveNothingInACachingContext) {
@@ -63,7 +63,7 @@ TEST(Detector, OptionsThatWontDoAreReportedAndIgnored) {
   for (const auto& c : cases) {
     const auto options = BWDictionary::of({{"ForceVisagen", true}, {c.key, c.value}});
     EXPECT_EQ(reportedBy([&] { EXPECT_TRUE(VLDetector::detectorOfType(c.type, nullptr, options)); }),
-              c.message.empty() ? "" : c.message + " specified. Ignoring.\n");
+              c.message.empty() ? "" : "api: " + c.message + " specified. Ignoring.\n");
   }
 }
 

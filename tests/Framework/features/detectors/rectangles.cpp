@@ -122,7 +122,7 @@ TEST(Rectangles, NoImageGivesNoneAndAnInfiniteOneIsReported) {
   const auto detector = VLDetector::detectorOfType(VLDetectorTypeRectangle);
   EXPECT_FALSE(detector->featuresInImage(nullptr));
   EXPECT_EQ(reportedBy([&] { detector->featuresInImage(VLImage::redImage()); }),
-            "Cannot find features in an infinite image.\n");
+            "api: Cannot find features in an infinite image.\n");
 }
 
 }  // namespace

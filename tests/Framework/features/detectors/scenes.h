@@ -7,6 +7,7 @@
 
 #include "Velorin/Velorin.h"
 #include "showcase/showcase.h"
+#include "support/log-capture.h"
 
 inline constexpr LXPoint kLeftEye{203, 410}, kRightEye{247, 408}, kMouth{223, 367}, kFlag{30, 380};
 inline constexpr double kFaceAngle = 3;
@@ -55,10 +56,10 @@ std::vector<Ref<T>> allAs(const Ref<BWArray>& array) {
   return all;
 }
 
-// What is written to standard error while `f` runs.
+// What is logged while `f` runs.
 template <class F>
 std::string reportedBy(const F& f) {
-  testing::internal::CaptureStderr();
+  const LogCapture log(BWLog::Default);
   f();
-  return testing::internal::GetCapturedStderr();
+  return log.text();
 }

@@ -113,6 +113,22 @@ TEST(Text, LargeSlantedAndLightPrintIsRead) {
   EXPECT_EQ(textOf(linesIn(light.image->imageByApplyingFilter("VLColorInvert"))), "Light on dark");
 }
 
+// Capitals fill their line up to its edges, and bold ones cover more of it than they leave.
+TEST(Text, HeadlinesAreRead) {
+  const struct {
+    const char *font, *words;
+    double size;
+  } cases[] = {
+      {"Sans", "SUMMER PARTY 2026", 44}, {"Serif Bold", "SUMMER PARTY 2026", 44}, {"Sans Bold", "WARNING", 80}};
+  for (const auto& c : cases) {
+    const auto font = BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName(c.font, c.size)}});
+    const auto print = VLImage::imageWithAttributedString(make<BWAttributedString>(c.words, font), kVLFormatRGBA8);
+    const LXRect page = LXRectInset(print->extent(), -c.size, -c.size);
+    EXPECT_EQ(textOf(linesIn(print->imageByCompositingOverImage(VLImage::whiteImage())->imageByCroppingToRect(page))),
+              c.words);
+  }
+}
+
 TEST(Text, WhatAnEdgeCutsOffEndsThere) {
   const Page page = Page().write("jumps over dogs", 100, 30).write("while it rains again", 50, 30);
   for (const double above : {-3, -1, 1}) {
