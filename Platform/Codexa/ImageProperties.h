@@ -20,7 +20,8 @@ inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageM
 // What else the file told, for files written later. Each part goes with the dictionary below that it belongs to: who
 // removes "{GPS}" removes the place altogether.
 inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
-// For a destination: true when a part of what the properties tell about was cut off.
+// For a destination: true when a part of what the properties tell about was cut off, or it is only a part of the
+// picture.
 inline constexpr const char* kLXImagePropertyIsCropped = "IsCropped";
 // For a destination: how the picture was turned since it lay as in the file that the properties come from, as the
 // orientation that would show it so. Unless it is given, the orientations before and now tell.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 
 #include "Codexa/ImageProperties.h"
@@ -12,8 +13,8 @@ namespace {
 
 // How a picture lies over what it was when a property was given to it.
 struct Place {
-  bool isCropped;
-  int turn;  // as an orientation that was applied; 0 when it is none of them
+  bool isCropped;  // or lies within a larger one
+  int turn;        // as an orientation that was applied; 0 when it is none of them
 };
 
 // The children that lead down to the first source that is wanted; none where there is no such source.
@@ -37,6 +38,19 @@ std::vector<int32_t> wayToSource(const VL::Image* root, Wanted wanted) {
   return way;
 }
 
+constexpr double kNearlyAll = 0.99;
+bool isNearlyAll(const LXRect& part, const LXRect& whole) {
+  return part.width >= kNearlyAll * whole.width && part.height >= kNearlyAll * whole.height;
+}
+
+// False for one of several pictures that ends within what they show together: a photo on a page, or a patch on a photo.
+bool fills(const VL::Image& image, int32_t child, const LXRect& seen) {
+  if (image.child_count() < 2) return true;
+  const LXRect shown = LXRectIntersection(seen, image.extent());
+  const bool liesInPlace = LXRectEqualToRect(image.roi_of_child(shown, child), shown);
+  return !liesInPlace || isNearlyAll(LXRectIntersection(shown, image.child(child)->extent()), shown);
+}
+
 // Follows a recipe down as long as the property is the same, and from there to the source that has it: what was laid
 // over a photo, such as a watermark, was given the photo's property afterwards.
 Place placeSince(const VLImage& image, const char* property) {
@@ -51,19 +65,30 @@ Place placeSince(const VLImage& image, const char* property) {
                                   {e.x + e.width - width, e.y, width, e.height},
                                   {e.x, e.y + e.height - height, e.width, height},
                                   {e.x, e.y, e.width, height}};
+  bool isPartOfAnother = false;
   const auto goDown = [&](int32_t i) {
+    isPartOfAnother |= !fills(*at, i, parts[Whole]);
     for (LXRect& part : parts) part = at->region_of_child(LXRectIntersection(part, at->extent()), i);
     at = at->child(i);
   };
-  while (value && at->child(0) && valueOf(*at->child(0)) == value) goDown(0);
+  const auto next = [&] {  // the photo rather than a patch of it
+    std::optional<int32_t> first;
+    for (int32_t i = 0; i < at->child_count(); i++) {
+      if (!at->child(i) || valueOf(*at->child(i)) != value) continue;
+      if (fills(*at, i, parts[Whole])) return std::optional(i);
+      if (!first) first = i;
+    }
+    return first;
+  };
+  if (value)
+    while (const auto i = next()) goDown(*i);
   if (value && at->child(0))
     for (const int32_t i : wayToSource(at, [&](const VL::Image& source) { return valueOf(source) == value; }))
       goDown(i);
   const LXRect whole = at->extent();
   for (LXRect& part : parts) part = LXRectIntersection(part, whole);
-  constexpr double kNearlyAll = 0.99;
   const LXRect& seen = parts[Whole];
-  const bool isCropped = seen.width < kNearlyAll * whole.width || seen.height < kNearlyAll * whole.height;
+  const bool isCropped = isPartOfAnother || !isNearlyAll(seen, whole);
 
   // From one side to the other, as a share of the whole. The top row of a source comes first.
   const auto way = [&](int from, int to) {

@@ -591,14 +591,14 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
 }
 
 // Where the red of a picture lies, and where the file tells of a face, as middles in shares from the top left.
-struct Marks {
+struct Places {
   LXPoint seen{}, told{};
 };
-Marks marksIn(const Ref<BWData>& file) {
+Places marksIn(const Ref<BWData>& file) {
   const auto source = LXImageSourceCreateWithData(file);
   const auto image = LXImageSourceCreateImageAtIndex(source, 0);
   double count = 0;
-  Marks marks;
+  Places marks;
   for (size_t y = 0; y < image->height(); y++)
     for (size_t x = 0; x < image->width(); x++)
       if (const Values p = pixel(image, x, y); p[0] > 128) {
@@ -616,25 +616,32 @@ Marks marksIn(const Ref<BWData>& file) {
   return marks;
 }
 
-TEST(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
-  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
-  const auto red = VLImage::redImage()->imageByCroppingToRect({4, 20, 8, 6});
-  const auto picture = red->imageByCompositingOverImage(VLImage::greenImage()->imageByCroppingToRect({0, 0, 40, 30}));
-  const auto marked = [](const Ref<VLImage>& image, LXPoint at, int orientation) {
-    const auto properties = image->properties() ? image->properties() : make<BWDictionary>();
-    const auto number = [](double d) { return bwFormat("%.5f", d); };
-    properties->set(kLXImagePropertyMetadata,
-                    LXImageMetadataCreateWithValues("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs",
-                                                    {{"Regions.RegionList[0].Area.x", number(at.x)},
-                                                     {"Regions.RegionList[0].Area.y", number(at.y)},
-                                                     {"Regions.RegionList[0].Area.w", "0.2"},
-                                                     {"Regions.RegionList[0].Area.h", "0.2"}}));
-    if (orientation) properties->set(kLXImagePropertyOrientation, orientation);
-    return image->imageBySettingProperties(properties);
-  };
-  const auto written = [&](const Ref<VLImage>& image) {
+Ref<VLImage> marked(const Ref<VLImage>& image, LXPoint at, int orientation) {
+  const auto properties = image->properties() ? image->properties() : make<BWDictionary>();
+  const auto number = [](double d) { return bwFormat("%.5f", d); };
+  properties->set(kLXImagePropertyMetadata,
+                  LXImageMetadataCreateWithValues("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs",
+                                                  {{"Regions.RegionList[0].Area.x", number(at.x)},
+                                                   {"Regions.RegionList[0].Area.y", number(at.y)},
+                                                   {"Regions.RegionList[0].Area.w", "0.2"},
+                                                   {"Regions.RegionList[0].Area.h", "0.2"}}));
+  if (orientation) properties->set(kLXImagePropertyOrientation, orientation);
+  return image->imageBySettingProperties(properties);
+}
+
+class Marks : public testing::Test {
+ protected:
+  Ref<BWData> written(const Ref<VLImage>& image) const {
     return context->PNGRepresentationOfImage(image, kVLFormatRGBA8, sRGB);
-  };
+  }
+
+  const Ref<VLContext> context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
+  const Ref<VLImage> green = VLImage::greenImage()->imageByCroppingToRect({0, 0, 40, 30});
+  const Ref<VLImage> picture =
+      VLImage::redImage()->imageByCroppingToRect({4, 20, 8, 6})->imageByCompositingOverImage(green);
+};
+
+TEST_F(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
   for (int stored = 1; stored <= 8; stored++) {
     const auto file = written(marked(picture, {0.2, 7 / 30.0}, stored));
     const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
@@ -642,14 +649,14 @@ TEST(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
       SCOPED_TRACE(bwFormat("stored as %d, turned as %d", stored, turn));
       const auto turned = VLImage::imageWithData(file)->imageByApplyingOrientation(turn);
       for (const auto& image : {turned, withWatermark(turned)}) {
-        const Marks as = marksIn(written(image));
+        const Places as = marksIn(written(image));
         EXPECT_NEAR(as.told.x, as.seen.x, 1e-3);
         EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);
       }
     }
     // Marks of a program's own lie where it says.
     SCOPED_TRACE(stored);
-    const Marks made = marksIn(written(upright)), own = marksIn(written(marked(upright, made.seen, 0)));
+    const Places made = marksIn(written(upright)), own = marksIn(written(marked(upright, made.seen, 0)));
     EXPECT_NEAR(made.told.x, made.seen.x, 1e-3);
     EXPECT_NEAR(made.told.y, made.seen.y, 1e-3);
     EXPECT_NEAR(own.told.x, own.seen.x, 1e-3);
@@ -657,6 +664,18 @@ TEST(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
     // They are left out when the picture was mirrored since.
     const LXPoint elsewhere{0.4, 0.4};
     EXPECT_EQ(marksIn(written(marked(upright, elsewhere, 0)->imageByApplyingOrientation(2))).told.x, -1);
+  }
+}
+
+// A page may have the photo's very size.
+TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
+  const LXPoint at{0.2, 7 / 30.0};
+  const auto ofFile = VLImage::imageWithData(written(marked(picture, at, 1))), ofProgram = marked(green, at, 0);
+  for (const auto& photo : {ofFile, ofProgram}) {
+    const auto small = photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0});
+    EXPECT_EQ(marksIn(written(small->imageByCompositingOverImage(green))).told.x, -1);
+    const auto patch = photo->imageByCroppingToRect({20, 0, 5, 5})->imageByApplyingTransform({1, 0, 0, 1, 9, 2});
+    EXPECT_NEAR(marksIn(written(patch->imageByCompositingOverImage(photo))).told.x, at.x, 1e-3);
   }
 }
 

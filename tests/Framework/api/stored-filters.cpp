@@ -291,7 +291,8 @@ TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
   EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
 }
 
-// A written picture that was cropped has no crop to come any more, however many there were.
+// A written picture that was cropped has no crop to come any more, however many there were; nor has a page that the
+// photo was laid on. A photo with a patch of it elsewhere still has.
 TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
   const LXRect photo{0, 0, 64, 48}, kept{10, 5, 30, 20};
   const auto crop = VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}});
@@ -300,7 +301,12 @@ TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
   const auto metadata = VLFilter::_imageMetadataFromFilters({crop, vibrance, crop, turn, vibrance, turn, crop}, photo);
   const auto image =
       VL::testPicture()->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyMetadata, metadata}}));
-  for (const auto& [picture, count] : {std::pair{image, 7u}, {image->imageByCroppingToRect(kept), 2u}}) {
+  const auto small = image->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0}),
+             patch = image->imageByCroppingToRect(kept)->imageByApplyingTransform({1, 0, 0, 1, 4, 4});
+  for (const auto& [picture, count] : {std::pair{image, 7u},
+                                       {image->imageByCroppingToRect(kept), 2u},
+                                       {small->imageByCompositingOverImage(VL::testPicture()), 2u},
+                                       {patch->imageByCompositingOverImage(image), 7u}}) {
     const auto written = archivedAndBack(picture)->properties();
     const auto edits = VLFilter::_filterArrayFromImageMetadata(
         as<LXImageMetadata>((*written)[kLXImagePropertyMetadata]), picture->extent());
