@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "core/complaints.h"
@@ -53,9 +54,11 @@ bool VLFilterGeneratorVLFilter::isAsMade(std::string_view key) const {
 Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const {
   const auto* entries = exported(key);
   if (!entries) return nullptr;
-  propagateConnections();
+  const auto& [object, inner] = (*entries)[0];
+  const auto feedsIt = [&](const auto& c) { return c->targetObject() == object && c->targetKey() == inner; };
+  if (!contains(inputs_, key) || std::ranges::any_of(generator_->connections(), feedsIt)) propagateConnections();
   try {
-    return (*entries)[0].object->valueForKey((*entries)[0].key);
+    return object->valueForKey(inner);
   } catch (const BWException& e) {  // a file may be older than the filter
     complainOfFilter("\"%@\" of a filter graph is missing: %@", key, e.reason);
     return nullptr;
@@ -89,14 +92,39 @@ static bool mayTake(const Ref<BWObject>& target, const Ref<BWObject>& value) {
   return !as<BWDictionary>(target) || !(as<BWDictionary>(value) || as<BWArray>(value) || as<VLFilter>(value));
 }
 
+namespace {
+
+// Filters make their outputs anew for each who asks, and thousands may be fed by one. Here a value stays until
+// something changes that was read.
+class FlowingValues {
+ public:
+  // The object itself for no key.
+  const Ref<BWObject>& read(const Ref<BWObject>& source, std::string_view key) {
+    const auto [entry, isNew] = values_.try_emplace({source.get(), key});
+    if (isNew) entry->second = key.empty() ? source : source->valueForKey(key);
+    return entry->second;
+  }
+  void willChange(const BWObject* target) {
+    const auto found = values_.lower_bound({target, ""});
+    if (found != values_.end() && found->first.first == target) values_.clear();
+  }
+
+ private:
+  std::map<std::pair<const BWObject*, std::string_view>, Ref<BWObject>> values_;
+};
+
+}  // namespace
+
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
+  FlowingValues values;
   for (const auto& c : generator_->connections()) {
-    const auto& source = c->sourceObject();
     const bool isOwn = c->sourceKey().empty();  // part of the graph, which no input changes
-    auto value = isOwn ? source : source->valueForKey(c->sourceKey());
+    auto value = values.read(c->sourceObject(), c->sourceKey());
     if (generator_->loadsFiles() && (isOwn || trustsInputs_)) value = loaded(value);
     const auto& target = c->targetObject();
-    if (value && target && mayTake(target, value)) target->setValue(value, c->targetKey());
+    if (!value || !target || !mayTake(target, value)) continue;
+    values.willChange(target.get());
+    target->setValue(value, c->targetKey());
   }
 } catch (const BWException& e) {
   vl_logger_filter().log(BWLog::Error,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace {
@@ -62,8 +63,7 @@ QKBGaussianSteps::QKBGaussianSteps(double sigma, bool shrinks) {
   taps = tapsOf(variance / count, reduced);
   reach = trim(taps, reduced ? 0.003f : 0.0015f);
   passes = reach ? static_cast<int>(count) : 0;
-  if (reach == 1) {  // three samples of the curve add up to a little more than 1
-    const double sum = taps[0] + 2 * taps[1];
-    taps[0] /= sum, taps[1] /= sum;
-  }
+  // A few samples of the curve add up to a little more than 1, and to less where it reaches beyond the last tap.
+  const double sum = taps[0] + 2 * std::accumulate(taps.begin() + 1, taps.end(), 0.0);
+  for (double& tap : taps) tap /= sum;
 }

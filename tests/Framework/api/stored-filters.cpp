@@ -660,6 +660,35 @@ TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
   EXPECT_FALSE(bwArchivedData(generator));
 }
 
+class Counted final : public VLFilter {
+  VL_FILTER(Counted, VLFilter)
+  VL_INPUT(VLImage, inputImage);
+  Ref<VLImage> output() override {
+    ++made;
+    return inputImage;
+  }
+
+ public:
+  static inline int made = 0;
+};
+
+TEST(FilterGenerator, MakesAnOutputOnceForAllThatItFeeds) {
+  const auto timesMade = [](const Ref<VLFilter>& target, int connections) {
+    const auto generator = make<VLFilterGenerator>();
+    const auto counted = VLFilter::filterWithName("Counted");
+    while (connections--) generator->connectObject(counted, "outputImage", target ? target : counted, "inputImage");
+    generator->exportKey("inputImage", counted);
+    generator->exportKey("outputImage", target ? target : counted);
+    const auto filter = generator->filter();
+    filter->setValue(VLImage::redImage(), "inputImage");
+    Counted::made = 0;
+    EXPECT_TRUE(filter->outputImage());
+    return Counted::made;
+  };
+  EXPECT_EQ(timesMade(VLFilter::filterWithName("VLColorInvert"), 1000), 1);
+  EXPECT_EQ(timesMade(nullptr, 2), 3);  // what feeds itself goes on from there
+}
+
 TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
   const auto map = VLFilter::filterWithName("VLColorMap");
   for (const char* key : {"inputImage", "inputGradientImage"}) map->setValue(VLImage::redImage(), key);

@@ -187,6 +187,16 @@ TEST(Blurs, GaussiansFollowTheirSigma) {
   EXPECT_EQ(image->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 0.1}}), image);
 }
 
+TEST(Blurs, GaussiansLeaveWhiteWhiteAndOpaque) {
+  const auto white = VLImage::whiteImage();
+  for (const double sigma : {0.2, 1.13, 2.6, 2.99, 3.0, 4.65, 10.35, 18.85, 500.0}) {
+    SCOPED_TRACE(sigma);
+    expectPicture(
+        white->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", sigma}}), {0, 0, 4, 4},
+        [](int, int) { return vec4{1, 1, 1, 1}; }, 2e-4f);
+  }
+}
+
 TEST(Blurs, GaussiansHaveASigmaForEachAxis) {
   const auto mass = [](int i, double sigma) {
     return 0.5 * (std::erf((i + 0.5) / sigma * M_SQRT1_2) - std::erf((i - 0.5) / sigma * M_SQRT1_2));
