@@ -29,7 +29,7 @@ class VLContrastEnhancer final : public VLFilter {
     const auto seen = curved(inputImage, "VLLinearToSRGBToneCurve");
     const float before = seen->contentHeadroom(), headroom = amount >= 1 ? amount : std::lerp(before, 1.f, amount);
     const auto stretched = onStraightColorUpTo(before > 1 || amount >= 1 ? headroom : before, seen, VL::_CEstretch,
-                                               {levelsOf(picture), amount});
+                                               {levelsOf(picture), amount, inputPerceptual->boolValue() ? 1.0 : 0.5});
     return curved(stretched, "VLSRGBToneCurveToLinear");
   }
 

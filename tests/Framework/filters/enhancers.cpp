@@ -46,6 +46,27 @@ TEST(ContrastEnhancer, GivesEachPartItsLevelsWhereverThePictureIs) {
     expectPicture(image, {300, y, 96, 28}, [](int x, int) { return gray(stripe(x)); }, 5e-3f);
 }
 
+// Fog, a mount or a poster's ground: nothing there is to be seen that wasn't, nor where it begins.
+TEST(ContrastEnhancer, FadesOutTowardsWhatIsFlat) {
+  const auto rounded = picture(60, 40, [](int x, int y) { return gray(0.5f + float((x + y) % 3 - 1) / 4096); });
+  const auto beside = picture(360, 240, [](int x, int y) {
+    return gray(x > 20 && x < 180 && y > 60 && y < 160 ? 0.1f + stripe(x / 7) * 0.9f : 0.48f);
+  });
+  for (const bool perceptual : {false, true}) {
+    const auto enhanced = [=](const Ref<VLImage>& image, bool local) {
+      return image->imageByApplyingFilter(
+          "VLContrastEnhancer", {{"inputLocal", local}, {"inputScale", 0.5}, {"inputPerceptual", perceptual}});
+    };
+    for (const bool local : {false, true})
+      expectPicture(enhanced(rounded, local), rounded->extent(), [](int, int) { return gray(0.5f); }, 2e-3f);
+    const Picture p = rendered(Renderer::GPU, enhanced(beside, true), beside->extent());
+    float step = 0;
+    for (int y = 0; y < 240; y++)
+      for (int x = 182; x < 360; x++) step = std::max(step, std::fabs(p.at(x, y).y - p.at(x - 1, y).y));
+    EXPECT_LT(step, 0.05f) << perceptual;
+  }
+}
+
 TEST(Enhancers, LeaveWhatIsFlatOrEndless) {
   for (const bool local : {false, true})
     for (const auto [width, height, value] : {std::tuple(301, 170, 1.f), {1000, 3, 0.25f}}) {
