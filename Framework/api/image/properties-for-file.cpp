@@ -43,12 +43,20 @@ bool isNearlyAll(const LXRect& part, const LXRect& whole) {
   return part.width >= kNearlyAll * whole.width && part.height >= kNearlyAll * whole.height;
 }
 
-// False for one of several pictures that ends within what they show together: a photo on a page, or a patch on a photo.
-bool fills(const VL::Image& image, int32_t child, const LXRect& seen) {
-  if (image.child_count() < 2) return true;
-  const LXRect shown = LXRectIntersection(seen, image.extent());
-  const bool liesInPlace = LXRectEqualToRect(image.roi_of_child(shown, child), shown);
-  return !liesInPlace || isNearlyAll(LXRectIntersection(shown, image.child(child)->extent()), shown);
+// The part of a child that a part of the image shows, without what is only read around it, as blurs do.
+LXRect shownOfChild(const VL::Image& image, int32_t i, const LXRect& shown) {
+  if (LXRectIsEmpty(shown)) return LXRectNull;
+  const LXRect read = image.roi_of_child(shown, i);
+  const bool isAround = LXRectContainsRect(read, shown) &&
+                        std::fabs(LXRectGetMidX(read) - LXRectGetMidX(shown)) < 0.5 &&
+                        std::fabs(LXRectGetMidY(read) - LXRectGetMidY(shown)) < 0.5;
+  return isAround ? shown : read;
+}
+
+// False for a picture that ends within what is shown with it: a photo on a page, or a patch on a photo.
+bool fills(const VL::Image& image, int32_t i, const LXRect& shown) {
+  const bool liesInPlace = LXRectEqualToRect(shownOfChild(image, i, shown), shown);
+  return !liesInPlace || isNearlyAll(LXRectIntersection(shown, image.child(i)->extent()), shown);
 }
 
 // Follows a recipe down as long as the property is the same, and from there to the source that has it: what was laid
@@ -65,9 +73,11 @@ Place placeSince(const VLImage& image, const char* property) {
                                   {e.x + e.width - width, e.y, width, e.height},
                                   {e.x, e.y + e.height - height, e.width, height},
                                   {e.x, e.y, e.width, height}};
+  LXRect shown = e;
   bool isPartOfAnother = false;
   const auto goDown = [&](int32_t i) {
-    isPartOfAnother |= !fills(*at, i, parts[Whole]);
+    isPartOfAnother |= !fills(*at, i, shown);
+    shown = LXRectIntersection(shownOfChild(*at, i, shown), at->child(i)->extent());
     for (LXRect& part : parts) part = at->region_of_child(LXRectIntersection(part, at->extent()), i);
     at = at->child(i);
   };
@@ -75,7 +85,7 @@ Place placeSince(const VLImage& image, const char* property) {
     std::optional<int32_t> first;
     for (int32_t i = 0; i < at->child_count(); i++) {
       if (!at->child(i) || valueOf(*at->child(i)) != value) continue;
-      if (fills(*at, i, parts[Whole])) return std::optional(i);
+      if (fills(*at, i, shown)) return std::optional(i);
       if (!first) first = i;
     }
     return first;

@@ -673,7 +673,10 @@ TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
   const auto ofFile = VLImage::imageWithData(written(marked(picture, at, 1))), ofProgram = marked(green, at, 0);
   for (const auto& photo : {ofFile, ofProgram}) {
     const auto small = photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0});
-    EXPECT_EQ(marksIn(written(small->imageByCompositingOverImage(green))).told.x, -1);
+    for (const auto& page : {green, VLImage::greenImage()}) {
+      const auto laid = small->imageByCompositingOverImage(page)->imageByCroppingToRect(green->extent());
+      EXPECT_EQ(marksIn(written(laid)).told.x, -1);
+    }
     const auto patch = photo->imageByCroppingToRect({20, 0, 5, 5})->imageByApplyingTransform({1, 0, 0, 1, 9, 2});
     EXPECT_NEAR(marksIn(written(patch->imageByCompositingOverImage(photo))).told.x, at.x, 1e-3);
   }
