@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-BeyondWhite::BeyondWhite(libraw_rawdata_t& data, const std::array<double, 3>& neutral) : data_(data) {
+BeyondWhite::BeyondWhite(libraw_rawdata_t& data, const std::array<double, 3>& neutral, size_t width, size_t height)
+    : data_(data), width_(width), height_(height) {
   const auto& sizes = data.sizes;
   const double strongest = std::ranges::max(neutral);
   if (data.iparams.filters != LIBRAW_XTRANS || !data.raw_image || !(std::ranges::min(neutral) > 0) ||
@@ -49,6 +50,8 @@ BeyondWhite::Site BeyondWhite::at(size_t x, size_t y) const {
 // The nearest sites of a colour tell what it has, where the pixel is as bright itself.
 void BeyondWhite::addTo(std::array<float, 3>& light, size_t x, size_t y) const {
   if (more_.empty()) return;
+  x = x * data_.sizes.width / width_;
+  y = y * data_.sizes.height / height_;
   std::array<float, 3> sum{}, full{};
   const size_t left = std::max<size_t>(x, 1) - 1, right = std::min<size_t>(x + 2, data_.sizes.width);
   const size_t top = std::max<size_t>(y, 1) - 1, bottom = std::min<size_t>(y + 2, data_.sizes.height);

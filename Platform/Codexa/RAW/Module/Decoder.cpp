@@ -208,7 +208,7 @@ class Decoder final : public codexa::RAWDecoder {
     std::array<double, 3> neutral = shot_.neutral;
     if (!(neutral[0] > 0))  // as it is balanced then, too
       for (size_t c = 0; c < 3; c++) neutral[c] = 1 / levels.pre_mul[c];
-    const BeyondWhite beyond(raw_.imgdata.rawdata, neutral);
+    const BeyondWhite beyond(raw_.imgdata.rawdata, neutral, shot_.width, shot_.height);
     const auto told = levels;
     const unsigned black = lowerBlack(levels, UINT_MAX), range = std::max(told.maximum, black + 1) - black;
     levels = told;

@@ -178,6 +178,15 @@ TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
   }
 }
 
+TEST(RAWPictures, LightBeyondWhiteIsStretchedWithItsPixels) {
+  const auto lamps = [](double x, double) { return Color{std::exp2(x / 16 - 4), 0.02, 0.02}; };
+  const auto raw = Shot{.scene = lamps, .sixBySix = true, .pixelHeight = 4}.plainFilter();
+  raw->setExposure(-1);
+  const Developed picture(raw);
+  ASSERT_EQ(picture.height, 256);
+  for (int x = 8; x < 88; x++) EXPECT_LT(deltaE(picture.at(x, 24), picture.at(x, 24 + 8 * 24)), 1) << x;
+}
+
 TEST(RAWPictures, WhiteMayDifferByColor) {
   for (const double black : {0, 900}) {
     Shot shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}};
