@@ -61,6 +61,17 @@ TEST(DamagedFiles, LossyChannelsWithoutDataAreRefused) {
   EXPECT_TRUE(decoded(file).empty());
 }
 
+// And not others that the library finds where a place is missing.
+TEST(DamagedFiles, TilesAreReadFromTheirPlaces) {
+  const std::string pixels = decoded(std::string(BWData::withContentsOfFile("two-first-tiles.exr")->text()));
+  ASSERT_EQ(pixels.size(), 16 * 16 * 8);
+  for (size_t i = 0; i < pixels.size(); i += 8) {
+    uint16_t red;
+    std::memcpy(&red, &pixels[i], sizeof red);
+    ASSERT_NEAR(red, 0x3800, 8) << i;
+  }
+}
+
 // Rows of a picture of 4000 x 2 that hold next to nothing, as they are or in runs of equal bytes. A channel with more
 // bits beside the colours takes another way.
 std::string exrWithShortRows(bool runs, bool withDepth) {

@@ -129,7 +129,7 @@ const char* tileData(codexa::File file, size_t headersEnd, int tile, int& size) 
 
 }  // namespace
 
-void checkLossyChunks(Imf::InputFile& input, codexa::File file, size_t headersEnd) {
+void checkLossyChunks(Imf::InputPart& input, codexa::File file, size_t headersEnd) {
   const Imf::Header& header = input.header();
   const auto compression = header.compression();
   if (compression != Imf::DWAA_COMPRESSION && compression != Imf::DWAB_COMPRESSION) return;

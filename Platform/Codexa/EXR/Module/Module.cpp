@@ -4,7 +4,7 @@
 #include <ImfFrameBuffer.h>
 #include <ImfHeader.h>
 #include <ImfIO.h>
-#include <ImfInputFile.h>
+#include <ImfInputPart.h>
 #include <ImfMultiPartInputFile.h>
 #include <ImfRgbaFile.h>
 
@@ -57,6 +57,16 @@ size_t checkAttributes(codexa::File file) {
   throw std::out_of_range("too short");
 }
 
+// Where the place of a chunk is missing, the library would look for all of them itself, and may find others than those
+// that were checked.
+constexpr bool kLooksForChunks = false;
+
+bool hasAllPlaces(const Imf::MultiPartInputFile& input) {
+  for (int part = 0; part < input.parts(); part++)
+    if (!input.partComplete(part)) return false;
+  return true;
+}
+
 // The memory was made for the size that the other part of the library has read.
 bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
   return int64_t{window.max.x} - window.min.x + 1 == static_cast<int64_t>(p.width) &&
@@ -79,7 +89,8 @@ bool decodeChannels(codexa::File file, const codexa::Picture& p, const codexa::E
                     size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream stream(file);
-  Imf::InputFile input(stream, 0);
+  Imf::MultiPartInputFile parts(stream, 0, kLooksForChunks);
+  Imf::InputPart input(parts, 0);
   const Imath::Box2i window = input.header().dataWindow();
   if (!fits(window, p)) return false;
   checkLossyChunks(input, file, headersEnd);
@@ -94,8 +105,9 @@ bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, const code
                          size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream streamOfChunks(file), stream(file);
-  Imf::InputFile chunks(streamOfChunks, 0);
-  if (!fits(chunks.header().dataWindow(), p)) return false;
+  Imf::MultiPartInputFile parts(streamOfChunks, 0, kLooksForChunks);
+  Imf::InputPart chunks(parts, 0);
+  if (!fits(chunks.header().dataWindow(), p) || !hasAllPlaces(parts)) return false;
   checkLossyChunks(chunks, file, headersEnd);
   Imf::RgbaInputFile input(stream, 0);
   const Imath::Box2i window = input.dataWindow();
@@ -115,7 +127,7 @@ bool decodeDeep(codexa::File file, const codexa::Picture& p, const codexa::EXRCh
   constexpr int64_t kMostSamples = 1 << 22;  // of a row
   Imf::CompositeDeepScanLine::setMaximumSampleCount(kMostSamples);
   Stream stream(file);
-  Imf::MultiPartInputFile input(stream, 0);
+  Imf::MultiPartInputFile input(stream, 0, kLooksForChunks);
   Imf::DeepScanLineInputPart part(input, 0);
   Imf::CompositeDeepScanLine flat;
   flat.addSource(&part);
