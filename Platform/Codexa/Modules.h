@@ -23,6 +23,11 @@ struct Picture {
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
   bool isLinear = false;  // when no profile says otherwise
   size_t partBytes = 0;   // of the largest part that is unpacked at once, beside the pixels
+
+  // Whether the pixels of one fit into the memory of the other.
+  bool hasFormOf(const Picture& p) const {
+    return width == p.width && height == p.height && kind == p.kind && colors == p.colors;
+  }
 };
 
 // Gives the next row from the top; null when it can't be had.

@@ -137,6 +137,44 @@ TEST(DamagedFiles, HaveNoPartsOutOfProportion) {
   EXPECT_EQ(decoded(tiffInTile(8192, 16384)), "");
 }
 
+// The second page's tags begin within the header, whose place of the first page is also a tag with a width of 16. Who
+// reads the header otherwise sees that of the last tag.
+std::string tiffWithTagsInHeader() {
+  constexpr uint32_t kFirst = 3 << 16 | 256, kPlaces = 0x1000, kLengths = 0x1008, kRows = 0x2000, kWidth = 60'000;
+  constexpr size_t kTags = 42;  // the number that makes it a TIFF file
+  std::string file("II*\0", 4);
+  const auto put = [&](std::initializer_list<uint32_t> values) {
+    for (const uint32_t value : values) file.append(reinterpret_cast<const char*>(&value), 4);
+  };
+  const auto tag = [&](uint32_t number, uint32_t type, uint32_t count, uint32_t value) {
+    put({type << 16 | number, count, value});
+  };
+  put({kFirst, 1, 16});
+  for (const auto& [number, value] : {std::pair(257, 2), {258, 8}, {259, 1}, {262, 1}, {277, 1}, {278, 1}})
+    tag(uint32_t(number), 3, 1, uint32_t(value));
+  tag(273, 4, 2, kPlaces);
+  tag(279, 4, 2, kLengths);
+  tag(256, 4, 1, kWidth);
+  for (uint32_t i = 10; i < kTags; i++) tag(60'000 + i, 3, 1, 0);
+  put({0});
+  file.resize(kPlaces);
+  put({kRows, kRows + kWidth, INT32_MAX, INT32_MAX});
+  file.resize(kFirst, 'A');
+  file.append("\x05\0", 2);
+  for (const auto& [number, value] : {std::pair(256, 1), {257, 1}, {258, 8}, {262, 1}, {273, 8}})
+    tag(uint32_t(number), 3, 1, uint32_t(value));
+  put({2});
+  return file;
+}
+
+TEST(DamagedFiles, PixelsNeverTakeMoreThanTheirMemory) {
+  const std::string file = tiffWithTagsInHeader();
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  ASSERT_EQ(LXImageSourceGetCount(source), 2);
+  EXPECT_EQ((*LXImageSourceCopyPropertiesAtIndex(source, 1))[kLXImagePropertyPixelWidth]->integerValue(), 16);
+  EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 1));
+}
+
 // To look through thousands takes a time that grows with their square.
 TEST(DamagedFiles, HoldNoMorePicturesThanCanBeLookedThrough) {
   EXPECT_EQ(LXImageSourceGetCount(LXImageSourceCreateWithData(heifOfCopies(5000, 0, 10))), 0);

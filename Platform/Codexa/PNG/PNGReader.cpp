@@ -63,7 +63,8 @@ class Decoder {
            png_get_interlace_type(png_, info_) == PNG_INTERLACE_NONE;
   }
 
-  bool readPixels(const LXPixelKind& kind, uint8_t** rows) {
+  bool readPixels(const LXDecodedPixels& pixels, uint8_t** rows) {
+    const LXPixelKind& kind = pixels.kind();
     if (setjmp(png_jmpbuf(png_))) return false;
     png_set_expand(png_);
     if (!kind.gray && isGray()) png_set_gray_to_rgb(png_);
@@ -71,6 +72,10 @@ class Decoder {
     if (!kind.gray && kind.alpha == LXAlpha::None) png_set_filler(png_, 0xffff, PNG_FILLER_AFTER);
     png_set_interlace_handling(png_);
     png_read_update_info(png_, info_);
+    // The memory was made for what the file said when it was opened.
+    if (png_get_image_height(png_, info_) != pixels.height() ||
+        png_get_rowbytes(png_, info_) != pixels.width() * kind.bytes())
+      return false;
     png_read_image(png_, rows);
     return true;
   }
@@ -179,7 +184,7 @@ class Reader : public LXFileReader {
     if (!d.isPlain(info_.kind) || !LXDecodePNGRows(chunks_.pixels, pixels)) {
       std::vector<uint8_t*> rows(info_.height);
       for (size_t y = 0; y < rows.size(); y++) rows[y] = pixels.row(y);
-      if (!d.readPixels(info_.kind, rows.data()))
+      if (!d.readPixels(pixels, rows.data()))
         return LXImageFail(error, kLXImageErrorDamaged, "The PNG file is damaged.");
     }
     if (codedSpace(chunks_, info_.kind.gray) && !chunks_.color[3]) widenRange(pixels);

@@ -146,6 +146,12 @@ bool decodeByLibrary(TIFF* t, const Layout& l, const Target& to) {
   return true;
 }
 
+codexa::Picture pictureOf(const Layout& l) {
+  codexa::Picture picture{l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat()};
+  if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
+  return picture;
+}
+
 }  // namespace
 
 size_t countPages(codexa::File file) {
@@ -159,10 +165,10 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const TIFFFile t = openStream(stream);
   if (!t) return false;
   const Layout l(t.get());
-  picture = {l.width, l.height, l.bits, l.kind(), l.colors(), l.kind().isFloat(), Division(t.get(), l).bytes};
+  picture = pictureOf(l);
+  picture.partBytes = Division(t.get(), l).bytes;
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
     picture.isLinear = isWorthReading(t.get(), l, picture, file) && !holdsPhotograph(t.get(), l);
-  if (l.isForeign() && picture.kind.alpha != LXAlpha::None) picture.kind.alpha = LXAlpha::Straight;
   char why[1024];
   // libtiff would make colours of other inks without regard to what they are.
   const bool isKnownThere = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
@@ -176,7 +182,9 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   if (t && areLengthsDispensable(t.get(), file)) t = openStream(stream, false);
   if (!t) return false;
   const Layout l(t.get());
-  if (!isWorthReading(t.get(), l, picture, file)) return false;
+  // The memory was made for the picture as it was described. A file can be read in two ways if its tags lie in its
+  // header.
+  if (!pictureOf(l).hasFormOf(picture) || !isWorthReading(t.get(), l, picture, file)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
   const Way way = l.way();
   if (way == Way::ByLibrary)
