@@ -1,5 +1,6 @@
 #include "Codexa/FileInfo.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Basework/Log.h"
@@ -86,4 +87,9 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
 std::optional<LXPictureForm> LXFormOf(const LXFileInfo& info) {
   if (info.colors != LXStoredColors::GrayOrRGB) return {};
   return LXPictureForm{info.width, info.height, info.kind, info.colorSpace};
+}
+
+bool LXMayBeBeside(size_t picture, size_t beside) {
+  constexpr size_t kAlways = 1 << 22, kMostTimes = 8;  // cameras have whole previews in files of a fifth of the pixels
+  return beside <= std::max(kAlways, kMostTimes * picture);
 }

@@ -29,3 +29,6 @@ struct LXFileInfo {
 Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock&, bool gray);
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
 std::optional<LXPictureForm> LXFormOf(const LXFileInfo&);  // nothing for inks and the like, which are converted
+// Programs judge by a picture's size whether they open a stranger's file. Thumbnails and maps beside it are no larger
+// than that lets expect. Counted in pixels.
+bool LXMayBeBeside(size_t picture, size_t beside);

@@ -88,7 +88,9 @@ class Reader : public LXFileReader {
   }
 
   Ref<BWDictionary> auxiliary(size_t index, std::string_view type) const override {
-    for (auto& p : pictures_[index].auxiliaries) {
+    const auto& main = pictures_[index];
+    for (auto& p : main.auxiliaries) {
+      if (!LXMayBeBeside(main.width * main.height, p.width * p.height)) continue;
       const auto metadata = metadataOf(p);
       if (LXAuxiliaryTypeOf(metadata) == type) return LXAuxiliaryInfo(type, decode(p, nullptr), metadata);
     }

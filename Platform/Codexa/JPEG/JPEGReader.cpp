@@ -243,10 +243,8 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // Programs judge by the picture's size whether they open a stranger's file.
   bool isOfUsualSize(const LXFileInfo& beside) const {
-    constexpr size_t kAlways = 1 << 22, kTimesThePicture = 4;
-    return beside.width * beside.height <= std::max(kAlways, kTimesThePicture * s_.info.width * s_.info.height);
+    return LXMayBeBeside(s_.info.width * s_.info.height, beside.width * beside.height);
   }
 
   Ref<BWData> file_;

@@ -139,7 +139,12 @@ class Reader : public LXFileReader {
     const Turn turn(lock_);
     const auto jpeg = LXDataWithVector(decoder_->previewJPEG());
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
-    if (reader) return reader->image(0, 1, nullptr);
+    if (reader) {
+      const auto form = reader->form(0);
+      const auto& shot = development_.shot;
+      return form && LXMayBeBeside(shot.width * shot.height, form->width * form->height) ? reader->image(0, 1, nullptr)
+                                                                                         : nullptr;
+    }
     Ref<LXImage> image;
     decoder_->previewPicture([&](const uint8_t* colors, size_t width, size_t height) {
       image = pictureOf(colors, width, height, {0, 0, width, height}, 1);

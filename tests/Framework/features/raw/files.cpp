@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "Codexa/ImageSource.h"
 #include "shots.h"
 #include "showcase/showcase.h"
 #include "support/dice.h"
@@ -346,6 +347,32 @@ TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   const Developed preview(VLRAWFilter::filterWithImageData(file)->previewImage());
   ASSERT_EQ(preview.width, 16);
   EXPECT_NEAR(encoded(preview.green(9, 4)), 18 / 255.0, 0.01);
+}
+
+TEST(RAWFiles, PreviewsAreNoLargerThanTheirPictureLetsExpect) {
+  constexpr size_t kJPEG = kPixels + 2 * 64 * 48;
+  for (const int side : {1000, 2100}) {
+    const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, double(side), double(side)});
+    const auto jpeg =
+        VLContext::context()->JPEGRepresentationOfImage(white, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+    std::vector<uint8_t> pixels(kJPEG - kPixels, 0x20);
+    pixels.insert(pixels.end(), jpeg->bytes(), jpeg->bytes() + jpeg->length());
+    const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
+                                           {{271, text("Example")},
+                                            {330, kPlaceBeside},
+                                            {33421, {Short, {2, 2}}},
+                                            {33422, {Byte, {0, 1, 1, 2}}},
+                                            {50706, kVersion}}),
+                               pictureTags(1, 6, 3, 8, kJPEG,
+                                           {{256, {Long, {double(side)}}},
+                                            {257, {Long, {double(side)}}},
+                                            {259, {Short, {7}}},
+                                            {278, {Long, {double(side)}}},
+                                            {279, {Long, {double(jpeg->length())}}}}),
+                               pixels);
+    const auto preview = LXImageSourceCreateThumbnailAtIndex(LXImageSourceCreateWithData(file), 0);
+    EXPECT_EQ(preview->width(), side < 2048 ? 1000 : 0);
+  }
 }
 
 // Cameras that were made to see gray keep what the file told of their colours.
