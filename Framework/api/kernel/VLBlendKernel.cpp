@@ -10,9 +10,9 @@
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-// How bright a blend can get: as both pictures together, as the brighter one, as the darker one, or as white where both
-// lie.
-enum class Light { OfBoth, OfBrighter, OfDarker, EndsAtWhite };
+// How bright a blend can get: as both pictures together, as the brighter one, as what one hides or lets through of the
+// other, as the darker one, or as white where both lie.
+enum class Light { OfBoth, OfBrighter, OfForeOnBack, OfBackOnFore, OfDarker, EndsAtWhite };
 
 #define VL_BLENDS(X)                                   \
   X(componentAdd, _add, OfBoth)                        \
@@ -22,14 +22,14 @@ enum class Light { OfBoth, OfBrighter, OfDarker, EndsAtWhite };
   X(clear, _clear, OfBrighter)                         \
   X(source, _src, OfBrighter)                          \
   X(destination, _dst, OfBrighter)                     \
-  X(sourceOver, _srcOver, OfBrighter)                  \
-  X(destinationOver, _dstOver, OfBrighter)             \
+  X(sourceOver, _srcOver, OfForeOnBack)                \
+  X(destinationOver, _dstOver, OfBackOnFore)           \
   X(sourceIn, _srcIn, OfBrighter)                      \
   X(destinationIn, _dstIn, OfBrighter)                 \
   X(sourceOut, _srcOut, OfBrighter)                    \
   X(destinationOut, _dstOut, OfBrighter)               \
-  X(sourceAtop, _srcAtop, OfBrighter)                  \
-  X(destinationAtop, _dstAtop, OfBrighter)             \
+  X(sourceAtop, _srcAtop, OfForeOnBack)                \
+  X(destinationAtop, _dstAtop, OfBackOnFore)           \
   X(exclusiveOr, _exclusiveOr, OfBrighter)             \
   X(plusDarker, _plusDarker, EndsAtWhite)              \
   X(plusLighter, _plusLighter, OfBoth)                 \
@@ -136,6 +136,17 @@ float lightOfBoth(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   return a > 0 && b > 0 ? a + b : std::max(fore->_light(), back->_light());
 }
 
+// A film may fade to what is laid on it. What fades in on a film adds its light to what shows through, as each frame
+// does that is blended with the one before; no mean of two films is brighter than both.
+float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
+  const float above = one->_light(), below = other->_light();
+  // Not at the edge, whose pixels come and go as the picture moves.
+  const LXRect both = LXRectInset(LXRectIntersection(one->extent(), other->extent()), 1, 1);
+  const float seeThrough = 1 - leastAlphaOf(one, both);
+  const float mixed = std::min(above + seeThrough * (below - 1), std::max({above, one->contentHeadroom(), below}));
+  return std::max(mixed, std::lerp(below, 1.0f, hiddenPart(other, one)));
+}
+
 Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   // One may be cut to the other's shape.
   if (kernel.is_guide(0) || kernel.is_guide(1)) {
@@ -144,11 +155,9 @@ Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore,
   }
   switch (lightOf(kernel)) {
     case Light::OfBoth: return {0, lightOfBoth(fore, back)};
-    case Light::OfBrighter:
-      // A film may fade to what is laid over it.
-      if (&kernel == &VL::_srcOver)
-        return {0, std::max(fore->_light(), std::lerp(back->_light(), 1.0f, hiddenPart(back, fore)))};
-      return {0, std::max(fore->_light(), back->_light())};
+    case Light::OfBrighter: return {0, std::max(fore->_light(), back->_light())};
+    case Light::OfForeOnBack: return {0, lightOfOneOnOther(fore, back)};
+    case Light::OfBackOnFore: return {0, lightOfOneOnOther(back, fore)};
     case Light::OfDarker: {
       const float a = headroomOf(fore), b = headroomOf(back);
       return {a == 1 || b == 1 ? 1 : std::min(a, b), std::min(fore->_light(), back->_light())};

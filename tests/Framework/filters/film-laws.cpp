@@ -152,5 +152,28 @@ TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
   });
 }
 
+// As one frame does that is blended with the next, or with that of another film.
+TEST(FadingFilms, HaveTheLightOfBothInTheirShares) {
+  const auto exposed = [](double stops) {
+    return film()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}});
+  };
+  const Ref<VLImage> clips[] = {film(), exposed(-1), exposed(1), grays(0)};
+  for (const auto& from : clips)
+    for (const auto& to : clips)
+      for (const double share : {0.1, 0.5, 0.9}) {
+        const auto light = std::lerp(from->_light(), to->_light(), static_cast<float>(share));
+        SCOPED_TRACE(testing::Message() << from->_light() << " to " << to->_light() << " at " << share);
+        const auto next = to->imageByApplyingFilter("VLOpacity", {{"inputOpacity", share}});
+        EXPECT_NEAR(next->imageByCompositingOverImage(from)->_light(), light, 0.01);
+        EXPECT_NEAR(VLBlendKernel::sourceAtop()->applyWithForeground(next, from)->_light(), light, 0.01);
+        EXPECT_NEAR(VLBlendKernel::destinationOver()->applyWithForeground(from, next)->_light(), light, 0.01);
+        // Where the next one ends, the film is as bright as it was.
+        const auto part = next->imageByCroppingToRect({3, 2, 5, 4});
+        const auto moved = next->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.3, 0.4));
+        for (const auto& smaller : {part, moved})
+          EXPECT_NEAR(smaller->imageByCompositingOverImage(from)->_light(), std::max(from->_light(), light), 0.01);
+      }
+}
+
 }  // namespace
 }  // namespace VL
