@@ -321,6 +321,16 @@ TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
   }
 }
 
+TEST_F(Sessions, LeaveAHealthyFaceAtTheEdgeOfThePictureAsItIs) {
+  const DrawnFace face = drawFace(250);
+  const LXRect extent = face.photo.image()->extent();
+  const double cut = std::floor(face.record.leftEye.center.x - 0.26 * 250);
+  const auto image = face.photo.image()->imageByCroppingToRect({cut, 0, extent.width - cut, extent.height});
+  const auto atOrigin = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-cut, 0));
+  const Photo after = photoOf(repaired(atOrigin, observationsIn(atOrigin), flash()));
+  EXPECT_EQ(reachOfChanges(photoOf(atOrigin), after, face.record), 0);
+}
+
 TEST_F(Sessions, RefuseCapturesAndFaces) {
   const auto image = faceOf(120).photo.image();
   const auto sharp = bufferOf(image),
