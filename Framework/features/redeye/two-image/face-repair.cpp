@@ -324,9 +324,10 @@ class FaceRepair {
   }
 
   void recolor(Eye& eye) const {
+    const ImageRef whole = primary_->imageByClampingToExtent();  // blurred, and yet opaque at the edges of the picture
     const ImageRef base = n_.inputTargetClosing > 0
-                              ? withRadius(blurredTwice(primary_), "VLMorphologyMinimum", n_.inputTargetClosing)
-                              : primary_;
+                              ? withRadius(blurredTwice(whole), "VLMorphologyMinimum", n_.inputTargetClosing)
+                              : whole;
     eye.picture =
         blurredTwice(base)->imageByApplyingFilter("RedEyeRecolor", {{"inputSource", primary_},
                                                                     {"inputMask", eye.mask},

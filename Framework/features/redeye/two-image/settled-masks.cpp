@@ -38,6 +38,14 @@ bool liesIn(const LXRect& rect, const Points& pupil) {
                              [&](LXPoint p) { return LXRectContainsPoint(rect, {p.x + 0.5, kViewSize - p.y - 0.5}); });
 }
 
+// Both eyes look into the same light, and pupils that a flash reddens are wide. Smaller red is a part of an iris, a
+// made-up lid or the frame of glasses.
+bool areWideAlike(const std::array<RedDisc, 2>& discs) {
+  constexpr double kLeastArea = 16, kLeastPart = 0.4;
+  const auto [smaller, larger] = std::minmax({double(discs[0].pupil.size()), double(discs[1].pupil.size())});
+  return smaller >= std::max(kLeastArea, kLeastPart * larger);
+}
+
 // The left eye's pupil comes in blue, the right one's in green, and in red whether the masks are good.
 class PupilSettlingProcessor final : public EyeProcessor {
   VL_PROCESSOR(PupilSettlingProcessor)
@@ -59,8 +67,15 @@ class PupilSettlingProcessor final : public EyeProcessor {
       changes[side] = changeBetween(eyes[side], repairedUnder(eye.pixels[2 + side], eyes[side]));
       areWhite &= changes[side] && isWhitePupil(changes[side], eyes[side]);
     }
-    const std::array<RedDisc, 2> discs = redDiscsOf({&eyes[0], &eyes[1]}, changes, {kConfirmation, kConfirmation});
-    const std::array<bool, 2> areRed = redPupilsOf(discs);
+    const auto discsWith = [&](double confirmation) {
+      return redDiscsOf({&eyes[0], &eyes[1]}, changes, {confirmation, confirmation});
+    };
+    std::array<RedDisc, 2> discs = discsWith(kConfirmation);
+    const auto areCovered = [&] { return covers(changes[0], discs[0]) && covers(changes[1], discs[1]); };
+    // Masks that miss a pupil don't tell that it is one.
+    if (!areCovered()) discs = discsWith(0);
+    std::array<bool, 2> areRed = redPupilsOf(discs);
+    if (areRed[0] && areRed[1] && !areWideAlike(discs)) areRed = {};
     for (const size_t side : {0, 1}) {
       const LXRect rect = as<VLVector>((*as<BWArray>(eye.arguments["rects"]))[side])->LXRectValue();
       if (areRed[side] && !liesIn(rect, discs[side].whole)) {
@@ -71,7 +86,7 @@ class PupilSettlingProcessor final : public EyeProcessor {
     std::array<Bitmap, 2> pupils{initBitmap(kViewSize, kViewSize), initBitmap(kViewSize, kViewSize)};
     if (!pupils[0] || !pupils[1]) return false;
     bool areGood = areWhite && !areRed[0] && !areRed[1];
-    areGood |= areRed[0] && areRed[1] && covers(changes[0], discs[0]) && covers(changes[1], discs[1]);
+    areGood |= areRed[0] && areRed[1] && areCovered();
     for (const size_t side : {0, 1})
       if (areRed[side]) fillPolygon(outlineAround(discs[side].whole, kMargin), pupils[side]);
     if (!areGood && (areRed[0] || areRed[1])) logRepair(kMethod, "The masks don't fit the red pupils");

@@ -321,6 +321,27 @@ TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
   }
 }
 
+TEST_F(Sessions, LeaveAHealthyFaceAtTheEdgeOfThePictureAsItIs) {
+  const DrawnFace face = drawFace(250);
+  const LXRect extent = face.photo.image()->extent();
+  const double cut = std::floor(face.record.leftEye.center.x - 0.26 * 250);
+  const auto image = face.photo.image()->imageByCroppingToRect({cut, 0, extent.width - cut, extent.height});
+  const auto atOrigin = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-cut, 0));
+  const Photo after = photoOf(repaired(atOrigin, observationsIn(atOrigin), flash()));
+  EXPECT_EQ(reachOfChanges(photoOf(atOrigin), after, face.record), 0);
+}
+
+// Such as a lamp's reflection.
+TEST_F(Sessions, LeaveRedThatIsSmallerThanPupilsInAFlash) {
+  DrawnFace face = drawFace(250);
+  paintRedEyes(face.photo, face.record, {.diameter = 0.045});
+  for (const int tuning : {0, 5}) {
+    SCOPED_TRACE(tuning);
+    const Photo after = photoOf(repaired(face.photo.image(), observationsOf(250), flash(tuning)));
+    EXPECT_EQ(reachOfChanges(face.photo, after, face.record), 0);
+  }
+}
+
 TEST_F(Sessions, RefuseCapturesAndFaces) {
   const auto image = faceOf(120).photo.image();
   const auto sharp = bufferOf(image),
