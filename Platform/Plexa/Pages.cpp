@@ -33,6 +33,9 @@ PlexaPages::PlexaPages(uint64_t size) {
   // Pixels will be written, and all at once pages cost half of what they take one by one.
   constexpr uint64_t kMany = 64 << 10;
   if (!huge) {
+    // The same for all small ones, as offer() wants it: the kernel joins neighbours that are alike, and it maps only so
+    // many apart.
+    madvise(base_, size, MADV_NOHUGEPAGE);
     if (size >= kMany) madvise(base_, size, MADV_POPULATE_WRITE);
     return;
   }

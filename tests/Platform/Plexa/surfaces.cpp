@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fstream>
+#include <iterator>
 
 #include "Basework/Basework.h"
 #include "Plexa/Plexa.h"
@@ -74,6 +76,21 @@ TEST(Plexa, TheSeedRisesWithWritesAlone) {
 }
 
 static constexpr int kCollapse = 25;  // MADV_COLLAPSE, which older headers lack: makes small pages huge ones
+
+// A process has 65,530 mappings at most, and then neither memory nor threads.
+TEST(Plexa, SmallSurfacesOnOfferNeedNoMappingsOfTheirOwn) {
+  const auto mappings = [] {
+    std::ifstream maps("/proc/self/maps");
+    return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
+  };
+  const auto before = mappings();
+  std::vector<Ref<Plexa>> surfaces;
+  for (int i = 0; i < 1000; i++) {
+    surfaces.push_back(PlexaCreate(plain(32, 32)));
+    if (i % 2) PlexaSetPurgeable(surfaces.back(), kPlexaVolatile, nullptr);
+  }
+  EXPECT_LT(mappings(), before + 100);
+}
 
 // Small and large surfaces use pages of different sizes.
 TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
