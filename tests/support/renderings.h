@@ -27,6 +27,9 @@ inline Ref<Plexa> surfaceOf(int width, int height, PixelFormat format, const std
 inline Ref<Image> imageOf(const Ref<Plexa>& s, PixelFormat format, SourceModes modes = {}) {
   return make<SurfaceImage>(s, 0, format, 0, 0, nullptr, modes);
 }
+inline Ref<Image> blankPicture(size_t width, size_t height) {
+  return imageOf(CreateSurface(width, height, 0, PixelFormatType_from_format(kVLFormatRGBA8), true), kVLFormatRGBA8);
+}
 
 struct Rendering {
   Ref<Bitmap> bitmap;

@@ -9,6 +9,7 @@
 #include "image/pixel-images.h"
 #include "render/program-regions.h"
 #include "support/graphs.h"
+#include "support/renderings.h"
 #include "test-render/kernels.vlkl.h"
 
 namespace VL {
@@ -62,9 +63,9 @@ Ref<Image> wall(int pictures) {
 
 // Some that turn as a film runs.
 Ref<Image> stickers(int frame) {
-  Ref<Image> all = make<TestSource>("film", kAll);
+  Ref<Image> all = blankPicture(kAll.width, kAll.height);
   for (int i = 0; i < 6; i++) {
-    const Ref<Image> source = make<TestSource>("sticker" + std::to_string(i), LXRect{0, 0, 5, 5});
+    const Ref<Image> source = blankPicture(5, 5);
     const auto turn = LXAffineTransformMakeRotation(0.3 * i + 0.1 * frame + 0.01);
     all = make<ColorKernelImage>(
         _test_mean,
@@ -74,24 +75,27 @@ Ref<Image> stickers(int frame) {
   return all;
 }
 
-std::set<std::string> programs(const Ref<Image>& recipe, bool apart) {
-  const auto context = make<GraphContext>();
-  context->textureUnits = 9;
-  const Ref<Node> graph = render_graph(recipe, kAll, *context);
+Ref<ProgramNode> program_graph(const Ref<Image>& recipe, bool apart, GraphContext& context) {
+  context.textureUnits = 9;
+  const Ref<Node> graph = render_graph(recipe, kAll, context);
   if (apart) edit_pictures_apart(graph.get());
   NodeToNodeMap map;
-  const Ref<Node> root = graph->program_graph(*context, map, true);
-  auto* first = object_cast<ProgramNode>(root.get());
-  first->add_roi(context->bytesLimit(), context->max_texture_size(), kAll, {});
-  record_program_regions(*context, *first);  // a crop that cuts nothing there is left out
+  const Ref<Node> root = graph->program_graph(context, map, true);
+  return Ref<ProgramNode>(object_cast<ProgramNode>(root.get()));
+}
+
+std::set<std::string> programs(const Ref<ProgramNode>& root) {
   std::set<std::string> names;
-  GraphObject::traverse_unique(root.get(), [&](Node* node, int32_t) {
+  GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
     if (const auto* program = object_cast<ProgramNode>(node)) names.insert(program->make_function_name());
   });
   return names;
 }
 
-size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) { return programs(recipe, apart).size(); }
+size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
+  const auto context = make<GraphContext>();
+  return programs(program_graph(recipe, apart, *context)).size();
+}
 
 TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
   EXPECT_GT(kinds_of_programs(sheet(160, false), false), 15u);
@@ -105,8 +109,15 @@ TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
 }
 
 TEST(ManyPictures, NeedNoOtherProgramsWhileTheyTurn) {
-  const auto first = programs(stickers(0), true);
-  for (int frame = 1; frame < 20; frame++) EXPECT_EQ(programs(stickers(frame), true), first) << frame;
+  const auto atFrame = [](int frame) {
+    const auto context = make<GraphContext>();
+    const Ref<ProgramNode> root = program_graph(stickers(frame), true, *context);
+    root->add_roi(context->bytesLimit(), context->max_texture_size(), kAll, {});
+    record_program_regions(*context, *root);  // a crop that cuts nothing there is left out
+    return programs(root);
+  };
+  const auto first = atFrame(0);
+  for (int frame = 1; frame < 20; frame++) EXPECT_EQ(atFrame(frame), first) << frame;
 }
 
 }  // namespace

@@ -12,10 +12,6 @@
 namespace VL {
 namespace {
 
-Ref<Image> picture(size_t width, size_t height) {
-  return imageOf(CreateSurface(width, height, 0, PixelFormatType_from_format(kVLFormatRGBA8), true), kVLFormatRGBA8);
-}
-
 Ref<ProgramNode> recorded(const Ref<Image>& image, const LXRect& rect, GraphContext& context, uint64_t budget) {
   context.kind = Type::QuarnContext;
   context.load = budget;
@@ -35,9 +31,9 @@ TEST(ProgramRegions, AreCutForIntermediatesAlone) {
   const auto with = [&](const Ref<Image>& a, const Ref<Image>& b) {
     return make<ColorKernelImage>(_test_mean, ObjectArray{a, b}, kExtent, nullptr);
   };
-  const Ref<Image> image =
-      with(picture(kWidth, kHeight),
-           make<NoopImage>(with(picture(kWidth, kHeight), picture(kWidth, kHeight)), Trilean::Unknown, false));
+  const Ref<Image> image = with(
+      blankPicture(kWidth, kHeight),
+      make<NoopImage>(with(blankPicture(kWidth, kHeight), blankPicture(kWidth, kHeight)), Trilean::Unknown, false));
   const auto pieces = [&](uint64_t budget) {
     const auto context = make<GraphContext>();
     return recorded(image, kExtent, *context, budget)->rois()[0].tiles;
@@ -55,7 +51,7 @@ TEST(ProgramRegions, AreNotCutForFilms) {
   const Ref<Image> film = imageOf(CreateSurface(kWidth, kHeight, 0, PixelFormatType_from_format(format), true), format);
   const Ref<Image> edited = make<ColorKernelImage>(_test_mean, ObjectArray{film, film}, kExtent, nullptr),
                    image = make<ColorKernelImage>(
-                       _test_mean, ObjectArray{make<NoopImage>(edited, Trilean::Unknown, false), picture(1, 1)},
+                       _test_mean, ObjectArray{make<NoopImage>(edited, Trilean::Unknown, false), blankPicture(1, 1)},
                        kExtent, nullptr);
   const auto context = make<GraphContext>();
   const auto root = recorded(image, kExtent, *context, kIntermediate + 1);
@@ -76,7 +72,7 @@ TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
                                  LXRect{0, 0, side, side}, read);
     return make<NoopImage>(image, Trilean::Unknown, false);
   };
-  const Ref<Image> page = made(picture(kSide, kSide), kSide, 1, 0),
+  const Ref<Image> page = made(blankPicture(kSide, kSide), kSide, 1, 0),
                    map = made(made(page, kMap, kSmaller, 0), kMap, 1, kReach),
                    light = make<GeneralKernelImage>(_test_spread, ObjectArray{map, make<Vector>(1)},
                                                     std::vector<LXRect>{map->extent()}, page->extent(),
@@ -108,7 +104,7 @@ TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
   };
   const auto kept = [](const Ref<Image>& image) { return make<NoopImage>(image, Trilean::Unknown, false); };
   const LXRect all{0, 0, kPiece, 1};
-  const Ref<Image> strip = kept(made(kept(made(picture(kPiece, 1), kPiece, all)), length, all)),
+  const Ref<Image> strip = kept(made(kept(made(blankPicture(kPiece, 1), kPiece, all)), length, all)),
                    ends = make<ColorKernelImage>(
                        _test_mean,
                        ObjectArray{made(strip, kPiece, all), made(strip, kPiece, {length - kPiece, 0, kPiece, 1})}, all,
@@ -128,7 +124,7 @@ TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
   constexpr double kSide = 512, kReach = 20;
   constexpr int kFilters = 12;
   constexpr uint64_t kIntermediate = kSide * kSide * 8;  // of half floats
-  Ref<Image> image = picture(kSide, kSide);
+  Ref<Image> image = blankPicture(kSide, kSide);
   for (int i = 0; i < kFilters; ++i)
     image = make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(kReach)},
                                      std::vector{image->extent()}, image->extent(),
@@ -158,7 +154,7 @@ TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
                                  [](int32_t, const LXRect& r) { return LXRectInset(r, -kReach, -kReach); });
     return make<NoopImage>(image, Trilean::Unknown, false);
   };
-  const Ref<Image> plain = spread(picture(kSide, kSide)), blurred = spread(spread(plain)),
+  const Ref<Image> plain = spread(blankPicture(kSide, kSide)), blurred = spread(spread(plain)),
                    sharp = make<ColorKernelImage>(_test_mean, ObjectArray{plain, blurred}, all, nullptr);
   for (const uint64_t part : {4, 7, 8}) {
     const auto context = make<GraphContext>();
