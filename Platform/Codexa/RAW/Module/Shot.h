@@ -22,9 +22,9 @@ class Parser : public LibRaw {
   bool open(codexa::File file) {
     whole_ = file;
     clearStack();
-    file_.emplace(file).readLists(true);
+    file_.emplace(file).readHeader(true);
     const bool good = isGood(open_datastream(&*file_));
-    file_->readLists(false);
+    file_->readHeader(false);
     return good;
   }
   bool readPixels(size_t tileWidth = 0) {

@@ -375,6 +375,25 @@ TEST(RAWFiles, PreviewsAreNoLargerThanTheirPictureLetsExpect) {
   }
 }
 
+TEST(RAWFiles, HeadersWithinHeadersComeToAnEnd) {
+  // Each record of this maker's is followed by the next one, and holds it as well.
+  constexpr int kRecords = 60;
+  Shot shot = kGray;
+  Tag& records = shot.others[34310] = {Undefined, {}};
+  for (int i = 0; i < kRecords; i++) {
+    for (const char c : {'S', 'T', 'K', 'P'}) records.numbers.push_back(c);
+    records.numbers.resize(records.numbers.size() + 48);
+  }
+  EXPECT_FALSE(LXImageSourceCreateWithData(shot.dng()));
+
+  constexpr int kLists = 200'000;
+  std::string film =
+      "RIFF\xFF\xFF\xFF\x7F"
+      "AVI ";
+  for (int i = 0; i < kLists; i++) film += "LIST\xFF\xFF\xFF\x7Flist";
+  EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(film.data(), film.size())));
+}
+
 // In each of these files something about the preview is told in two ways, or the file has less than it tells.
 TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
   constexpr double kBytes = 3 * 300 * 200, kBehind = kPixels + 2 * 64 * 48, kWhite = 4000;
