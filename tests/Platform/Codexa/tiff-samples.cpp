@@ -242,6 +242,49 @@ TEST(TIFFSamples, LengthsMayBeMissingOrTooLargeButPartsMustLieApart) {
   }
 }
 
+// Of strips that are unpacked from end to end, whatever the picture needs of them.
+TEST(TIFFSamples, ThousandsOfStripsAreNotTheSameMegabyte) {
+  constexpr size_t kLength = 1 << 20;
+  constexpr uint16_t kOrder = 266, kReversed = 2;
+  for (const size_t rows : {100, 1000}) {
+    LXTagBlock tags;
+    tags.main = {{256, shorts({kWidth})},
+                 {257, shorts({uint16_t(rows)})},
+                 {258, shorts({8})},
+                 {259, shorts({1})},
+                 {262, shorts({Gray})},
+                 {kOrder, shorts({kReversed})},
+                 {277, shorts({1})},
+                 {278, shorts({1})},
+                 {273, {LXTagType::Long, Bytes(4 * rows)}}};
+    for (size_t i = 0; i < rows; i++) append(tags.main[279].bytes, uint32_t(kLength));
+    tags.main[279].type = LXTagType::Long;
+    const size_t place = LXWriteTags(tags).size();
+    tags.main[273].bytes.clear();
+    for (size_t i = 0; i < rows; i++) append(tags.main[273].bytes, uint32_t(place));
+    Bytes bytes = LXWriteTags(tags);
+    bytes.resize(place + kLength, 0x80);
+    EXPECT_EQ(read(bytes)[0], rows < 1000 ? 1 / 255.0f : -1) << rows;
+  }
+}
+
+// LERC's first form counts its tiles, here none.
+TEST(TIFFSamples, OnlyTheLERCOfTIFFFilesIsRead) {
+  constexpr uint16_t kCompression = 259, kLERC = 34887;
+  Bytes bytes = file(Gray, Float, 64, {0}, NoExtra, false, {}), strip;
+  const std::string_view name = "CntZImage ";
+  strip.assign(name.begin(), name.end());
+  for (const int v : {11, 8, int(kHeight), int(kWidth), 0, 0, 0, 0, 0, 0x3F800000, 0, 0, 0, 0x3F800000})
+    append(strip, v);
+  std::ranges::copy(strip, bytes.end() - ptrdiff_t(kWidth * kHeight * sizeof(double)));
+  const uint16_t plain[] = {kCompression, 3, 1, 0, 1};
+  const auto* first = reinterpret_cast<const uint8_t*>(plain);
+  const auto entry = std::search(bytes.begin(), bytes.end(), first, first + sizeof plain);
+  ASSERT_NE(entry, bytes.end());
+  std::memcpy(&entry[8], &kLERC, sizeof kLERC);
+  EXPECT_EQ(read(bytes)[0], -1);
+}
+
 TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {
   const Pixel got = read(file(LumaAndChroma, Unsigned, 8, {100, 100, 100}, NoExtra, false)), rgb{61, 130, 50, 255};
   for (int c = 0; c < 4; c++) EXPECT_NEAR(got[c] * 255, rgb[c], 1) << c;

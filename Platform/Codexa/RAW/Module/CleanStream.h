@@ -5,6 +5,7 @@
 #include <libraw/libraw.h>
 #include <malloc.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
@@ -24,6 +25,13 @@ class CleanStream final : public LibRaw_buffer_datastream {
   void clear(void* const* memory) { memory_ = memory; }
   // A header, or a list of corrections, may count billions of entries, which LibRaw would all ask for behind the end.
   void readLists(bool on) { leftBehindEnd_ = on ? kMostBehindEnd : SIZE_MAX; }
+  // Parts of a header can lie within one another a million times, or name the next one twice: LibRaw goes down into
+  // each, until the stack or the universe ends.
+  void readHeader(bool on) {
+    readLists(on);
+    top_ = on ? static_cast<const char*>(__builtin_frame_address(0)) : nullptr;
+    steps_ = 0;
+  }
   // On any thread: whatever is asked for from now on ends the work.
   void refuse() { refuses_ = true; }
   // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
@@ -39,10 +47,12 @@ class CleanStream final : public LibRaw_buffer_datastream {
     }
     characters_ = 0;
     endIfRefused();
+    step(0);
     return LibRaw_buffer_datastream::seek(place, from);
   }
   int read(void* to, size_t size, size_t count) override {
     endIfRefused();
+    step(size * count);
     const int result = LibRaw_buffer_datastream::read(to, size, count);
     if (result < 1) noteEnd();
     if (readsOn_ && result < 1) {
@@ -63,6 +73,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   int get_char() override {
     if (++characters_ == kColors + 1 && isListOfColors()) throw LIBRAW_EXCEPTION_IO_CORRUPT;
     endIfRefused();
+    step(1);
     const int c = LibRaw_buffer_datastream::get_char();
     if (c < 0) missing_++, noteEnd();
     return c;
@@ -83,6 +94,14 @@ class CleanStream final : public LibRaw_buffer_datastream {
   // Where LibRaw reads on several threads, it goes by the size of the picture.
   void endIfRefused() const {
     if (refuses_.load(std::memory_order_relaxed) && !readsOn_) throw LIBRAW_EXCEPTION_IO_CORRUPT;
+  }
+  void step(size_t bytes) {
+    constexpr ptrdiff_t kDeepest = 512 << 10;
+    constexpr size_t kMostSteps = 1 << 23, kBytesInStep = 256;
+    if (!top_) return;
+    steps_ += 1 + std::min(bytes, static_cast<size_t>(LibRaw_buffer_datastream::size())) / kBytesInStep;
+    if (steps_ > kMostSteps || top_ - static_cast<const char*>(__builtin_frame_address(0)) > kDeepest)
+      throw LIBRAW_EXCEPTION_IO_CORRUPT;
   }
   void noteEnd() {
     if (leftBehindEnd_-- == 0) throw LIBRAW_EXCEPTION_IO_EOF;
@@ -109,5 +128,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   void* const* memory_ = nullptr;
   size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX;
   bool readsOn_ = false;
+  const char* top_ = nullptr;  // of the stack, where the header is read
+  size_t steps_ = 0;
   std::atomic<bool> refuses_ = false;
 };

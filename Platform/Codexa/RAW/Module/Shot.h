@@ -22,9 +22,9 @@ class Parser : public LibRaw {
   bool open(codexa::File file) {
     whole_ = file;
     clearStack();
-    file_.emplace(file).readLists(true);
+    file_.emplace(file).readHeader(true);
     const bool good = isGood(open_datastream(&*file_));
-    file_->readLists(false);
+    file_->readHeader(false);
     return good;
   }
   bool readPixels(size_t tileWidth = 0) {
@@ -49,7 +49,7 @@ class Parser : public LibRaw {
       if (isLossy) setArea(*sizes, told.left_margin, told.top_margin, told.width, told.height);
     return isGood(result);
   }
-  bool readPreview() { return isGood(unpack_thumb()); }
+  bool readPreview();
   libraw_processed_image_t* develop() {
     const auto& place = libraw_internal_data.unpacker_data;
     if (is_phaseone_compressed() && place.meta_length &&
@@ -98,6 +98,7 @@ class Parser : public LibRaw {
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
 
  private:
+  bool hasStrips(INT64 place, size_t bytes) const;
   size_t pixelCount() const { return size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height; }
   int withinTime(auto&& work) {
     int result;

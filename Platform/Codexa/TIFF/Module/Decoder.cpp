@@ -7,6 +7,7 @@
 #include "Lengths.h"
 #include "Measurements.h"
 #include "Palette.h"
+#include "Parts.h"
 #include "Samples.h"
 #include "SharedColors.h"
 #include "Stream.h"
@@ -115,12 +116,14 @@ void makeRGB(const Layout& l, const Target& to) {
 // taken for a part of it.
 bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file) {
   constexpr size_t kUsualPart = 64 << 20;
-  const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = Division(t, l).bytes;
+  const Division division(t, l);
+  const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = division.bytes;
   uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
   const auto stored = static_cast<double>(part);
   return codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
-         part <= std::max({kUsualPart, 4 * whole, 4 * file.size()});
+         part <= std::max({kUsualPart, 4 * whole, 4 * file.size()}) &&
+         arePartsSound(t, file, division.width, division.height);
 }
 
 bool holdsPhotograph(TIFF* t, const Layout& l) {

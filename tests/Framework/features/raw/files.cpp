@@ -375,6 +375,70 @@ TEST(RAWFiles, PreviewsAreNoLargerThanTheirPictureLetsExpect) {
   }
 }
 
+TEST(RAWFiles, HeadersWithinHeadersComeToAnEnd) {
+  // Each record of this maker's is followed by the next one, and holds it as well.
+  constexpr int kRecords = 60;
+  Shot shot = kGray;
+  Tag& records = shot.others[34310] = {Undefined, {}};
+  for (int i = 0; i < kRecords; i++) {
+    for (const char c : {'S', 'T', 'K', 'P'}) records.numbers.push_back(c);
+    records.numbers.resize(records.numbers.size() + 48);
+  }
+  EXPECT_FALSE(LXImageSourceCreateWithData(shot.dng()));
+
+  constexpr int kLists = 200'000;
+  std::string film =
+      "RIFF\xFF\xFF\xFF\x7F"
+      "AVI ";
+  for (int i = 0; i < kLists; i++) film += "LIST\xFF\xFF\xFF\x7Flist";
+  EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(film.data(), film.size())));
+}
+
+// In each of these files something about the preview is told in two ways, or the file has less than it tells.
+TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
+  constexpr double kBytes = 3 * 300 * 200, kBehind = kPixels + 2 * 64 * 48, kWhite = 4000;
+  const Tags size = {{256, {Long, {300}}}, {257, {Long, {200}}}, {279, {Long, {kBytes}}}};
+  const auto with = [&](Tags more) {
+    more.insert(size.begin(), size.end());
+    return more;
+  };
+  const struct {
+    const char* name;
+    double bits;
+    Tags tags;
+    int width;
+  } kCases[] = {
+      {"whole", 8, size, 300},
+      {"larger than the picture, in 16 bits", 16, with({{279, {Long, {2 * kBytes}}}}), 300},
+      {"planes of which each is told to be as long as all", 8, with({{259, {Short, {0}}}}), 300},
+      {"planes that are longer than the file", 8, with({{259, {Short, {0}}}, {279, {Long, {1e9}}}}), 300},
+      {"two strips", 8, with({{273, {Long, {kBehind, kBehind + 90000}}}, {279, {Long, {90000, 90000}}}}), 300},
+      {"a strip of less than nothing", 8,
+       with({{273, {Long, {kBehind, kBehind}}}, {279, {Long, {90000 + 4096, 4294967296 - 90000}}}}), 0},
+      {"a strip outside", 8, with({{273, {Long, {kBehind, 2e9}}}, {279, {Long, {90000, 90000}}}}), 0},
+      {"beyond the end", 8, with({{273, {Long, {kBehind + kBytes + 1000}}}}), 0},
+  };
+  for (const auto& [name, bits, tags, width] : kCases) {
+    const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
+                                           {{271, text("Example")},
+                                            {330, kPlaceBeside},
+                                            {33421, {Short, {2, 2}}},
+                                            {33422, {Byte, {0, 1, 1, 2}}},
+                                            {50706, kVersion},
+                                            {50717, {Long, {kWhite}}}}),
+                               pictureTags(1, Colors, 3, bits, kBehind, tags),
+                               std::vector<uint8_t>(size_t(kBehind - kPixels + 2 * kBytes), 7));
+    const auto raw = VLRAWFilter::filterWithImageData(file);
+    const auto preview = raw->previewImage();
+    ASSERT_EQ(preview->extent().width, width) << name;
+    if (width && bits == 8) {
+      EXPECT_NEAR(encoded(Developed(preview).green(299, 199)), 7 / 255.0, 0.002) << name;
+    }
+    // The sensor's white is still the same.
+    EXPECT_LT(Developed(raw).largestDifference(Developed(VLRAWFilter::filterWithImageData(file))), 1e-6) << name;
+  }
+}
+
 // Cameras that were made to see gray keep what the file told of their colours.
 TEST(RAWFiles, GrayPicturesHaveNoBalance) {
   const auto numbers = [](Type type, std::initializer_list<double> shares) {

@@ -1,0 +1,75 @@
+#include "Parts.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+namespace {
+
+codexa::File partOf(TIFF* t, codexa::File file, uint32_t index) {
+  const uint64_t place = TIFFGetStrileOffset(t, index), length = TIFFGetStrileByteCount(t, index);
+  return place < file.size() ? file.subspan(place, std::min<uint64_t>(length, file.size() - place)) : codexa::File();
+}
+
+// The form that came before the one of TIFF files: it is read beyond the part's end, and may divide by zero or make a
+// vast picture. What is packed once more is unpacked like a strip of a file of its own.
+bool isOldLERC(TIFF* t, codexa::File part, uint16_t fillOrder) {
+  constexpr std::string_view kOld = "CntZImage";
+  int packed = LERC_ADD_COMPRESSION_NONE;
+  TIFFGetField(t, TIFFTAG_LERC_ADD_COMPRESSION, &packed);
+  std::vector<uint8_t> file;
+  Stream output{.output = &file};
+  if (const TIFFFile strip = openStream(output)) {
+    const auto set = [&](uint32_t tag, auto value) { TIFFSetField(strip.get(), tag, value); };
+    set(TIFFTAG_IMAGEWIDTH, static_cast<uint32_t>(kOld.size()));
+    set(TIFFTAG_IMAGELENGTH, 1);
+    set(TIFFTAG_BITSPERSAMPLE, 8);
+    set(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISBLACK);
+    set(TIFFTAG_FILLORDER, fillOrder);
+    set(TIFFTAG_COMPRESSION, packed == LERC_ADD_COMPRESSION_DEFLATE ? COMPRESSION_ADOBE_DEFLATE
+                             : packed == LERC_ADD_COMPRESSION_ZSTD  ? COMPRESSION_ZSTD
+                                                                    : COMPRESSION_NONE);
+    TIFFWriteRawStrip(strip.get(), 0, const_cast<uint8_t*>(part.data()), static_cast<tmsize_t>(part.size()));
+  }
+  std::string beginning(kOld.size(), 0);
+  Stream input{file};
+  const TIFFFile strip = openStream(input);
+  return !strip || TIFFReadEncodedStrip(strip.get(), 0, beginning.data(), std::ssize(beginning)) < 0 ||
+         beginning == kOld;
+}
+
+// JBIG's own header. Only the first of several planes would be shown.
+bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32_t height) {
+  constexpr size_t kPlanes = 2, kWidth = 4, kHeight = 8, kSize = 20;
+  if (part.size() < kSize) return false;
+  std::array<uint8_t, kSize> head;
+  std::ranges::copy(part.first(kSize), head.begin());
+  if (TIFFIsMSB2LSB(t) == (fillOrder == FILLORDER_MSB2LSB)) TIFFReverseBits(head.data(), kSize);
+  const auto number = [&](size_t at) {
+    return uint32_t{head[at]} << 24 | uint32_t{head[at + 1]} << 16 | uint32_t{head[at + 2]} << 8 | head[at + 3];
+  };
+  return head[kPlanes] == 1 && number(kWidth) <= width && number(kHeight) <= height;
+}
+
+}  // namespace
+
+bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) {
+  uint16_t compression = COMPRESSION_NONE, fillOrder = FILLORDER_MSB2LSB;
+  TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
+  TIFFGetFieldDefaulted(t, TIFFTAG_FILLORDER, &fillOrder);
+  const bool isLERC = compression == COMPRESSION_LERC, isJBIG = compression == COMPRESSION_JBIG;
+  if (fillOrder == FILLORDER_MSB2LSB && !isLERC && !isJBIG) return true;
+  // These are gone through from end to end, and thousands may be the same bytes. Looking into LERC costs time as well.
+  constexpr size_t kMostTimes = 16, kAlways = 256 << 20, kLook = 8192;
+  size_t left = std::max(kAlways, kMostTimes * file.size());
+  const uint32_t count = TIFFIsTiled(t) ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
+  for (uint32_t i = 0; i < count; i++) {
+    const codexa::File part = partOf(t, file, i);
+    const size_t cost = part.size() + (isLERC ? kLook : 0);
+    if (cost > left || (isLERC && !part.empty() && isOldLERC(t, part, fillOrder)) ||
+        (isJBIG && !fits(t, part, fillOrder, width, height)))
+      return false;
+    left -= cost;
+  }
+  return true;
+}

@@ -1,0 +1,6 @@
+// Strips and tiles say of themselves what they hold, and the libraries that unpack them believe that.
+#pragma once
+#include "Stream.h"
+
+// Whether they can be unpacked in the time and the memory of a picture. They are no larger than told here.
+bool arePartsSound(TIFF*, codexa::File, uint32_t width, uint32_t height);
