@@ -78,7 +78,7 @@ TEST(ColorScience, GivesKnownColors) {
       {"VLSkyAndGrassAdjust",
        {{"inputGrassAmount", 1}, {"inputSkyAmount", -0.8}},
        {0.2, 0.35, 0.7},
-       {0.0313, 0.1693, 0.6534}},
+       {0.0388, 0.1774, 0.6554}},
       {"VLSkyAndGrassAdjust",
        {{"inputGrassAmount", 1}, {"inputSkyAmount", 0.5}},
        {0.2, 0.35, 0.7},
@@ -94,6 +94,22 @@ TEST(ColorScience, GivesKnownColors) {
     SCOPED_TRACE(bwFormat("row %d, %s", int(&c - cases), c.filter));
     expectFlat(flat(opaque(c.color))->imageByApplyingFilter(c.filter, c.inputs), opaque(c.answer));
   }
+}
+
+// Or light clouds are dark ones, and the trees at dusk lighter than the lake.
+TEST(SkyAndGrass, KeepsWhatIsBrighterBrighter) {
+  for (const vec4 sky : {vec4{1, 1, 1, 1}, {0.6f, 0.7f, 1, 1}, {0.25f, 0.5f, 1, 1}})
+    for (const double amount : {-1.0, -0.7, -0.4, 0.5, 1.0}) {
+      const auto stops = picture(64, 1, [&](int x, int) {
+        const float light = std::exp2(float(x - 63) / 8);
+        return vec4{sky.x * light, sky.y * light, sky.z * light, 1};
+      });
+      const Picture p =
+          rendered(Renderer::GPU, stops->imageByApplyingFilter("VLSkyAndGrassAdjust", {{"inputSkyAmount", amount}}),
+                   stops->extent());
+      const auto luminance = [&](int x) { return 0.2f * p.at(x, 0).x + 0.7f * p.at(x, 0).y + 0.1f * p.at(x, 0).z; };
+      for (int x = 1; x < 64; x++) EXPECT_GT(luminance(x), luminance(x - 1)) << sky.x << " " << amount << " " << x;
+    }
 }
 
 TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {

@@ -37,7 +37,7 @@ TEST(ContrastEnhancer, StretchesBetweenTheLevels) {
 }
 
 TEST(ContrastEnhancer, GivesEachPartItsLevelsWhereverThePictureIs) {
-  const auto halves = picture(96, 96, [](int x, int y) { return gray((y < 48 ? 0.125f : 0.625f) + stripe(x) / 4); });
+  const auto halves = picture(96, 96, [](int x, int y) { return gray((y < 48 ? 0 : 0.5f) + stripe(x) / 2); });
   const auto image =
       moved(halves, 300, -1000)
           ->imageByApplyingFilter("VLContrastEnhancer",
@@ -65,6 +65,19 @@ TEST(ContrastEnhancer, FadesOutTowardsWhatIsFlat) {
       for (int x = 182; x < 360; x++) step = std::max(step, std::fabs(p.at(x, y).y - p.at(x - 1, y).y));
     EXPECT_LT(step, 0.05f) << perceptual;
   }
+}
+
+TEST(ContrastEnhancer, HidesTheStepsOfBytesInFog) {
+  const auto fog = picture(512, 320, [](int x, int y) {
+    const float encoded = std::round(130 + float(y) / 5 + float((x * 7 + y * 3) % 5) / 5) / 255;
+    return gray(std::pow((encoded + 0.055f) / 1.055f, 2.4f));
+  });
+  const Picture p =
+      rendered(Renderer::GPU, fog->imageByApplyingFilter("VLContrastEnhancer", {{"inputLocal", true}}), fog->extent());
+  float step = 0;
+  for (int y = 0; y < 320; y++)
+    for (int x = 1; x < 512; x++) step = std::max(step, std::fabs(p.at(x, y).y - p.at(x - 1, y).y));
+  EXPECT_LT(step, 0.04f);
 }
 
 TEST(Enhancers, LeaveWhatIsFlatOrEndless) {
