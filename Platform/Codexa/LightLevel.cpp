@@ -2,22 +2,22 @@
 
 #include <algorithm>
 
-static constexpr double kWhite = 203, kPQPeak = 10000, kHLGPeak = 1000;  // cd/m²
+#include "Lattix/FilmLight.h"
 
 // Some programs write the most that the curve can hold of any picture, others white beside some mean. A wrong statement
 // of so little cuts the highlights, which is worse than a white that is a little too dark.
 static bool isBelievable(const LXLightLevel& level, const Ref<LXColorSpace>& space) {
-  const double most = LXColorSpaceIsPQBased(space) ? kPQPeak : kHLGPeak;
+  const double most = LXColorSpaceIsPQBased(space) ? kLXPQPeak : kLXHLGPeak;
   return level.brightest < most && level.mean <= level.brightest &&
-         (level.brightest > kWhite || (level.brightest == kWhite && level.mean == 0));
+         (level.brightest > kLXFilmWhite || (level.brightest == kLXFilmWhite && level.mean == 0));
 }
 
 Ref<LXImage> LXImageWithLightLevel(const Ref<LXImage>& image, const LXLightLevel& level) {
   if (!image || !LXColorSpaceIsHDR(image->colorSpace()) || !isBelievable(level, image->colorSpace())) return image;
-  return LXImageCreateCopyWithHeadroom(image, static_cast<float>(level.brightest / kWhite));
+  return LXImageCreateCopyWithHeadroom(image, static_cast<float>(level.brightest / kLXFilmWhite));
 }
 
 LXLightLevel LXLightLevelForFile(const Ref<LXImage>& image) {
   if (!LXColorSpaceIsHDR(image->colorSpace())) return {};
-  return {std::min(LXImageGetHeadroomInfo(image).value_or(0) * kWhite, kPQPeak)};
+  return {std::min(double{LXImageGetHeadroomInfo(image).value_or(0)} * kLXFilmWhite, kLXPQPeak)};
 }

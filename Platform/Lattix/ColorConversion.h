@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Lattix/ColorSpace.h"
+#include "Lattix/FilmLight.h"
 
 // Bits of a function's properties().
 inline constexpr uint32_t kLXColorFunctionClampsOutput = 2;  // what lies outside the output range means nothing
@@ -112,7 +113,7 @@ using LXColorConversionSteps = std::vector<LXColorConversionStep>;
 struct LXColorConversionOptions {
   // Not 0: HLG becomes scene light times this, without the step to the light of a display.
   float hlgOpticalScale = 0;
-  float referenceWhite = 203;  // cd/m²
+  float referenceWhite = kLXFilmWhite;  // cd/m²
   // Into a space without high dynamic range, brighter light is compressed up to this many times white.
   float targetHeadroom = 1;
   float brightest = 0;  // that there is, in multiples of white; 0 for the usual 1000 cd/m², beyond which it is cut

@@ -80,7 +80,7 @@ bool addTables(const Definition& d, bool intoSpace, LXColorConversionSteps& step
 
 // The light that is to be compressed, in cd/m². Of a picture that ends at white there is none, whatever white is.
 double peakOf(const LXColorConversionOptions& options) {
-  const double white = options.referenceWhite, usual = kLXHLGPeak / 203;
+  const double white = options.referenceWhite, usual = kLXHLGPeak / kLXFilmWhite;
   if (!(options.brightest > 0 && options.brightest < usual)) return kLXHLGPeak;
   const double share = std::log(std::max<double>(options.brightest, 1)) / std::log(usual);
   return white * std::pow(kLXHLGPeak / white, share);

@@ -1,10 +1,9 @@
 // Steps on light with high dynamic range. For this layer only.
 #pragma once
 #include "Lattix/ColorConversion.h"
+#include "Lattix/FilmLight.h"
 #include "Lattix/Matrix3.h"
 
-inline constexpr double kLXPQPeak = 10000;  // cd/m²
-inline constexpr double kLXHLGPeak = 1000;
 inline constexpr double kLXHLGSystemGamma = 1.2;
 
 // Scales each pixel by gain · Y^exponent, Y being its luminance.

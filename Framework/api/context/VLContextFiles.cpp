@@ -4,6 +4,7 @@
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/PhotoCompression.h"
+#include "Lattix/FilmLight.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
@@ -241,8 +242,7 @@ static uint32_t codeFor(const VLImage& image, bool gray) {
 }
 
 static Ref<BWObject> lightLevel(float headroom) {
-  constexpr float kWhite = 203;  // candela per square metre
-  const auto most = static_cast<uint16_t>(std::min(headroom * kWhite + 0.5f, 65535.0f));
+  const auto most = static_cast<uint16_t>(std::min(headroom * kLXFilmWhite + 0.5f, 65535.0f));
   const uint8_t bytes[] = {static_cast<uint8_t>(most >> 8), static_cast<uint8_t>(most), 0, 0};
   return BWData::withBytes(bytes, sizeof bytes);
 }

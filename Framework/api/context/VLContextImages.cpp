@@ -1,4 +1,5 @@
 // Images of the 2-D graphics layer: which pixels they get, and which way they are made.
+#include "Lattix/FilmLight.h"
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
@@ -25,10 +26,10 @@ VL::PixelFormat withoutAlpha(VL::PixelFormat f) {
 
 // How much brighter than white the stored values can be.
 float mostHeadroom(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
-  constexpr float kWhite = 203;  // candela per square metre
-  if (LXColorSpaceIsPQBased(space)) return 10000 / kWhite;
-  if (LXColorSpaceIsHDR(space)) return 1000 / kWhite;
-  return LXColorSpaceUsesExtendedRange(space) && VL::format_is_float(f) ? 10000 / kWhite : 1;
+  constexpr float kPQ = kLXPQPeak / kLXFilmWhite, kHLG = kLXHLGPeak / kLXFilmWhite;
+  if (LXColorSpaceIsPQBased(space)) return kPQ;
+  if (LXColorSpaceIsHDR(space)) return kHLG;
+  return LXColorSpaceUsesExtendedRange(space) && VL::format_is_float(f) ? kPQ : 1;
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ bool get_colorspace_gamma_and_matrix(const LXColorSpace* s, double& gamma, CMatr
 ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom,
                                     float brightest) {
   const LXColorConversionOptions options{.hlgOpticalScale = hlgScale,
-                                         .referenceWhite = hlgScale != 0 ? 100.0f : 203.0f,
+                                         .referenceWhite = hlgScale != 0 ? 100.0f : kLXFilmWhite,
                                          .targetHeadroom = std::max(headroom, 1.0f),
                                          .brightest = brightest};
   ConverterArray steps;

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "Basework/Object.h"
+#include "Lattix/FilmLight.h"
 #include "color/color-space.h"
 #include "core/hash.h"
 #include "core/settings.h"
@@ -45,7 +46,8 @@ void Image::stand_on(const Image& child, Gives gives) {
 
 // Content without a headroom of its own has that of its space's transfer function.
 float Image::headroom_in(const LXColorSpace* space, float headroom) {
-  return headroom <= 1 && ColorSpace_is_HDR(space) ? 1000.0f / 203 : headroom;
+  constexpr float kUsual = kLXHLGPeak / kLXFilmWhite;
+  return headroom <= 1 && ColorSpace_is_HDR(space) ? kUsual : headroom;
 }
 
 void Image::set_light_of(LXColorSpace* own, float headroom) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "Codexa/BigEndian.h"
+
 namespace {
 
 using Bytes = std::span<const uint8_t>;
@@ -132,7 +134,7 @@ LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
 LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
   LXCodedSize all;
   while (units.size() >= 4) {
-    const size_t length = size_t{units[0]} << 24 | units[1] << 16 | units[2] << 8 | units[3];
+    const size_t length = LXBigNumber(units);
     units = units.subspan(4);
     if (length > units.size()) break;
     all.add(LXCodedSizeOfHEVCUnit(units.first(length)));

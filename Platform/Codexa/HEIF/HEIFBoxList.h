@@ -6,15 +6,12 @@
 #include <string_view>
 #include <vector>
 
+#include "Codexa/BigEndian.h"
+
 namespace heif {
 
 using Bytes = std::vector<uint8_t>;
 
-inline uint32_t number(const Bytes& b, size_t at, size_t size) {
-  uint32_t v = 0;
-  for (size_t i = 0; i < size && at + i < b.size(); i++) v = v << 8 | b[at + i];
-  return v;
-}
 inline void set(Bytes& b, size_t at, uint32_t value, size_t size) {
   for (size_t i = 0; i < size && at + i < b.size(); i++) b[at + i] = static_cast<uint8_t>(value >> 8 * (size - 1 - i));
 }
@@ -38,7 +35,7 @@ struct Boxes {
   Boxes(const Bytes& b, size_t prefixSize) : prefix(b.begin(), b.begin() + std::min(prefixSize, b.size())) {
     size_t at = prefix.size();
     while (at + 8 <= b.size()) {
-      const size_t size = number(b, at, 4);
+      const size_t size = LXBigNumber(b, at, 4);
       if (size < 8 || size > b.size() - at) break;
       all.push_back({{b.begin() + at + 4, b.begin() + at + 8}, {b.begin() + at + 8, b.begin() + at + size}});
       at += size;

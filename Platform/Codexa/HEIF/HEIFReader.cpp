@@ -2,6 +2,7 @@
 #include <string_view>
 
 #include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/BigEndian.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
@@ -21,8 +22,7 @@ constexpr uint16_t kRGB = 0, kGreenAndOrange = 8;  // what components can be bes
 
 // The block begins with the distance to its tags.
 LXTagBlock tagsOf(std::span<const uint8_t> exif) {
-  if (exif.size() < 4) return {};
-  const size_t start = size_t{4} + (uint32_t{exif[0]} << 24 | exif[1] << 16 | exif[2] << 8 | exif[3]);
+  const size_t start = size_t{4} + LXBigNumber(exif);
   return start < exif.size() ? LXReadTags(exif.subspan(start)) : LXTagBlock();
 }
 
@@ -224,7 +224,7 @@ bool LXIsHEIF(std::span<const uint8_t> f) {
                                          "mif1", "mif2", "msf1", "avif", "avis"};
   const std::string_view text(reinterpret_cast<const char*>(f.data()), std::min<size_t>(f.size(), 256));
   if (text.size() < kFirst + kBrand || text.substr(4, 4) != "ftyp") return false;
-  const size_t end = std::min<size_t>(text.size(), size_t{f[0]} << 24 | f[1] << 16 | f[2] << 8 | f[3]);
+  const size_t end = std::min<size_t>(text.size(), LXBigNumber(f));
   for (size_t at = kFirst; at + kBrand <= end; at += kBrand)
     if (at != kVersion && std::ranges::count(brands, text.substr(at, kBrand))) return true;
   return false;

@@ -4,19 +4,13 @@
 #include <numeric>
 
 #include "Basework/Digest.h"
+#include "Codexa/BigEndian.h"
 
 namespace {
 
 using Tag = LXImageMetadataTag;
 constexpr std::string_view kNoteSpace = "http://ns.adobe.com/xmp/note/", kNoteName = "HasExtendedXMP";
 constexpr size_t kDigest = 32, kPlaces = 8;  // before each part: the digest, the whole length, the place of the part
-
-uint32_t number(std::span<const uint8_t> s, size_t at) {
-  return uint32_t{s[at]} << 24 | s[at + 1] << 16 | s[at + 2] << 8 | s[at + 3];
-}
-void put(std::vector<uint8_t>& out, size_t value) {
-  for (int shift = 24; shift >= 0; shift -= 8) out.push_back(static_cast<uint8_t>(value >> shift));
-}
 
 Ref<BWData> xmpOf(Tag::Children tags) { return LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags))); }
 
@@ -31,7 +25,7 @@ std::string_view bare(std::string_view xmp) {
 void LXXMPContinuations::add(std::span<const uint8_t> s) {
   if (s.size() <= kDigest + kPlaces) return;
   const std::string digest(s.begin(), s.begin() + kDigest);
-  parts_[digest][number(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
+  parts_[digest][LXBigNumber(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
 }
 
 std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const {
@@ -80,8 +74,8 @@ LXLongXMP LXDivideXMP(const Tag::Children& tags, size_t staying, size_t mostByte
     auto& segment =
         divided.segments.emplace_back(kLXXMPContinuationSignature.begin(), kLXXMPContinuationSignature.end());
     segment.insert(segment.end(), digest.begin(), digest.end());
-    put(segment, text.size());
-    put(segment, at);
+    LXAppendBig(segment, static_cast<uint32_t>(text.size()));
+    LXAppendBig(segment, static_cast<uint32_t>(at));
     segment.insert(segment.end(), part.begin(), part.end());
   }
   return divided;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Basework/Format.h"
+#include "Codexa/BigEndian.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 
 namespace {
@@ -15,10 +16,6 @@ constexpr uint8_t kSeveralChannels = 0x80, kBaseColor = 0x40;
 
 std::string pathOf(const char* name, size_t channel) { return bwFormat("ChannelMetadata[%zu].%s", channel, name); }
 
-void put(std::vector<uint8_t>& to, int64_t number) {
-  for (int shift = 24; shift >= 0; shift -= 8) to.push_back(static_cast<uint8_t>(number >> shift));
-}
-
 }  // namespace
 
 Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t> bytes) {
@@ -27,9 +24,10 @@ Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t> bytes) {
   if (bytes.size() < kStart + kFraction * (std::size(kHeadrooms) + channels * std::size(kOfChannel))) return {};
   size_t at = kStart;
   const auto next = [&] {
-    uint32_t parts[2] = {};
-    for (size_t i = 0; i < kFraction; i++) parts[i / 4] = parts[i / 4] << 8 | bytes[at++];
-    return bwFormat("%.9g", parts[1] ? static_cast<int32_t>(parts[0]) / static_cast<double>(parts[1]) : 0);
+    const auto above = static_cast<int32_t>(LXBigNumber(bytes, at));
+    const uint32_t below = LXBigNumber(bytes, at + 4);
+    at += kFraction;
+    return bwFormat("%.9g", below ? above / static_cast<double>(below) : 0);
   };
   std::vector<std::pair<std::string, std::string>> values = {
       {"Version", "1"}, {"BaseColorIsWorkingColor", bytes[5] & kBaseColor ? "True" : "False"}};
@@ -52,9 +50,10 @@ std::vector<uint8_t> LXWriteGainMapNumbers(const Ref<LXImageMetadata>& metadata)
     const std::string text = textOf(path);
     const double value = bwDoubleFromText(text);
     whole &= !text.empty() && std::fabs(value) < kMost;
-    const int64_t parts = std::fabs(value) < 1 ? 1 << 30 : 1 << 20;
-    put(bytes, std::lround(std::fmin(std::fmax(value, -kMost), kMost) * static_cast<double>(parts)));
-    put(bytes, parts);
+    const uint32_t parts = std::fabs(value) < 1 ? 1 << 30 : 1 << 20;
+    LXAppendBig(bytes, static_cast<uint32_t>(
+                           std::lround(std::fmin(std::fmax(value, -kMost), kMost) * static_cast<double>(parts))));
+    LXAppendBig(bytes, parts);
   };
   for (const char* name : kHeadrooms) add(name);
   for (size_t channel = 0; channel < (several ? kChannels : 1); channel++)

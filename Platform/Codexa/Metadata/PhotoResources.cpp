@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "Codexa/BigEndian.h"
+
 namespace {
 
 constexpr uint16_t kPressRecord = 0x0404;
@@ -19,18 +21,13 @@ bool isLetterOrDigit(uint8_t c) { return (c | 32) >= 'a' && (c | 32) <= 'z' ? tr
 // content, the content. Names and contents are padded to an even length.
 template <class F>
 void forEachResource(std::span<const uint8_t> bytes, F f) {
-  const auto number = [&](size_t at, size_t size) {
-    size_t v = 0;
-    for (size_t i = 0; i < size; i++) v = v << 8 | bytes[at + i];
-    return v;
-  };
   while (bytes.size() >= 12) {
     const size_t sizeAt = 6 + (bytes[6] + 2) / 2 * 2;
     if (!std::ranges::all_of(bytes.first(4), isLetterOrDigit) || sizeAt + 4 > bytes.size()) return;
-    const size_t start = sizeAt + 4, size = number(sizeAt, 4);
+    const size_t start = sizeAt + 4, size = LXBigNumber(bytes, sizeAt);
     if (size > bytes.size() - start) return;
     const size_t end = std::min(start + size + size % 2, bytes.size());
-    f(Resource{static_cast<uint16_t>(number(4, 2)), bytes.first(end), bytes.subspan(start, size)});
+    f(Resource{static_cast<uint16_t>(LXBigNumber(bytes, 4, 2)), bytes.first(end), bytes.subspan(start, size)});
     bytes = bytes.subspan(end);
   }
 }

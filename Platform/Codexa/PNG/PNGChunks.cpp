@@ -8,6 +8,7 @@
 #include <string>
 
 #include "Basework/Format.h"
+#include "Codexa/BigEndian.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/PNG/Deflate.h"
@@ -20,10 +21,6 @@ constexpr size_t kMostForPeople = 4 << 20;  // of all others together
 constexpr std::string_view kXMPKeyword = "XML:com.adobe.xmp", kProfileKeyword = "Raw profile type ";
 
 std::string_view textOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
-
-uint32_t number(Bytes bytes, size_t at) {
-  return uint32_t{bytes[at]} << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
-}
 
 // Takes what stands before the next zero byte, and that.
 std::string_view takeText(Bytes& rest) {
@@ -115,7 +112,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   std::optional<Bytes> profile;                                          // the first, whatever it holds
   size_t left = kMostForPeople;                                          // to read
   for (size_t at = 8; at + 12 <= file.size();) {
-    const size_t length = number(file, at);
+    const size_t length = LXBigNumber(file, at);
     if (length > file.size() - at - 12) break;
     const std::string_view type = textOf(file.subspan(at + 4, 4));
     const Bytes content = file.subspan(at + 8, length);
@@ -124,7 +121,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     if (type == "IDAT" && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
     if (type == "cICP" && length == 4) chunks.color = content;
     if (type == "cLLI" && length == 8)
-      chunks.light = {number(content, 0) / kLXPNGLightSteps, number(content, 4) / kLXPNGLightSteps};
+      chunks.light = {LXBigNumber(content, 0) / kLXPNGLightSteps, LXBigNumber(content, 4) / kLXPNGLightSteps};
     // Some programs leave the signature that the block had in a JPEG file.
     if (type == "eXIf" && chunks.exif.empty()) chunks.exif = without(kLXExifSignature, content);
     if (type == "iCCP" && !profile) profile = content;
@@ -145,10 +142,6 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   }
   for (const auto& [keyword, text] : texts) readText(keyword, text.first, text.second, chunks);
   return chunks;
-}
-
-void LXAppendBig(std::vector<uint8_t>& to, uint32_t number) {
-  for (int shift = 24; shift >= 0; shift -= 8) to.push_back(static_cast<uint8_t>(number >> shift));
 }
 
 std::vector<uint8_t> LXPNGChunk(std::string_view type, Bytes content) {

@@ -28,4 +28,3 @@ std::optional<LXPNGChunks> LXReadPNGChunks(std::span<const uint8_t> file);
 std::vector<uint8_t> LXPNGChunk(std::string_view type, std::span<const uint8_t> content);
 // A text that holds bytes, as other programs write and read them.
 std::vector<uint8_t> LXPNGProfileChunk(std::string_view name, std::span<const uint8_t> bytes);
-void LXAppendBig(std::vector<uint8_t>& to, uint32_t number);

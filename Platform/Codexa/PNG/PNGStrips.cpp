@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "Codexa/BigEndian.h"
 #include "Codexa/PNG/Deflate.h"
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/Strips.h"

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Codexa/BigEndian.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/FileRecord.h"

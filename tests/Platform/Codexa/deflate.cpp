@@ -6,6 +6,7 @@
 
 #include <random>
 
+#include "Codexa/BigEndian.h"
 #include "Codexa/PNG/PNGChunks.h"
 
 using Bytes = std::vector<uint8_t>;

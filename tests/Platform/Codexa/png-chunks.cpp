@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "Codexa/BigEndian.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"

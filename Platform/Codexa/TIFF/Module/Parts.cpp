@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "Codexa/BigEndian.h"
+
 namespace {
 
 codexa::File partOf(TIFF* t, codexa::File file, uint32_t index) {
@@ -45,10 +47,7 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
   std::array<uint8_t, kSize> head;
   std::ranges::copy(part.first(kSize), head.begin());
   if (TIFFIsMSB2LSB(t) == (fillOrder == FILLORDER_MSB2LSB)) TIFFReverseBits(head.data(), kSize);
-  const auto number = [&](size_t at) {
-    return uint32_t{head[at]} << 24 | uint32_t{head[at + 1]} << 16 | uint32_t{head[at + 2]} << 8 | head[at + 3];
-  };
-  return head[kPlanes] == 1 && number(kWidth) <= width && number(kHeight) <= height;
+  return head[kPlanes] == 1 && LXBigNumber(head, kWidth) <= width && LXBigNumber(head, kHeight) <= height;
 }
 
 }  // namespace
