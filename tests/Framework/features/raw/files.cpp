@@ -417,6 +417,7 @@ TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
        with({{273, {Long, {kBehind, kBehind}}}, {279, {Long, {90000 + 4096, 4294967296 - 90000}}}}), 0},
       {"a strip outside", 8, with({{273, {Long, {kBehind, 2e9}}}, {279, {Long, {90000, 90000}}}}), 0},
       {"beyond the end", 8, with({{273, {Long, {kBehind + kBytes + 1000}}}}), 0},
+      {"a JPEG file of ten bytes", 8, with({{259, {Short, {7}}}, {262, {Short, {6}}}, {279, {Long, {10}}}}), 0},
   };
   for (const auto& [name, bits, tags, width] : kCases) {
     const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
