@@ -55,6 +55,9 @@ bool isGrayPicture(const LXTagDirectory& main) {
          !main.contains(kDNGVersion);
 }
 
+// Canon's, whose sensor's picture stands in a directory without a size. All others are previews.
+bool isCR2(std::span<const uint8_t> file) { return file.size() > 10 && file[8] == 'C' && file[9] == 'R'; }
+
 std::vector<codexa::Area> badAreas(Fields fields) {
   std::vector<codexa::Area> bad;
   fields.whole();  // the mosaic's phase
@@ -70,12 +73,13 @@ std::vector<codexa::Area> badAreas(Fields fields) {
 }  // namespace
 
 bool LXTIFFIsRAW(std::span<const uint8_t> file) {
-  if (file.size() > 10 && file[8] == 'C' && file[9] == 'R') return true;  // the mark of CR2
+  if (isCR2(file)) return true;
   const auto main = LXReadTags(file).main;
   return holdsSensorValues(main) || main.contains(kDNGVersion) || !sensorDirectory(file, main).empty();
 }
 
 bool LXTIFFHasOnlySensorsPicture(std::span<const uint8_t> file) {
+  if (isCR2(file)) return true;
   const auto main = LXReadTags(file).main;
   return holdsSensorValues(main) || (numberOf(main, kSubfileType) == 1 && !sensorDirectory(file, main).empty());
 }

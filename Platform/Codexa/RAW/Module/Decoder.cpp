@@ -128,20 +128,23 @@ class Decoder final : public codexa::RAWDecoder {
     take(colored.empty() ? pixels : colored.data(), width, height);
   }
 
-  // LibRaw forgets the file when it is refused memory.
+  // LibRaw forgets the file whenever something fails. Pixels that are damaged stay so.
   bool withFile(auto&& f) {
-    if (!std::exchange(isOpen_, false)) {
+    if (unpacked_.value_or(true) && !raw_.hasFile()) {
       unpacked_.reset();
       if (!raw_.open(file_)) return false;
     }
-    const bool good = f();
-    isOpen_ = true;
-    return good;
+    return f();
   }
 
+  // Its parser is another one: a damaged preview takes nothing from the picture, nor the other way round.
   const libraw_thumbnail_t& preview() {
-    withFile([&] { return raw_.imgdata.thumbnail.thumb || raw_.readPreview(); });
-    return raw_.imgdata.thumbnail;
+    if (!preview_) {
+      auto parser = std::make_unique<Parser>();
+      if (parser->open(file_)) parser->readPreview();
+      preview_ = std::move(parser);
+    }
+    return preview_->imgdata.thumbnail;
   }
 
   // LibRaw's loops end the process when they are refused a thread.
@@ -267,8 +270,8 @@ class Decoder final : public codexa::RAWDecoder {
   }
 
   codexa::File file_;
-  bool isOpen_ = true;
   Parser raw_;
+  std::unique_ptr<Parser> preview_;
   codexa::RAWShot shot_;
   LensHints lens_;
   std::array<double, 3> told_{};

@@ -17,11 +17,10 @@ bool Parser::readPreview() {
 
   const size_t colors = internal.unpacker_data.thumb_misc >> 5 & 7, pixels = size_t{preview.twidth} * preview.theight;
   if (thumb_load_raw) {
-    // It is decoded in as much room as the picture needs, with even sides, and its white would stay for that.
+    // It is decoded in as much room as the picture needs, with even sides.
     const auto even = [](ushort side) { return static_cast<ushort>(side + (side & 1)); };
-    const Replaced width(imgdata.sizes.iwidth, even(preview.twidth)),
-        height(imgdata.sizes.iheight, even(preview.theight));
-    const Replaced white(imgdata.color.maximum, imgdata.color.maximum);
+    imgdata.sizes.iwidth = even(preview.twidth);
+    imgdata.sizes.iheight = even(preview.theight);
     return (colors == 1 || colors == 3) && isGood(unpack_thumb());
   }
   if (write_thumb == &Parser::rollei_thumb) return 2 * pixels <= there && isGood(unpack_thumb());

@@ -27,6 +27,7 @@ class Parser : public LibRaw {
     file_->readHeader(false);
     return good;
   }
+  bool hasFile() const { return libraw_internal_data.internal_data.input; }
   bool readPixels(size_t tileWidth = 0) {
     constexpr size_t kMostPixelsInAByte = 1024;  // with the covered ones, of which a file can tell of any number
     if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
@@ -49,7 +50,7 @@ class Parser : public LibRaw {
       if (isLossy) setArea(*sizes, told.left_margin, told.top_margin, told.width, told.height);
     return isGood(result);
   }
-  bool readPreview();
+  bool readPreview();  // spoils the parser for the picture
   libraw_processed_image_t* develop() {
     const auto& place = libraw_internal_data.unpacker_data;
     if (is_phaseone_compressed() && place.meta_length &&

@@ -22,8 +22,10 @@ double meanDifference(const Developed& a, const Developed& b) {
   return 255 * sum / 3 / a.width / a.height;
 }
 
+const Ref<BWURL> kCamerasFile = BWURL::fileURLWithPath("/usr/share/doc/rawtran/IMG_5952.CR2");
+
 TEST(RAWFiles, ACamerasFileLooksLikeItsPreview) {
-  const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath("/usr/share/doc/rawtran/IMG_5952.CR2"));
+  const auto raw = VLRAWFilter::filterWithImageURL(kCamerasFile);
   ASSERT_EQ(raw->nativeSize().width, 3504) << "scripts/setup installs the file";
   EXPECT_EQ(raw->nativeSize().height, 2336);
   EXPECT_TRUE(raw->isLensCorrectionSupported());
@@ -35,6 +37,17 @@ TEST(RAWFiles, ACamerasFileLooksLikeItsPreview) {
   const Developed picture(raw),
       small(preview->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), true));
   EXPECT_LT(meanDifference(picture, small), 15);
+}
+
+// Its previews stand first, and are whole in most of these.
+TEST(RAWFiles, ACamerasFileWithoutItsEndHasNoPicture) {
+  const auto whole = BWData::withContentsOfFile(kCamerasFile->path());
+  ASSERT_TRUE(whole) << "scripts/setup installs the file";
+  for (const size_t length : {90'000, 500'000, 751'500, 800'000}) {
+    const auto source = LXImageSourceCreateWithData(whole->subdata(0, length));
+    EXPECT_FALSE(source && LXImageSourceCreateImageAtIndex(source, 0)) << length;
+    EXPECT_EQ(source && LXImageSourceCreateThumbnailAtIndex(source, 0), length == 800'000) << length;
+  }
 }
 
 TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
@@ -417,6 +430,7 @@ TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
        with({{273, {Long, {kBehind, kBehind}}}, {279, {Long, {90000 + 4096, 4294967296 - 90000}}}}), 0},
       {"a strip outside", 8, with({{273, {Long, {kBehind, 2e9}}}, {279, {Long, {90000, 90000}}}}), 0},
       {"beyond the end", 8, with({{273, {Long, {kBehind + kBytes + 1000}}}}), 0},
+      {"a JPEG file of ten bytes", 8, with({{259, {Short, {7}}}, {262, {Short, {6}}}, {279, {Long, {10}}}}), 0},
   };
   for (const auto& [name, bits, tags, width] : kCases) {
     const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
