@@ -130,6 +130,20 @@ Ref<VLImage> tableImage(const char* name, const Ref<BWData>& data, size_t width,
        {kVLImageAlphaOne, opaque}});
 }
 
+Ref<VLImage> tableInRows(const char* name, const Ref<BWData>& data, VLFormat format, bool opaque) {
+  const size_t pixel = VL::format_bytes_per_pixel(static_cast<VL::PixelFormat>(format)), count = data->length() / pixel;
+  if (count <= kTableRowSteps) return tableImage(name, data, count, 1, format, opaque);
+  const size_t width = kTableRowSteps + 1, rows = (count - 1) / kTableRowSteps + 1;
+  std::vector<uint8_t> folded;
+  folded.reserve(width * rows * pixel);
+  for (size_t row = 0; row < rows; ++row)
+    for (size_t i = 0; i < width; ++i) {
+      const uint8_t* entry = data->bytes() + std::min(row * kTableRowSteps + i, count - 1) * pixel;
+      folded.insert(folded.end(), entry, entry + pixel);
+    }
+  return tableImage(name, BWData::withBytes(folded.data(), folded.size()), width, rows, format, opaque);
+}
+
 Ref<VLImage> halvings(Ref<VLImage> image, int count, const VL::GeneralKernel& kernel) {
   for (; image && count > 0; --count) {
     const LXRect e = image->extent();

@@ -66,6 +66,11 @@ Ref<VLImage> inColorSpace(const Ref<VLImage>&, const Ref<LXColorSpace>&,
 // table to the caches.
 Ref<VLImage> tableImage(const char* name, const Ref<BWData>&, size_t width, size_t height, VLFormat,
                         bool opaque = true);
+// The same for one row of entries, which may be longer than a backend's textures are wide. After so many steps it goes
+// on in the next row, which begins with the entry that ends the one before: whatever two entries a kernel reads between
+// lie side by side.
+inline constexpr size_t kTableRowSteps = 16000;
+Ref<VLImage> tableInRows(const char* name, const Ref<BWData>&, VLFormat, bool opaque = true);
 
 // Applies a kernel of (sampler, vec2 size) again and again, each time to half the width and height.
 Ref<VLImage> halvings(Ref<VLImage>, int count, const VL::GeneralKernel&);

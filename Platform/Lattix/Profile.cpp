@@ -29,11 +29,27 @@ bool hasInverse(const LXColorTRCFunction& k) {
   return k.type == kLXColorTRCPower || (k.a > 0.001f && (k.type < kLXColorTRCType3 || k.c > 1e-5f || k.d <= 0));
 }
 
+// lcms2 takes a table of more than 32,767 values for an attack. Here it is read as it stands, and shortened at once.
+std::vector<float> readLongTable(const Profile& p, cmsTagSignature signature) {
+  constexpr size_t kHeader = 12;  // the type, four empty bytes and the number of values
+  std::vector<uint8_t> tag(cmsReadRawTag(p.get(), signature, nullptr, 0));
+  if (cmsReadRawTag(p.get(), signature, tag.data(), static_cast<cmsUInt32Number>(tag.size())) != tag.size()) return {};
+  if (tag.size() < kHeader || !std::equal(tag.begin(), tag.begin() + 4, "curv")) return {};
+  const size_t count = size_t{tag[8]} << 24 | size_t{tag[9]} << 16 | size_t{tag[10]} << 8 | tag[11];
+  if (count < 2 || count > (tag.size() - kHeader) / 2) return {};
+  std::vector<float> samples(count);
+  for (size_t i = 0; i < count; i++)
+    samples[i] = static_cast<float>(tag[kHeader + 2 * i] << 8 | tag[kHeader + 2 * i + 1]) / 65535;
+  return samples;
+}
+
 // The parametric form when it has an inverse, else the curve's values.
-Ref<LXColorTRC> readCurve(const cmsToneCurve* curve) {
-  if (!curve) return nullptr;
-  if (auto formula = lxFormulaOf(*curve); formula && hasInverse(formula->function())) return formula;
-  std::vector<float> samples = lxSamplesOf(*curve);
+Ref<LXColorTRC> readCurve(const Profile& p, cmsTagSignature signature) {
+  const auto* curve = lxReadTag<cmsToneCurve>(p, signature);
+  if (curve)
+    if (auto formula = lxFormulaOf(*curve); formula && hasInverse(formula->function())) return formula;
+  std::vector<float> samples = curve ? lxSamplesOf(*curve) : readLongTable(p, signature);
+  if (samples.empty()) return nullptr;
   if (!std::ranges::all_of(samples, [](float v) { return std::isfinite(v); }) || !(samples.back() > samples.front()))
     return nullptr;
   return lxCurveFromSamples(std::move(samples));
@@ -41,7 +57,7 @@ Ref<LXColorTRC> readCurve(const cmsToneCurve* curve) {
 
 // Gray profiles lead to light, or else to lightness.
 Ref<LXColorTRC> readGrayCurve(const Profile& p) {
-  const auto curve = readCurve(lxReadTag<cmsToneCurve>(p, cmsSigGrayTRCTag));
+  const auto curve = readCurve(p, cmsSigGrayTRCTag);
   if (!curve || cmsGetPCS(p.get()) != cmsSigLabData) return curve;
   std::vector<float> samples(kLXCurveSamples);
   for (size_t i = 0; i < kLXCurveSamples; i++)
@@ -64,7 +80,7 @@ bool readMatrixAndCurves(const Profile& p, LXColorSpaceDefinition& d) {
   for (int i = 0; i < 3; i++) {
     const auto* xyz = lxReadTag<cmsCIEXYZ>(p, colors[i]);
     const auto* curve = lxReadTag<cmsToneCurve>(p, curves[i]);
-    d.decode[i] = i > 0 && curve == first ? d.decode[0] : readCurve(curve);  // one curve may serve all
+    d.decode[i] = i > 0 && curve && curve == first ? d.decode[0] : readCurve(p, curves[i]);  // one may serve all
     if (!xyz || !d.decode[i]) return false;
     d.toXYZ[i] = xyz->X, d.toXYZ[3 + i] = xyz->Y, d.toXYZ[6 + i] = xyz->Z;
   }

@@ -8,6 +8,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include "Mediary/CameraCalibration.h"
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
 #include "showcase/showcase.h"
@@ -252,6 +253,29 @@ TEST_P(OnBackend, KnowsTheSamplersBehindATable) {
   expectAsInSoftware(image, source->extent(), newContext(unmanaged()));
   const Pixels pixels = computed(softwareContext(unmanaged()), image, source->extent());
   EXPECT_GE(pixels.at<float>(0, 0)[0], 0.4f);  // of 40 columns
+}
+
+// The widest textures hold a quarter of these entries.
+TEST_P(OnBackend, ReadsTablesOfAnyLength) {
+  constexpr size_t kEntries = 65536;
+  std::vector<float> curves, distances;
+  for (size_t i = 0; i < kEntries; ++i) {
+    const float place = float(i) / (kEntries - 1);
+    for (const float v : {std::sqrt(place), 1 - place, place * place}) curves.push_back(v);
+    distances.push_back(place * 0.3f);
+  }
+  const auto context = newContext(unmanaged(kVLFormatRGBAf)), software = softwareContext(unmanaged(kVLFormatRGBAf));
+  // So dark that all of it lies between the first few hundred entries.
+  const auto source = colors(40, 30);
+  const auto curved = source->imageByApplyingFilter(
+      "VLColorCurves", {{"inputCurvesData", BWData::withBytes(curves.data(), curves.size() * sizeof(float))},
+                        {"inputCurvesDomain", LXPoint{0, 200}}});
+  const auto calibration = make<RQCameraCalibrationData>(
+      RQCameraCalibrationData::Values{{{}, {40, 30}, {}, {}, {20, 15}, std::move(distances), {}}});
+  const auto bent = source->imageByApplyingFilter("VLCameraCalibrationLensCorrection",
+                                                  {{"inputRQCameraCalibrationData", calibration}});
+  for (const auto& image : {curved, bent})
+    expectAlike(computed(context, image, source->extent()), computed(software, image, source->extent()));
 }
 
 // Processors.

@@ -255,29 +255,28 @@ class VLColorCurves final : public VLFilter {
     }
     return std::isfinite(most) ? std::max(lightOf(most, space), 1.0f) : 0;
   }
-  // As pixels. A picture has room for so many of them in a row; longer curves are read at fewer steps.
-  std::vector<uint16_t> entries() const {
-    constexpr size_t kMost = 32768;
-    const size_t steps = std::min(count(), kMost) - 1;
+  Ref<BWData> entries() const {
     std::vector<uint16_t> halves;
-    for (size_t i = 0; i <= steps; ++i) {
-      const double place = double(i * (count() - 1)) / double(steps);
-      for (size_t k = 0; k < 3; ++k) halves.push_back(PixwayHalfFromFloat(valueAt(place, k)));
+    halves.reserve(4 * count());
+    for (size_t i = 0; i < count(); ++i) {
+      for (size_t k = 0; k < 3; ++k) halves.push_back(PixwayHalfFromFloat(valueAt(double(i), k)));
       halves.push_back(kPixwayHalfOne);
     }
-    return halves;
+    return BWData::withBytes(halves.data(), halves.size() * sizeof(uint16_t));
   }
   Ref<VLImage> output() override {
     Ref<LXColorSpace> space;
     if (!inputImage || !checkInputs() || !readSpace("VLColorCurves", inputColorSpace.object(), space)) return nullptr;
-    const auto halves = entries();
-    const size_t count = halves.size() / 4;
-    const auto table = tableImage("VLColorCurves", BWData::withBytes(halves.data(), halves.size() * sizeof(uint16_t)),
-                                  count, 1, kVLFormatRGBAh);
-    const double n = double(count), unit = unitOf(n);
+    const auto table = tableInRows("VLColorCurves", entries(), kVLFormatRGBAh);
+    const LXRect pixels = table->extent();
+    const double last = double(count()) - 1, unit = unitOf(pixels.width);
     return inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) {
-      return onStraightColorUpTo(brightest(image->contentHeadroom(), space), image, VL::_colorcurves,
-                                 {table, inputCurvesDomain, vec((n - 1) * unit, 0.5 * unit)});
+      const double light = brightest(image->contentHeadroom(), space);
+      if (pixels.height > 1)
+        return onStraightColorUpTo(light, image, VL::_longcolorcurves,
+                                   {table, inputCurvesDomain, vec(last, unit, unitOf(pixels.height))});
+      return onStraightColorUpTo(light, image, VL::_colorcurves,
+                                 {table, inputCurvesDomain, vec(last * unit, 0.5 * unit)});
     });
   }
 };

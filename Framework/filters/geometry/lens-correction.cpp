@@ -90,9 +90,9 @@ class VLCameraCalibrationLensCorrection final : public VLFilter {
 
     const auto [center, reach] = centerFor(calibration, e);
     const Lens lens{table, count, center, reach};
-    const auto entries = tableImage("VLCameraCalibrationLensCorrection", table, count, 1, kVLFormatLf);
-    const Region region = [lens](int input, const LXRect& r) {
-      return input == 0 ? lens.regionOf(r) : LXRect{0, 0, double(lens.count), 1};
+    const auto entries = tableInRows("VLCameraCalibrationLensCorrection", table, kVLFormatLf);
+    const Region region = [lens, all = entries->extent()](int input, const LXRect& r) {
+      return input == 0 ? lens.regionOf(r) : all;
     };
     return withPictureIn(e, inputImage,
                          kernelImage(VL::_radialLensDistortion, LXRectInfinite, region,

@@ -109,6 +109,29 @@ TEST_P(ColorProfiles, MayHaveACurveForEachChannel) {
     }
 }
 
+// As many as there are 16-bit codes, or nearly.
+TEST_P(ColorProfiles, MayHaveCurvesOfAnyLength) {
+  const auto display = [](size_t entries) {
+    std::vector<uint16_t> table(entries);
+    for (size_t i = 0; i < entries; ++i) {
+      const double code = double(i) / double(entries - 1);
+      table[i] = uint16_t(65535 * (0.9 * std::pow(code, 2.1) + 0.1 * code) + 0.5);
+    }
+    const auto curve = [&] { return cmsBuildTabulatedToneCurve16(nullptr, cmsUInt32Number(entries), table.data()); };
+    return displayWith({curve(), curve(), curve()});
+  };
+  const auto brief = display(4096), full = display(65530);
+  ASSERT_TRUE(full);
+  Pixels ramp(256, 1, kVLFormatRGBA8), want = ramp, got = ramp;
+  for (size_t i = 0; i < ramp.bytes.size(); ++i) ramp.bytes[i] = i % 4 == 3 ? 255 : uint8_t(i / 4 * (i % 4 + 1));
+  want.render(context, ramp.image({{kVLImageColorSpace, brief}}), {}, sRGB);
+  got.render(context, ramp.image({{kVLImageColorSpace, full}}), {}, sRGB);
+  EXPECT_LE(stepsApart(got, want), 1);
+  want.render(context, ramp.image({{kVLImageColorSpace, sRGB}}), {}, brief);
+  got.render(context, ramp.image({{kVLImageColorSpace, sRGB}}), {}, full);
+  EXPECT_LE(stepsApart(got, want), 1);
+}
+
 TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
   const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
   Pixels ramp(256, 1, kVLFormatL8), got(256, 1, kVLFormatRGBA8), color(1, 1, kVLFormatRGBA8);

@@ -38,6 +38,26 @@ TEST(BothRenderers, ReadEveryFormat) {
   }
 }
 
+// Also where the code for 0 is another number, and where colours are luma and chroma.
+TEST(BothRenderers, StoreWhatIsNoNumberAsBlack) {
+  const auto plain = [](float v) {
+    return floatPixels(8, 8, [=](size_t, size_t) { return RGBA{v, v, v, 1}; }).image();
+  };
+  const auto none = plain(NAN), black = plain(0);
+  for (const auto& context : {VLContext::context(), software()}) {
+    const int count = forEachFormat([&](Kind kind, VL::PixelFormat format) {
+      Memory got(kind, format, 8, 8), want(kind, format, 8, 8);
+      if (kind == Kind::PixelBuffer || VL::format_is_float(format) || !got.destination()) return false;
+      const LogCapture refusals;
+      if (!render(context, black, want.destination()).empty()) return false;
+      EXPECT_EQ(render(context, none, got.destination()), "");
+      Samples{format}.expectSame(got.planes, want.planes, 0);
+      return true;
+    });
+    EXPECT_GT(count, 80);
+  }
+}
+
 TEST(BothRenderers, SayWhenTheyCantWriteAFormat) {
   const LogCapture refusals;
   Memory memory(Kind::Surface, VL::kVLFormatARGB10WideLinear, 8, 8);

@@ -64,6 +64,11 @@ TEST(Lookups, MapColors) {
     fine[i] = i % 3 == 0 ? v * v : i % 3 == 1 ? 1 - v : v;
   }
   expectColor(filtered("VLColorCurves", {{"inputCurvesData", dataOf(fine)}}, 0.2, 0.4, 0.6), 0.04, 0.6, 0.6);
+  // Here only a few of them count.
+  for (size_t i = 0; i < fine.size(); i++) fine[i] = i < 3 * 10 ? float(i / 3 * (i / 3)) / 100 : 1;
+  expectColor(filtered("VLColorCurves", {{"inputCurvesData", dataOf(fine)}, {"inputCurvesDomain", LXPoint{0, 6553.5}}},
+                       0.1, 0.4, 0.3),
+              0.01, 0.16, 0.09);
 }
 
 // Gradients and shadings longer than any texture look like short ones.

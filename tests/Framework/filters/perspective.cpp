@@ -350,7 +350,17 @@ TEST(LensCorrection, MovesPixelsAlongTheirRaysByItsTable) {
         corrected(places(extent), calibration(), true), extent, [&](LXPoint p) { return center + (p - center) * 0.8; },
         extent);
   }
+  // The same with more entries than a row of pixels can hold.
   const auto image = places();
+  const std::vector<float> table = calibration()->values()[5];
+  std::vector<float> fine;
+  for (size_t i = 0; i + 1 < table.size(); ++i)
+    for (int part = 0; part < 5000; ++part) fine.push_back(std::lerp(table[i], table[i + 1], float(part) / 5000));
+  fine.push_back(table.back());
+  const LXRect all = image->extent();
+  const Picture coarse = rendered(corrected(image, calibration(), false), all);
+  expectPicture(corrected(image, calibration(fine), false), all, [&](int x, int y) { return coarse.at(x, y); }, 1e-2f);
+
   EXPECT_EQ(corrected(image, calibration({0.5f}), false), image);
   EXPECT_EQ(corrected(image, calibration({}), false), image);
   EXPECT_FALSE(image->imageByApplyingFilter("VLCameraCalibrationLensCorrection"));
