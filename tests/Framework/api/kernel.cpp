@@ -262,6 +262,28 @@ TEST(BlendKernel, LeavesWhiteThatBlackBurns) {
   }
 }
 
+// Paper that was made gray, or whose hues were turned, is white but for the last digits. So is black beside black.
+TEST(BlendKernel, LeavesBlackAndWhiteThatFiltersHaveMade) {
+  const auto white = VL::picture(4, 4, [](int, int) { return vec4{1, 1, 1, 1}; });
+  const auto black = VL::picture(4, 4, [](int, int) { return vec4{0, 0, 0, 1}; });
+  const struct {
+    Ref<VLBlendKernel> kernel;
+    Ref<VLImage> fore, back;
+  } cases[] = {{VLBlendKernel::colorBurn(), black, white},
+               {VLBlendKernel::vividLight(), black, white},
+               {VLBlendKernel::colorDodge(), white, black},
+               {VLBlendKernel::vividLight(), white, black},
+               {VLBlendKernel::divide(), black, black}};
+  for (const auto& c : cases)
+    for (const char* filter : {"VLPhotoEffectTonal", "VLHueAdjust", "VLVibrance"}) {
+      SCOPED_TRACE(c.kernel->name() + " over " + filter);
+      const float tone = c.back == white;
+      const auto paper = c.back->imageByApplyingFilter(filter, BWDictionary::of({}));
+      VL::expectPicture(c.kernel->applyWithForeground(c.fore, paper), {0, 0, 4, 4},
+                        [=](int, int) { return vec4{tone, tone, tone, 1}; });
+    }
+}
+
 using K = VLBlendKernel;
 constexpr Ref<K> (*kBlends[])() = {K::componentAdd,    K::componentMultiply,
                                    K::componentMin,    K::componentMax,
