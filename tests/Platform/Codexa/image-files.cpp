@@ -227,6 +227,14 @@ TEST(ImageFiles, HEIFSuitsOtherPrograms) {
   }
 }
 
+TEST(ImageFiles, HEIFHoldsLongStrips) {
+  for (const auto& [width, height] : {std::pair{9000, 1}, {31, 9000}}) {
+    const auto image = picture(kRGB8, width, height);
+    const auto source = LXImageSourceCreateWithData(written(kLXImageTypeHEIC, image));
+    EXPECT_LE(largestDifference(image, LXImageSourceCreateImageAtIndex(source, 0)), 0.1) << width;
+  }
+}
+
 TEST(ImageFiles, TellHowThePictureStands) {
   for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC})
     for (int orientation = 1; orientation <= 8; orientation++) {
