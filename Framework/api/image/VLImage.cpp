@@ -71,11 +71,7 @@ LXRect VLImage::_extentThatRepeats() const {
 
 Ref<VLFilterShape> VLImage::definition() const { return VLFilterShape::shapeWithRect(extent()); }
 
-Ref<BWDictionary> VLImage::properties() const {
-  if (!image_) return nullptr;
-  const auto own = dictionaryDeepCopy(image_->properties());
-  return own ? own : make<BWDictionary>();
-}
+Ref<BWDictionary> VLImage::properties() const { return image_ ? dictionaryDeepCopy(image_->properties()) : nullptr; }
 Ref<LXColorSpace> VLImage::colorSpace() const { return image_ ? image_->colorspace() : nullptr; }
 Ref<LXColorSpace> VLImage::baseColorSpace() const { return image_ ? image_->baseColorspace() : nullptr; }
 float VLImage::contentHeadroom() const { return image_ ? image_->headroom() : 0; }

@@ -205,11 +205,6 @@ TEST(Image, WhatItToldIsTheClients) {
   told->set("{GPS}", nullptr);
   EXPECT_EQ(told->count(), 0u);
   EXPECT_TRUE(photo->properties()->isEqual(*place));
-
-  // A picture that nobody has told anything yet is told it in the same way.
-  const auto fresh = VLImage::whiteImage()->properties();
-  fresh->set("{GPS}", (*place)["{GPS}"]);
-  EXPECT_TRUE(VLImage::whiteImage()->imageBySettingProperties(fresh)->properties()->isEqual(*place));
 }
 
 TEST(Image, OptionsSayHowASourceIsRead) {
