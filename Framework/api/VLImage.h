@@ -149,8 +149,8 @@ class VLImage : public BWObject {
 
   // Where it has pixels, in whole ones. Infinite for a colour or a clamped image.
   LXRect extent() const;
-  Ref<VLFilterShape> definition() const;  // the same as a shape
-  Ref<BWDictionary> properties() const;
+  Ref<VLFilterShape> definition() const;     // the same as a shape
+  Ref<BWDictionary> properties() const;      // a copy to change and hand back; nil where there are none
   Ref<LXColorSpace> colorSpace() const;      // nil when it isn't known to be in one
   Ref<LXColorSpace> baseColorSpace() const;  // that of the source, if need be
   float contentHeadroom() const;             // 1 is standard range, 0 not known
