@@ -209,9 +209,9 @@ class VLMorphologyRectangle : public VLFilter {
  public:
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputWidth, .type = Integer, .def = 5, .min = 1, .sliderMin = 1, .sliderMax = 49, .identity = 1,
-           .about = "The rectangle's width in pixels; an even one counts as the odd one above.");
+           .about = "The rectangle's width in pixels; an even one counts as the odd one above, but 2 as 1.");
   VL_INPUT(BWNumber, inputHeight, .type = Integer, .def = 5, .min = 1, .sliderMin = 1, .sliderMax = 49, .identity = 1,
-           .about = "The rectangle's height in pixels; an even one counts as the odd one above.");
+           .about = "The rectangle's height in pixels; an even one counts as the odd one above, but 2 as 1.");
 
   bool isIdentity() override {
     return truncated(inputWidth->doubleValue()) <= 2 && truncated(inputHeight->doubleValue()) <= 2;
