@@ -16,7 +16,8 @@ inline constexpr const char* kVLContextOutputPremultiplied = "output_premultipli
 // software renderer, which leaves to the device what has more than 512 x 512 pixels, and what has processors or
 // textures in it.
 inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer";
-// True for the device or no context at all, false for OpenGL.
+// True for the device or no context at all, false for OpenGL. OpenGL and OpenCL leave to the device what reads pictures
+// larger than their textures as a whole.
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";
 // An LXLContext whose textures an OpenGL context shall know, when it is made without one.
 inline constexpr const char* kVLContextOpenGLShareContext = "share_context";

@@ -340,6 +340,23 @@ TEST_P(OnBackend, FadesTheEdgesOfSourcesNoMoreThanOthers) {
   expectAsInSoftware(half->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3}), {-2, -2, 44, 20}, context);
 }
 
+// Each pixel needs both ends of a picture that is longer than the backend's textures; the device's hold it.
+TEST_P(OnBackend, ReadsLongPicturesAllOver) {
+  constexpr double kLength = 17000;
+  const auto source = colors(size_t(kLength), 3);
+  const auto folded = VLKernel::kernelWithString(R"(
+    kernel vec4 folded(sampler s, float end) {
+      vec2 at = destCoord();
+      return 0.5 * (sample(s, samplerTransform(s, at)) + sample(s, samplerTransform(s, vec2(end - at.x, at.y))));
+    })");
+  const auto all = [=](int, LXRect) { return source->extent(); };
+  const auto context = newContext(unmanaged());
+  expectAsInSoftware(folded->applyWithExtent(source->extent(), all, {source, kLength}), {0, 0, 300, 3}, context);
+  expectAsInSoftware(
+      source->imageByApplyingFilter("VLAreaHistogram", {{"inputExtent", VLVector::vectorWithLXRect(source->extent())}}),
+      {0, 0, 64, 1}, context);
+}
+
 TEST_P(OnBackend, KeepsIntermediatesInEveryWorkingFormat) {
   const auto image = recipeOfSeveralPrograms(64, 40);
   for (const VL::PixelFormat working : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBAf}) {

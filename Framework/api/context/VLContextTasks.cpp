@@ -129,6 +129,18 @@ static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) 
   return VL::QuarnContext::QRNShadow(context);
 }
 
+// The device's context, for a render that reads more of a picture at once than the textures of OpenCL or OpenGL hold.
+// The device's are larger, but it has none of a client's.
+static Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& to) {
+  if (context.type() != VL::Type::CLContext && context.type() != VL::Type::GLContext) return nullptr;
+  const VL::Type kind = to._internalRenderDestination()->type();
+  if (kind != VL::Type::RenderToBitmap && kind != VL::Type::RenderToSurface) return nullptr;
+  bool readsTextures = false;
+  VL::GraphObject::traverse_unique(
+      &image, [&](const VL::Image* at, int32_t) { readsTextures |= at->type() == VL::Type::TextureImage; });
+  return readsTextures ? nullptr : VL::QuarnContext::QRNShadow(context);
+}
+
 namespace {
 
 // For one render, in its turn.
@@ -181,10 +193,14 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   };
   const auto render = [&] {
     _renderInTurn([&] {
-      if (const Ref<VL::Context> shadow = shadowFor(*context_, *image->_internalRepresentation()))
+      const VL::Image& recipe = *image->_internalRepresentation();
+      const auto renderInsteadOn = [&](const Ref<VL::Context>& shadow) {
         make<VLContext>(shadow)->_renderInTurn([&] { renderOn(shadow); });
-      else
-        renderOn(context_);
+      };
+      if (const Ref<VL::Context> shadow = shadowFor(*context_, recipe)) return renderInsteadOn(shadow);
+      renderOn(context_);
+      if (task && task->outgrowsTextures)
+        if (const Ref<VL::Context> wider = widerContextFor(*context_, recipe, *destination)) renderInsteadOn(wider);
     });
     if (task) task->compilePrepared();  // while others may render
     return task && task->error().empty();

@@ -42,6 +42,10 @@ class RenderTask final : public Object {
   std::vector<Ref<MainProgram>> prepared;
   void compilePrepared();
 
+  // It failed before it had changed anything, since it reads more of a picture at once than the backend's textures
+  // hold.
+  bool outgrowsTextures = false;
+
   void raise(std::string error) { error_ = std::move(error); }
   const std::string& error() const { return error_; }
   void addTileTask(Ref<TileTask>);  // nothing once there is an error

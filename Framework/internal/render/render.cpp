@@ -93,6 +93,7 @@ class JoinedTask {
   // False after a part that has failed, which is the result then.
   bool add(const Ref<RenderTask>& part) {
     if (!task || !part->error().empty()) {
+      if (task) part->outgrowsTextures = false;  // others have changed the destination
       task = part;
     } else {
       for (const Ref<TileTask>& tile : part->tiles()) task->addTileTask(tile);

@@ -49,6 +49,7 @@ class Tiling {
   Ref<ProgramNode> onlyProgram_;  // with its regions, where one tile is all
   SharedResults shared_;
   bool eatsSources_ = false;
+  bool outgrowsTextures_ = false;  // of the last tile that was looked at
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -155,8 +156,10 @@ Ref<ProgramNode> Tiling::program_graph_if_renderable(const LXRect& tile, std::st
     return nullptr;
   }
   const uint64_t load = record_regions(*program, tile);
+  outgrowsTextures_ = load == kImpossibleLoad;
   if (!fits(*program, tile, load)) {
-    refusal = bwFormat("memory requirement of %llu too big", load);
+    refusal = outgrowsTextures_ ? "it reads more of a picture at once than textures hold"
+                                : bwFormat("memory requirement of %llu too big", load);
     return nullptr;
   }
   return program;
@@ -199,8 +202,10 @@ void Tiling::cut(const LXRect& tile) {
       shared_.expect(*program);
     return;
   }
-  if (std::max(tile.width, tile.height) < tile_policy::kSmallestSide)
+  if (std::max(tile.width, tile.height) < tile_policy::kSmallestSide) {
+    task_.outgrowsTextures = outgrowsTextures_;
     return task_.raise(bwFormat("Failed to render part of the image because %s", refusal));
+  }
   for (const LXRect& half : tile_policy::halves(tile)) cut(half);
 }
 
@@ -242,7 +247,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   if (tiling.eatsSources()) return nullptr;
   tiling.render();
   context->texture_manager().purge_intermediates(0);
-  if (!task->error().empty() && !context->abortflag()) log_missing_pixels(*task);
+  if (!task->error().empty() && !task->outgrowsTextures && !context->abortflag()) log_missing_pixels(*task);
   if (!request.isPart) dump_program_graph_post(*task);
   return task;
 }
