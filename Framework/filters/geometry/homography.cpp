@@ -105,6 +105,14 @@ double halved(double scale) {
   return std::exp2(std::clamp(std::ceil(std::log2(scale) + 0.2), kMost, 0.0));
 }
 
+// An intermediate of a picture whose edge goes on for ever. Near a horizon a warp reads without bounds, which no memory
+// holds: so the edge goes on from what is stored.
+Ref<VLImage> storedUpToItsEdge(const Ref<VLImage>& image) {
+  const LXRect picture = image->_extentThatRepeats();
+  if (LXRectIsInfinite(picture)) return image->_imageByRenderingToIntermediate();
+  return image->imageByCroppingToRect(picture)->_imageByRenderingToIntermediate()->imageByClampingToRect(picture);
+}
+
 Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(by.x, by.y));
 }
@@ -132,8 +140,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     const double x = halved(longest.x), y = halved(longest.y);
     if ((x == 1 && y == 1) || isSampledNearest(source)) return warped(image, toSource, origin);
     const auto smaller = image->imageByApplyingTransform({x, 0, 0, y, -origin.x * x, -origin.y * y}, true);
-    return warped(smaller->_imageByRenderingToIntermediate(), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource),
-                  {});
+    return warped(storedUpToItsEdge(smaller), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource), {});
   };
   const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
   if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));

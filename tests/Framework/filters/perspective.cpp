@@ -134,6 +134,21 @@ TEST(PerspectiveFilters, ShowAllThatASmallPixelCovers) {
   }
 }
 
+// The horizon of this card passes beside it, yet within its extent.
+TEST(PerspectiveFilters, ReduceAPlainCardWhoseHorizonIsNear) {
+  const auto card = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 300, 210});
+  const Ref<BWDictionary> leaning = {{"inputBottomLeft", LXPoint{40, 102}},
+                                     {"inputBottomRight", LXPoint{87, 104}},
+                                     {"inputTopRight", LXPoint{67, 135}},
+                                     {"inputTopLeft", LXPoint{37, 148}}};
+  for (const Renderer renderer : kRenderers) {
+    const Picture p =
+        rendered(renderer, card->imageByApplyingFilter("VLPerspectiveTransform", leaning), {36, 100, 52, 50});
+    EXPECT_NEAR(p.at(55, 120).x, 1, 1e-3) << nameOf(renderer);
+    EXPECT_EQ(p.at(85, 145).w, 0) << nameOf(renderer);
+  }
+}
+
 TEST(PerspectiveFilters, TileAFloorUpToItsHorizon) {
   const auto floor = places()->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
   EXPECT_TRUE(LXRectIsInfinite(floor->extent()));
