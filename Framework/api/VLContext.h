@@ -55,9 +55,10 @@ class VLContext : public BWObject {
                                           const Ref<LXLContext>& shared = nullptr);
 
   // The pixels that the bounds cover, which are rounded down to whole ones; the topmost row first. With negative row
-  // bytes the address is that of the topmost row, and the others lie before it. The memory stays untouched, with a
-  // message in the log, when the format, the colour space or the row bytes won't do. Without a colour space, values are
-  // those of the working space.
+  // bytes the address is that of the topmost row, and the others lie before it. What an image doesn't cover of them
+  // becomes clear, but one that lies wholly beside them leaves the memory untouched: clear it first if it is used
+  // again. So it stays, with a message in the log, when the format, the colour space or the row bytes won't do. Without
+  // a colour space, values are those of the working space.
   void render(const Ref<VLImage>&, void* bitmap, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
               const Ref<LXColorSpace>&);
   // The bounds address the same pixels of the buffer as of the image.
