@@ -44,7 +44,7 @@ Ref<RenderTask> RenderToQRNTexture::render(const Ref<Image>& image, const Ref<Co
     return render_to_texture(image, *gpu, texture_->pixelFormat());
   if (commandBuffer_ || !texture_->plexa())
     return RenderTask::failed("Render to Quarn texture requires a Quarn-backed VLContext.");
-  return image_render_to_surface(context, image, image->extent(), texture_->plexa(), this);
+  return image_render_to_surface(context, image, renderRectangle(*image), texture_->plexa(), this);
 }
 
 RenderToQRNTextureProvider::RenderToQRNTextureProvider(Provider p, Ref<QRNCommandBuffer> commands, ISize size,

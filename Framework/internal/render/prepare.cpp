@@ -9,6 +9,7 @@
 #include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "image/switch-image.h"
+#include "render/crop-pruning.h"
 #include "render/graph-print.h"
 #include "render/many-pictures.h"
 #include "render/output-image.h"
@@ -100,6 +101,7 @@ void build_nodes(Context& context, const Image* image, const OutputRequest& requ
 
 Ref<Node> optimized(Context& context, Ref<Node> root, const Image& image, const OutputRequest& request) {
   root = AffineNode::resample(std::move(root), request.transform, {.edge = image.edge(), .asked = request.rect}, false);
+  root = prune_crops(std::move(root), request.rect);
   const bool sourcesDecode = context.supports_sRGB_texture_for_format(kVLFormatRGBA8, Context::kSRGBRead) ||
                              context.supports_sRGB_texture_for_format(kVLFormatBGRA8, Context::kSRGBRead);
   if (VL_INPUT_SRGB_TEXTURES() == 2 && sourcesDecode) prune_input_srgb(context, root.get());

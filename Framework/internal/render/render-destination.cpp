@@ -83,7 +83,7 @@ static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Co
 
   const Ref<Image> moved =
       make<AffineImage>(image, Affine(1, 0, 0, 1, -static_cast<double>(r.x), -static_cast<double>(r.y)));
-  const Ref<RenderTask> task = image_render_to_surface(context, moved, moved->extent(), pixels, to);
+  const Ref<RenderTask> task = image_render_to_surface(context, moved, renderRectangle(*moved), pixels, to);
   if (!task->error().empty() || task->waitUntilCompleted()) return task;
   const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "convert_YCC444_to_420", 29);
   if (CopyYCC444ToPlanes(pixels, surface, r.x, r.y) != kPlexaSuccess) {

@@ -165,7 +165,7 @@ void clear_around(const Bitmap& bitmap, const LXRect& rect, const LXRect& covere
 Ref<RenderTask> image_render(const char* name, const Ref<Context>& context, const Ref<Image>& image,
                              const RenderDestination* destination, const PixelMemory& memory,
                              const std::function<bool()>& set_destination) {
-  OutputRequest request{.name = name, .rect = image->extent(), .destination = destination, .memory = memory};
+  OutputRequest request{.name = name, .rect = renderRectangle(*image), .destination = destination, .memory = memory};
   return run(context, image, request, set_destination);
 }
 

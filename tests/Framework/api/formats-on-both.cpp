@@ -148,6 +148,26 @@ TEST(BothRenderers, WriteEveryFormatFromEveryFormOfProgram) {
   }
 }
 
+// As the same pictures in a frame that is full. They begin in black, like what is clear, lest chroma tell the two
+// apart.
+TEST(BothRenderers, WritePicturesThatBeginBetweenPixelsWhereTheyLie) {
+  const auto moved = colors(37, 19)
+                         ->imageByCroppingToRect({4, 4, 33, 15})
+                         ->imageByCompositingOverImage(VLImage::blackImage()->imageByCroppingToRect({0, 0, 37, 19}))
+                         ->imageByApplyingTransform({1, 0, 0, 1, 3.6, 1.4});
+  for (const auto& context : {VLContext::context(), software()})
+    forEachFormat([&](Kind kind, VL::PixelFormat format) {
+      Memory alone(kind, format, 30, 14), full(kind, format, 30, 14);
+      if (kind == Kind::PixelBuffer || !alone.destination()) return false;
+      for (const auto& [memory, image] : {std::pair{&alone, VLImage::clearImage()},
+                                          {&alone, moved},
+                                          {&full, moved->imageByCompositingOverImage(VLImage::clearImage())}})
+        EXPECT_EQ(render(context, image, memory->destination()), "");
+      Samples{format}.expectSame(alone.planes, full.planes);
+      return true;
+    });
+}
+
 // Pixels that share their chroma may lie in two runs of a row, two bands of rows, or two tiles.
 TEST(BothRenderers, ShareChromaInLargePictures) {
   const auto cpu = software();

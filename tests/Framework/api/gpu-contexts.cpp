@@ -156,6 +156,29 @@ TEST(Textures, AreWrittenAndRead) {
   expectRendered(context, halved(halved(image)), kWidth, kHeight, half(half(plain({1, 0, 0, 1}))));
 }
 
+TEST(Textures, ShowPicturesThatBeginBetweenPixelsWhereTheyLie) {
+  const auto moved = VL::testPicture()->imageByApplyingTransform({1, 0, 0, 1, 3.6, 1.4});
+  for (const auto& context : {exactContext(), softwareContext(exactOptions())}) {
+    const auto alone = newSurface(), full = newSurface();
+    const auto write = [&](const Ref<VLImage>& image, const Ref<Plexa>& surface) {
+      context->startTaskToRender(image, VLRenderDestination::withQRNTexture(textureOver(surface)))
+          ->waitUntilCompleted();
+    };
+    write(moved, alone);
+    write(moved->imageByCompositingOverImage(VLImage::clearImage()), full);
+    expectSurface(
+        alone,
+        [&](int x, int y) {
+          vec4 c{};
+          std::memcpy(
+              &c, static_cast<const char*>(PlexaGetBaseAddress(full)) + y * PlexaGetBytesPerRow(full) + x * sizeof c,
+              sizeof c);
+          return c;
+        },
+        false);
+  }
+}
+
 TEST(Textures, AreTimedWithoutWaitingForTheClientsCommands) {
   const VL::SettingOverride file("VL_LOG_FILE", "oslog"), tree("VL_PRINT_TREE", "dump-timing");
   const LogCapture log;

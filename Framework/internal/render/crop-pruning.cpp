@@ -1,0 +1,34 @@
+#include "render/crop-pruning.h"
+
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/crop-node.h"
+
+namespace VL {
+
+// Whether each pixel is made of the one in its place, or where an exact transform has it, and no other node reads them.
+static bool passes_pixels_on(const Node& node) {
+  const Type t = node.type();
+  const bool stored = !node.has_program() || t == Type::NoopNode || t == Type::ProcessorNode ||
+                      t == Type::ConvertNode || t == Type::GeneralKernelNode;
+  return node.child_count() == 1 && !stored && !node.isMultiUse() && (!node.is_warp() || is_exact_affine(&node));
+}
+
+Ref<Node> prune_crops(Ref<Node> root, const LXRect& asked) {
+  Node* above = nullptr;
+  LXRect region = asked;
+  for (Node* node = root.get(); node && passes_pixels_on(*node);) {
+    const auto* crop = object_cast<CropNode>(node);
+    if (crop && crop->keeps_whole_pixels() && LXRectContainsRect(crop->rect(), region)) {
+      const Ref<Node> below(node->child(0));
+      above ? above->set_child(below, 0) : void(root = below);
+      node = below.get();
+      continue;
+    }
+    region = node->region_of_child(region, 0);
+    above = node;
+    node = node->child(0);
+  }
+  return root;
+}
+
+}  // namespace VL
