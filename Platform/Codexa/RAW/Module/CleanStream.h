@@ -32,6 +32,9 @@ class CleanStream final : public LibRaw_buffer_datastream {
     top_ = on ? static_cast<const char*>(__builtin_frame_address(0)) : nullptr;
     steps_ = 0;
   }
+  // Of a lossy tile LibRaw has 64 values at once, and where each pixel takes several of them it would go on into its
+  // own tables: pixels would tell where these lie in memory.
+  void refuseLossyTiles(bool on) { refusesLossy_ = on; }
   // On any thread: whatever is asked for from now on ends the work.
   void refuse() { refuses_ = true; }
   // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
@@ -61,6 +64,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
       std::memset(to, 0xFF, size * given);
       return static_cast<int>(given);
     }
+    if (refusesLossy_ && size == 2 && count == 2 && beginsLossyFrame(static_cast<const uint8_t*>(to)))
+      throw LIBRAW_EXCEPTION_IO_CORRUPT;
     if (const size_t bytes = size * count; bytes <= 4) {
       std::memmove(&latest_[0], &latest_[0] + bytes, latest_.size() - bytes);
       std::memcpy(&latest_[0] + latest_.size() - bytes, to, bytes);
@@ -106,6 +111,10 @@ class CleanStream final : public LibRaw_buffer_datastream {
   void noteEnd() {
     if (leftBehindEnd_-- == 0) throw LIBRAW_EXCEPTION_IO_EOF;
   }
+  // A tile's markers are read together with their lengths.
+  static bool beginsLossyFrame(const uint8_t* marker) {
+    return marker[0] == 0xFF && (marker[1] == 0xC0 || marker[1] == 0xC1);
+  }
   // If a file tells the colours of a six by six mosaic, but not these sides, LibRaw reads them without an end, over all
   // that it has in memory.
   bool isListOfColors() const {
@@ -127,7 +136,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   static constexpr size_t kMostBehindEnd = 1 << 16;
   void* const* memory_ = nullptr;
   size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX;
-  bool readsOn_ = false;
+  bool readsOn_ = false, refusesLossy_ = false;
   const char* top_ = nullptr;  // of the stack, where the header is read
   size_t steps_ = 0;
   std::atomic<bool> refuses_ = false;

@@ -640,6 +640,24 @@ TEST(RAWFiles, ShowNothingOfTheStack) {
   EXPECT_TRUE(shown[0]->text() == shown[1]->text());
 }
 
+// LibRaw has 64 values of a lossy tile at once, and behind these its tables' places.
+TEST(RAWFiles, LossyTilesOfSeveralValuesAreRefused) {
+  const std::vector<uint8_t> lossless{0xFF, 0xC3};
+  for (const auto& [photometric, samples] : {std::pair(Mosaic, 2), {Light, 3}}) {
+    auto tile = losslessJPEG(64 * samples, 48, samples, [](int, int) { return 1000; });
+    const auto picture = [&] {
+      Tags tags = pictureTags(0, photometric, samples, 16, kPixels,
+                              {{259, {Short, {7}}}, {271, text("Example")}, {50706, kVersion}});
+      if (photometric == Mosaic) tags.insert({{33421, {Short, {2, 2}}}, {33422, {Byte, {0, 1, 1, 2}}}});
+      const auto source = LXImageSourceCreateWithData(tiffFile(tags, {}, tile));
+      return LXImageSourceCreateImageAtIndex(source, 0);
+    };
+    EXPECT_TRUE(picture()) << samples;
+    *(std::ranges::search(tile, lossless).begin() + 1) = 0xC1;
+    EXPECT_FALSE(picture()) << samples;
+  }
+}
+
 TEST(RAWFiles, OthersTakeExposureAndScale) {
   const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
   EXPECT_FALSE(raw->isSharpnessSupported());
