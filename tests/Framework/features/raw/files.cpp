@@ -658,6 +658,27 @@ TEST(RAWFiles, LossyTilesOfSeveralValuesAreRefused) {
   }
 }
 
+TEST(RAWFiles, SensorsOfFourColorsAreTheSameAfterTheirPicture) {
+  std::vector<uint8_t> pixels(2 * 64 * 48);
+  for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i % 2 ? 0x30 : i);
+  const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
+                                         {{271, text("Example")},
+                                          {33421, {Short, {2, 2}}},
+                                          {33422, {Byte, {0, 1, 2, 3}}},
+                                          {50706, kVersion},
+                                          {50710, {Byte, {0, 1, 2, 3}}},
+                                          {50714, {Long, {4096}}}}),
+                             {}, pixels);
+  const auto sensor = [&](bool after) {
+    const auto source = LXImageSourceCreateWithData(file);
+    if (after) EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0));
+    return LXDataProviderCopyData(LXImageGetDataProvider(
+        LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceRawReconstructionDefaults, true}})));
+  };
+  ASSERT_TRUE(sensor(false));
+  EXPECT_TRUE(sensor(false)->text() == sensor(true)->text());
+}
+
 TEST(RAWFiles, OthersTakeExposureAndScale) {
   const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
   EXPECT_FALSE(raw->isSharpnessSupported());
