@@ -35,6 +35,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
   // Of a lossy tile LibRaw has 64 values at once, and where each pixel takes several of them it would go on into its
   // own tables: pixels would tell where these lie in memory.
   void refuseLossyTiles(bool on) { refusesLossy_ = on; }
+  // Damaged values of Sony's rows are taken from two bytes behind these, too. LibRaw's memory has room for them.
+  void clearBehind(bool on) { bytesBehind_ = on ? 2 : 0; }
   // On any thread: whatever is asked for from now on ends the work.
   void refuse() { refuses_ = true; }
   // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
@@ -56,7 +58,11 @@ class CleanStream final : public LibRaw_buffer_datastream {
   int read(void* to, size_t size, size_t count) override {
     endIfRefused();
     step(size * count);
+    const INT64 from = tell();
     const int result = LibRaw_buffer_datastream::read(to, size, count);
+    // Decoders go on with whatever lies in their buffers.
+    const auto given = static_cast<size_t>(tell() - from), room = size * count + bytesBehind_;
+    if (!top_ && given < room) std::memset(static_cast<uint8_t*>(to) + given, 0, room - given);
     if (result < 1) noteEnd();
     if (readsOn_ && result < 1) {
       missing_++;
@@ -135,7 +141,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
   static constexpr size_t kMostBehindEnd = 1 << 16;
   void* const* memory_ = nullptr;
-  size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX;
+  size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX, bytesBehind_ = 0;
   bool readsOn_ = false, refusesLossy_ = false;
   const char* top_ = nullptr;  // of the stack, where the header is read
   size_t steps_ = 0;

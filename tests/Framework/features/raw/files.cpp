@@ -640,6 +640,27 @@ TEST(RAWFiles, ShowNothingOfTheStack) {
   EXPECT_TRUE(shown[0]->text() == shown[1]->text());
 }
 
+// Sony's rows are read into memory of their own.
+TEST(RAWFiles, RowsBeyondTheEndAreEmpty) {
+  constexpr double kSony = 32767;
+  const auto file = tiffFile(pictureTags(0, Mosaic, 1, 8, kPixels,
+                                         {{259, {Short, {kSony}}},
+                                          {271, text("SONY")},
+                                          {272, text("DSLR-A700")},
+                                          {33421, {Short, {2, 2}}},
+                                          {33422, {Byte, {0, 1, 1, 2}}}}),
+                             {}, std::vector<uint8_t>(40, 1));
+  Ref<BWData> shown[2];
+  for (const int i : {0, 1}) {
+    mallopt(M_PERTURB, i ? 170 : 85);
+    shown[i] = LXDataProviderCopyData(LXImageGetDataProvider(LXImageSourceCreateImageAtIndex(
+        LXImageSourceCreateWithData(file), 0, {{kLXImageSourceRawReconstructionDefaults, true}})));
+  }
+  mallopt(M_PERTURB, 0);
+  ASSERT_TRUE(shown[0]);
+  EXPECT_TRUE(shown[0]->text() == shown[1]->text());
+}
+
 // LibRaw has 64 values of a lossy tile at once, and behind these its tables' places.
 TEST(RAWFiles, LossyTilesOfSeveralValuesAreRefused) {
   const std::vector<uint8_t> lossless{0xFF, 0xC3};
