@@ -32,6 +32,11 @@ class CleanStream final : public LibRaw_buffer_datastream {
     top_ = on ? static_cast<const char*>(__builtin_frame_address(0)) : nullptr;
     steps_ = 0;
   }
+  // Of a lossy tile LibRaw has 64 values at once, and where each pixel takes several of them it would go on into its
+  // own tables: pixels would tell where these lie in memory.
+  void refuseLossyTiles(bool on) { refusesLossy_ = on; }
+  // Damaged values of Sony's rows are taken from two bytes behind these, too. LibRaw's memory has room for them.
+  void clearBehind(bool on) { bytesBehind_ = on ? 2 : 0; }
   // On any thread: whatever is asked for from now on ends the work.
   void refuse() { refuses_ = true; }
   // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
@@ -53,7 +58,11 @@ class CleanStream final : public LibRaw_buffer_datastream {
   int read(void* to, size_t size, size_t count) override {
     endIfRefused();
     step(size * count);
+    const INT64 from = tell();
     const int result = LibRaw_buffer_datastream::read(to, size, count);
+    // Decoders go on with whatever lies in their buffers.
+    const auto given = static_cast<size_t>(tell() - from), room = size * count + bytesBehind_;
+    if (!top_ && given < room) std::memset(static_cast<uint8_t*>(to) + given, 0, room - given);
     if (result < 1) noteEnd();
     if (readsOn_ && result < 1) {
       missing_++;
@@ -61,6 +70,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
       std::memset(to, 0xFF, size * given);
       return static_cast<int>(given);
     }
+    if (refusesLossy_ && size == 2 && count == 2 && beginsLossyFrame(static_cast<const uint8_t*>(to)))
+      throw LIBRAW_EXCEPTION_IO_CORRUPT;
     if (const size_t bytes = size * count; bytes <= 4) {
       std::memmove(&latest_[0], &latest_[0] + bytes, latest_.size() - bytes);
       std::memcpy(&latest_[0] + latest_.size() - bytes, to, bytes);
@@ -106,6 +117,10 @@ class CleanStream final : public LibRaw_buffer_datastream {
   void noteEnd() {
     if (leftBehindEnd_-- == 0) throw LIBRAW_EXCEPTION_IO_EOF;
   }
+  // A tile's markers are read together with their lengths.
+  static bool beginsLossyFrame(const uint8_t* marker) {
+    return marker[0] == 0xFF && (marker[1] == 0xC0 || marker[1] == 0xC1);
+  }
   // If a file tells the colours of a six by six mosaic, but not these sides, LibRaw reads them without an end, over all
   // that it has in memory.
   bool isListOfColors() const {
@@ -126,8 +141,8 @@ class CleanStream final : public LibRaw_buffer_datastream {
   static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
   static constexpr size_t kMostBehindEnd = 1 << 16;
   void* const* memory_ = nullptr;
-  size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX;
-  bool readsOn_ = false;
+  size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX, bytesBehind_ = 0;
+  bool readsOn_ = false, refusesLossy_ = false;
   const char* top_ = nullptr;  // of the stack, where the header is read
   size_t steps_ = 0;
   std::atomic<bool> refuses_ = false;

@@ -215,7 +215,7 @@ class Decoder final : public codexa::RAWDecoder {
     const auto told = levels;
     const unsigned black = lowerBlack(levels, UINT_MAX), range = std::max(told.maximum, black + 1) - black;
     levels = told;
-    const bool mixesColors = raw_.imgdata.idata.colors > 3;  // by a matrix
+    const bool mixesColors = raw_.imgdata.rawdata.iparams.colors > 3;  // by a matrix
     const unsigned below = mixesColors ? 0 : lowerBlack(levels, range / kLeastShare);
     const auto picture = process(true, false);
     levels = told;
@@ -248,7 +248,7 @@ class Decoder final : public codexa::RAWDecoder {
     if (raw_.is_coolscan_nef()) unpacked.color.maximum = 65535;
     for (size_t c = 0; told_[0] > 0 && c < 3; c++) unpacked.color.cam_mul[c] = static_cast<float>(1 / told_[c]);
     auto& settings = raw_.imgdata.params;
-    const bool isGray = raw_.imgdata.idata.colors == 1;  // a balance of colours would only lighten it
+    const bool isGray = unpacked.iparams.colors == 1;  // a balance of colours would only lighten it
     settings.use_camera_wb = !isGray && (!shot_.hasOwnColors || shot_.neutral[0] > 0);  // otherwise daylight
     std::fill_n(settings.user_mul, std::size(settings.user_mul), isGray ? 1.0F : 0.0F);
     settings.half_size = halfSize;

@@ -41,11 +41,15 @@ class Parser : public LibRaw {
     const bool isLossy = decoder.decoder_name == std::string_view("lossy_dng_load_raw()");
     if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
     const auto& tiles = libraw_internal_data.unpacker_data;
-    if (decoder.decoder_name == std::string_view("lossless_dng_load_raw()") && tiles.tiff_samples <= kMostSamples &&
-        tiles.tile_width < told.raw_width)
+    const bool isLossless = decoder.decoder_name == std::string_view("lossless_dng_load_raw()");
+    file_->refuseLossyTiles(isLossless && tiles.tiff_samples != 1);
+    file_->clearBehind(decoder.decoder_name == std::string_view("sony_arw2_load_raw()"));
+    if (isLossless && tiles.tiff_samples <= kMostSamples && tiles.tile_width < told.raw_width)
       readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
     const int result = withinTime([&] { return unpack(); });
     file_->clear(nullptr);
+    file_->refuseLossyTiles(false);
+    file_->clearBehind(false);
     for (auto* sizes : {&imgdata.sizes, &imgdata.rawdata.sizes})
       if (isLossy) setArea(*sizes, told.left_margin, told.top_margin, told.width, told.height);
     return isGood(result);

@@ -640,6 +640,66 @@ TEST(RAWFiles, ShowNothingOfTheStack) {
   EXPECT_TRUE(shown[0]->text() == shown[1]->text());
 }
 
+// Sony's rows are read into memory of their own.
+TEST(RAWFiles, RowsBeyondTheEndAreEmpty) {
+  constexpr double kSony = 32767;
+  const auto file = tiffFile(pictureTags(0, Mosaic, 1, 8, kPixels,
+                                         {{259, {Short, {kSony}}},
+                                          {271, text("SONY")},
+                                          {272, text("DSLR-A700")},
+                                          {33421, {Short, {2, 2}}},
+                                          {33422, {Byte, {0, 1, 1, 2}}}}),
+                             {}, std::vector<uint8_t>(40, 1));
+  Ref<BWData> shown[2];
+  for (const int i : {0, 1}) {
+    mallopt(M_PERTURB, i ? 170 : 85);
+    shown[i] = LXDataProviderCopyData(LXImageGetDataProvider(LXImageSourceCreateImageAtIndex(
+        LXImageSourceCreateWithData(file), 0, {{kLXImageSourceRawReconstructionDefaults, true}})));
+  }
+  mallopt(M_PERTURB, 0);
+  ASSERT_TRUE(shown[0]);
+  EXPECT_TRUE(shown[0]->text() == shown[1]->text());
+}
+
+// LibRaw has 64 values of a lossy tile at once, and behind these its tables' places.
+TEST(RAWFiles, LossyTilesOfSeveralValuesAreRefused) {
+  const std::vector<uint8_t> lossless{0xFF, 0xC3};
+  for (const auto& [photometric, samples] : {std::pair(Mosaic, 2), {Light, 3}}) {
+    auto tile = losslessJPEG(64 * samples, 48, samples, [](int, int) { return 1000; });
+    const auto picture = [&] {
+      Tags tags = pictureTags(0, photometric, samples, 16, kPixels,
+                              {{259, {Short, {7}}}, {271, text("Example")}, {50706, kVersion}});
+      if (photometric == Mosaic) tags.insert({{33421, {Short, {2, 2}}}, {33422, {Byte, {0, 1, 1, 2}}}});
+      const auto source = LXImageSourceCreateWithData(tiffFile(tags, {}, tile));
+      return LXImageSourceCreateImageAtIndex(source, 0);
+    };
+    EXPECT_TRUE(picture()) << samples;
+    *(std::ranges::search(tile, lossless).begin() + 1) = 0xC1;
+    EXPECT_FALSE(picture()) << samples;
+  }
+}
+
+TEST(RAWFiles, SensorsOfFourColorsAreTheSameAfterTheirPicture) {
+  std::vector<uint8_t> pixels(2 * 64 * 48);
+  for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i % 2 ? 0x30 : i);
+  const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
+                                         {{271, text("Example")},
+                                          {33421, {Short, {2, 2}}},
+                                          {33422, {Byte, {0, 1, 2, 3}}},
+                                          {50706, kVersion},
+                                          {50710, {Byte, {0, 1, 2, 3}}},
+                                          {50714, {Long, {4096}}}}),
+                             {}, pixels);
+  const auto sensor = [&](bool after) {
+    const auto source = LXImageSourceCreateWithData(file);
+    if (after) EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0));
+    return LXDataProviderCopyData(LXImageGetDataProvider(
+        LXImageSourceCreateImageAtIndex(source, 0, {{kLXImageSourceRawReconstructionDefaults, true}})));
+  };
+  ASSERT_TRUE(sensor(false));
+  EXPECT_TRUE(sensor(false)->text() == sensor(true)->text());
+}
+
 TEST(RAWFiles, OthersTakeExposureAndScale) {
   const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
   EXPECT_FALSE(raw->isSharpnessSupported());
