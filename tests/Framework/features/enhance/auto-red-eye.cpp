@@ -310,6 +310,26 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
+// The skin that the frame encloses was taken for the pupil: the whole lens turned black, or the eye stayed red.
+TEST(AutoRedEye, RepairsAnOnlyEyeBehindGlasses) {
+  using Color = std::array<uint8_t, 3>;
+  constexpr Color kSkin{205, 160, 135}, kIris{150, 110, 90};
+  for (const Color& frame : {Color{25, 22, 22}, {70, 10, 15}, {120, 50, 35}})
+    for (const Color& pupil : {Color{160, 45, 45}, {200, 70, 90}})
+      for (const double iod : {75, 130}) {
+        SCOPED_TRACE(testing::Message() << int(frame[0]) << " " << int(pupil[0]) << " " << iod);
+        DrawnFace face = drawFace(iod);
+        const LXPoint eye = face.record.leftEye.center;
+        paintDisc(face.photo, eye, 0.34 * iod, frame);
+        paintDisc(face.photo, eye, 0.29 * iod, kSkin);
+        paintDisc(face.photo, eye, 0.095 * iod, kIris);
+        paintDisc(face.photo, eye, 0.05 * iod, pupil);
+        const Ref<VLFilter> repair = repairAt(face.photo, eye);
+        ASSERT_TRUE(repair);
+        EXPECT_LE(reachOfChanges(face.photo, photoOf(repair->outputImage()), face.record), 0.13);
+      }
+}
+
 // Only around its eyes has the skin any colour left.
 TEST(AutoRedEye, LeavesAnOverexposedFaceOfWhichAnEyeIsPointedAt) {
   for (const double shade : {6, 9}) {
