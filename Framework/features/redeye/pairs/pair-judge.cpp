@@ -54,13 +54,25 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
   return change;
 }
 
+// So large that the change has this radius.
+PairJudge::View PairJudge::magnified(const Change& change, const View& view, double radius) const {
+  return viewOf(picture_, view.inPicture(change.center), view.scale * radius / change.radius);
+}
+
+// An eye within the frame of glasses can look like a pupil from afar. But no pupil has another one in it.
+bool PairJudge::holdsPupil(const Change& change, const View& view) const {
+  constexpr double kRadius = 20, kReach = 12;
+  const View closer = magnified(change, view, kRadius);
+  return closer.pixels && redDiscNear(closer.pixels, kMiddle, kReach).certainty > 0;
+}
+
 // A small face can look like a pupil from afar, but has eyes and a mouth, while nothing in a pupil is dark.
 bool PairJudge::isFace(const Change& change, const View& view) const {
   constexpr double kLeastRadius = 7;  // in pixels of the picture; smaller faces have hardly any eyes
   constexpr double kRadius = 16, kInside = 12, kMostDark = 0.02;
   const double radius = change.radius / view.scale;
   if (radius < kLeastRadius) return false;
-  const View closer = viewOf(picture_, view.inPicture(change.center), kRadius / radius);
+  const View closer = magnified(change, view, kRadius);
   std::vector<uint8_t> reds;
   for (int32_t y = 0; y < closer.pixels.height; y++)
     for (int32_t x = 0; x < closer.pixels.width; x++)
@@ -88,7 +100,7 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
         change.radius >= kLeastFace * view.scale && change && greennessOf(change, view.pixels) > reddestSkin;
     const bool isMeant =
         fitsPicture && change &&
-        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin) ||
+        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin && !holdsPupil(change, view)) ||
          // In a copy, bright faces look like white pupils.
          (!pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
     if (!isMeant) repair = nullptr;

@@ -36,6 +36,8 @@ class PairJudge {
   struct View;
   View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
   Pairs::Change changeBy(const Ref<BWObject>& repair, const View&) const;
+  View magnified(const Pairs::Change&, const View&, double radius) const;
+  bool holdsPupil(const Pairs::Change&, const View&) const;
   bool isFace(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
 

@@ -44,11 +44,20 @@ Search searchChannels(const RedEyeFrame& frame, const BitmapRect& area, const Po
   return search;
 }
 
+// The red plane also rises over all that something dark encloses, such as the skin in the frame of glasses.
+bool surroundsPupil(const Candidate& red, const Candidate& redness) {
+  constexpr int32_t kLeastPupil = 8, kMostLarger = 4;
+  const int32_t pupil = redness.info().area;
+  return pupil >= kLeastPupil && red.info().area > kMostLarger * pupil;
+}
+
 Channel chooseChannel(const std::array<Candidate, 3>& candidates, EyeCase eyeCase, const PointRequest& request) {
   const Channel chosen = request.force ? *request.force : redEyeDiscernment(candidates, request.point);
   // The other channels see only a part of a pupil that glows orange or yellow.
   const bool glows = eyeCase == EyeCase::RedToOrange || eyeCase == EyeCase::Orange || eyeCase == EyeCase::Yellow;
-  return glows && candidates[chosen].info().area < 2 * candidates[kRed].info().area ? kRed : chosen;
+  const bool isPart = glows && candidates[chosen].info().area < 2 * candidates[kRed].info().area;
+  if (chosen != kRed && !isPart) return chosen;
+  return surroundsPupil(candidates[kRed], candidates[kRedness]) ? kRedness : kRed;
 }
 
 // Between an area's coordinates and the buffer's. No region is a threshold of 0 in the area's corner.

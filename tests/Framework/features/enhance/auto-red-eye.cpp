@@ -310,6 +310,36 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
+DrawnFace faceBehindGlasses(double iod, double lens, const std::array<uint8_t, 3>& frame,
+                            const std::array<uint8_t, 3>& pupil) {
+  DrawnFace face = drawFace(iod);
+  const LXPoint eye = face.record.leftEye.center;
+  paintDisc(face.photo, eye, (lens + 0.06) * iod, frame);
+  paintDisc(face.photo, eye, lens * iod, {205, 160, 135});
+  paintDisc(face.photo, eye, 0.045 * iod, pupil);
+  return face;
+}
+
+// The skin that the frame encloses was taken for the pupil: the whole lens turned black, or the eye stayed red.
+TEST(AutoRedEye, RepairsAnOnlyEyeBehindGlasses) {
+  using Color = std::array<uint8_t, 3>;
+  for (const Color& frame : {Color{25, 22, 22}, {70, 10, 15}, {90, 60, 150}})
+    for (const Color& pupil : {Color{160, 45, 45}, {200, 70, 90}}) {
+      SCOPED_TRACE(testing::Message() << int(frame[0]) << " " << int(pupil[0]));
+      const auto reachOfRepair = [&](double iod, double lens) {
+        const DrawnFace face = faceBehindGlasses(iod, lens, frame, pupil);
+        const Ref<VLFilter> repair = repairAt(face.photo, face.record.leftEye.center);
+        return repair ? reachOfChanges(face.photo, photoOf(repair->outputImage()), face.record) : 0;
+      };
+      for (const double iod : {75, 130}) {
+        const double reach = reachOfRepair(iod, 0.29);
+        EXPECT_GT(reach, 0) << iod;
+        EXPECT_LE(reach, 0.13) << iod;
+      }
+      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // or it stays red
+    }
+}
+
 // Only around its eyes has the skin any colour left.
 TEST(AutoRedEye, LeavesAnOverexposedFaceOfWhichAnEyeIsPointedAt) {
   for (const double shade : {6, 9}) {
