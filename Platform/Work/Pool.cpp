@@ -196,7 +196,7 @@ class Pool {
       running_++;
       guard.unlock();
       w->sleep.wake();
-    } else if (running_ < processors_ && total_ < mostWorkers_ && startThread("work-pool", [this] { serve(); })) {
+    } else if (running_ < processors_ && total_ < allowed_ && startThread("work-pool", [this] { serve(); })) {
       running_++;
       total_++;
     } else if (!watching_) {
@@ -242,9 +242,12 @@ class Pool {
   // the pool can't see: it counts them out, so that others run.
   void watch() {
     std::unique_lock guard(lock_);
+    int idle = 0;  // looks in a row at which nothing had begun
     for (;;) {
       while (items_.empty()) {
         watching_ = false;
+        allowed_ = usualWorkers_;
+        idle = 0;
         watch_.wait(guard);
       }
       const uint64_t progress = progress_;
@@ -252,13 +255,15 @@ class Pool {
       guard.unlock();
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
       guard.lock();
-      if (items_.empty() || progress_ != progress) continue;
+      idle = progress_ == progress ? idle + 1 : 0;
+      if (items_.empty() || idle == 0) continue;
+      if (idle == kPatience) allowed_ = mostWorkers_;
       for (Worker* w : workers_)
         if (!w->stalled && !w->blocking && !w->parked && w->processorTime() == w->seen && w->asleep()) {
           w->stalled = true;
           running_--;
         }
-      while (running_ < processors_ && total_ < mostWorkers_) {
+      while (running_ < processors_ && total_ < allowed_) {
         const size_t before = running_;
         engage(guard);
         if (!guard.owns_lock()) guard.lock();
@@ -270,12 +275,17 @@ class Pool {
   const size_t processors_ = std::max<size_t>(2, processorCount());
   // Where threads are few, the host and libraries that can't do without need some as well.
   const size_t mostWorkers_ = std::clamp<size_t>(threadLimit() / 3, 1, 512);
-  std::mutex lock_;  // guards all of this
+  // Where addresses are, the threads' heaps leave three quarters of them to pictures, unless work would stand still.
+  const size_t usualWorkers_ =
+      std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressesLeft() / 4 / kThreadHeap));
+  static constexpr int kPatience = 500;  // looks, of two milliseconds: a program may take half a second to compile
+  std::mutex lock_;                      // guards all of this
   Waiting items_;
   uint64_t progress_ = 0;  // items begun
   size_t total_ = 0;       // threads
-  size_t running_ = 0;     // threads that neither wait nor are parked
-  size_t forks_ = 0;       // that are under way
+  size_t allowed_ = usualWorkers_;
+  size_t running_ = 0;  // threads that neither wait nor are parked
+  size_t forks_ = 0;    // that are under way
   std::vector<Worker*> workers_, parked_;
   bool watched_ = false;   // the watcher exists
   bool watching_ = false;  // and is awake

@@ -136,4 +136,23 @@ TEST(Host, ReadsRAWAndHEIFFilesOnManyThreadsWithFewAddresses) {
   }
 }
 
+// Each program is compiled on a thread of its own, while others wait for it.
+TEST(Host, CompilesManyProgramsWithFewAddresses) {
+  const auto render = [] {
+    rlimit tight{};
+    getrlimit(RLIMIT_AS, &tight);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    tight.rlim_cur = pages * static_cast<rlim_t>(getpagesize()) + (rlim_t{1500} << 20);
+    setrlimit(RLIMIT_AS, &tight);
+    auto image = VLImage::whiteImage()->imageByCroppingToRect(kAll);
+    for (int i = 0; i < 48; ++i)
+      image = image->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", kAll}})
+                  ->imageByClampingToExtent()
+                  ->imageByApplyingFilter("VLMultiplyBlendMode", {{"inputBackgroundImage", image}});
+    EXPECT_EQ(pixelsOf(image, kAll, VLContext::context())[0][3], 255);
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_GOOD_PROCESS(render);
+}
+
 }  // namespace
