@@ -110,7 +110,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     IRect pixels;
   };
   struct DrawOptions {
-    bool encodes = false, blends = false;
+    bool encodes = false, blends = false, halves = false;
   };
 
   void init(Ref<LXLContext> own);

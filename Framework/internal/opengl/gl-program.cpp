@@ -21,6 +21,25 @@ void main() {
 }
 )";
 
+// Drivers may cut numbers off where they store them as half floats, as those do that draw with the processor. Pass by
+// pass, a picture would get darker. Numbers that are half floats already are stored as they are.
+constexpr const char* kStoredAsNearest = R"(
+#undef main
+#ifdef GL_ARB_shader_bit_encoding
+uniform bool intoHalves;
+vec4 nearestHalf(vec4 c) {
+  uvec4 bits = floatBitsToUint(c);
+  return uintBitsToFloat((bits + 0xFFFu + ((bits >> 13u) & 1u)) & ~0x1FFFu);
+}
+#endif
+void main() {
+  shade();
+#ifdef GL_ARB_shader_bit_encoding
+  if (intoHalves) RESULT = nearestHalf(RESULT);
+#endif
+}
+)";
+
 // Of a shader or a program: nothing when it is good.
 std::string complaint(GLuint object, GLenum status, PFNGLGETSHADERIVPROC get, PFNGLGETSHADERINFOLOGPROC getLog) {
   GLint good = GL_FALSE, length = 0;
@@ -34,10 +53,18 @@ std::string complaint(GLuint object, GLenum status, PFNGLGETSHADERIVPROC get, PF
 }
 
 // Adds it to the program, with which it then goes.
-std::string compile_shader(const MacroContext& gl, GLuint program, GLenum type, const char* source) {
+std::string compile_shader(const MacroContext& gl, GLuint program, GLenum type, const std::string& source) {
   const GLuint shader = gl->CreateShader(type);
-  const char* texts[] = {"#version 130\n#extension GL_ARB_texture_rectangle : enable\n#line 0\n", source};
-  gl->ShaderSource(shader, 2, texts, nullptr);
+  const char* texts[] = {
+      "#version 130\n#extension GL_ARB_texture_rectangle : enable\n#extension GL_ARB_shader_bit_encoding : enable\n",
+      "#line 0\n", source.c_str(), ""};
+  if (type == GL_FRAGMENT_SHADER) {
+    texts[1] = source.find("gl_FragData") != std::string::npos
+                   ? "#define RESULT gl_FragData[0]\n#define main shade\n#line 0\n"
+                   : "#define RESULT gl_FragColor\n#define main shade\n#line 0\n";
+    texts[3] = kStoredAsNearest;
+  }
+  gl->ShaderSource(shader, std::size(texts), texts, nullptr);
   gl->CompileShader(shader);
   gl->AttachShader(program, shader);
   gl->DeleteShader(shader);
@@ -53,7 +80,7 @@ GLProgram::GLProgram(const MacroContext& gl, std::shared_ptr<GLDevice> device, c
   {
     const VerboseSignpostTimer timer(vl_signpost_log_render(), context, node, "compile_shader", 20);
     error_ = compile_shader(gl, program, GL_VERTEX_SHADER, kVertexShader);
-    error_ += compile_shader(gl, program, GL_FRAGMENT_SHADER, fragmentShader.c_str());
+    error_ += compile_shader(gl, program, GL_FRAGMENT_SHADER, fragmentShader);
   }
   if (error_.empty()) {
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), context, node, "link_shader", 0);
@@ -69,6 +96,7 @@ GLProgram::GLProgram(const MacroContext& gl, std::shared_ptr<GLDevice> device, c
   bounds = location(gl, "bounds");
   toClip = location(gl, "toClip");
   vertexTransform = location(gl, "vertexTransform");
+  intoHalves = location(gl, "intoHalves");
 }
 
 GLProgram::~GLProgram() {

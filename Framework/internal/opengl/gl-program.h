@@ -20,6 +20,7 @@ class GLProgram {
 
   // Of the vertex shader: the rectangle, the way from its corners to the clip space, and that to `p0`.
   GLint bounds = -1, toClip = -1, vertexTransform = -1;
+  GLint intoHalves = -1;  // of the fragment shader: whether its result is stored as half floats
 
  private:
   const std::shared_ptr<GLDevice> device_;

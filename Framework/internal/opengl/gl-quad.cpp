@@ -84,7 +84,7 @@ void GLQuad::set(GLint location, std::span<const GLint> values) {
 
 // The quad is a square whose side is a power of two, of which the scissors leave the pixels. So the positions that are
 // interpolated for them are exact.
-void GLQuad::draw(const MacroContext& gl, const IRect& pixels, const Affine& toProgram) const {
+void GLQuad::draw(const MacroContext& gl, const IRect& pixels, const Affine& toProgram, bool intoHalves) const {
   const uint64_t longer = std::max(pixels.width, pixels.height);
   const GLint side = std::min(static_cast<GLint>(std::bit_ceil(longer)), gl.integer(GL_MAX_VIEWPORT_DIMS));
   gl->Viewport(pixels.x, pixels.y, side, side);
@@ -93,7 +93,8 @@ void GLQuad::draw(const MacroContext& gl, const IRect& pixels, const Affine& toP
   const GLfloat x = -1 - scale * static_cast<GLfloat>(pixels.x), y = -1 - scale * static_cast<GLfloat>(pixels.y);
   const auto length = static_cast<uint64_t>(side);
   draw_rectangle(gl, LXRectFromIRect({pixels.x, pixels.y, length, length}),
-                 {scale, 0, 0, 0, 0, scale, 0, 0, 0, 0, 1, 0, x, y, 0, 1}, toProgram, static_cast<double>(longer));
+                 {scale, 0, 0, 0, 0, scale, 0, 0, 0, 0, 1, 0, x, y, 0, 1}, toProgram, static_cast<double>(longer),
+                 intoHalves);
 }
 
 void GLQuad::draw_for_client(const MacroContext& gl, const LXRect& rect, const Affine& toProgram) const {
@@ -103,15 +104,17 @@ void GLQuad::draw_for_client(const MacroContext& gl, const LXRect& rect, const A
   for (int column = 0; column < 4; ++column)
     for (int row = 0; row < 4; ++row)
       for (int i = 0; i < 4; ++i) toClip[4 * column + row] += projection[4 * i + row] * modelview[4 * column + i];
-  draw_rectangle(gl, rect, toClip, toProgram, std::max(rect.width, rect.height));
+  draw_rectangle(gl, rect, toClip, toProgram, std::max(rect.width, rect.height), false);
 }
 
 void GLQuad::draw_rectangle(const MacroContext& gl, const LXRect& rect, const GLfloat (&toClip)[16],
-                            const Affine& toProgram, double longerSide) const {
+                            const Affine& toProgram, double longerSide, bool intoHalves) const {
   const Bindings bindings(gl, program_.name(), inputs);
   send(gl, program_.bounds, {*make<Vector>(rect), kArgument_float4});
   send(gl, program_.vertexTransform, {toProgram, kArgument_vertex_transform});
   gl->UniformMatrix4fv(program_.toClip, 1, GL_FALSE, toClip);
+  const GLint halves = intoHalves;
+  gl->Uniform1iv(program_.intoHalves, 1, &halves);
   for (const auto& [location, values] : floats_) send(gl, location, values);
   const std::array vectors{gl->Uniform1iv, gl->Uniform2iv, gl->Uniform3iv, gl->Uniform4iv};
   for (const Integers& i : integers_) vectors[i.count - 1](i.location, 1, i.values);

@@ -22,7 +22,7 @@ class GLQuad {
   double pieceSide = 0;  // a larger quad goes to the driver in pieces, so that other work gets its turn; 0 for never
 
   // Into pixels of the device's framebuffer; the transform leads from those to the program's positions.
-  void draw(const MacroContext&, const IRect& pixels, const Affine& toProgram) const;
+  void draw(const MacroContext&, const IRect& pixels, const Affine& toProgram, bool intoHalves) const;
   // Into a client's, where its fixed-function matrices put the rectangle, and with its tests and its blending.
   void draw_for_client(const MacroContext&, const LXRect&, const Affine& toProgram) const;
 
@@ -33,7 +33,7 @@ class GLQuad {
     GLint values[4];
   };
   void draw_rectangle(const MacroContext&, const LXRect&, const GLfloat (&toClip)[16], const Affine& toProgram,
-                      double longerSide) const;
+                      double longerSide, bool intoHalves) const;
 
   const GLProgram& program_;
   std::vector<std::pair<GLint, ArgumentFloats>> floats_;

@@ -20,6 +20,8 @@ namespace VL {
 static constexpr const char* kChromaCopy =
     "uniform sampler2DRect s0;\nvarying vec2 p0;\nvoid main() { gl_FragColor = texture2DRect(s0, p0); }\n";
 
+static bool stores_halves(const GLFormatInfo& format) { return format.type == GL_HALF_FLOAT; }
+
 static Affine translation(const IRect& to) {
   return {1, 0, 0, 1, static_cast<double>(to.x), static_cast<double>(to.y)};
 }
@@ -126,7 +128,7 @@ bool GLContext::draw(const GLQuad& quad, std::span<const Texture> into, const IR
   const GLAttachment attachment(gl, into);
   (options.encodes ? gl->Enable : gl->Disable)(GL_FRAMEBUFFER_SRGB);
   (options.blends ? gl->Enable : gl->Disable)(GL_BLEND);
-  quad.draw(gl, pixels, toProgram);
+  quad.draw(gl, pixels, toProgram, options.halves);
   return !gl.hadError();
 }
 
@@ -138,7 +140,7 @@ bool GLContext::draw_into_memory(const Pass& pass, MemoryRows all, bool blends) 
   const ISize size{pass.pixels.width, pass.pixels.height};
   const GLTextureRef to = blends ? device_->upload_texture(format, size, rows) : device_->new_texture(format, size);
   if (!to || !draw(pass.quad, std::array{to->texture()}, to->whole(), translation(pass.pixels) * pass.toProgram,
-                   {encodes != 0, blends}))
+                   {encodes != 0, blends, stores_halves(format)}))
     return false;
   const SignpostTimer timer(vl_signpost_log_render(), index(), 0, "readback_bitmap", 7, "[%zu %zu]", size.width,
                             size.height);
@@ -198,7 +200,7 @@ bool GLContext::draw_into(const Pass& pass, const GLDrawable&) {
 bool GLContext::draw_into(const Pass& pass, GLIntermediate& to) {
   if (!to.pixels) to.pixels = device_->new_texture(to.format, to.size);
   if (!to.pixels || !draw(pass.quad, std::array{to.pixels->texture()}, pass.pixels, pass.toProgram,
-                          {.encodes = (to.stored.srgb & kSRGBTexture) != 0}))
+                          {.encodes = (to.stored.srgb & kSRGBTexture) != 0, .halves = stores_halves(to.format)}))
     return false;
   return !to.surface || device_->read_pixels(*to.pixels, pass.pixels,
                                              LockedRows(to.surface.surface(), 0, 0).from(pass.pixels, to.format));

@@ -48,6 +48,15 @@ TEST(GLContext, SaysWhatItIs) {
   EXPECT_EQ(wrongIn(context, choice, [](int, int) { return vec4{0, 1, 0, 1}; }), "");
 }
 
+TEST(GLContext, KeepsAPictureAsBrightAsItIsThroughManyPasses) {
+  const auto scaled =
+      VLColorKernel::kernelWithString("kernel vec4 scaled(__sample s, float by) { return vec4(s.rgb * by, s.a); }");
+  Ref<VLImage> image = testPicture();
+  for (int i = 0; i < 16; ++i)
+    image = scaled->applyWithExtent(image->extent(), {image, i % 2 ? 1 / 1.07 : 1.07})->imageByInsertingIntermediate();
+  EXPECT_EQ(wrongIn(onOpenGL({{kVLContextWorkingColorSpace, BWNull::null()}}), image, testColor), "");
+}
+
 TEST(GLContext, LendsItsProcessorsAContextOnTheDevice) {
   const auto rendering = [](const Ref<VLImageProcessorInput>& in, const Ref<VLImageProcessorOutput>& out) {
     const auto inner = out->quarnContext();
