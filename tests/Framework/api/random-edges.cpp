@@ -909,13 +909,18 @@ TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
 
 // A transform mixes what a curve or alpha made of whole pixels, whether or not that was stored in between.
 TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
+  const auto row = [](double r, double a) { return VLVector::vectorWithValues({r, 0, 0, a}); };
   const struct {
-    const char *filter, *key;
-  } steps[] = {{"VLGammaAdjust", "inputPower"},
+    const char* filter;
+    Ref<BWDictionary> inputs;
+  } steps[] = {{"VLGammaAdjust", {{"inputPower", 3}}},
                {"VLSRGBToneCurveToLinear", nullptr},
                {"VLColorPosterize", nullptr},
                {"VLPremultiply", nullptr},
-               {"VLUnpremultiply", nullptr}};
+               {"VLUnpremultiply", nullptr},
+               {"VLColorMatrix", {{"inputAVector", row(1, 0)}}},  // keyed by colour
+               {"VLColorMatrix", {{"inputRVector", row(1, 0.3)}}},
+               {"VLColorMatrix", {{"inputBiasVector", row(0, 0.2)}}}};
   const struct {
     VLFormat format;
     uint8_t alpha;
@@ -927,8 +932,7 @@ TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
       for (size_t x = 0; x < 48; ++x) stripes.row<uint8_t>(y)[x] = x / 4 % 2 ? 255 : x % 4 == 3 ? alpha : 60;
     const auto image = stripes.image({{kVLImageColorSpace, space}});
     for (const auto& c : steps) {
-      const auto finished =
-          c.key ? image->imageByApplyingFilter(c.filter, {{c.key, 3}}) : image->imageByApplyingFilter(c.filter);
+      const auto finished = image->imageByApplyingFilter(c.filter, c.inputs);
       const auto turned = [&](const Ref<VLImage>& i) {
         return shown(context, i->imageByApplyingTransform({0.8, 0.6, -0.6, 0.8, 5, 0}), {0, 0, 14, 14});
       };

@@ -31,6 +31,12 @@ bool ColorMatrix::keeps_grays() const {
          !moves_channel(rows[2]);
 }
 
+bool ColorMatrix::keeps_means(bool opaque) const {
+  const bool alphaOfColors = !near(rows[3][0], 0) || !near(rows[3][1], 0) || !near(rows[3][2], 0);
+  const bool colorsOfAlpha = !near(rows[0][3], 0) || !near(rows[1][3], 0) || !near(rows[2][3], 0);
+  return !alphaOfColors && (opaque || (!colorsOfAlpha && !is_alpha_biased()));
+}
+
 std::optional<ColorMatrix::Video> ColorMatrix::video() const {
   const double luma = rows[0][0], cr = rows[0][2], cb = rows[2][1];
   if (rows[1][0] != luma || rows[2][0] != luma || luma <= 0 || rows[0][1] != 0 || rows[2][2] != 0 || cb == cr)

@@ -21,6 +21,8 @@ struct ColorMatrix {
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
   bool keeps_grays() const;  // as conversions between gamuts do
+  // Whether it makes of a mean of pixels, multiplied by alpha, the mean of what it makes of each.
+  bool keeps_means(bool opaque) const;
   // From Y'CbCr to RGB: what multiplies Y', and the codes of black and of no colour.
   struct Video {
     double luma, black, zero;
