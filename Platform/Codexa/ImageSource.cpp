@@ -78,9 +78,9 @@ static bool asksForSensor(const Ref<LXImageSource>& s, const Ref<BWDictionary>& 
 }
 
 Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>& s, size_t index,
-                                                     const Ref<BWDictionary>& options) {
+                                                     const Ref<BWDictionary>& options, Ref<BWError>* error) {
   if (!has(s, index)) return nullptr;
-  return unlessMemoryLacks(nullptr, [&] {
+  return unlessMemoryLacks(error, [&] {
     return asksForSensor(s, options) ? s->reader().sensorProperties(options) : s->reader().properties(index);
   });
 }

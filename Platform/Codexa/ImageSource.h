@@ -52,8 +52,10 @@ Ref<LXImageSource> LXImageSourceCreateWithURL(const Ref<BWURL>&, const Ref<BWDic
 // No source answers nothing, 0 or nil.
 std::string_view LXImageSourceGetType(const Ref<LXImageSource>&);
 size_t LXImageSourceGetCount(const Ref<LXImageSource>&);
+// Nil also for a picture of a kind that can't be read, which is no error here, and when there is no memory for them.
 Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>&, size_t index,
-                                                     const Ref<BWDictionary>& options = nullptr);
+                                                     const Ref<BWDictionary>& options = nullptr,
+                                                     Ref<BWError>* error = nullptr);
 Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>&, size_t index,
                                              const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 // Memory of all pixels that files were decoded into and that somebody still has.

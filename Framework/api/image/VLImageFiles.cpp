@@ -13,12 +13,13 @@
 #include "color/color-space.h"
 #include "image/image.h"
 
-// Nil for pictures that the file doesn't have. They tell how a photo lies and whose it is: without memory for them it
-// isn't read at all.
+// Nil for pictures that the file doesn't have, or that can't be read. Properties tell how a photo lies and whose it
+// is: without memory for them it isn't read at all.
 static Ref<BWDictionary> propertiesOf(const Ref<LXImageSource>& source, size_t index,
                                       const Ref<BWDictionary>& options = nullptr) {
-  auto properties = LXImageSourceCopyPropertiesAtIndex(source, index, options);
-  if (!properties && index < LXImageSourceGetCount(source)) throw std::bad_alloc();
+  Ref<BWError> lack;
+  auto properties = LXImageSourceCopyPropertiesAtIndex(source, index, options, &lack);
+  if (lack) throw std::bad_alloc();
   return properties;
 }
 

@@ -438,6 +438,20 @@ TEST(ImageFiles, AreNeverReadWithoutTheirMetadata) {
   EXPECT_TRUE(log.has("There is no memory for the picture."));
 }
 
+// Who is told of a lack of memory tries again.
+TEST(ImageFiles, ThatCantBeReadSayWhy) {
+  struct Reader : LXFileReader {
+    Ref<BWDictionary> properties(size_t) const override { return nullptr; }
+    Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
+      return LXImageFail(error, kLXImageErrorUnsupported, "It is of an unknown kind.");
+    }
+  };
+  const auto source = make<LXImageSource>(kLXImageTypeTIFF, std::make_unique<Reader>(), nullptr);
+  const LogCapture log;
+  EXPECT_FALSE(VLImage::imageWithLXImageSource(source, 0));
+  EXPECT_TRUE(log.has("It is of an unknown kind."));
+}
+
 TEST(GainMaps, BrightenUpToAHeadroom) {
   const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 8, 4});
   const struct {

@@ -202,6 +202,15 @@ TEST(TIFFSamples, LabelsBesideAlphaStayAsTheyAre) {
   EXPECT_EQ(got[3], 1);
 }
 
+// As programs for numbers store them, unless they are told otherwise.
+TEST(TIFFSamples, LabelsOf64BitsStayAsTheyAre) {
+  for (const bool planar : {false, true}) {
+    EXPECT_EQ(read(file(Gray, Signed, 64, {-70000}, NoExtra, planar)), (Pixel{-70000, 0, 0, 1}));
+    EXPECT_EQ(read(file(Gray, Unsigned, 64, {70000}, NoExtra, planar)), (Pixel{70000, 0, 0, 1}));
+    EXPECT_EQ(read(file(RGB, Unsigned, 64, {7, 8589934592, 2}, NoExtra, planar)), (Pixel{7, 8589934592, 2, 1}));
+  }
+}
+
 TEST(TIFFSamples, CountsOfThreeKindsStayAsTheyAre) {
   for (const bool planar : {false, true})
     EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, 70000, 2}, NoExtra, planar)), (Pixel{7, 70000, 2, 1}));

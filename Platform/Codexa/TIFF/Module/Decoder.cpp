@@ -131,7 +131,7 @@ bool holdsPhotograph(TIFF* t, const Layout& l) {
   forEachRun(t, l, [&](const Run& run) {
     for (size_t i = 0; i < run.length; i++)
       for (size_t s = 0; s < run.used && run.first + s < l.colorSamples(); s++)
-        range.add(static_cast<float>(sampleAt(run.bytes, i * run.stride + s, l.bits)));
+        range.add(numberAt(run.bytes, i * run.stride + s, l));
   });
   return range.isOfPhotograph();
 }

@@ -69,7 +69,8 @@ struct Layout {
     if (isGray() || isRGB()) {
       const bool isSigned = format == SAMPLEFORMAT_INT, floats = format == SAMPLEFORMAT_IEEEFP;
       if ((integers && (bits == 8 || bits == 16)) || (floats && (bits == 16 || bits == 32))) return Way::Copied;
-      if ((isSigned && (bits == 8 || bits == 16 || bits == 32)) || (floats && bits == 64)) return Way::MadeFloat;
+      if (bits == 64 && (isSigned || integers || floats)) return Way::MadeFloat;
+      if (isSigned && (bits == 8 || bits == 16 || bits == 32)) return Way::MadeFloat;
       if (integers && bits > 16 && bits <= 32) return Way::MadeFloat;
     }
     if (integers && bits >= 1 && bits <= 32 && (isGray() || isRGB() || isForeign())) return Way::Widened;

@@ -1,6 +1,7 @@
 #include "Measurements.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
@@ -22,19 +23,23 @@ float largestSample(const Layout& l, const Target& to, size_t sample) {
 
 }  // namespace
 
+float numberAt(const uint8_t* row, size_t index, const Layout& l) {
+  if (l.bits == 64) {
+    uint64_t sample;
+    std::memcpy(&sample, row + index * sizeof sample, sizeof sample);
+    if (l.format == SAMPLEFORMAT_IEEEFP) return static_cast<float>(std::bit_cast<double>(sample));
+    return l.format == SAMPLEFORMAT_INT ? static_cast<float>(static_cast<int64_t>(sample)) : static_cast<float>(sample);
+  }
+  const uint32_t sample = sampleAt(row, index, l.bits);
+  if (l.format == SAMPLEFORMAT_UINT) return static_cast<float>(sample);
+  const unsigned unused = 32 - l.bits;
+  return static_cast<float>(static_cast<int32_t>(sample << unused) >> unused);
+}
+
 void makeFloat(const Run& run, const Layout& l, const Target& to) {
-  const auto valueAt = [&](size_t index) -> float {
-    double value;
-    if (l.format == SAMPLEFORMAT_IEEEFP) std::memcpy(&value, run.bytes + index * sizeof value, sizeof value);
-    if (l.format == SAMPLEFORMAT_IEEEFP) return static_cast<float>(value);
-    const uint32_t sample = sampleAt(run.bytes, index, l.bits);
-    if (l.format == SAMPLEFORMAT_UINT) return static_cast<float>(sample);
-    const unsigned unused = 32 - l.bits;
-    return static_cast<float>(static_cast<int32_t>(sample << unused) >> unused);
-  };
   for (size_t i = 0; i < run.length; i++)
     for (size_t s = 0; s < run.used; s++)
-      reinterpret_cast<float*>(to.at(run.x + i, run.y))[run.first + s] = valueAt(i * run.stride + s);
+      reinterpret_cast<float*>(to.at(run.x + i, run.y))[run.first + s] = numberAt(run.bytes, i * run.stride + s, l);
 }
 
 void scalePhotograph(const Layout& l, const Target& to) {

@@ -5,6 +5,8 @@
 #include "Layout.h"
 #include "Runs.h"
 
+// Of a row in which all samples are such numbers.
+float numberAt(const uint8_t* row, size_t index, const Layout&);
 void makeFloat(const Run&, const Layout&, const Target&);
 // Whole numbers without a sign can be a photograph's, whose white is the largest that there is. Labels stay far below
 // it, and as they are; only maps have it beside them, where nothing is known.
