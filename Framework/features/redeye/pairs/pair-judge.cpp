@@ -66,7 +66,8 @@ bool PairJudge::holdsPupil(const Change& change, const View& view) const {
   return closer.pixels && redDiscNear(closer.pixels, kMiddle, kReach).certainty > 0;
 }
 
-// A small face can look like a pupil from afar, but has eyes and a mouth, while nothing in a pupil is dark.
+// A small face can look like a pupil from afar, and so can a healthy eye within the frame of glasses. But these have
+// eyes, lashes and a mouth, while nothing in a pupil is dark.
 bool PairJudge::isFace(const Change& change, const View& view) const {
   constexpr double kLeastRadius = 7;  // in pixels of the picture; smaller faces have hardly any eyes
   constexpr double kRadius = 16, kInside = 12, kMostDark = 0.02;
@@ -100,7 +101,8 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
         change.radius >= kLeastFace * view.scale && change && greennessOf(change, view.pixels) > reddestSkin;
     const bool isMeant =
         fitsPicture && change &&
-        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin && !holdsPupil(change, view)) ||
+        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin && !holdsPupil(change, view) &&
+          (isSurelyRed(change, view.pixels) || !isFace(change, view))) ||
          // In a copy, bright faces look like white pupils.
          (!pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
     if (!isMeant) repair = nullptr;

@@ -45,6 +45,10 @@ bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) 
   return double(overexposed) >= kLeastOverexposed * double(around.size());
 }
 
+RedDisc reddestDiscOf(const Change& change, const Bitmap& eye) {
+  return redDiscNear(eye, change.center, change.radius / 2 + 1);
+}
+
 }  // namespace
 
 Ref<VLImage> closeUpOf(const Ref<VLImage>& image, LXPoint eye, double scale) {
@@ -139,13 +143,15 @@ Points outlineAround(const Points& region, double margin) {
 bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   // The weights are those that part red pupils from what is found in healthy eyes best.
   constexpr double kUneven = 25, kPale = 5, kLeast = -7;
-  const RedDisc disc = redDiscNear(eye, change.center, change.radius / 2 + 1);
+  const RedDisc disc = reddestDiscOf(change, eye);
   const double doubt = distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0);
   return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
 }
 
+bool isSurelyRed(const Change& change, const Bitmap& eye) { return reddestDiscOf(change, eye).certainty > 0; }
+
 double greennessOf(const Change& change, const Bitmap& eye) {
-  const MeanColor color = redDiscNear(eye, change.center, change.radius / 2 + 1).color;
+  const MeanColor color = reddestDiscOf(change, eye).color;
   return color.green / std::max(color.red, 1.0);
 }
 

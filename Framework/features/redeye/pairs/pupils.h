@@ -46,6 +46,8 @@ bool isWhitePupil(const Change&, const Bitmap& eye);
 // Whether what was changed is the pupil that somebody has pointed at, from so many pixels away. The redder and rounder
 // it is, the farther off it may lie.
 bool isMeantRedPupil(const Change&, const Bitmap& eye, double distance);
+// By its colour and its edge. One that is lit from the side has a dark part, too.
+bool isSurelyRed(const Change&, const Bitmap& eye);
 // Green as a part of red, where it is reddest. Skin has more of it than most red pupils.
 double greennessOf(const Change&, const Bitmap& eye);
 // Large catch-lights fade toward their edges. The iris lies all around a pupil, and on one side of the white of the

@@ -101,8 +101,15 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
     return r;
   };
   std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
-  if (best && sizeError(*best) <= 0.1f * repair.size.value_or(0)) return inSize(std::move(best));
-  if (isReduced(repair, frame.placement)) return replayedEnlarged(frame, repair, isWhole);
+  const bool fits = best && sizeError(*best) <= 0.1f * repair.size.value_or(0);
+  const bool reduced = isReduced(repair, frame.placement);
+  // Of a pupil of few pixels, a lash beside it may have the place and size by chance.
+  const bool mayBeLash = fits && reduced && data->characterizeCase == kRedness && !mendsRedSpot(*best, frame);
+  if (fits && !mayBeLash) return inSize(std::move(best));
+  if (reduced) {
+    std::optional<RepairRecord> enlarged = replayedEnlarged(frame, repair, isWhole);
+    return enlarged || !fits ? std::move(enlarged) : inSize(std::move(best));
+  }
 
   // On this copy of the picture the recorded choices don't give the recorded pupil; a new search may come closer. It
   // replaces the replay, since a search on a mended eye would take the lids for the pupil.

@@ -340,6 +340,16 @@ TEST(AutoRedEye, RepairsAnOnlyEyeBehindGlasses) {
     }
 }
 
+// In warm light, the whole lens turned gray.
+TEST(AutoRedEye, LeavesAHealthyEyeBehindGlasses) {
+  DrawnFace face = drawFace(56);
+  const LXPoint eye = face.record.leftEye.center;
+  paintDisc(face.photo, eye, 14.5, {32, 32, 32});
+  paintDisc(face.photo, eye, 10.6, {151, 72, 60});
+  paintDisc(face.photo, eye, 6.2, {39, 23, 19}, 1.6);
+  EXPECT_FALSE(repairAt(face.photo, eye));
+}
+
 // Only around its eyes has the skin any colour left.
 TEST(AutoRedEye, LeavesAnOverexposedFaceOfWhichAnEyeIsPointedAt) {
   for (const double shade : {6, 9}) {

@@ -180,6 +180,14 @@ TEST(StoredPointRepairs, MendBothPupilsOnThumbnails) {
   }
 }
 
+// One pupil was mended there, and beside the other one a dark place.
+TEST(StoredPointRepairs, DoNotTakeLashesForTheOtherPupil) {
+  for (const auto& [reduced, color] : {std::pair{47.0, kDimRed}, {42.5, {150, 60, 50}}}) {
+    const RedEyedFace face(90, {0.06, color}), small(reduced, {0.06, color});
+    expectMended(small, replay(small.photo, search(face.photo, eyesOf(face)).repairs));
+  }
+}
+
 TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
   for (const auto& [found, replayed] : {std::pair{60, 16}, {60, 18}, {60, 21}, {90, 23}, {90, 27}, {120, 36}}) {
     const RedEyedFace face(found), small(replayed);
