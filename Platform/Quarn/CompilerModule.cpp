@@ -1,29 +1,48 @@
 #include "Quarn/CompilerModule.h"
 
-#include <sys/mman.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <new>
+#include <thread>
 
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
+#include "Work/Limits.h"
 #include "Work/Shortage.h"
 #include "Work/Stack.h"
 
 namespace quarn {
 namespace {
 
-// The compiler ends the process when it is refused memory, so it isn't started with too little.
-void requireAddresses(size_t bytes) {
-  void* probe = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (probe == MAP_FAILED) throw std::bad_alloc();
-  munmap(probe, bytes);
-}
+// The compiler ends the process when it is refused memory, so each who compiles has a share of the addresses. Where
+// they don't suffice for all at once, as when a service begins with many requests, callers wait for one another. What
+// those under way have by now is counted twice, on the safe side.
+class Share {
+ public:
+  explicit Share(uint64_t bytes) : bytes_(bytes) {
+    if (process_.exchange(getpid()) != getpid()) taken_ = 0;  // a child of fork() has none of its parent's callers
+    for (uint64_t others = taken_;;) {
+      if (work::addressesLeft() >= others + bytes) {
+        if (taken_.compare_exchange_weak(others, others + bytes)) return;
+        continue;
+      }
+      if (!others) throw std::bad_alloc();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      others = taken_;
+    }
+  }
+  ~Share() { taken_ -= bytes_; }
+  Share(const Share&) = delete;
 
-void requireRoomForModule() {
-  requireAddresses(320 << 20);
-  work::requireDescriptor();
-}
+ private:
+  static inline std::atomic<pid_t> process_ = 0;
+  static inline std::atomic<uint64_t> taken_ = 0;
+  const uint64_t bytes_;
+};
+
+constexpr uint64_t kModuleBytes = 320 << 20;
 
 template <class Module>
 std::atomic<bool> isBroken = false;  // it couldn't be opened the last time
@@ -33,10 +52,15 @@ template <class Module>
 const Module* open(std::string& messages) {
   static std::atomic<const Module*> opened = nullptr;  // kept only once it is there; opening it twice does no harm
   if (const Module* module = opened) return module;
-  requireRoomForModule();
+  const Share share(kModuleBytes);
+  if (const Module* module = opened) return module;  // by others meanwhile
+  work::requireDescriptor();
   std::string problem;
   const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
-  if (!module) requireRoomForModule();  // others may have taken it meanwhile
+  if (!module) {  // others may have taken what it needs meanwhile
+    if (work::addressesLeft() < kModuleBytes) throw std::bad_alloc();
+    work::requireDescriptor();
+  }
   if (module) opened = module;
   isBroken<Module> = !opened;
   if (module) return module;
@@ -48,7 +72,7 @@ const Module* open(std::string& messages) {
 template <class F>
 void onDeepStack(F f) {
   constexpr size_t kStackBytes = 64 << 20, kHeapBytes = 64 << 20;
-  requireAddresses(kStackBytes + kHeapBytes);
+  const Share share(kStackBytes + kHeapBytes);
   work::callOnStack(kStackBytes, f);
 }
 

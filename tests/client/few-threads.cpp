@@ -1,9 +1,11 @@
 // At a limit of threads, or of addresses for them, calls do with fewer, or fail and say so.
 #include <dlfcn.h>
 #include <linux/capability.h>
+#include <malloc.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 
+#include <atomic>
 #include <fstream>
 #include <thread>
 
@@ -136,15 +138,20 @@ TEST(Host, ReadsRAWAndHEIFFilesOnManyThreadsWithFewAddresses) {
   }
 }
 
+// Beyond those that the process has.
+void allowAddresses(rlim_t bytes) {
+  rlimit tight{};
+  getrlimit(RLIMIT_AS, &tight);
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  tight.rlim_cur = pages * static_cast<rlim_t>(getpagesize()) + bytes;
+  setrlimit(RLIMIT_AS, &tight);
+}
+
 // Each program is compiled on a thread of its own, while others wait for it.
 TEST(Host, CompilesManyProgramsWithFewAddresses) {
   const auto render = [] {
-    rlimit tight{};
-    getrlimit(RLIMIT_AS, &tight);
-    rlim_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    tight.rlim_cur = pages * static_cast<rlim_t>(getpagesize()) + (rlim_t{1500} << 20);
-    setrlimit(RLIMIT_AS, &tight);
+    allowAddresses(1500 << 20);
     auto image = VLImage::whiteImage()->imageByCroppingToRect(kAll);
     for (int i = 0; i < 48; ++i)
       image = image->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", kAll}})
@@ -153,6 +160,27 @@ TEST(Host, CompilesManyProgramsWithFewAddresses) {
     EXPECT_EQ(pixelsOf(image, kAll, VLContext::context())[0][3], 255);
   };
   for (int i = 0; i < 5; ++i) EXPECT_GOOD_PROCESS(render);
+}
+
+// A service begins with many requests, and there isn't room for all of them to compile at once.
+TEST(Host, CompilesForManyContextsAtOnceWithFewAddresses) {
+  const auto render = [] {
+    mallopt(M_ARENA_MAX, 2);  // as services are told to
+    allowAddresses(1000 << 20);
+    std::atomic<int> rendered = 0;
+    std::vector<std::thread> requests;
+    for (int i = 0; i < 24; ++i)
+      requests.emplace_back([&rendered, i] {
+        const auto kernel = VLColorKernel::kernelWithString(
+            bwFormat("kernel vec4 dim(__sample s) { return vec4(s.rgb * %d.0 / 255.0, 1.0); }", i));
+        const auto square = VLImage::whiteImage()->imageByCroppingToRect(kAll);
+        const auto dimmed = kernel->applyWithExtent(kAll, {square});
+        rendered += pixelsOf(dimmed, kAll, VLContext::context())[0][3] == 255;
+      });
+    for (std::thread& request : requests) request.join();
+    EXPECT_EQ(rendered, 24);
+  };
+  EXPECT_GOOD_PROCESS(render);
 }
 
 }  // namespace

@@ -41,7 +41,8 @@ Ref<VLImage> VLImage::transformed(const LXAffineTransform& t, char quality) cons
     refused("%{public}s transform contains NAN values.", "imageByApplyingTransform:highQualityDownsample");
     return empty();
   }
-  if (std::fabs(t.a * t.d - t.b * t.c) < 1e-10) {
+  const double growth = std::fabs(t.a * t.d - t.b * t.c);
+  if (growth < 1e-10 || !std::isfinite(growth)) {
     if (!LXRectIsInfinite(image_->extent())) return empty();
     return object_cast<VL::FillImage>(image_.get()) ? self() : nullptr;
   }
