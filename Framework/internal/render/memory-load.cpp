@@ -13,7 +13,10 @@
 
 namespace VL {
 
-uint64_t area(const LXRect& r) { return LXRectIsEmpty(r) ? 0 : static_cast<uint64_t>(r.width * r.height); }
+uint64_t area(const LXRect& r) {
+  constexpr double kMost = uint64_t{1} << 50;  // far beyond all memory, even where such loads are added up
+  return LXRectIsEmpty(r) ? 0 : static_cast<uint64_t>(std::min(r.width * r.height, kMost));
+}
 
 uint64_t bytes_per_pixel(const Node& node, uint64_t standard) {
   PixelFormat format = kVLFormatNil;
