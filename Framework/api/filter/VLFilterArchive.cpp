@@ -30,8 +30,7 @@ static void tellOfUserInfo(const char* method) {
   });
 }
 
-// What archives may hold for an input, also in lists.
-static BWClassSet archivedClassesOf(const VLFilter& filter, const std::string& key) {
+BWClassSet archivedClassesOf(std::string_view declaredClass) {
   BWClassSet classes{&BWNumber::class_,
                      &VLImage::class_,
                      &VLColor::class_,
@@ -47,15 +46,17 @@ static BWClassSet archivedClassesOf(const VLFilter& filter, const std::string& k
                      &VLFilter::class_,
                      &BWAttributedString::class_,
                      &LXImageMetadata::class_};
-  const auto* input = VLFilterClassInfo::of(filter.isa()).input(key);
-  if (const BWClass* own = input ? archivedClassOf(input->declaration->className) : nullptr) classes.push_back(own);
+  const BWClass* own = BWClass::named(declaredClass);
+  if (own && own != &BWObject::class_) classes.push_back(own);  // that one would let in anything
   return classes;
 }
 
-// The object for which readers would refuse the value as a whole; null where there is none, and for what is nested too
-// deeply in any case.
-static const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet& classes,
-                                 int levels = kBWPropertyListDepth) {
+static BWClassSet archivedClassesOf(const VLFilter& filter, const std::string& key) {
+  const auto* input = VLFilterClassInfo::of(filter.isa()).input(key);
+  return archivedClassesOf(input ? input->declaration->className : "");
+}
+
+const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet& classes, int levels) {
   const BWObject* refused = nullptr;
   const auto look = [&](const Ref<BWObject>& item) {
     if (!refused && levels) refused = refusedIn(item, classes, levels - 1);

@@ -6,7 +6,6 @@
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
-#include "Velorin/VLArchiving.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
@@ -21,6 +20,8 @@ static constexpr size_t kMostParts = 10'000;  // each is compared with all other
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
 // Of a filter, where its client set them.
 static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled", *kCleared = "clearedInputs";
+// Of its inputs, where a value has another form than the declared class tells.
+static constexpr const char* kValueClasses = "valueClasses";
 
 static constexpr const char* kExportedOrder = "exportedOrder";
 
@@ -38,8 +39,16 @@ static std::string textOf(const VLVector& v) {
   return text + "]";
 }
 
+// The class that tells how values of this one are written. Numbers speak for themselves; BWObject stands for archives.
+static const BWClass& formOf(const BWClass* c) {
+  for (const BWClass* form : {&BWString::class_, &BWData::class_, &VLVector::class_, &VLColor::class_,
+                              &LXColorSpace::class_, &BWAffineTransform::class_})
+    if (c && c->isSubclassOf(*form)) return *form;
+  return BWObject::class_;
+}
+
 // Values as a file holds them: plain ones as people would write them, others as an archive. Nil for images.
-static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key) {
+static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key, std::string_view declaredClass) {
   if (!value || as<VLImage>(value)) return nullptr;
   if (as<BWNumber>(value) || as<BWString>(value) || as<BWData>(value)) return value;
   if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
@@ -48,10 +57,12 @@ static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key)
   const auto transform = as<BWAffineTransform>(value);
   if (!transform) {
     Ref<BWError> error;
-    const auto archive = bwArchivedData(value, &error);
+    const BWObject* refused = refusedIn(value, archivedClassesOf(declaredClass));
+    const auto archive = refused ? nullptr : bwArchivedData(value, &error);
     if (!archive)
-      vl_logger_filter().log(BWLog::Error, "The generator is saved without %{public}s. %s", key,
-                             error->localizedDescription());
+      vl_logger_filter().log(
+          BWLog::Error, "The generator is saved without %{public}s. %s", key,
+          refused ? bwFormat("No file may hold a %s there.", refused->isa().name) : error->localizedDescription());
     return archive;
   }
   auto parts = make<BWDictionary>();
@@ -60,20 +71,19 @@ static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key)
   return parts;
 }
 
-static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key, std::string_view className) {
-  if (className == "BWNumber") return as<BWNumber>(stored);
-  if (className == "BWData") return as<BWData>(stored);
+// The file may choose the form. What an archive may hold is up to the class that the program declared.
+static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key, const BWClass& form,
+                             std::string_view declaredClass) {
+  if (as<BWNumber>(stored)) return stored;
+  if (&form == &BWData::class_) return as<BWData>(stored);
   const auto text = as<BWString>(stored);
-  if (className == "BWString") return text;
-  if (text && className == "VLVector") return VLVector::vectorWithString(*text);
-  if (text && className == "VLColor") return VLColor::colorWithString(*text);
-  if (className == "LXColorSpace") return restoredColorSpace(stored);
-  if (const auto archive = as<BWData>(stored)) {
-    const BWClass* own = archivedClassOf(className);
-    return unarchiveObjectOfClassAllowCommon(own ? *own : BWDictionary::class_, archive);
-  }
+  if (&form == &BWString::class_) return text;
+  if (text && &form == &VLVector::class_) return VLVector::vectorWithString(*text);
+  if (text && &form == &VLColor::class_) return VLColor::colorWithString(*text);
+  if (&form == &LXColorSpace::class_) return restoredColorSpace(stored);
+  if (const auto archive = as<BWData>(stored)) return bwUnarchivedObject(archivedClassesOf(declaredClass), *archive);
   const auto parts = as<BWDictionary>(stored);
-  if (!parts || className != "BWAffineTransform") return nullptr;
+  if (!parts || &form != &BWAffineTransform::class_) return nullptr;
   BWAffineTransform::Struct m;
   for (const auto& [suffix, member] : kTransform) m.*member = (*parts)[key + suffix]->floatValue();
   return make<BWAffineTransform>(m);
@@ -85,27 +95,40 @@ static bool hasFormOfItsOwn(std::string_view className) {
          className == LXColorSpace::class_.name || className == BWAffineTransform::class_.name;
 }
 
+static std::string declaredClassOf(const BWDictionary& attributes, const std::string& key) {
+  return (*as<BWDictionary>(attributes[key]))[kVLAttributeClass]->description();
+}
+
 // Nil for a filter that no name would bring back, or that no file may make.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
   entry->set("objectClass", filter ? kFilterClass : object->isa().name);
   if (!filter) {
-    entry->set(kValue, hasFormOfItsOwn(object->isa().name) ? encoded(object, kValue) : object);
+    entry->set(kValue, hasFormOfItsOwn(object->isa().name) ? encoded(object, kValue, {}) : object);
     return entry;
   }
   const auto composed = as<VLComposedFilter>(filter);
-  const auto name = composed ? Any(composed->registeredName()) : Any((*filter->attributes())[kVLAttributeFilterName]);
+  const auto attributes = filter->attributes();
+  const auto name = composed ? Any(composed->registeredName()) : Any((*attributes)[kVLAttributeFilterName]);
   if (name->description().empty() || !mayComeFromOutside(name->description())) return nullptr;
-  auto values = make<BWDictionary>();
-  for (const auto& key : filter->inputKeys())
-    if (!composed || !composed->isAsMade(key)) values->set(key, encoded(filter->valueForKey(key), key));
+  auto values = make<BWDictionary>(), forms = make<BWDictionary>();
+  for (const auto& key : filter->inputKeys()) {
+    if (composed && composed->isAsMade(key)) continue;
+    const auto value = filter->valueForKey(key);
+    const auto declaredClass = declaredClassOf(*attributes, key);
+    const auto stored = encoded(value, key, declaredClass);
+    values->set(key, stored);
+    const BWClass& form = formOf(&value->isa());
+    if (stored && !as<BWNumber>(stored) && &form != &formOf(BWClass::named(declaredClass))) forms->set(key, form.name);
+  }
   values->set(kVLInputVersionKey, as<BWNumber>(filter->valueForUndefinedKey(kVLInputVersionKey)));
   entry->set("filterName", name);
   if (filter->name() != name->description()) entry->set(kGivenName, filter->name());
   if (!filter->isEnabled()) entry->set(kEnabled, false);
   entry->set(kCleared, clearedInputs(*filter, name->description()));
   entry->set("filterKeyDefinitions", values);
+  if (forms->count()) entry->set(kValueClasses, forms);
   return entry;
 }
 
@@ -191,7 +214,8 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
   if (!className || className->str() != kFilterClass) {
     const auto value = (*entry)[kValue];
-    return className && hasFormOfItsOwn(className->str()) ? decoded(value, kValue, className->str()) : value;
+    if (!className || !hasFormOfItsOwn(className->str())) return value;
+    return decoded(value, kValue, formOf(BWClass::named(className->str())), className->str());
   }
   const auto filter = name ? filterFromOutside(*name) : nullptr;
   if (!filter) {
@@ -201,12 +225,15 @@ static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   if (const auto given = as<BWString>((*entry)[kGivenName])) filter->setName(*given);
   if (const auto enabled = as<BWNumber>((*entry)[kEnabled])) filter->setEnabled(enabled->boolValue());
   const auto attributes = filter->attributes();
-  const auto values = as<BWDictionary>((*entry)["filterKeyDefinitions"]);
+  const auto values = as<BWDictionary>((*entry)["filterKeyDefinitions"]),
+             forms = as<BWDictionary>((*entry)[kValueClasses]);
   if (const auto version = as<BWNumber>((*values)[kVLInputVersionKey])) filter->setValue(version, kVLInputVersionKey);
   for (const auto& [key, value] : *values) {
     if (std::ranges::find(filter->inputKeys(), key) == filter->inputKeys().end()) continue;
-    const auto type = (*as<BWDictionary>((*attributes)[key]))[kVLAttributeClass];
-    filter->setValue(decoded(value, key, type->description()), key);
+    const auto declaredClass = declaredClassOf(*attributes, key);
+    const auto form = as<BWString>((*forms)[key]);
+    filter->setValue(decoded(value, key, formOf(BWClass::named(form ? form->str() : declaredClass)), declaredClass),
+                     key);
   }
   clearInputs(*filter, (*entry)[kCleared]);
   return filter;

@@ -6,7 +6,6 @@
 #include <shared_mutex>
 
 #include "Basework/DeepCopy.h"
-#include "Codexa/Metadata.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-attributes.h"
@@ -53,12 +52,6 @@ bool mayComeFromOutside(const BWClass& filter) {
   // Composed filters come back by the name that the program registered for them.
   return !filter.library || filter.isSubclassOf(VLComposedFilter::class_) || isIn(builtinFilterNames()) ||
          isIn(kUnlistedFilters);
-}
-
-const BWClass* archivedClassOf(std::string_view declaredClass) {
-  if (declaredClass == "LXImageMetadataRef") return &LXImageMetadata::class_;
-  const BWClass* c = BWClass::named(declaredClass);
-  return c == &BWObject::class_ ? nullptr : c;
 }
 
 bool mayComeFromOutside(std::string_view name) {

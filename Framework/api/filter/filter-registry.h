@@ -2,7 +2,9 @@
 #pragma once
 #include <span>
 
+#include "Basework/Coder.h"
 #include "Basework/Dictionary.h"
+#include "Basework/PropertyList.h"
 
 class VLFilter;
 
@@ -18,5 +20,8 @@ bool mayComeFromOutside(std::string_view name);
 // The filter that a file or an archive asks for by its name; nil for one that it may not make. Whoever wrote it sets
 // the inputs, and has no say in what is read here.
 Ref<VLFilter> filterFromOutside(std::string_view name);
-// What archives may hold for an input that declares this class: nil where that would let in anything.
-const BWClass* archivedClassOf(std::string_view declaredClass);
+// What archives may hold for an input that declares this class, also in lists.
+BWClassSet archivedClassesOf(std::string_view declaredClass);
+// The object for which readers would refuse the value as a whole; null where there is none, and for what is nested too
+// deeply in any case.
+const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet&, int levels = kBWPropertyListDepth);

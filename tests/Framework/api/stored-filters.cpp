@@ -634,6 +634,70 @@ TEST(FilterGenerator, KeepsWhatNoSingleValueTells) {
   VLFilter::unregisterFilterName("Duotone");
 }
 
+using Hue = VLColor;
+class Loose final : public VLFilter {
+  VL_FILTER(Loose, VLFilter)
+  VL_INPUT(BWObject, inputAny);
+  VL_INPUT(Hue, inputHue);
+};
+
+// Inputs may take several classes, or not say which.
+TEST(FilterGenerator, KeepsValuesOfOtherClassesThanDeclared) {
+  const auto sepia = VLFilter::filterWithName("VLSepiaTone");
+  const auto style = make<VLFilterGenerator>();
+  style->exportKey("inputIntensity", sepia, "inputStrength");
+  style->setAttributesForExportedKey({{kVLAttributeSliderMax, 0.5}}, "inputStrength");
+  style->registerFilterName("OldPhoto");
+
+  const TestFolder folder;
+  const auto url = BWURL::fileURLWithPath(folder / "style.plist");
+  const auto saved = [&](const Ref<VLFilter>& filter, const char* key) {
+    const auto generator = make<VLFilterGenerator>();
+    generator->exportKey(key, filter);
+    EXPECT_TRUE(generator->writeToURL(url));
+    return generator;
+  };
+  const auto read = [&] { return VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->filter(); };
+  const auto colors = BWArray::of(VLColor::redColor(), VLColor::blueColor());
+  const struct {
+    const char *filter, *key;
+    Any value;
+  } cases[] = {{"VLQRCodeGenerator", "inputMessage", BWData::withBytes("a\0b", 3)},
+               {"VLSoftCubicUpsample", "inputScale", VLVector::vectorWithX(2, 3)},
+               {"VLKMeans", "inputMeans", colors},
+               {"OldPhoto", "inputStrength", 0.4},
+               {"Stored", "inputTint", VLVector::vectorWithX(1, 0.5, 0)},
+               {"Stored", "inputList", BWArray::of(BWDictionary::of({{"a", colors}}))},
+               {"Loose", "inputHue", VLColor::redColor()},
+               {"Loose", "inputAny", 3},
+               {"Loose", "inputAny", "[1 2]"},
+               {"Loose", "inputAny", VLVector::vectorWithX(1, 2)},
+               {"Loose", "inputAny", BWData::withBytes("a", 1)},
+               {"Loose", "inputAny", LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)},
+               {"Loose", "inputAny", LXAffineTransform{1, 2, 3, 4, 5, 6.5}},
+               {"Loose", "inputAny", BWDictionary::of({{"a", colors}})}};
+  for (const auto& c : cases) {
+    const auto generator = saved(VLFilter::filterWithName(c.filter, {{c.key, c.value}}), c.key);
+    for (const auto& back : {read(), archivedAndBack(generator)->filter()})
+      EXPECT_TRUE(bwEqual(back->valueForKey(c.key).get(), c.value.get()))
+          << c.filter << " " << c.key << " " << c.value->description() << " "
+          << back->valueForKey(c.key)->description();
+  }
+  VLFilter::unregisterFilterName("OldPhoto");
+
+  // What no file may make isn't written, nor read where somebody says that it belongs there.
+  const LogCapture log;
+  const auto other = make<VLFilterGenerator>();
+  saved(VLFilter::filterWithName("Loose", {{"inputAny", other}}), "inputAny");
+  EXPECT_TRUE(log.has("saved without inputAny"));
+  const auto file = as<BWDictionary>(bwPropertyListFromData(*BWData::withContentsOfFile(url->path())));
+  const auto entry = as<BWDictionary>((*as<BWDictionary>((*file)["objects"]))["0"]);
+  entry->set("filterKeyDefinitions", BWDictionary::of({{"inputAny", bwArchivedData(other)}}));
+  entry->set("valueClasses", BWDictionary::of({{"inputAny", "VLFilterGenerator"}}));
+  ASSERT_TRUE(bwDataFromPropertyList(file)->writeToFile(url->path()));
+  EXPECT_FALSE(read()->valueForKey("inputAny"));
+}
+
 TEST(FilterGenerator, KeepsTheValuesThatFlowToItsFilters) {
   const auto stored = VLFilter::filterWithName("Stored");
   const std::pair<const char*, Any> values[] = {{"inputAmount", 0.25},
