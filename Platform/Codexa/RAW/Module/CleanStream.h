@@ -18,6 +18,13 @@ extern "C" {
 
 #include "Codexa/Modules.h"
 
+// Damaged files leave gaps in the tables that LibRaw keeps there, and pixels would tell what lay in them.
+template <size_t kBytes = 128 << 10>
+[[gnu::noinline]] void clearStack() {
+  std::array<uint8_t, kBytes> room;
+  explicit_bzero(room.data(), room.size());
+}
+
 class CleanStream final : public LibRaw_buffer_datastream {
  public:
   explicit CleanStream(codexa::File file) : LibRaw_buffer_datastream(const_cast<uint8_t*>(file.data()), file.size()) {}
@@ -53,7 +60,9 @@ class CleanStream final : public LibRaw_buffer_datastream {
     characters_ = 0;
     endIfRefused();
     step(0);
-    return LibRaw_buffer_datastream::seek(place, from);
+    const int result = LibRaw_buffer_datastream::seek(place, from);
+    if (top_) clearStack<8 << 10>();  // where the tables of the part that begins there will lie
+    return result;
   }
   int read(void* to, size_t size, size_t count) override {
     endIfRefused();

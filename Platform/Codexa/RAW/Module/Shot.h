@@ -224,12 +224,6 @@ class Parser : public LibRaw {
     }
   }
 
-  // Damaged files leave gaps in the tables that LibRaw keeps there, and pixels would tell what lay in them.
-  [[gnu::noinline]] static void clearStack() {
-    std::array<uint8_t, 128 << 10> room;
-    explicit_bzero(room.data(), room.size());
-  }
-
   static constexpr unsigned kMostSamples = 4;
   void (LibRaw::*readTiles_)() = nullptr;
   codexa::File whole_;
