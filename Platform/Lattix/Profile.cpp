@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "Basework/BigEndian.h"
 #include "Lattix/ForeignColors.h"
 #include "Lattix/NamedSpaces.h"
 #include "Lattix/OpenProfile.h"
@@ -35,11 +36,10 @@ std::vector<float> readLongTable(const Profile& p, cmsTagSignature signature) {
   std::vector<uint8_t> tag(cmsReadRawTag(p.get(), signature, nullptr, 0));
   if (cmsReadRawTag(p.get(), signature, tag.data(), static_cast<cmsUInt32Number>(tag.size())) != tag.size()) return {};
   if (tag.size() < kHeader || !std::equal(tag.begin(), tag.begin() + 4, "curv")) return {};
-  const size_t count = size_t{tag[8]} << 24 | size_t{tag[9]} << 16 | size_t{tag[10]} << 8 | tag[11];
+  const size_t count = BWBigNumber(tag, 8);
   if (count < 2 || count > (tag.size() - kHeader) / 2) return {};
   std::vector<float> samples(count);
-  for (size_t i = 0; i < count; i++)
-    samples[i] = static_cast<float>(tag[kHeader + 2 * i] << 8 | tag[kHeader + 2 * i + 1]) / 65535;
+  for (size_t i = 0; i < count; i++) samples[i] = static_cast<float>(BWBigNumber(tag, kHeader + 2 * i, 2)) / 65535;
   return samples;
 }
 

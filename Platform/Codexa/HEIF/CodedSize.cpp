@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 
 namespace {
 
@@ -134,7 +134,7 @@ LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
 LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
   LXCodedSize all;
   while (units.size() >= 4) {
-    const size_t length = LXBigNumber(units);
+    const size_t length = BWBigNumber(units);
     units = units.subspan(4);
     if (length > units.size()) break;
     all.add(LXCodedSizeOfHEVCUnit(units.first(length)));

@@ -10,11 +10,11 @@ struct Numbers {
 };
 
 static Numbers numbersOf(const Bytes& table, uint32_t item) {
-  const size_t size = LXBigNumber(table, 3, 1) & 1 ? 2 : 1;
+  const size_t size = BWBigNumber(table, 3, 1) & 1 ? 2 : 1;
   size_t at = 8;
-  for (uint32_t entries = LXBigNumber(table, 4, 4); entries > 0 && at + 3 <= table.size(); entries--) {
+  for (uint32_t entries = BWBigNumber(table, 4, 4); entries > 0 && at + 3 <= table.size(); entries--) {
     const size_t begin = at + 3, end = begin + table[at + 2] * size;
-    if (LXBigNumber(table, at, 2) == item && end <= table.size()) return {begin, end, size};
+    if (BWBigNumber(table, at, 2) == item && end <= table.size()) return {begin, end, size};
     at = end;
   }
   return {};
@@ -48,7 +48,7 @@ void shareProperties(Boxes& properties, uint32_t from, uint32_t to, std::string_
   Bytes now;
   const auto take = [&](const Numbers& numbers, bool ofType) {
     for (size_t at = numbers.begin; at < numbers.end; at += numbers.size) {
-      const uint32_t value = LXBigNumber(table, at, numbers.size), index = value & (numbers.size == 2 ? 0x7FFF : 0x7F);
+      const uint32_t value = BWBigNumber(table, at, numbers.size), index = value & (numbers.size == 2 ? 0x7FFF : 0x7F);
       if ((index > 0 && index <= list.all.size() && list.all[index - 1].type == type) == ofType)
         put(now, value, numbers.size);
     }

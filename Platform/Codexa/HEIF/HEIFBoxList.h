@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 
 namespace heif {
 
@@ -35,7 +35,7 @@ struct Boxes {
   Boxes(const Bytes& b, size_t prefixSize) : prefix(b.begin(), b.begin() + std::min(prefixSize, b.size())) {
     size_t at = prefix.size();
     while (at + 8 <= b.size()) {
-      const size_t size = LXBigNumber(b, at, 4);
+      const size_t size = BWBigNumber(b, at, 4);
       if (size < 8 || size > b.size() - at) break;
       all.push_back({{b.begin() + at + 4, b.begin() + at + 8}, {b.begin() + at + 8, b.begin() + at + size}});
       at += size;

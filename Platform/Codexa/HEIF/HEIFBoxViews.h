@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 
 namespace heif::views {
 
@@ -21,10 +21,10 @@ struct Box {
 // Takes the first box off the bytes. False at their end, and where they are no boxes.
 inline bool take(Bytes& rest, Box& box) {
   if (rest.size() < 8) return false;
-  size_t size = LXBigNumber(rest, 0, 4), header = 8;
+  size_t size = BWBigNumber(rest, 0, 4), header = 8;
   if (size == 0) size = rest.size();
   if (size == 1 && rest.size() >= 16) {
-    size = uint64_t{LXBigNumber(rest, 8, 4)} << 32 | LXBigNumber(rest, 12, 4);
+    size = uint64_t{BWBigNumber(rest, 8, 4)} << 32 | BWBigNumber(rest, 12, 4);
     header = 16;
   }
   if (size < header || size > rest.size()) return false;
@@ -56,14 +56,14 @@ inline std::vector<Box> propertiesOf(Bytes meta) {
 template <class F>
 void forEachType(Bytes meta, F f) {
   Bytes items = find(meta, "iinf");
-  const size_t countSize = LXBigNumber(items, 0, 1) ? 4 : 2;
-  uint32_t left = LXBigNumber(items, 4, countSize);
+  const size_t countSize = BWBigNumber(items, 0, 1) ? 4 : 2;
+  uint32_t left = BWBigNumber(items, 4, countSize);
   items = items.subspan(std::min(items.size(), 4 + countSize));
   for (Box item; left > 0 && take(items, item); left--) {
-    const uint32_t version = LXBigNumber(item.content, 0, 1);
+    const uint32_t version = BWBigNumber(item.content, 0, 1);
     const size_t idSize = version > 2 ? 4 : 2, type = 6 + idSize;
     if (item.type == "infe" && version >= 2 && item.content.size() >= type + 4)
-      f(LXBigNumber(item.content, 4, idSize), std::string_view(reinterpret_cast<const char*>(&item.content[type]), 4));
+      f(BWBigNumber(item.content, 4, idSize), std::string_view(reinterpret_cast<const char*>(&item.content[type]), 4));
   }
 }
 
@@ -72,12 +72,12 @@ void forEachType(Bytes meta, F f) {
 template <class F>
 void forEachReference(Bytes meta, F f) {
   Bytes references = find(meta, "iref");
-  const size_t size = LXBigNumber(references, 0, 1) ? 4 : 2, first = size + 2;
+  const size_t size = BWBigNumber(references, 0, 1) ? 4 : 2, first = size + 2;
   references = references.subspan(std::min<size_t>(references.size(), 4));
   for (Box box; take(references, box);) {
     const size_t most = (std::max(box.content.size(), first) - first) / size;
-    f(box.type, LXBigNumber(box.content, 0, size), std::min<size_t>(LXBigNumber(box.content, size, 2), most),
-      [&](size_t i) { return LXBigNumber(box.content, first + i * size, size); });
+    f(box.type, BWBigNumber(box.content, 0, size), std::min<size_t>(BWBigNumber(box.content, size, 2), most),
+      [&](size_t i) { return BWBigNumber(box.content, first + i * size, size); });
   }
 }
 
@@ -91,13 +91,13 @@ inline bool isPicture(std::string_view type) {
 template <class F>
 void forEachItem(Bytes meta, F f) {
   const Bytes table = find(find(meta, "iprp"), "ipma");
-  const size_t itemSize = LXBigNumber(table, 0, 1) ? 4 : 2, indexSize = LXBigNumber(table, 3, 1) & 1 ? 2 : 1;
+  const size_t itemSize = BWBigNumber(table, 0, 1) ? 4 : 2, indexSize = BWBigNumber(table, 3, 1) & 1 ? 2 : 1;
   size_t at = 8;
-  for (uint32_t entries = LXBigNumber(table, 4, 4); entries > 0 && at + itemSize < table.size(); entries--) {
-    const uint32_t item = LXBigNumber(table, at, itemSize);
+  for (uint32_t entries = BWBigNumber(table, 4, 4); entries > 0 && at + itemSize < table.size(); entries--) {
+    const uint32_t item = BWBigNumber(table, at, itemSize);
     const size_t count = table[at + itemSize], first = at + itemSize + 1;
     f(item, count, [&](size_t i) {
-      return LXBigNumber(table, first + i * indexSize, indexSize) & (indexSize == 2 ? 0x7fff : 0x7f);
+      return BWBigNumber(table, first + i * indexSize, indexSize) & (indexSize == 2 ? 0x7fff : 0x7f);
     });
     at = first + count * indexSize;
   }
@@ -115,22 +115,22 @@ void forEachProperty(Bytes meta, uint32_t item, F f) {
 template <class F>
 void forEachPiece(Bytes meta, F f) {
   const Bytes places = find(meta, "iloc");
-  const uint32_t version = LXBigNumber(places, 0, 1), sizes = LXBigNumber(places, 4, 2);
+  const uint32_t version = BWBigNumber(places, 0, 1), sizes = BWBigNumber(places, 4, 2);
   const size_t idSize = version == 2 ? 4 : 2, offsetSize = sizes >> 12 & 15, lengthSize = sizes >> 8 & 15,
                baseSize = sizes >> 4 & 15, indexSize = version ? sizes & 15 : 0;
   const auto longNumber = [&](size_t at, size_t size) {
-    return size < 8 ? LXBigNumber(places, at, size)
-                    : uint64_t{LXBigNumber(places, at, 4)} << 32 | LXBigNumber(places, at + 4, 4);
+    return size < 8 ? BWBigNumber(places, at, size)
+                    : uint64_t{BWBigNumber(places, at, 4)} << 32 | BWBigNumber(places, at + 4, 4);
   };
   size_t at = 6 + idSize;
-  for (uint32_t entries = LXBigNumber(places, 6, idSize); entries > 0 && at < places.size(); entries--) {
-    const uint32_t item = LXBigNumber(places, at, idSize);
+  for (uint32_t entries = BWBigNumber(places, 6, idSize); entries > 0 && at < places.size(); entries--) {
+    const uint32_t item = BWBigNumber(places, at, idSize);
     at += idSize;
-    const bool inside = version && LXBigNumber(places, at, 2) & 15;
+    const bool inside = version && BWBigNumber(places, at, 2) & 15;
     at += (version ? 2 : 0) + 2;
     const uint64_t base = longNumber(at, baseSize);
     at += baseSize;
-    const uint32_t pieces = LXBigNumber(places, at, 2);
+    const uint32_t pieces = BWBigNumber(places, at, 2);
     at += 2;
     for (uint32_t i = 0; i < pieces && at < places.size(); i++) {
       f(item, pieces, inside, base + longNumber(at + indexSize, offsetSize),

@@ -39,7 +39,7 @@ void addOrientation(Boxes& properties, uint32_t item, int orientation) {
 void hide(Bytes& items, uint32_t item) {
   Boxes list(items, items[0] == 0 ? 6 : 8);
   for (auto& [type, content] : list.all)
-    if (content.size() > 6 && content[0] == 2 && LXBigNumber(content, 4, 2) == item) content[3] |= 1;
+    if (content.size() > 6 && content[0] == 2 && BWBigNumber(content, 4, 2) == item) content[3] |= 1;
   items = list.joined();
 }
 
@@ -51,7 +51,7 @@ void nameBrands(Bytes& type, bool beyondMainProfile) {
     if (std::equal(type.begin() + at, type.begin() + at + kBrand, "heic")) type[at + 3] = 'x';
   for (size_t at = kFirst; at + kBrand <= type.size(); at += kBrand)
     for (size_t later = at + kBrand; later + kBrand <= type.size();)
-      if (LXBigNumber(type, later, kBrand) == LXBigNumber(type, at, kBrand))
+      if (BWBigNumber(type, later, kBrand) == BWBigNumber(type, at, kBrand))
         type.erase(type.begin() + later, type.begin() + later + kBrand);
       else
         later += kBrand;
@@ -64,18 +64,18 @@ bool moveData(Bytes& places, uint32_t by) {
   const size_t indexSize = version == 1 ? places[5] & 15 : 0;
   if (version > 1 || offsetSize != 4 || (baseSize != 0 && baseSize != 4)) return false;
   size_t at = 8;
-  for (uint32_t items = LXBigNumber(places, 6, 2); items > 0; items--) {
-    const uint32_t method = version == 1 ? LXBigNumber(places, at + 2, 2) & 15 : 0;
+  for (uint32_t items = BWBigNumber(places, 6, 2); items > 0; items--) {
+    const uint32_t method = version == 1 ? BWBigNumber(places, at + 2, 2) & 15 : 0;
     at += version == 1 ? 6 : 4;
     const size_t base = at;
     at += baseSize;
-    const bool hasBase = LXBigNumber(places, base, baseSize) != 0;
-    if (method == 0 && hasBase) set(places, base, LXBigNumber(places, base, 4) + by, 4);
-    const uint32_t parts = LXBigNumber(places, at, 2);
+    const bool hasBase = BWBigNumber(places, base, baseSize) != 0;
+    if (method == 0 && hasBase) set(places, base, BWBigNumber(places, base, 4) + by, 4);
+    const uint32_t parts = BWBigNumber(places, at, 2);
     at += 2;
     for (uint32_t i = 0; i < parts; i++) {
       at += indexSize;
-      if (method == 0 && !hasBase) set(places, at, LXBigNumber(places, at, 4) + by, 4);
+      if (method == 0 && !hasBase) set(places, at, BWBigNumber(places, at, 4) + by, 4);
       at += offsetSize + lengthSize;
     }
   }
@@ -106,7 +106,7 @@ bool LXCompleteHEIFFile(std::vector<uint8_t>& file, const LXHEIFMain& main, std:
   if (const Bytes* references = meta.find("iref"))
     for (const auto& [type, content] : Boxes(*references, 4).all)
       if (type == "thmb") {
-        const uint32_t small = LXBigNumber(content, 0, 2);
+        const uint32_t small = BWBigNumber(content, 0, 2);
         addOrientation(properties, small, main.orientation);
         shareProperties(properties, main.item, small, "colr");  // the library leaves them unsaid
       }

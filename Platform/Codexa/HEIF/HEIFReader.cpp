@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "Basework/BigEndian.h"
 #include "Codexa/AuxiliaryPicture.h"
-#include "Codexa/BigEndian.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
@@ -22,7 +22,7 @@ constexpr uint16_t kRGB = 0, kGreenAndOrange = 8;  // what components can be bes
 
 // The block begins with the distance to its tags.
 LXTagBlock tagsOf(std::span<const uint8_t> exif) {
-  const size_t start = size_t{4} + LXBigNumber(exif);
+  const size_t start = size_t{4} + BWBigNumber(exif);
   return start < exif.size() ? LXReadTags(exif.subspan(start)) : LXTagBlock();
 }
 
@@ -224,7 +224,7 @@ bool LXIsHEIF(std::span<const uint8_t> f) {
                                          "mif1", "mif2", "msf1", "avif", "avis"};
   const std::string_view text(reinterpret_cast<const char*>(f.data()), std::min<size_t>(f.size(), 256));
   if (text.size() < kFirst + kBrand || text.substr(4, 4) != "ftyp") return false;
-  const size_t end = std::min<size_t>(text.size(), LXBigNumber(f));
+  const size_t end = std::min<size_t>(text.size(), BWBigNumber(f));
   for (size_t at = kFirst; at + kBrand <= end; at += kBrand)
     if (at != kVersion && std::ranges::count(brands, text.substr(at, kBrand))) return true;
   return false;

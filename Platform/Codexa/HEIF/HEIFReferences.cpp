@@ -16,7 +16,7 @@ class Masters {
  public:
   explicit Masters(Bytes meta) {
     const Bytes primary = find(meta, "pitm");
-    main_ = LXBigNumber(primary, 4, LXBigNumber(primary, 0, 1) ? 4 : 2);
+    main_ = BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
     forEachType(meta, [&](uint32_t item, std::string_view type) { types_.try_emplace(item, type); });
     forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
       if (type == "dimg" && count > 0 && typeOf(from) == "tmap") toneMapped_.try_emplace(from, target(0));
@@ -74,7 +74,7 @@ bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file) {
   const Bytes meta = metaOf(file), references = find(meta, "iref"), name = find(meta, "hdlr");
   if (references.size() < 4 || name.empty() || name.data() > references.data()) return false;
   const Masters masters(meta);
-  const size_t size = LXBigNumber(references, 0, 1) ? 4 : 2;
+  const size_t size = BWBigNumber(references, 0, 1) ? 4 : 2;
   std::vector<uint8_t> now(references.begin(), references.begin() + 4);
   bool changed = false;
   forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
@@ -92,7 +92,7 @@ bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file) {
   });
   const auto startOf = [&](Bytes content) { return static_cast<size_t>(content.data() - file.data()) - kHeader; };
   const auto isShort = [&](Bytes content) {
-    return LXBigNumber(file, startOf(content), 4) == content.size() + kHeader;
+    return BWBigNumber(file, startOf(content), 4) == content.size() + kHeader;
   };
   if (!changed || now.size() > references.size() || !isShort(references) || !isShort(name)) return false;
   // No data may move. What is saved goes behind the handler's name, where nobody reads.

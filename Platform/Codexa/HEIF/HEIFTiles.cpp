@@ -129,7 +129,7 @@ class Parts {
 
   // Their places follow a colour and the picture's size.
   static bool layersBeginInside(Bytes overlay) {
-    const size_t size = LXBigNumber(overlay, 1, 1) & 1 ? 4 : 2, first = 10 + 2 * size;
+    const size_t size = BWBigNumber(overlay, 1, 1) & 1 ? 4 : 2, first = 10 + 2 * size;
     for (size_t at = first; at < overlay.size(); at += size)
       if (overlay[at] >> 7) return false;
     return overlay.size() > first;
@@ -137,8 +137,8 @@ class Parts {
 
   static void read(const Box& property, Part& part) {
     if (property.type == "ispe") {
-      part.width = LXBigNumber(property.content, 4, 4);
-      part.height = LXBigNumber(property.content, 8, 4);
+      part.width = BWBigNumber(property.content, 4, 4);
+      part.height = BWBigNumber(property.content, 8, 4);
     } else if (property.type == "hvcC" || property.type == "av1C") {
       part.decoders.push_back(&property);
     }
@@ -158,10 +158,10 @@ class Parts {
       }
       part.coded.add(LXCodedSizeOfHEVC(data));
       size_t at = 23;
-      for (uint32_t arrays = LXBigNumber(content, 22, 1); arrays > 0; arrays--) {
-        uint32_t units = LXBigNumber(content, at + 1, 2);
+      for (uint32_t arrays = BWBigNumber(content, 22, 1); arrays > 0; arrays--) {
+        uint32_t units = BWBigNumber(content, at + 1, 2);
         for (at += 3; units > 0 && at < content.size(); units--) {
-          const size_t length = LXBigNumber(content, at, 2);
+          const size_t length = BWBigNumber(content, at, 2);
           at += 2;
           if (at + length <= content.size()) part.coded.add(LXCodedSizeOfHEVCUnit(content.subspan(at, length)));
           at += length;
@@ -188,16 +188,16 @@ size_t countOfDescriptions(Bytes meta) {
 
 bool LXHEIFLinksAreClear(Bytes file) {
   const Bytes places = find(metaOf(file), "iloc");
-  const uint32_t placeSizes = LXBigNumber(places, 4, 2);
-  for (int shift = LXBigNumber(places, 0, 1) ? 0 : 4; shift < 16; shift += 4)
+  const uint32_t placeSizes = BWBigNumber(places, 4, 2);
+  for (int shift = BWBigNumber(places, 0, 1) ? 0 : 4; shift < 16; shift += 4)
     if (const uint32_t size = placeSizes >> shift & 15; size != 0 && size != 4 && size != 8) return false;
   Bytes references = find(metaOf(file), "iref");
   size_t metas = 0;
   for (Box box; take(file, box);) metas += box.type == "meta";
-  const size_t size = LXBigNumber(references, 0, 1) ? 4 : 2;
+  const size_t size = BWBigNumber(references, 0, 1) ? 4 : 2;
   references = references.subspan(std::min<size_t>(references.size(), 4));
   for (Box box; take(references, box);)
-    if (box.type == "uuid" || box.content.size() != size + 2 + LXBigNumber(box.content, size, 2) * size) return false;
+    if (box.type == "uuid" || box.content.size() != size + 2 + BWBigNumber(box.content, size, 2) * size) return false;
   return metas == 1 && references.empty();
 }
 
@@ -218,8 +218,8 @@ bool LXHEIFItemsFitTheFile(Bytes file) {
 LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   const Bytes meta = metaOf(file), grid = contentOf(file, meta, item);
   const std::vector<uint32_t> tiles = tilesOf(meta, item);
-  const size_t rows = LXBigNumber(grid, 2, 1) + 1, columns = LXBigNumber(grid, 3, 1) + 1,
-               size = LXBigNumber(grid, 1, 1) & 1 ? 4 : 2;
+  const size_t rows = BWBigNumber(grid, 2, 1) + 1, columns = BWBigNumber(grid, 3, 1) + 1,
+               size = BWBigNumber(grid, 1, 1) & 1 ? 4 : 2;
   LXHEIFTiles result;
   Parts parts(file, meta, item);
   result.lackFactors = parts.lackFactors();
@@ -234,8 +234,8 @@ LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {
   const auto fits = [](uint64_t tile, size_t count, uint64_t whole) {
     return tile * (count - 1) < whole && whole <= tile * count;
   };
-  result.areApart = fits(width, columns, LXBigNumber(grid, 4, size)) &&
-                    fits(height, rows, LXBigNumber(grid, 4 + size, size)) &&
+  result.areApart = fits(width, columns, BWBigNumber(grid, 4, size)) &&
+                    fits(height, rows, BWBigNumber(grid, 4 + size, size)) &&
                     std::ranges::all_of(distinct, [&](uint32_t t) {
                       const Part tile = parts[t];
                       return tile.width == width && tile.height == height && tile.coded.shownWidth <= width &&

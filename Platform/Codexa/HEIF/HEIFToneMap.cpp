@@ -9,7 +9,7 @@ uint32_t addItem(Boxes& meta) {
   const size_t countSize = items[0] == 0 ? 2 : 4;
   Boxes list(items, 4 + countSize);
   uint32_t item = 0;
-  for (const Box& box : list.all) item = std::max(item, LXBigNumber(box.content, 4, 2));
+  for (const Box& box : list.all) item = std::max(item, BWBigNumber(box.content, 4, 2));
   item++;
   Bytes description{2, 0, 0, 0};
   put(description, item, 2);
@@ -17,7 +17,7 @@ uint32_t addItem(Boxes& meta) {
   put(description, "tmap");
   description.push_back(0);
   list.all.push_back({"infe", std::move(description)});
-  set(list.prefix, 4, LXBigNumber(list.prefix, 4, countSize) + 1, countSize);
+  set(list.prefix, 4, BWBigNumber(list.prefix, 4, countSize) + 1, countSize);
   items = list.joined();
   return item;
 }
@@ -25,7 +25,7 @@ uint32_t addItem(Boxes& meta) {
 // A part with a place of four bytes and a length of four, as the library writes them; the place comes later.
 void addPlace(Bytes& places, uint32_t item, size_t size) {
   const size_t baseSize = places[5] >> 4, indexSize = places[0] == 1 ? places[5] & 15 : 0;
-  set(places, 6, LXBigNumber(places, 6, 2) + 1, 2);
+  set(places, 6, BWBigNumber(places, 6, 2) + 1, 2);
   put(places, item, 2);
   put(places, 0, places[0] == 1 ? 4 : 2);  // in this file
   put(places, 0, baseSize);
@@ -36,7 +36,7 @@ void addPlace(Bytes& places, uint32_t item, size_t size) {
 
 void addProperties(Boxes& properties, const LXHEIFMain& main, uint32_t item) {
   Bytes& table = *properties.find("ipma");
-  set(table, 4, LXBigNumber(table, 4, 4) + 1, 4);
+  set(table, 4, BWBigNumber(table, 4, 4) + 1, 4);
   put(table, item, 2);
   table.push_back(0);
   const bool turned = main.orientation >= 5;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 #include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
 
@@ -40,8 +40,8 @@ bool take(std::span<const uint8_t>& segment, std::string_view signature) {
 bool readFrame(std::span<const uint8_t> s, LXJPEGSegments& out) {
   if (s.size() < 6 || s.size() < 6 + size_t{3} * s[5]) return false;
   out.info.depth = s[0];
-  out.info.height = LXBigNumber(s, 1, 2);
-  out.info.width = LXBigNumber(s, 3, 2);
+  out.info.height = BWBigNumber(s, 1, 2);
+  out.info.width = BWBigNumber(s, 3, 2);
   out.components = s[5];
   out.info.kind = {LXSample::Integer8, out.components == 1, LXAlpha::None};
   out.info.colors = out.components == 4 ? LXStoredColors::Inks : LXStoredColors::GrayOrRGB;
@@ -56,8 +56,8 @@ bool readFrame(std::span<const uint8_t> s, LXJPEGSegments& out) {
 void readDensity(std::span<const uint8_t> s, LXFileInfo& info) {
   if (s.size() < 12 || s[7] == 0) return;
   const double unit = s[7] == 2 ? 2.54 : 1;
-  info.dotsPerInchX = unit * LXBigNumber(s, 8, 2);
-  info.dotsPerInchY = unit * LXBigNumber(s, 10, 2);
+  info.dotsPerInchX = unit * BWBigNumber(s, 8, 2);
+  info.dotsPerInchY = unit * BWBigNumber(s, 10, 2);
 }
 
 // The index is a directory of tags whose offsets count from its own start.
@@ -113,7 +113,7 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
       at += 2;
       continue;
     }
-    const size_t length = LXBigNumber(file, at + 2, 2);
+    const size_t length = BWBigNumber(file, at + 2, 2);
     if (length < 2 || length > file.size() - at - 2) return false;
     auto s = file.subspan(at + 4, length - 2);
     at += 2 + length;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "Basework/BigEndian.h"
 #include "Basework/Digest.h"
-#include "Codexa/BigEndian.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ std::string_view bare(std::string_view xmp) {
 void LXXMPContinuations::add(std::span<const uint8_t> s) {
   if (s.size() <= kDigest + kPlaces) return;
   const std::string digest(s.begin(), s.begin() + kDigest);
-  parts_[digest][LXBigNumber(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
+  parts_[digest][BWBigNumber(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
 }
 
 std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const {
@@ -74,8 +74,8 @@ LXLongXMP LXDivideXMP(const Tag::Children& tags, size_t staying, size_t mostByte
     auto& segment =
         divided.segments.emplace_back(kLXXMPContinuationSignature.begin(), kLXXMPContinuationSignature.end());
     segment.insert(segment.end(), digest.begin(), digest.end());
-    LXAppendBig(segment, static_cast<uint32_t>(text.size()));
-    LXAppendBig(segment, static_cast<uint32_t>(at));
+    BWAppendBig(segment, static_cast<uint32_t>(text.size()));
+    BWAppendBig(segment, static_cast<uint32_t>(at));
     segment.insert(segment.end(), part.begin(), part.end());
   }
   return divided;

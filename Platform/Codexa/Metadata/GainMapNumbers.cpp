@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "Basework/BigEndian.h"
 #include "Basework/Format.h"
-#include "Codexa/BigEndian.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 
 namespace {
@@ -24,8 +24,8 @@ Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t> bytes) {
   if (bytes.size() < kStart + kFraction * (std::size(kHeadrooms) + channels * std::size(kOfChannel))) return {};
   size_t at = kStart;
   const auto next = [&] {
-    const auto above = static_cast<int32_t>(LXBigNumber(bytes, at));
-    const uint32_t below = LXBigNumber(bytes, at + 4);
+    const auto above = static_cast<int32_t>(BWBigNumber(bytes, at));
+    const uint32_t below = BWBigNumber(bytes, at + 4);
     at += kFraction;
     return bwFormat("%.9g", below ? above / static_cast<double>(below) : 0);
   };
@@ -51,9 +51,9 @@ std::vector<uint8_t> LXWriteGainMapNumbers(const Ref<LXImageMetadata>& metadata)
     const double value = bwDoubleFromText(text);
     whole &= !text.empty() && std::fabs(value) < kMost;
     const uint32_t parts = std::fabs(value) < 1 ? 1 << 30 : 1 << 20;
-    LXAppendBig(bytes, static_cast<uint32_t>(
+    BWAppendBig(bytes, static_cast<uint32_t>(
                            std::lround(std::fmin(std::fmax(value, -kMost), kMost) * static_cast<double>(parts))));
-    LXAppendBig(bytes, parts);
+    BWAppendBig(bytes, parts);
   };
   for (const char* name : kHeadrooms) add(name);
   for (size_t channel = 0; channel < (several ? kChannels : 1); channel++)

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 
 namespace {
 
@@ -24,10 +24,10 @@ void forEachResource(std::span<const uint8_t> bytes, F f) {
   while (bytes.size() >= 12) {
     const size_t sizeAt = 6 + (bytes[6] + 2) / 2 * 2;
     if (!std::ranges::all_of(bytes.first(4), isLetterOrDigit) || sizeAt + 4 > bytes.size()) return;
-    const size_t start = sizeAt + 4, size = LXBigNumber(bytes, sizeAt);
+    const size_t start = sizeAt + 4, size = BWBigNumber(bytes, sizeAt);
     if (size > bytes.size() - start) return;
     const size_t end = std::min(start + size + size % 2, bytes.size());
-    f(Resource{static_cast<uint16_t>(LXBigNumber(bytes, 4, 2)), bytes.first(end), bytes.subspan(start, size)});
+    f(Resource{static_cast<uint16_t>(BWBigNumber(bytes, 4, 2)), bytes.first(end), bytes.subspan(start, size)});
     bytes = bytes.subspan(end);
   }
 }

@@ -7,8 +7,8 @@
 #include <memory>
 #include <string>
 
+#include "Basework/BigEndian.h"
 #include "Basework/Format.h"
-#include "Codexa/BigEndian.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/PNG/Deflate.h"
@@ -112,7 +112,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   std::optional<Bytes> profile;                                          // the first, whatever it holds
   size_t left = kMostForPeople;                                          // to read
   for (size_t at = 8; at + 12 <= file.size();) {
-    const size_t length = LXBigNumber(file, at);
+    const size_t length = BWBigNumber(file, at);
     if (length > file.size() - at - 12) break;
     const std::string_view type = textOf(file.subspan(at + 4, 4));
     const Bytes content = file.subspan(at + 8, length);
@@ -121,7 +121,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     if (type == "IDAT" && follows) chunks.pixels.push_back(file.subspan(at + 4, length + 8));
     if (type == "cICP" && length == 4) chunks.color = content;
     if (type == "cLLI" && length == 8)
-      chunks.light = {LXBigNumber(content, 0) / kLXPNGLightSteps, LXBigNumber(content, 4) / kLXPNGLightSteps};
+      chunks.light = {BWBigNumber(content, 0) / kLXPNGLightSteps, BWBigNumber(content, 4) / kLXPNGLightSteps};
     // Some programs leave the signature that the block had in a JPEG file.
     if (type == "eXIf" && chunks.exif.empty()) chunks.exif = without(kLXExifSignature, content);
     if (type == "iCCP" && !profile) profile = content;
@@ -147,10 +147,10 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
 std::vector<uint8_t> LXPNGChunk(std::string_view type, Bytes content) {
   std::vector<uint8_t> bytes;
   bytes.reserve(content.size() + 12);
-  LXAppendBig(bytes, static_cast<uint32_t>(content.size()));
+  BWAppendBig(bytes, static_cast<uint32_t>(content.size()));
   bytes.insert(bytes.end(), type.begin(), type.end());
   bytes.insert(bytes.end(), content.begin(), content.end());
-  LXAppendBig(bytes, crc32_gzip_refl(0, &bytes[4], bytes.size() - 4));
+  BWAppendBig(bytes, crc32_gzip_refl(0, &bytes[4], bytes.size() - 4));
   return bytes;
 }
 

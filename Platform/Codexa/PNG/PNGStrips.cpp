@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 #include "Codexa/PNG/Deflate.h"
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/Strips.h"
@@ -126,7 +126,7 @@ std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKin
   uLong all = 1;
   for (const Sum& sum : sums) all = adler32_combine(all, sum.value, static_cast<z_off_t>(sum.length));
   Bytes end{0x03, 0x00};  // a last block with nothing in it
-  LXAppendBig(end, static_cast<uint32_t>(all));
+  BWAppendBig(end, static_cast<uint32_t>(all));
   chunks.push_back(LXPNGChunk("IDAT", end));
   chunks.push_back(LXPNGChunk("IEND", {}));
   return chunks;

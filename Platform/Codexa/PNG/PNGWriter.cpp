@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/FileRecord.h"
@@ -18,8 +18,8 @@ using Bytes = std::vector<uint8_t>;
 Bytes header(const LXImage& image, const LXPixelKind& kind) {
   constexpr uint8_t kColor = 2, kAlpha = 4;
   Bytes content;
-  LXAppendBig(content, static_cast<uint32_t>(image.width()));
-  LXAppendBig(content, static_cast<uint32_t>(image.height()));
+  BWAppendBig(content, static_cast<uint32_t>(image.width()));
+  BWAppendBig(content, static_cast<uint32_t>(image.height()));
   const int color = (kind.gray ? 0 : kColor) | (kind.alpha != LXAlpha::None ? kAlpha : 0);
   content.insert(content.end(), {static_cast<uint8_t>(8 * kind.sampleBytes()), static_cast<uint8_t>(color), 0, 0, 0});
   return LXPNGChunk("IHDR", content);
@@ -47,7 +47,7 @@ void addLight(std::vector<Bytes>& chunks, const LXLightLevel& light) {
   if (light.brightest == 0) return;
   Bytes content;
   for (const double level : {light.brightest, light.mean})
-    LXAppendBig(content, static_cast<uint32_t>(std::lround(level * kLXPNGLightSteps)));
+    BWAppendBig(content, static_cast<uint32_t>(std::lround(level * kLXPNGLightSteps)));
   chunks.push_back(LXPNGChunk("cLLI", content));
 }
 
@@ -57,7 +57,7 @@ void addResolution(std::vector<Bytes>& chunks, const BWDictionary& properties) {
   if (across <= 0) return;
   Bytes content;
   for (const double dots : {across, down})
-    LXAppendBig(content, static_cast<uint32_t>(std::clamp(std::round(dots / kMetersPerInch), 1.0, kMost)));
+    BWAppendBig(content, static_cast<uint32_t>(std::clamp(std::round(dots / kMetersPerInch), 1.0, kMost)));
   content.push_back(1);  // of a metre
   chunks.push_back(LXPNGChunk("pHYs", content));
 }

@@ -6,7 +6,7 @@
 
 #include <random>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 #include "Codexa/PNG/PNGChunks.h"
 
 using Bytes = std::vector<uint8_t>;
@@ -60,7 +60,7 @@ TEST(Deflate, PiecesFollowOneAnother) {
     stream.insert(stream.end(), piece.begin(), piece.end());
   }
   stream.insert(stream.end(), {3, 0});
-  LXAppendBig(stream, static_cast<uint32_t>(adler32(1, all.data(), static_cast<uInt>(all.size()))));
+  BWAppendBig(stream, static_cast<uint32_t>(adler32(1, all.data(), static_cast<uInt>(all.size()))));
   EXPECT_EQ(LXInflate(stream, all.size()), all);
 }
 

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
@@ -125,7 +125,7 @@ TEST(PNGChunks, StatedLightIsBelievedWhereItIsLikely) {
                {pq, UINT32_MAX, 4000000, 0}, {pq, UINT32_MAX, UINT32_MAX, 0}};
   for (const auto& c : cases) {
     std::vector<uint8_t> content;
-    for (const uint32_t level : {c.brightest, c.mean}) LXAppendBig(content, level);
+    for (const uint32_t level : {c.brightest, c.mean}) BWAppendBig(content, level);
     const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(c.space)), {LXPNGChunk("cLLI", content)});
     for (const auto create : {LXImageSourceCreateImageAtIndex, LXImageSourceCreateThumbnailAtIndex}) {
       const auto image = create(source, 0, {{kLXImageSourceThumbnailMaxPixelSize, 1}}, nullptr);

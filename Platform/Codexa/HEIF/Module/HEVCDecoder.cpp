@@ -6,7 +6,7 @@
 #include <cstring>
 #include <new>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 #include "Context.h"
 
 namespace {
@@ -34,7 +34,7 @@ heif_error push(void* decoder, const void* data, size_t size) {
   const codexa::File bytes(static_cast<const uint8_t*>(data), size);
   for (size_t at = 0; at < size;) {
     if (size - at < 4) return kBad;
-    const size_t length = LXBigNumber(bytes, at);
+    const size_t length = BWBigNumber(bytes, at);
     at += 4;
     if (length > size - at) return kBad;
     de265_push_NAL(of(decoder).context.get(), &bytes[at], static_cast<int>(length), 0, nullptr);

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "Codexa/BigEndian.h"
+#include "Basework/BigEndian.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
   std::array<uint8_t, kSize> head;
   std::ranges::copy(part.first(kSize), head.begin());
   if (TIFFIsMSB2LSB(t) == (fillOrder == FILLORDER_MSB2LSB)) TIFFReverseBits(head.data(), kSize);
-  return head[kPlanes] == 1 && LXBigNumber(head, kWidth) <= width && LXBigNumber(head, kHeight) <= height;
+  return head[kPlanes] == 1 && BWBigNumber(head, kWidth) <= width && BWBigNumber(head, kHeight) <= height;
 }
 
 }  // namespace

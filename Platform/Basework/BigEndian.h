@@ -1,17 +1,17 @@
-// Numbers as most image files hold them, the highest byte first. For this layer.
+// Numbers as most image files hold them, the highest byte first. Needs no linking, so modules can use it.
 #pragma once
 #include <cstdint>
 #include <span>
 #include <vector>
 
 // Of one to four bytes; 0 where they aren't all there.
-inline uint32_t LXBigNumber(std::span<const uint8_t> bytes, size_t at = 0, size_t size = 4) {
+inline uint32_t BWBigNumber(std::span<const uint8_t> bytes, size_t at = 0, size_t size = 4) {
   uint32_t number = 0;
   if (at > bytes.size() || size > bytes.size() - at) return 0;
   for (const uint8_t byte : bytes.subspan(at, size)) number = number << 8 | byte;
   return number;
 }
 
-inline void LXAppendBig(std::vector<uint8_t>& to, uint32_t number) {
+inline void BWAppendBig(std::vector<uint8_t>& to, uint32_t number) {
   for (int shift = 24; shift >= 0; shift -= 8) to.push_back(static_cast<uint8_t>(number >> shift));
 }
