@@ -29,7 +29,6 @@ using formats::Samples;
 struct Backend {
   const char* name;
   Ref<VLContext> (*context)(const Ref<BWDictionary>& options);  // the options are the callee's to change
-  double filteringStep = 0;  // by which samples between 8-bit pixels may be off, where the driver mixes them in 8 bits
 };
 inline void PrintTo(const Backend& b, std::ostream* out) { *out << b.name; }
 
@@ -278,6 +277,24 @@ TEST_P(OnBackend, ReadsTablesOfAnyLength) {
     expectAlike(computed(context, image, source->extent()), computed(software, image, source->extent()));
 }
 
+// Light in the shadows lies between the bytes of a table, and of a picture that repeats its edge.
+TEST_P(OnBackend, MixesBytesWithoutSteps) {
+  const auto ramp = floatPixels(256, 1, [](size_t x, size_t) {
+                      const float light = float(x) / 256 * 4 / 255;
+                      return RGBA{light, light, light, 1};
+                    }).image({{kVLImageColorSpace, BWNull::null()}});
+  const uint32_t darkest[] = {0xff000000, 0xff040404};
+  const auto bytes =
+      VLImage::imageWithBitmapData(BWData::withBytes(darkest, sizeof darkest), 8, {2, 1}, kVLFormatRGBA8, nullptr)
+          ->imageByClampingToExtent()
+          ->imageByApplyingTransform({256, 0, 0, 1, -128, 0});
+  const auto context = newContext(unmanaged(kVLFormatRGBAf));
+  for (const auto& image : {ramp->imageByApplyingFilter("VLColorCube"), bytes}) {
+    const Pixels got = computed(context, image, {0, 0, 256, 1});
+    for (size_t x = 0; x < 256; ++x) EXPECT_NEAR(got.at<float>(x, 0)[1], float(x) / 256 * 4 / 255, 1e-4) << x;
+  }
+}
+
 // Processors.
 
 TEST_P(OnBackend, HandsProcessorsTheFormatsThatTheyAskFor) {
@@ -392,10 +409,7 @@ TEST_P(FormatsOnBackend, AreRead) {
         VL::format_is_ycc(format) ? VL::format_is_packed(format) : format == VL::kVLFormatRGB10WideGamut;
     const auto shown = image->imageByApplyingTransform(unpacked ? LXAffineTransform{1, 0, 0, 1, 2, 1}
                                                                 : LXAffineTransform{1.25, 0, 0, 1.5, 2.25, 1.5});
-    // The way from luma and chroma to colours magnifies that.
-    const bool magnified = VL::format_is_ycc_or_ycca(format) && !VL::format_is_deep(format);
-    expectAlike(computed(context, shown, {0, 0, 52, 32}), computed(software, shown, {0, 0, 52, 32}), 0,
-                kStep + (magnified ? 3 * std::get<0>(GetParam()).filteringStep : 0));
+    expectAlike(computed(context, shown, {0, 0, 52, 32}), computed(software, shown, {0, 0, 52, 32}));
     return true;
   });
 }

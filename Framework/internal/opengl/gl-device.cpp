@@ -121,7 +121,7 @@ GLTextureRef GLDevice::new_texture(const GLFormatInfo& format, ISize size) {
 GLTextureRef GLDevice::upload_texture(const GLFormatInfo& format, ISize size, MemoryRows rows) {
   const MacroContext gl(*context);
   if (!gl || !rows.first || rows.rowBytes < size.width * bytes_per_texel(format)) return nullptr;
-  const GLTextureRef made = new_texture(format, size);
+  const GLTextureRef made = new_texture(sampled_in_full(format), size);
   if (!made) return nullptr;
   const BoundTexture bound(gl, made->texture());
   transfer_rows(gl, GL_UNPACK_ROW_LENGTH, format, rows, size.height, [&](GLint y, GLsizei count, const uint8_t* from) {
@@ -150,7 +150,7 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   }
   const GLFormatInfo format{
       stored, GL_RGBA, static_cast<GLenum>(source.parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
-  const GLTextureRef copy = new_texture(format, size);
+  const GLTextureRef copy = new_texture(sampled_in_full(format), size);
   if (!copy) return nullptr;
   const BoundTexture bound(gl, copy->texture());
   gl->CopyTexSubImage2D(GL_TEXTURE_RECTANGLE, 0, 0, 0, 0, 0, width, height);

@@ -64,6 +64,22 @@ bool gl_writes(PixelFormat f, DestinationType type) {
   return row && row->writes & (type == DestinationType::Surface ? kSurfaces : kBitmaps);
 }
 
+GLFormatInfo sampled_in_full(GLFormatInfo f) {
+  constexpr struct {
+    GLenum narrow, wide;
+  } kForms[] = {{GL_RGBA, GL_RGBA16},
+                {GL_RGBA8, GL_RGBA16},
+                {GL_RGB8, GL_RGB16},
+                {GL_RG8, GL_RG16},
+                {GL_R8, GL_R16},
+                {GL_ALPHA8, GL_ALPHA16},
+                {GL_LUMINANCE8, GL_LUMINANCE16},
+                {GL_LUMINANCE8_ALPHA8, GL_LUMINANCE16_ALPHA16}};
+  for (const auto& [narrow, wide] : kForms)
+    if (f.internalFormat == narrow) return {wide, f.format, GL_UNSIGNED_SHORT};
+  return f;
+}
+
 size_t bytes_per_texel(const GLFormatInfo& f) {
   const size_t channels = f.format == GL_RGBA || f.format == GL_BGRA            ? 4
                           : f.format == GL_RGB                                  ? 3

@@ -8,6 +8,9 @@ namespace VL {
 GLFormatInfo gl_format_info_for_format(const TextureDescriptor&);
 bool gl_reads(PixelFormat);
 bool gl_writes(PixelFormat, DestinationType);
+// The same with 16 bits for 8. Drivers that run on the processor mix samples of bytes into bytes, which are too few for
+// light in the shadows; those with the sRGB curve they mix in floats.
+GLFormatInfo sampled_in_full(GLFormatInfo);
 size_t bytes_per_texel(const GLFormatInfo&);  // in memory
 
 }  // namespace VL
