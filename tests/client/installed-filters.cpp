@@ -141,4 +141,11 @@ TEST(PlugIn, WhoseCodeCantBeLoadedKeepsItsKernelFiles) {
   EXPECT_TRUE(log.has("Unable to load plug-in"));
   EXPECT_EQ(pixelAt(VLFilter::filterWithName("Half")->outputImage(), 0, 0), (Pixel{255, 0, 0, 255}));
   EXPECT_FALSE(VLFilter::filterWithName("Coded"));
+
+  folder.write("Gone.plugin/Description.plist", R"(<plist><dict><key>VLPlugInFilterList</key><dict>
+    <key>Gone</key><dict><key>VLFilterClass</key><string>Gone</string></dict></dict></dict></plist>)");
+  folder.write("Gone.plugin/gone.so", "not named after the folder");
+  VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(folder / "Gone.plugin"), true);
+  EXPECT_TRUE(log.has("The filter 'Gone' needs code: ")) << log.text();
+  EXPECT_TRUE(log.has("Gone.plugin/Gone.so: No such file")) << log.text();
 }

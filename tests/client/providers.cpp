@@ -214,6 +214,22 @@ TEST(Providers, OfMapsThatNoCacheHoldsAreAskedOnceForAllViews) {
   EXPECT_EQ(asked, 18u * 17u);
 }
 
+TEST(Providers, OfMapsAsLargeAsTheyGetAreSeenFromAfar) {
+  constexpr size_t kSide = 16'777'216, kTile = 512;
+  std::atomic<size_t> asked = 0;
+  const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t, size_t, size_t height) {
+    asked++;
+    std::memset(memory, x < kSide / 2 ? 255 : 0, rowBytes * height);
+  };
+  const auto map =
+      VLImage::withImageProvider(write, kSide, kSide, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, kTile}})
+          ->imageByApplyingTransform({0.125, 0, 0, 0.125, -0.125 * kSide / 2, -0.125 * kSide / 2});
+  const auto pixels = pixelsOf(map, {-10, 20, 20, 1});
+  EXPECT_EQ(pixels[0][3], 255);
+  EXPECT_EQ(pixels[19][3], 0);
+  EXPECT_LT(asked, 500u);
+}
+
 TEST(Providers, WithTexturesAreAskedByEachRender) {
   for (const auto& context : contexts()) {
     const auto provider = make<Provider>();

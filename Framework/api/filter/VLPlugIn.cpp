@@ -24,6 +24,7 @@ enum Allowed : uint32_t { kCode = 1, kKernelFiles = 2 };
 struct PlugIn {
   Ref<BWBundle> bundle;
   uint32_t allowed;
+  Ref<BWError> whyNoCode = nullptr;  // of one that might have had some
 
   bool refuse(const std::string& why) const {
     complainOfFilter("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), why);
@@ -61,6 +62,8 @@ struct PlugIn {
     const auto name = as<BWString>((*description)[kVLFilterClass]);
     const bool fromKernelFile = as<BWString>((*description)[kVLKernelFile]) && allowed & kKernelFiles;
     if (!name) return complainOfFilter("A filter of plug-in \"%@\" has no %s.", bundle->bundlePath(), kVLFilterClass);
+    if (!fromKernelFile && whyNoCode)
+      return complainOfFilter("The filter '%@' needs code: %@", name, whyNoCode->localizedDescription());
     if (!fromKernelFile && !(allowed & kCode)) return;
     // Without one, the filter that already has the name stays. Two plug-ins share the record of a class of the same
     // name that isn't in an unnamed namespace, and it is the first one's.
@@ -114,10 +117,10 @@ void load(fs::path path, uint32_t allowed) {
     return complainOfFilter("Filtlet \"%@\" has an unexpected file extension. Not loading.", path.string());
   PlugIn plugIn{BWBundle::bundleWithPath(identity), allowed};
   if (!plugIn.bundle) return complainOfFilter("Failed to load filtlet \"%@\".", path.string());
-  if (Ref<BWError> error; allowed & kCode && !plugIn.bundle->preflight(&error)) {
+  if (allowed & kCode && !plugIn.bundle->preflight(&plugIn.whyNoCode)) {
     plugIn.allowed &= ~kCode;
     if (!plugIn.allowed) {
-      complainOfFilter("Unable to preflight \"%@\": %@", path.string(), error);
+      complainOfFilter("Unable to preflight \"%@\": %@", path.string(), plugIn.whyNoCode);
       return complainOfFilter("Failed to load filtlet \"%@\".", path.string());
     }
   }

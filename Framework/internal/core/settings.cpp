@@ -44,21 +44,21 @@ Ref<BWObject> userDefault(const char* name) {
   return (*defaults)[name];
 }
 
+// A number or a text from the defaults; nil when the value is of another kind.
+static Ref<BWObject> plainDefault(const char* name) {
+  auto value = userDefault(name);
+  return value->isKindOf<BWNumber>() || value->isKindOf<BWString>() ? value : nullptr;
+}
+
 std::optional<std::string> text(const char* name) {
   if (auto text = environmentText(name)) return text;
-  const auto value = as<BWString>(userDefault(name));
-  return value ? std::optional<std::string>(value->str()) : std::nullopt;
+  const auto value = plainDefault(name);
+  return value ? std::optional<std::string>(value->description()) : std::nullopt;
 }
 
 int32_t leadingInteger(std::string_view text) {
   return static_cast<int32_t>(
       std::clamp<long>(std::strtol(std::string(text).c_str(), nullptr, 10), INT32_MIN, INT32_MAX));
-}
-
-// A number or a text from the defaults; nil when the value is of another kind.
-static Ref<BWObject> plainDefault(const char* name) {
-  auto value = userDefault(name);
-  return value->isKindOf<BWNumber>() || value->isKindOf<BWString>() ? value : nullptr;
 }
 
 static const char* kept(const std::optional<std::string>& text) {

@@ -74,13 +74,14 @@ SmallerTiles::SmallerTiles(Ref<ProviderNode> whole, PixelFormat format, ISize si
       codes_(space, 0xff),
       halvings_(halvings) {}
 
-// As small as the surface cache can keep all of them. The margin belongs to the first, so that those after it end where
+// As small as the surface cache can keep all of them, unless it has no memory for them anyway: a view of a map as large
+// as a continent takes no more than its surroundings. The margin belongs to the first, so that those after it end where
 // the whole picture's tiles usually do.
 TileGrid SmallerTiles::grid() const {
-  constexpr uint64_t kMost = 300;
+  constexpr uint64_t kMost = 300, kWidest = 1024;
   const ISize all = size();
   uint64_t side = 128;
-  while ((all.width / side + 1) * (all.height / side + 1) > kMost) side *= 2;
+  while (side < kWidest && (all.width / side + 1) * (all.height / side + 1) > kMost) side *= 2;
   const auto lengths = [&](uint64_t whole) {
     std::vector<uint64_t> some{side + halvings_.margin};
     for (uint64_t sum = some[0]; sum < whole; sum += side) some.push_back(side);

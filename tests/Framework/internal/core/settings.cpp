@@ -45,6 +45,7 @@ TEST(Settings, ComeFromTheDefaultsWhenTheEnvironmentHasNone) {
     <key>VL_MAX_PROGRAM_DEPTH</key><array/>
     <key>VL_ENABLE_CL_CPU</key><integer>0</integer>
     <key>VL_HARVEST_PROCESS_NAME_LIST</key><string>a,b</string>
+    <key>VL_DISABLE_LOADING_ARCHIVES_BY_NAME</key><integer>7</integer>
     <key>word</key><string>Yes</string>
   </dict>)");
   {
@@ -55,6 +56,7 @@ TEST(Settings, ComeFromTheDefaultsWhenTheEnvironmentHasNone) {
     EXPECT_EQ(VL_MAX_PROGRAM_DEPTH(), 128) << "a value of the wrong kind";
     EXPECT_EQ(VL_ENABLE_CL_CPU(), 1) << "of the environment alone";
     EXPECT_STREQ(VL_HARVEST_PROCESS_NAME_LIST(), "a,b");
+    EXPECT_STREQ(VL_DISABLE_LOADING_ARCHIVES_BY_NAME(), "7") << "a number is a text, too";
     EXPECT_EQ(getHXPreferenceNumber("word", "org.velorin", 9), 1);
     EXPECT_EQ(getHXPreferenceNumber("none", "org.velorin", 9), 9);
     const SettingOverride environment("VL_LIMIT_RENDER", "6");
