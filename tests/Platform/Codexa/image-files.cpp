@@ -216,6 +216,43 @@ TEST(ImageFiles, NoiseOfEverySizeComesBackFromOpenEXR) {
   }
 }
 
+// Renderers store only where something is, or some pixels around the frame as well.
+TEST(ImageFiles, OpenEXRFilesShowTheirFrame) {
+  constexpr int kSide = 16;
+  const struct {
+    std::array<int32_t, 4> frame;  // to the last column and row that belong to it
+    bool whole;
+  } cases[] = {{{2, 3, 12, 9}, true}, {{-3, -2, 20, 17}, false}, {{5, -4, 30, 7}, false}, {{100, 0, 109, 4}, false}};
+  constexpr Layout kGrayFloat{"Lf", 32, 32, kFloat, kLXColorSpaceExtendedLinearGray};
+  constexpr Layout kRGBHalf{"RGBh", 16, 64, kHalf | kLXImageAlphaNoneSkipLast, kLXColorSpaceExtendedLinearSRGB};
+  for (const Layout& layout : {kRGBHalf, kRGBAHalf, kGrayFloat}) {
+    const auto stored = picture(layout, kSide, kSide);
+    const auto pixels = valuesOf(stored);
+    const std::string plain(written(kLXImageTypeOpenEXR, stored)->text());
+    for (const auto& [frame, whole] : cases) {
+      SCOPED_TRACE(bwFormat("%s %d", layout.name, frame[0]));
+      std::string file = plain;
+      constexpr std::string_view kWindow("displayWindow\0box2i\0\x10\0\0\0", 24);
+      std::memcpy(&file.at(file.find(kWindow) + kWindow.size()), frame.data(), sizeof frame);
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+      const auto shown = LXImageSourceCreateImageAtIndex(source, 0);
+      const int width = frame[2] - frame[0] + 1, height = frame[3] - frame[1] + 1;
+      ASSERT_EQ(shown->width(), width);
+      ASSERT_EQ(shown->height(), height);
+      EXPECT_EQ(LXPixelLayout::of(shown->details())->hasAlpha(), layout.info == kRGBAHalf.info || !whole);
+      const auto values = valuesOf(shown);
+      for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++) {
+          const int u = x + frame[0], v = y + frame[1];
+          const bool inside = u >= 0 && v >= 0 && u < kSide && v < kSide;
+          const float* pixel = &values[4 * (y * width + x)];
+          ASSERT_EQ(pixel[3], inside ? pixels[4 * (v * kSide + u) + 3] : 0) << x << " " << y;
+          if (inside) ASSERT_EQ(pixel[0], pixels[4 * (v * kSide + u)]) << x << " " << y;
+        }
+    }
+  }
+}
+
 // Other programs make RGB of gray HEIF pictures, and go by the brand.
 TEST(ImageFiles, HEIFSuitsOtherPrograms) {
   const std::pair<Layout, const char*> cases[] = {
