@@ -9,6 +9,8 @@
 #include "Codexa/ImageSource.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/PicturesOnDemand.h"
+#include "Lattix/CodedSpaces.h"
+#include "Lattix/Color.h"
 #include "Lattix/PixelRow.h"
 #include "Pixway/Half.h"
 
@@ -261,6 +263,24 @@ TEST(ImageFiles, HEIFSuitsOtherPrograms) {
     const auto file = written(kLXImageTypeHEIC, picture(layout, 64, 64));
     EXPECT_EQ(file->text().substr(8, 4), brand) << layout.name;
     EXPECT_NE(file->text().find("RGB XYZ "), std::string_view::npos) << layout.name;
+  }
+}
+
+// Other programs' files name any of these, and keep their colours when they are converted.
+TEST(ImageFiles, HEIFHoldsThePrimariesOfEveryStandard) {
+  constexpr uint16_t kCurveOfSRGB = 13;
+  const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+  const LXDecodedPixels pixels(16, 16, {});
+  for (const uint16_t primaries : {1, 4, 5, 6, 7, 8, 9, 11, 12, 22}) {
+    const auto space = LXColorSpaceCreateWithCode({primaries, kCurveOfSRGB});
+    const auto source = LXImageSourceCreateWithData(written(kLXImageTypeHEIC, pixels.image(space)));
+    const auto back = LXImageSourceCreateImageAtIndex(source, 0);
+    ASSERT_TRUE(back) << primaries;
+    constexpr double kGreen[] = {0.2, 0.9, 0.4};
+    double before[3], after[3];
+    ASSERT_TRUE(LXColorTransformConvertColorComponents(toSRGB, space, kGreen, before));
+    ASSERT_TRUE(LXColorTransformConvertColorComponents(toSRGB, back->colorSpace(), kGreen, after));
+    for (int i = 0; i < 3; i++) EXPECT_NEAR(after[i], before[i], 0.002) << primaries;
   }
 }
 
