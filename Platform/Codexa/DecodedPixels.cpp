@@ -29,13 +29,17 @@ LXDecodedPixels::LXDecodedPixels(size_t width, size_t height, const LXPixelKind&
   }
 }
 
-void LXDecodedPixels::fillUnused() const {
-  if (kind_.gray || kind_.alpha != LXAlpha::None) return;
+void LXDecodedPixels::makeOpaque() const {
+  if (kind_.gray && kind_.alpha == LXAlpha::None) return;
   constexpr uint32_t ones[] = {0xff, 0xffff, kPixwayHalfOne, std::bit_cast<uint32_t>(1.0f)};
-  const size_t sample = kind_.sampleBytes();
+  const size_t sample = kind_.sampleBytes(), pixel = kind_.bytes();
   for (size_t y = 0; y < height_; y++)
-    for (size_t x = 0; x < width_; x++)
-      std::memcpy(row(y) + (4 * x + 3) * sample, &ones[static_cast<int>(kind_.sample)], sample);
+    for (size_t x = 1; x <= width_; x++)
+      std::memcpy(row(y) + x * pixel - sample, &ones[static_cast<int>(kind_.sample)], sample);
+}
+
+void LXDecodedPixels::fillUnused() const {
+  if (kind_.alpha == LXAlpha::None) makeOpaque();
 }
 
 template <class Bits>

@@ -20,7 +20,8 @@ class LXDecodedPixels {
   size_t rowBytes() const { return rowBytes_; }
   uint8_t* row(size_t y) const { return base_ + y * rowBytes_; }
 
-  void fillUnused() const;  // gives the component without a meaning its largest value
+  void makeOpaque() const;  // gives alpha, or the component without a meaning in its place, its largest value
+  void fillUnused() const;  // the latter only
   // For light in floats: what was too bright for a half stands in files as infinity, and what a program couldn't
   // compute as no number. Matrices and blurs would spread both, and they would show through whatever lies over them.
   void makeFinite() const;

@@ -113,11 +113,40 @@ bool isWhole(const exr_chunk_info_t& c) {
   return c.compression == EXR_COMPRESSION_NONE ? c.packed_size == c.unpacked_size : c.packed_size > 0;
 }
 
+// Windows have their corners as pixels that belong to them.
+struct Window {
+  int64_t left = 0, top = 0;
+  size_t width = 0, height = 0;
+
+  Window() = default;
+  explicit Window(const exr_attr_box2i_t& b)
+      : left(b.min.x),
+        top(b.min.y),
+        width(static_cast<size_t>(int64_t{b.max.x} - b.min.x + 1)),
+        height(static_cast<size_t>(int64_t{b.max.y} - b.min.y + 1)) {}
+  int64_t right() const { return left + static_cast<int64_t>(width); }
+  int64_t bottom() const { return top + static_cast<int64_t>(height); }
+  bool operator==(const Window&) const = default;
+  bool covers(const Window& w) const {
+    return left <= w.left && top <= w.top && right() >= w.right() && bottom() >= w.bottom();
+  }
+};
+
+// What lies in the frame. The rest of it stays clear.
+void copyInto(const LXDecodedPixels& frame, const Window& shown, const LXDecodedPixels& pixels, const Window& stored) {
+  const int64_t left = std::max(shown.left, stored.left), right = std::min(shown.right(), stored.right());
+  const size_t bytes = frame.kind().bytes();
+  for (int64_t y = std::max(shown.top, stored.top); left < right && y < std::min(shown.bottom(), stored.bottom()); y++)
+    std::memcpy(frame.row(static_cast<size_t>(y - shown.top)) + static_cast<size_t>(left - shown.left) * bytes,
+                pixels.row(static_cast<size_t>(y - stored.top)) + static_cast<size_t>(left - stored.left) * bytes,
+                static_cast<size_t>(right - left) * bytes);
+}
+
 // A file is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
 // this only tells whether the chunks hold what they should.
-bool decode(const File& f, const LXFileInfo& info, const LXEXRPicture& picture, int top, bool tiled,
+bool decode(const File& f, const Window& window, const LXPixelKind& kind, const LXEXRPicture& picture, bool tiled,
             const LXDecodedPixels* pixels) {
-  int32_t across = static_cast<int32_t>(info.width), down = 0;
+  int32_t across = static_cast<int32_t>(window.width), down = 0;
   if ((tiled ? exr_get_tile_sizes(f, 0, 0, 0, &across, &down) : exr_get_scanlines_per_chunk(f, 0, &down)) !=
           EXR_ERR_SUCCESS ||
       across < 1 || down < 1)
@@ -126,22 +155,23 @@ bool decode(const File& f, const LXFileInfo& info, const LXEXRPicture& picture, 
   const auto read = [&](size_t x, size_t y) {
     exr_chunk_info_t chunk;
     if ((tiled ? exr_read_tile_chunk_info(f, 0, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0, &chunk)
-               : exr_read_scanline_chunk_info(f, 0, top + static_cast<int>(y), &chunk)) != EXR_ERR_SUCCESS ||
-        !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > info.width ||
-        y + static_cast<uint32_t>(chunk.height) > info.height)
+               : exr_read_scanline_chunk_info(f, 0, static_cast<int>(window.top) + static_cast<int>(y), &chunk)) !=
+            EXR_ERR_SUCCESS ||
+        !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > window.width ||
+        y + static_cast<uint32_t>(chunk.height) > window.height)
       return false;
     // The more complicated kinds of compression give all pixels or an error.
     if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
     if ((x || y ? exr_decoding_update(f, 0, &chunk, &p) : exr_decoding_initialize(f, 0, &chunk, &p)) != EXR_ERR_SUCCESS)
       return false;
-    if (pixels) placeChannels(p, picture, info.kind, pixels->row(y) + x * info.kind.bytes(), pixels->rowBytes());
+    if (pixels) placeChannels(p, picture, kind, pixels->row(y) + x * kind.bytes(), pixels->rowBytes());
     if (exr_decoding_choose_default_routines(f, 0, &p) != EXR_ERR_SUCCESS) return false;
     if (!pixels) p.unpack_and_convert_fn = nullptr;
     return exr_decoding_run(f, 0, &p) == EXR_ERR_SUCCESS;
   };
   bool good = true;
-  for (size_t y = 0; good && y < info.height; y += down)
-    for (size_t x = 0; good && x < info.width; x += across) good = read(x, y);
+  for (size_t y = 0; good && y < window.height; y += down)
+    for (size_t x = 0; good && x < window.width; x += across) good = read(x, y);
   exr_decoding_destroy(f, &p);
   return good;
 }
@@ -152,15 +182,16 @@ class Reader : public LXFileReader {
 
   bool open(Ref<BWError>* error) {
     File f;
-    exr_attr_box2i_t window;
+    exr_attr_box2i_t stored, shown;
     const exr_attr_chlist_t* channels = nullptr;
     exr_storage_t storage;
-    if (!f.openToRead(*file_) || exr_get_data_window(f, 0, &window) != EXR_ERR_SUCCESS ||
+    if (!f.openToRead(*file_) || exr_get_data_window(f, 0, &stored) != EXR_ERR_SUCCESS ||
+        exr_get_display_window(f, 0, &shown) != EXR_ERR_SUCCESS ||
         exr_get_channels(f, 0, &channels) != EXR_ERR_SUCCESS || exr_get_storage(f, 0, &storage) != EXR_ERR_SUCCESS)
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged."), false;
-    top_ = window.min.y;
-    info_.width = static_cast<size_t>(int64_t{window.max.x} - window.min.x + 1);
-    info_.height = static_cast<size_t>(int64_t{window.max.y} - window.min.y + 1);
+    stored_ = Window(stored), shown_ = Window(shown);
+    info_.width = shown_.width;
+    info_.height = shown_.height;
     std::vector<std::string_view> names;
     for (int i = 0; i < channels->num_channels; i++) names.push_back(channels->entries[i].name.str);
     tiled_ = storage == EXR_STORAGE_TILED;
@@ -193,7 +224,7 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
     info_.depth = full ? 32 : 16;
     info_.kind = {full ? LXSample::Float32 : LXSample::Float16, picture_.gray,
-                  picture_.alpha ? LXAlpha::Premultiplied : LXAlpha::None};
+                  picture_.alpha || !stored_.covers(shown_) ? LXAlpha::Premultiplied : LXAlpha::None};
     info_.colorSpace = spaceOf(f);
     info_.scene = LXEXRHeaderToKeep(*file_);
     const auto [across, down] = LXResolutionOfEXR(f);
@@ -211,28 +242,36 @@ class Reader : public LXFileReader {
 
   Ref<LXImage> image(size_t, size_t, Ref<BWError>* error) const override {
     File f;
-    const double count = static_cast<double>(info_.width) * static_cast<double>(info_.height);
-    if (!codexa::mayHold(*file_, count * static_cast<double>(info_.kind.sampleBytes()),
-                         count * static_cast<double>(info_.kind.bytes()), shrinksBlanks_))
+    if (!mayBe(stored_, shrinksBlanks_) || !mayBe(shown_, true))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
-    const LXDecodedPixels pixels(info_.width, info_.height, info_.kind);
-    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    const LXDecodedPixels pixels(stored_.width, stored_.height, info_.kind);
     const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
+    if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     if (ofModule_ && !module) return nullptr;
     const auto read = [&](const LXDecodedPixels* to) {
-      return f.openToRead(*file_) && decode(f, info_, picture_, top_, tiled_, to);
+      return f.openToRead(*file_) && decode(f, stored_, info_.kind, picture_, tiled_, to);
     };
     // The module's library would fill short chunks up with what its memory held before.
-    if (module ? !read(nullptr) || !(module->*ofModule_)(*file_, {info_.width, info_.height, 16, info_.kind},
+    if (module ? !read(nullptr) || !(module->*ofModule_)(*file_, {stored_.width, stored_.height, 16, info_.kind},
                                                          picture_.channels, pixels.row(0), pixels.rowBytes())
                : !read(&pixels))
       return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
-    pixels.fillUnused();
+    if (!picture_.alpha) pixels.makeOpaque();
     if (picture_.light) pixels.makeFinite();
-    return pixels.image(info_.colorSpace);
+    if (stored_ == shown_) return pixels.image(info_.colorSpace);
+    const LXDecodedPixels frame(shown_.width, shown_.height, info_.kind);
+    if (!frame) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+    copyInto(frame, shown_, pixels, stored_);
+    return frame.image(info_.colorSpace);
   }
 
  private:
+  bool mayBe(const Window& w, bool shrinksBlanks) const {
+    const double count = static_cast<double>(w.width) * static_cast<double>(w.height);
+    return codexa::mayHold(*file_, count * static_cast<double>(info_.kind.sampleBytes()),
+                           count * static_cast<double>(info_.kind.bytes()), shrinksBlanks);
+  }
+
   // The module takes the memory for whole tiles, however small the picture is.
   bool hasHugeTiles(const File& f) const {
     constexpr size_t kMostPixelsPerByte = 4096;
@@ -264,7 +303,7 @@ class Reader : public LXFileReader {
   Ref<BWData> file_;
   LXFileInfo info_;
   LXEXRPicture picture_;
-  int top_ = 0;
+  Window stored_, shown_;  // programs store less than the frame, or some pixels around it
   bool tiled_ = false, shrinksBlanks_ = false;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for the files that are read here
 };
@@ -286,21 +325,22 @@ Ref<LXImage> linear(const Ref<LXImage>& image) {
   return context && LXContextDrawImage(context, all, image) ? LXBitmapContextCreateImage(context) : nullptr;
 }
 
-// Where the picture lies in its frame, and how that is seen.
+// The frame that the picture fills, and how that is seen.
 struct Frame {
-  exr_attr_box2i_t pixels{}, whole{};
+  exr_attr_box2i_t window{};
   exr_attr_v2f_t center{};
   float width = 1, pixelAspect = 1;
 
-  Frame(const LXImage& image, const File& before, const LXFileRecord* record) {
-    pixels.max.x = static_cast<int32_t>(image.width()) - 1;
-    pixels.max.y = static_cast<int32_t>(image.height()) - 1;
-    whole = pixels;
+  Frame(const LXImage& image, const File& before) {
+    window.max.x = static_cast<int32_t>(image.width()) - 1;
+    window.max.y = static_cast<int32_t>(image.height()) - 1;
+    exr_attr_box2i_t old;
     if (!before) return;
     exr_get_pixel_aspect_ratio(before, 0, &pixelAspect);
-    if (record->width != image.width() || record->height != image.height()) return;
-    exr_get_data_window(before, 0, &pixels);
-    exr_get_display_window(before, 0, &whole);
+    if (exr_get_display_window(before, 0, &old) != EXR_ERR_SUCCESS || Window(old).width != image.width() ||
+        Window(old).height != image.height())
+      return;
+    window = old;
     exr_get_screen_window_center(before, 0, &center);
     exr_get_screen_window_width(before, 0, &width);
   }
@@ -321,12 +361,12 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
   const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
   File before;
   if (record && !record->scene.empty()) before.openToRead(record->scene);
-  const Frame frame(*image, before, record.get());
+  const Frame frame(*image, before);
   const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
   int part;
   bool good =
       exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
-      exr_initialize_required_attr(f, part, &frame.whole, &frame.pixels, frame.pixelAspect, &frame.center, frame.width,
+      exr_initialize_required_attr(f, part, &frame.window, &frame.window, frame.pixelAspect, &frame.center, frame.width,
                                    EXR_LINEORDER_INCREASING_Y, EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
   // More effort saves little of a photograph's file and takes several times as long.
   good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
@@ -358,7 +398,7 @@ bool encode(const File& f, const Ref<LXImage>& image, const LXPixelKind& kind, c
       std::memcpy(&chunkRows[i * rowBytes], row, rowBytes);
     }
     exr_chunk_info_t chunk;
-    good = exr_write_scanline_chunk_info(f, part, frame.pixels.min.y + y, &chunk) == EXR_ERR_SUCCESS &&
+    good = exr_write_scanline_chunk_info(f, part, frame.window.min.y + y, &chunk) == EXR_ERR_SUCCESS &&
            (y ? exr_encoding_update(f, part, &chunk, &p) : exr_encoding_initialize(f, part, &chunk, &p)) ==
                EXR_ERR_SUCCESS;
     if (!good) break;

@@ -9,6 +9,8 @@
 #include "Codexa/ImageSource.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/PicturesOnDemand.h"
+#include "Lattix/CodedSpaces.h"
+#include "Lattix/Color.h"
 #include "Lattix/PixelRow.h"
 #include "Pixway/Half.h"
 
@@ -216,6 +218,43 @@ TEST(ImageFiles, NoiseOfEverySizeComesBackFromOpenEXR) {
   }
 }
 
+// Renderers store only where something is, or some pixels around the frame as well.
+TEST(ImageFiles, OpenEXRFilesShowTheirFrame) {
+  constexpr int kSide = 16;
+  const struct {
+    std::array<int32_t, 4> frame;  // to the last column and row that belong to it
+    bool whole;
+  } cases[] = {{{2, 3, 12, 9}, true}, {{-3, -2, 20, 17}, false}, {{5, -4, 30, 7}, false}, {{100, 0, 109, 4}, false}};
+  constexpr Layout kGrayFloat{"Lf", 32, 32, kFloat, kLXColorSpaceExtendedLinearGray};
+  constexpr Layout kRGBHalf{"RGBh", 16, 64, kHalf | kLXImageAlphaNoneSkipLast, kLXColorSpaceExtendedLinearSRGB};
+  for (const Layout& layout : {kRGBHalf, kRGBAHalf, kGrayFloat}) {
+    const auto stored = picture(layout, kSide, kSide);
+    const auto pixels = valuesOf(stored);
+    const std::string plain(written(kLXImageTypeOpenEXR, stored)->text());
+    for (const auto& [frame, whole] : cases) {
+      SCOPED_TRACE(bwFormat("%s %d", layout.name, frame[0]));
+      std::string file = plain;
+      constexpr std::string_view kWindow("displayWindow\0box2i\0\x10\0\0\0", 24);
+      std::memcpy(&file.at(file.find(kWindow) + kWindow.size()), frame.data(), sizeof frame);
+      const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+      const auto shown = LXImageSourceCreateImageAtIndex(source, 0);
+      const int width = frame[2] - frame[0] + 1, height = frame[3] - frame[1] + 1;
+      ASSERT_EQ(shown->width(), width);
+      ASSERT_EQ(shown->height(), height);
+      EXPECT_EQ(LXPixelLayout::of(shown->details())->hasAlpha(), layout.info == kRGBAHalf.info || !whole);
+      const auto values = valuesOf(shown);
+      for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++) {
+          const int u = x + frame[0], v = y + frame[1];
+          const bool inside = u >= 0 && v >= 0 && u < kSide && v < kSide;
+          const float* pixel = &values[4 * (y * width + x)];
+          ASSERT_EQ(pixel[3], inside ? pixels[4 * (v * kSide + u) + 3] : 0) << x << " " << y;
+          if (inside) ASSERT_EQ(pixel[0], pixels[4 * (v * kSide + u)]) << x << " " << y;
+        }
+    }
+  }
+}
+
 // Other programs make RGB of gray HEIF pictures, and go by the brand.
 TEST(ImageFiles, HEIFSuitsOtherPrograms) {
   const std::pair<Layout, const char*> cases[] = {
@@ -224,6 +263,24 @@ TEST(ImageFiles, HEIFSuitsOtherPrograms) {
     const auto file = written(kLXImageTypeHEIC, picture(layout, 64, 64));
     EXPECT_EQ(file->text().substr(8, 4), brand) << layout.name;
     EXPECT_NE(file->text().find("RGB XYZ "), std::string_view::npos) << layout.name;
+  }
+}
+
+// Other programs' files name any of these, and keep their colours when they are converted.
+TEST(ImageFiles, HEIFHoldsThePrimariesOfEveryStandard) {
+  constexpr uint16_t kCurveOfSRGB = 13;
+  const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+  const LXDecodedPixels pixels(16, 16, {});
+  for (const uint16_t primaries : {1, 4, 5, 6, 7, 8, 9, 11, 12, 22}) {
+    const auto space = LXColorSpaceCreateWithCode({primaries, kCurveOfSRGB});
+    const auto source = LXImageSourceCreateWithData(written(kLXImageTypeHEIC, pixels.image(space)));
+    const auto back = LXImageSourceCreateImageAtIndex(source, 0);
+    ASSERT_TRUE(back) << primaries;
+    constexpr double kGreen[] = {0.2, 0.9, 0.4};
+    double before[3], after[3];
+    ASSERT_TRUE(LXColorTransformConvertColorComponents(toSRGB, space, kGreen, before));
+    ASSERT_TRUE(LXColorTransformConvertColorComponents(toSRGB, back->colorSpace(), kGreen, after));
+    for (int i = 0; i < 3; i++) EXPECT_NEAR(after[i], before[i], 0.002) << primaries;
   }
 }
 

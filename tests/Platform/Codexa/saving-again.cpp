@@ -403,8 +403,8 @@ TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {
     scene.replace(scene.find(name) + std::string(name).size() + sizeof "box2i" + 5, sizeof box,
                   reinterpret_cast<const char*>(box.data()), sizeof box);
   };
-  put("dataWindow", {-3, 5, 12, 20});
-  put("displayWindow", {0, 0, 30, 40});
+  put("dataWindow", {0, 0, 30, 40});
+  put("displayWindow", {-3, 5, 12, 20});
   const std::string time("timeCode\0timecode\0\10\0\0\0\1\2\3\4\5\6\7\10", 30),
       other("a name of more than thirty-one letters\0acme::light\0\2\0\0\0\7\7", 57);
   scene.insert(scene.size() - 1, time + other);
@@ -412,10 +412,11 @@ TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {
   as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->scene.assign(scene.begin(), scene.end());
   const std::string again = sceneOf(savedAgain(kLXImageTypeOpenEXR, properties, picture()));
   const std::string smaller = sceneOf(savedAgain(kLXImageTypeOpenEXR, properties, picture(8)));
-  for (const char* window : {"dataWindow", "displayWindow"}) {
-    const std::string attribute = scene.substr(scene.find(window), std::string(window).size() + 27);
-    EXPECT_NE(again.find(attribute), again.npos) << window;
-    EXPECT_EQ(smaller.find(attribute), smaller.npos) << window;
+  constexpr const char* kFrame = "displayWindow";
+  const std::string frame = scene.substr(scene.find(kFrame) + std::string(kFrame).size(), 27);
+  for (const std::string& window : {kFrame + frame, "dataWindow" + frame}) {
+    EXPECT_NE(again.find(window), again.npos) << window;
+    EXPECT_EQ(smaller.find(window), smaller.npos) << window;
   }
   for (const std::string& attribute : {time, other}) {
     EXPECT_NE(again.find(attribute), again.npos) << attribute;

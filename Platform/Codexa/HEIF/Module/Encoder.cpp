@@ -106,7 +106,9 @@ bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendT
     heif_image_set_content_light_level(image.get(), &level);
   }
   const ColorProfile color(heif_nclx_color_profile_alloc());
-  heif_nclx_color_profile_set_color_primaries(color.get(), in.color.primaries);
+  constexpr uint16_t kLastKnownPrimaries = 12;  // x265 refuses later ones, which the profile tells
+  heif_nclx_color_profile_set_color_primaries(
+      color.get(), in.color.primaries > kLastKnownPrimaries ? codexa::ColorCode().primaries : in.color.primaries);
   heif_nclx_color_profile_set_transfer_characteristics(color.get(), in.color.transfer);
   heif_nclx_color_profile_set_matrix_coefficients(color.get(), in.color.matrix);
   color->full_range_flag = 1;
