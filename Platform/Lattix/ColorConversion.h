@@ -25,7 +25,7 @@ class LXColorFunction : public BWObject {
 
 // y = f(x) by kind, p being the parameters g, a, b, c, d, e, f:
 enum LXColorTRCType : int32_t {
-  kLXColorTRCPower = 0,       // x^g, and x below 0
+  kLXColorTRCPower = 0,       // x^g, and -(-x)^g below 0
   kLXColorTRCType1 = 1,       // (a·x + b)^g from -b/a up, 0 below
   kLXColorTRCType2 = 2,       // (a·x + b)^g + c from -b/a up, c below
   kLXColorTRCType3 = 3,       // (a·x + b)^g from d up, c·x below

@@ -34,12 +34,14 @@ static double readSamples(std::span<const float> samples, double x) {
 }
 
 double lxEvaluateCurve(const LXColorTRCFunction& k, double x) {
-  // Colours outside the gamut of sRGB are written with a curve that is alike on both sides of zero.
-  if (x < 0 && LXColorTRCGetGammaID(k) != kLXColorGammaOther) return -lxEvaluateCurve(k, -x);
+  // Colours outside the gamut have numbers below zero. Curves that are alike on both sides of it bring them back, and
+  // keep what little light they are little: noise around black has to stay black where it is mixed.
+  if (x < 0 && (k.type == kLXColorTRCPower || LXColorTRCGetGammaID(k) != kLXColorGammaOther))
+    return -lxEvaluateCurve(k, -x);
   const auto power = [&] { return std::pow(std::max(k.a * x + k.b, 0.0), k.g); };
   const double lower = k.b == 0 ? 0 : -k.b / k.a;
   switch (k.type) {
-    case kLXColorTRCPower: return k.g == 1 || x < 0 ? x : std::pow(x, k.g);  // so that wide colours come back
+    case kLXColorTRCPower: return k.g == 1 ? x : std::pow(x, k.g);
     case kLXColorTRCType1: return x >= lower ? power() : 0;
     case kLXColorTRCType2: return x >= lower ? power() + k.c : k.c;
     case kLXColorTRCType3: return x >= k.d ? power() : k.c * x;

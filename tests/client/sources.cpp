@@ -51,6 +51,22 @@ TEST(VideoBuffers, AreReadAsTheirTagsSay) {
   EXPECT_TRUE(log.has("failed because the type of buffer is not yet supported."));
 }
 
+// Half of the noise around black lies below it. Mixed with the other half it must not count more than that.
+TEST(VideoBuffers, StayAsBrightAsTheirNoiseWhenTheyAreShownSmall) {
+  const auto night = buffer('420v', {9, 128});
+  night->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_ITU_R_709_2);
+  night->setAttachment(kDQImageBufferTransferFunctionKey, kDQImageBufferTransferFunction_ITU_R_709_2);
+  auto* luma = static_cast<uint8_t*>(PlexaGetBaseAddress(night->plexa()));
+  const size_t rowBytes = PlexaGetPlane(night->plexa(), 0).bytesPerRow;
+  PlexaLock(night->plexa(), 0);
+  for (size_t y = 0; y < 16; y++)
+    for (size_t x = y % 2; x < 16; x += 2) luma[y * rowBytes + x] = 44;
+  PlexaUnlock(night->plexa(), 0);
+  const auto small =
+      VLImage::imageWithDQPixelBuffer(night)->imageByApplyingTransform(LXAffineTransformMakeScale(0.25, 0.25));
+  EXPECT_NEAR(pixelAt(small, 1, 1)[0], 23, 2);
+}
+
 Ref<BWDictionary> calibrationValues() {
   const float table[] = {0, 1e-3f, 1.0f / 3};
   return {{kRQCameraCalibrationIntrinsicMatrix, BWArray::of(2800.5, 0, 0, 0, 2801.25, 0, 2016, 1512, 1)},

@@ -104,6 +104,10 @@ class Appender {
       top_ = SRGBNode::append_to_tree(std::move(top_), id == kLXColorGammaSRGB ? Curve::Decode : Curve::Encode, allow_);
       return;
     }
+    if (k.type == kLXColorTRCPower) {
+      top_ = GammaNode::append_to_tree(std::move(top_), k.g, allow_);
+      return;
+    }
     if (const auto formula = parametric(k)) {
       top_ = CurveNode::append_to_tree(std::move(top_), *formula, allow_);
       return;

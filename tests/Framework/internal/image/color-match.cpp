@@ -40,7 +40,7 @@ TEST(ColorMatch, BecomesAsFewNodesAsItCan) {
   EXPECT_EQ(to(kLXColorSpaceSRGB), "unpremul linear_to_srgb premul");
   EXPECT_EQ(from(kLXColorSpaceDisplayP3), "unpremul srgb_to_linear premul colormatrix");
   EXPECT_EQ(to(kLXColorSpaceDisplayP3), "colormatrix unpremul linear_to_srgb premul");
-  EXPECT_EQ(from(kLXColorSpaceAdobeRGB1998), "unpremul curve premul colormatrix");
+  EXPECT_EQ(from(kLXColorSpaceAdobeRGB1998), "unpremul gamma premul colormatrix");
   EXPECT_EQ(from(kLXColorSpaceGenericGrayGamma2_2), "unpremul srgb_to_linear premul colormatrix");
   EXPECT_EQ(to(kLXColorSpaceGenericGrayGamma2_2), "colormatrix unpremul linear_to_srgb premul");
   EXPECT_EQ(from(kLXColorSpaceITUR_2100_PQ), "unpremul _pq_eotf premul colormatrix");
