@@ -76,6 +76,7 @@ class VLRenderDestination : public BWObject {
   int32_t _yccMatrix() const { return yccMatrix_; }  // 601, 709, 240 or 2020; 0 for formats of other colours
   // Whether values of the format can be in the space.
   static bool _canHoldColorSpace(VL::PixelFormat, const Ref<LXColorSpace>&);
+  static bool _canHaveSurfaceFormat(VL::PixelFormat);  // of surfaces that are rendered into
 
  protected:
   ~VLRenderDestination() override;

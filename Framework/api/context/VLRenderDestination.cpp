@@ -79,7 +79,7 @@ Ref<VLRenderDestination> VLRenderDestination::withBitmapData(void* data, size_t 
 
 // Surfaces.
 
-static bool isDestinationFormat(VL::PixelFormat f) {
+bool VLRenderDestination::_canHaveSurfaceFormat(VL::PixelFormat f) {
   switch (f) {
     case VL::kVLFormatI8:
     case VL::kVLFormatI16:
@@ -105,7 +105,7 @@ Ref<VLRenderDestination> VLRenderDestination::withSurface(const char* method, co
   if (!isPossible(width) || !isPossible(height))
     return refuse("%{public}s requires a %s with valid width and height.", method, what);
   const VL::PixelFormat f = VL::format_from_Plexa(surface);
-  if (!isDestinationFormat(f)) return refuse("%{public}s unsupported %s format.", method, what);
+  if (!_canHaveSurfaceFormat(f)) return refuse("%{public}s unsupported %s format.", method, what);
   if (VL::format_is_ycc_biplanar(f) != (PlexaGetPlaneCount(surface) >= 2))
     return refuse("%{public}s unsupported %s plane count.", method, what);
 
@@ -145,7 +145,8 @@ static Ref<VLRenderDestination> withProvider(const char* method, const char* wha
   if (!hasProvider) return refuse("%{public}s requires a valid %s provider block.", method, what);
   if (!isPossible(width) || !isPossible(height)) return refuse("%{public}s requires a valid width and height.", method);
   const VL::PixelFormat f = VL::format_from_PixelFormatType(code);
-  if (!isDestinationFormat(f)) return refuse("%{public}s unsupported pixelBuffer format.", method);
+  if (!VLRenderDestination::_canHaveSurfaceFormat(f))
+    return refuse("%{public}s unsupported pixelBuffer format.", method);
   if (space && !VLRenderDestination::_canHoldColorSpace(f, space))
     return refuse("%{public}s unsupported colorspace.", method);
   refuse("%{public}s not supported yet.", method);

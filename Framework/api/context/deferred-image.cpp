@@ -105,7 +105,7 @@ class Renderer {
     auto code = static_cast<uint32_t>(options[kLXImageSurfaceFormatRequest]->integerValue());
     if (!VL::format_from_PixelFormatType(code)) code = VL::PixelFormatType_approx_from_format(p_.format);
     const VL::PixelFormat format = VL::format_from_PixelFormatType(code);
-    if (!format || code >> 24 == 'c') return nullptr;
+    if (!VLRenderDestination::_canHaveSurfaceFormat(format) || code >> 24 == 'c') return nullptr;
     const bool covered = LXRectContainsRect(p_.mirrored->extent(), p_.rect);
     const auto surface = CreateSurface(p_.width(), p_.height(), rowAlignment(options, 16), code, !covered);
     if (!surface) return nullptr;

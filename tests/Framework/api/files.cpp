@@ -109,6 +109,13 @@ TEST_P(LXImageOutput, GivesBlocksAsTheyAreAskedFor) {
       LXImageProviderCopyPlexa(made->imageProvider(), {{kLXImageSurfaceFormatRequest, uint32_t{'BGRA'}}});
   EXPECT_EQ(pixel(LXImageCreateFromPlexa(surface), 3, 35), (Values{0, 0, 255, 255}));
   EXPECT_EQ(pixel(LXImageCreateFromPlexa(surface), 3, 5), Values(4, 0));
+
+  // A format that no surface can be rendered in comes in blocks, without an error.
+  const LogCapture log(BWLog::Error);
+  const auto halves = context->createLXImage(image, {0, 0, 30, 40}, kVLFormatLAh, gray, true);
+  EXPECT_FALSE(LXImageProviderCopyPlexa(halves->imageProvider(), nullptr));
+  EXPECT_EQ(pixel(halves, 3, 35)[3], 0x3c);  // the upper byte of an alpha of 1
+  EXPECT_EQ(log.text(), "");
 }
 
 TEST_P(LXImageOutput, HandsOnUnchangedSources) {
