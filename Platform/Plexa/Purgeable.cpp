@@ -6,7 +6,6 @@
 #include "Work/Limits.h"
 #include "Work/Shortage.h"
 
-static constexpr double kRestSeconds = 0.5;
 static std::atomic<uint64_t> bytesResting = 0;
 
 PlexaPurgeablePages::PlexaPurgeablePages(uint64_t size) : size_(size), pages_(size ? PlexaPages(size) : PlexaPages()) {}
@@ -39,7 +38,7 @@ bool PlexaPurgeablePages::beginRest() {
   resting_ = true;
   if ((bytesResting += size_) > work::idleMemory()) return endRest(), false;
   since_ = std::chrono::steady_clock::now();
-  if (!timed_) wakeAfter(kRestSeconds);
+  if (!timed_) wakeAfter(restSeconds());
   return true;
 }
 bool PlexaPurgeablePages::endRest() {
@@ -47,6 +46,9 @@ bool PlexaPurgeablePages::endRest() {
   if (rested) bytesResting -= size_;
   return rested;
 }
+
+// Of small ones there are hundreds, as in a sheet of photos, and to tell the kernel of each takes longer than it gains.
+double PlexaPurgeablePages::restSeconds() const { return size_ <= 256 << 10 ? 2 : 0.5; }
 
 // One timer serves all rests that begin before it fires.
 void PlexaPurgeablePages::wakeAfter(double seconds) {
@@ -57,7 +59,7 @@ void PlexaPurgeablePages::wakeAfter(double seconds) {
     self->timed_ = false;
     if (!self->resting_) return;
     const std::chrono::duration<double> rested = std::chrono::steady_clock::now() - self->since_;
-    if (rested.count() < kRestSeconds) return self->wakeAfter(kRestSeconds - rested.count());
+    if (rested.count() < self->restSeconds()) return self->wakeAfter(self->restSeconds() - rested.count());
     self->endRest();
     self->tellKernel();
   };

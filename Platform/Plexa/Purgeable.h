@@ -21,6 +21,7 @@ class PlexaPurgeablePages : public std::enable_shared_from_this<PlexaPurgeablePa
  private:
   bool beginRest();
   bool endRest();  // whether it was at rest
+  double restSeconds() const;
   void wakeAfter(double seconds);
   void tellKernel();
 

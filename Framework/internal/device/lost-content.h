@@ -1,24 +1,24 @@
 // What the surface cache has given up lately. Content that is asked for afterwards was worth keeping.
 #pragma once
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace VL {
 
-struct SurfaceContent;
-
+// Contents are known by their digests. Each has one place, where a later one may take over.
 class LostContent {
  public:
-  void add(const SurfaceContent&, uint64_t usedAt);
+  void add(uint64_t digest, uint64_t usedAt) { traces_[digest % kCount] = {digest, usedAt}; }
   // When the content was last used, on the cache's clock; 0 for what isn't known. It is not lost any more.
-  uint64_t take(const SurfaceContent&);
+  uint64_t take(uint64_t digest);
 
  private:
+  static constexpr size_t kCount = 8192;
   struct Trace {
     uint64_t digest = 0, usedAt = 0;
   };
-  std::array<Trace, 512> traces_;
-  size_t next_ = 0;  // the oldest
+  std::array<Trace, kCount> traces_;
 };
 
 }  // namespace VL

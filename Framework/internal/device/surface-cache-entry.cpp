@@ -64,21 +64,12 @@ std::string SurfaceCacheEntry::line() const {
 
 void SurfaceCacheEntry::print(FILE* stream, int) const { fprintf(stream, "SurfaceCacheEntry %s", line()); }
 
-uint64_t SurfaceCache::totalBytes() const {
-  uint64_t total = 0;
-  for (auto& e : entries) total += e->memorySize;
-  return total;
-}
-
-void SurfaceCache::updateVolatility() {
-  volatileBytes = 0;
-  for (auto& e : entries)
-    if (!e->useCount && e->volatility != kSurfaceVolatilityResident) volatileBytes += e->memorySize;
-  const uint64_t total = totalBytes();
+void SurfaceCache::updatePeaks() {
   statistics.peakCount = std::max<uint64_t>(statistics.peakCount, entries.size());
-  statistics.peakBytes = std::max(statistics.peakBytes, total);
-  if (total - volatileBytes <= statistics.peakNonVolatile) return;
-  statistics.peakNonVolatile = total - volatileBytes;
+  statistics.peakBytes = std::max(statistics.peakBytes, sums_.bytes);
+  const uint64_t nonVolatile = sums_.bytes - sums_.volatileBytes;
+  if (nonVolatile <= statistics.peakNonVolatile) return;
+  statistics.peakNonVolatile = nonVolatile;
   if (!VL_TRACE_PEAK_SURFACE_CACHE()) return;
   peakList = make<BWArray>();
   for (auto& e : entries) {
@@ -94,7 +85,7 @@ void SurfaceCache::updateVolatility() {
 
 std::string SurfaceCache::summary() const {
   const Statistics& s = statistics;
-  const uint64_t total = totalBytes(), capacity = VL_SURFACE_CACHE_CAPACITY();
+  const uint64_t total = sums_.bytes, volatileBytes = sums_.volatileBytes, capacity = VL_SURFACE_CACHE_CAPACITY();
   std::string text = bwFormat("  count: %zu\n  size: %s\n  non-volatile: %s\n  volatile: %s\n", entries.size(),
                               amount(total), amount(total - volatileBytes), amount(volatileBytes));
   if (capacity != UINT64_MAX) text += bwFormat("  capacity: %s\n", amount(capacity));
@@ -122,12 +113,12 @@ void SurfaceCache::log(const char* reason) {
 }
 
 void SurfaceCache::logAllocationFailure(const SurfaceContent& c, ISize size) {
-  const uint64_t total = totalBytes();
+  const uint64_t total = sums_.bytes;
   vl_logger_render().log(BWLog::Fault, "Failed to allocate Plexa (%zux%zu format:%s)", size.width, size.height,
                          codeText(c.format, "%u"));
   vl_logger_render().log(BWLog::Fault,
                          "Cache Stats: count=%zu size=%s non-volatile=%s peakCount=%llu peakSize=%s peakNVSize=%s",
-                         entries.size(), amount(total), amount(total - volatileBytes), statistics.peakCount,
+                         entries.size(), amount(total), amount(total - sums_.volatileBytes), statistics.peakCount,
                          amount(statistics.peakBytes), amount(statistics.peakNonVolatile));
 }
 

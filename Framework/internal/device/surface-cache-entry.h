@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <list>
+#include <unordered_map>
 
 #include "core/object.h"
 #include "device/lost-content.h"
@@ -11,6 +12,16 @@ namespace VL {
 
 // A format's four characters, or its number in that form.
 std::string codeText(uint32_t code, const char* number);
+
+class SurfaceCacheEntry;
+using SurfaceCacheEntries = std::list<Ref<SurfaceCacheEntry>>;
+
+// What one entry adds to the cache's sums, or all of them.
+struct SurfaceCacheSums {
+  uint64_t bytes = 0, unusedBytes = 0;
+  uint64_t volatileBytes = 0;  // that the system may take
+  uint64_t kept = 0;           // entries without a use that stay before others
+};
 
 class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCacheEntry> {
  public:
@@ -42,6 +53,11 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   bool idle = false;       // nobody has asked for it since ForgetIdleEntriesForContext
   bool abandoned = false;  // by its context: it goes with its last use
   bool shared = false;     // somebody found the content while another used it
+
+  // The cache's own notes.
+  SurfaceCacheEntries::iterator place;
+  uint64_t key = 0;  // of the content, as it was when it came
+  SurfaceCacheSums counted;
 };
 
 class SurfaceCache {
@@ -54,8 +70,9 @@ class SurfaceCache {
   LostContent lost;
 
   // The least recently used first.
-  std::list<Ref<SurfaceCacheEntry>> entries;
-  uint64_t totalBytes() const;
+  SurfaceCacheEntries entries;
+  const SurfaceCacheSums& sums() const { return sums_; }
+  void recount(SurfaceCacheEntry&, bool isThere = true);  // after a change of its uses or its volatility
   SurfaceCacheEntry* find(const SurfaceContent&);
   SurfaceCacheEntry* findAround(const SurfaceContent&);  // holds all of its rectangle
   SurfaceCacheEntry* find(const Ref<Plexa>&);
@@ -69,7 +86,7 @@ class SurfaceCache {
   SurfaceCacheEntry* provide(const SurfaceContent&, ISize, int32_t volatility,
                              const std::vector<Ref<Plexa>>* preferred);
   void evict();  // back to the cache's limits
-  void remove(const SurfaceCacheEntry*);
+  void remove(Ref<SurfaceCacheEntry>);
   // All that nobody uses and that the test picks, the least recently used first. Answers whether there were any.
   bool removeUnused(const std::function<bool(const SurfaceCacheEntry&)>& test);
 
@@ -79,18 +96,25 @@ class SurfaceCache {
     uint64_t requests = 0, missed = 0, purgedHits = 0, recycledMisses = 0, inUseMisses = 0;
   } statistics;
   std::atomic<uint64_t> fillNanoseconds{0};
-  uint64_t volatileBytes = 0;
   Ref<BWArray> peakList;
 
-  void updateVolatility();
+  void updatePeaks();
   void log(const char* reason);  // as VL_LOG_SURFACE_CACHE asks
   void logAllocationFailure(const SurfaceContent&, ISize);
 
  private:
   SurfaceCache();
+  bool add(const Ref<SurfaceCacheEntry>&);  // false without the memory for it
+  void takeOut(const Ref<SurfaceCacheEntry>&);
+  void rename(SurfaceCacheEntry&, const SurfaceContent&);
+  void forgetKey(const SurfaceCacheEntry&);
   Ref<Plexa> takeMemory(uint64_t bytes, Worth most);
   uint64_t reachOfLost(const SurfaceContent&, uint64_t bytes);
   std::string summary() const;
+
+  SurfaceCacheSums sums_;
+  std::unordered_map<uint64_t, SurfaceCacheEntry*> byContent_;
+  std::unordered_map<const void*, SurfaceCacheEntry*> bySurface_;
 };
 
 }  // namespace VL

@@ -13,10 +13,25 @@ void change(const char* reason, Test test, Change change) {
     for (auto& e : cache.entries)
       if (test(*e)) {
         change(*e);
+        cache.recount(*e);
         any = true;
       }
     if (!any) return;
-    cache.updateVolatility();
+    cache.updatePeaks();
+    cache.log(reason);
+  });
+}
+
+// The same to the surface's.
+template <class Change>
+void change(const char* reason, const Ref<Plexa>& surface, Change change) {
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, reason, surface, change] {
+    SurfaceCacheEntry* entry = cache.find(surface);
+    if (!entry) return;
+    change(*entry);
+    cache.recount(*entry);
+    cache.updatePeaks();
     cache.log(reason);
   });
 }
@@ -31,24 +46,18 @@ void forget(SurfaceCacheEntry& e) {
 }  // namespace
 
 void MarkSurfaceInFlight(const Ref<Plexa>& surface) {
-  change(
-      "MarkSurfaceInFlight", [surface](auto& e) { return e.surface == surface; },
-      [](SurfaceCacheEntry& e) { e.inFlight = !e.shared; });
+  change("MarkSurfaceInFlight", surface, [](SurfaceCacheEntry& e) { e.inFlight = !e.shared; });
 }
 
 void SetSurfaceContentPromised(const Ref<Plexa>& surface, bool promised) {
-  change(
-      "SetSurfaceContentPromised", [surface](auto& e) { return e.surface == surface; },
-      [promised](SurfaceCacheEntry& e) { e.promised = promised; });
+  change("SetSurfaceContentPromised", surface, [promised](SurfaceCacheEntry& e) { e.promised = promised; });
 }
 
 void ForgetSurfaceContent(const Ref<Plexa>& surface) {
-  change(
-      "ForgetSurfaceContent", [surface](auto& e) { return surface && e.surface == surface; },
-      [](SurfaceCacheEntry& e) {
-        e.content.identifier.clear();
-        forget(e);
-      });
+  change("ForgetSurfaceContent", surface, [](SurfaceCacheEntry& e) {
+    e.content.identifier.clear();
+    forget(e);
+  });
 }
 
 void PurgeCacheEntriesForImage(ImageIndex i) {
@@ -65,8 +74,9 @@ void PurgeCacheEntriesForContext(uint32_t c) {
       if (e->content.contextIndex == c) {
         forget(*e);
         e->abandoned = true;
+        cache.recount(*e);
       }
-    cache.updateVolatility();
+    cache.updatePeaks();
     cache.log("PurgeCacheEntriesForContext");
   });
 }
@@ -83,7 +93,7 @@ void ForgetIdleEntriesForContext(uint32_t c) {
       if (isIdle(*e)) e->empty();
       if (e->content.contextIndex == c) e->idle = true;
     }
-    cache.updateVolatility();
+    cache.updatePeaks();
     cache.log("ForgetIdleEntriesForContext");
   });
 }

@@ -15,9 +15,11 @@ namespace {
 
 using EntryRef = Ref<SurfaceCacheEntry>;
 
-constexpr size_t kRoomCount = 256;      // up to this many, new surfaces are made rather than old ones given new content
-constexpr size_t kImageCount = 513;     // from here on, images lose content that they still have
-constexpr size_t kLargestCount = 1024;  // and from here on, whatever may go does
+// It is bytes that the cache has to save. Small surfaces are many, as each photo of a sheet has some, and cost no more
+// than the kernel's list of mappings and the walks that look for room.
+constexpr size_t kRoomCount = 4096;     // up to this many, new surfaces are made rather than old ones given new content
+constexpr size_t kImageCount = 6144;    // from here on, images lose content that they still have
+constexpr size_t kLargestCount = 8192;  // and from here on, whatever may go does
 
 // An intermediate stays while a few more of its size are made, and for some times longer than it has taken until it was
 // asked for again: those of a video go after a frame or two, so that the next ones find their memory in the processor's
@@ -39,7 +41,7 @@ void relievePressure() {
   SurfaceCache& cache = SurfaceCache::shared();
   const auto sweep = [&] {
     const bool any = cache.removeUnused([](auto&) { return true; });
-    cache.updateVolatility();
+    cache.updatePeaks();
     if (any) cache.log("MemoryPreasure");
   };
   cache.queue->isCurrent() ? sweep() : cache.queue->sync(sweep);
@@ -51,7 +53,7 @@ uint64_t mostUnusedBytes() { return VL_SURFACE_CACHE_CAPACITY() != UINT64_MAX ? 
 
 using Test = std::function<bool(const SurfaceCacheEntry&)>;
 
-uint64_t unusedBytes(const SurfaceCache& cache, const Test& test = [](auto&) { return true; }) {
+uint64_t unusedBytes(const SurfaceCache& cache, const Test& test) {
   uint64_t bytes = 0;
   for (auto& e : cache.entries) bytes += !e->useCount && test(*e) ? e->memorySize : 0;
   return bytes;
@@ -82,6 +84,7 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 
 void trimUnused(SurfaceCache& cache) {
   constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
+  if (cache.sums().unusedBytes <= std::min({kSpare, mostFoundBytes(), mostUnusedBytes()})) return;
   // The pieces of a large picture come back all at once, and are wanted again one by one.
   const uint64_t round = work::idleMemory();
   const Test isSpare = [&cache, round](const SurfaceCacheEntry& e) {
@@ -89,7 +92,7 @@ void trimUnused(SurfaceCache& cache) {
   };
   trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
   trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));
-  for (const auto worth : kWorths) trim(cache, unusedBytes(cache), mostUnusedBytes(), isWorth(cache, worth));
+  for (const auto worth : kWorths) trim(cache, cache.sums().unusedBytes, mostUnusedBytes(), isWorth(cache, worth));
 }
 
 uint64_t bytesOfContext(const SurfaceCache& cache, uint32_t index) {
@@ -173,13 +176,10 @@ SurfaceCache::Worth SurfaceCache::worthOf(const SurfaceCacheEntry& e) const {
 }
 
 // Texture managers let go of what they made over the surface.
-void SurfaceCache::remove(const SurfaceCacheEntry* entry) {
-  const auto at = std::find_if(entries.begin(), entries.end(), [&](auto& e) { return e.get() == entry; });
-  if (at == entries.end()) return;
+void SurfaceCache::remove(Ref<SurfaceCacheEntry> entry) {
   const Ref<Plexa> surface = entry->surface;
-  if (!entry->content.identifier.empty()) lost.add(entry->content, entry->usedAt);
-  entries.erase(at);
-  if (!surface) return;
+  if (!entry->content.identifier.empty()) lost.add(entry->key, entry->usedAt);
+  takeOut(entry);
   for (auto& [queue, block] : releaseBlocks()) queue->async([block = block, surface] { block(surface); });
 }
 
@@ -187,7 +187,7 @@ bool SurfaceCache::removeUnused(const std::function<bool(const SurfaceCacheEntry
   const size_t before = entries.size();
   for (auto i = entries.begin(); i != entries.end();) {
     const EntryRef entry = *i++;
-    if (!entry->useCount && test(*entry)) remove(entry.get());
+    if (!entry->useCount && test(*entry)) remove(entry);
   }
   return entries.size() != before;
 }
@@ -197,7 +197,7 @@ bool SurfaceCache::removeUnused(const std::function<bool(const SurfaceCacheEntry
 void SurfaceCache::evict() {
   trimUnused(*this);
   const uint64_t capacity = VL_SURFACE_CACHE_CAPACITY();
-  uint64_t bytes = totalBytes();
+  uint64_t bytes = sums_.bytes;
   size_t count = entries.size();
   std::vector<SurfaceCacheEntry*> candidates;
   if (bytes <= capacity && count <= kRoomCount) return;
@@ -224,32 +224,10 @@ void SurfaceCache::evict() {
   }
 }
 
-SurfaceCacheEntry* SurfaceCache::find(const SurfaceContent& content) {
-  for (auto& e : entries)
-    if (e->holds(content)) return e.get();
-  return nullptr;
-}
-SurfaceCacheEntry* SurfaceCache::findAround(const SurfaceContent& content) {
-  const LXRect wanted = LXRectFromIRect(content.rect);
-  for (auto& e : entries)
-    if (LXRectContainsRect(LXRectFromIRect(e->content.rect), wanted) && e->holdsPartOf(content)) return e.get();
-  return nullptr;
-}
-SurfaceCacheEntry* SurfaceCache::find(const Ref<Plexa>& surface) {
-  for (auto& e : entries)
-    if (surface && e->surface == surface) return e.get();
-  return nullptr;
-}
-
-void SurfaceCache::moveToEnd(const SurfaceCacheEntry* entry) {
-  const auto at = std::find_if(entries.begin(), entries.end(), [&](auto& e) { return e.get() == entry; });
-  entries.splice(entries.end(), entries, at);
-}
-
 // Content that was given up too early stays longer this time. Where all that is asked for in turn is more than the
 // cache may hold, it keeps a part of it, rather than each time what will be asked for last.
 uint64_t SurfaceCache::reachOfLost(const SurfaceContent& content, uint64_t bytes) {
-  const uint64_t usedAt = lost.take(content);
+  const uint64_t usedAt = lost.take(content.digest());
   if (!usedAt) return 0;
   const auto isOlder = [&](const EntryRef& e) {
     return !e->useCount && e->usedAt < usedAt && worthOf(*e) == Worth::Found;
@@ -260,12 +238,12 @@ uint64_t SurfaceCache::reachOfLost(const SurfaceContent& content, uint64_t bytes
 
 // Of an entry of another shape that is worth no more: the least that is enough, and not much more. The entry goes.
 Ref<Plexa> SurfaceCache::takeMemory(uint64_t bytes, Worth most) {
-  const SurfaceCacheEntry* best = nullptr;
+  EntryRef best;
   uint64_t least = 2 * bytes + kSmall;
   for (auto& e : entries) {
     const uint64_t capacity = PlexaGetCapacity(e->surface);
     if (e->useCount || capacity < bytes || capacity > least || e->content.imageIndex || worthOf(*e) > most) continue;
-    best = e.get();  // the last one of that size, which the processor's caches may still hold
+    best = e;  // the last one of that size, which the processor's caches may still hold
     least = capacity;
   }
   const Ref<Plexa> surface = best ? best->surface : nullptr;
@@ -278,10 +256,10 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
   statistics.missed++;
   const ISize least{content.rect.width, content.rect.height};
   const uint64_t bytes = CreateSurfaceMemorySize(size.width, size.height, 0, content.format);
-  const uint64_t total = bytes + totalBytes();
+  const uint64_t total = bytes + sums_.bytes;
   const bool any =
       total < VL_SURFACE_CACHE_CAPACITY() && entries.size() < kRoomCount &&
-      bytes + unusedBytes(*this) <= mostUnusedBytes() &&
+      bytes + sums_.unusedBytes <= mostUnusedBytes() &&
       (!content.contextLimit || bytes + bytesOfContext(*this, content.contextIndex) <= content.contextLimit);
   const Room room = !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
   const uint64_t reach = reachOfLost(content, bytes);
@@ -311,20 +289,24 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
     made->useCount = 1;
     made->usedAt = clock;
     made->reach = reach;
-    entries.push_back(made);
+    if (!add(made)) {
+      logAllocationFailure(content, size);
+      return nullptr;
+    }
     trimContext(*this, content);
     evict();
     return made.get();
   }
   statistics.recycledMisses++;
-  if (!entry->content.identifier.empty() && !entry->useCount) lost.add(entry->content, entry->usedAt);
-  entry->content = content;
+  if (!entry->content.identifier.empty() && !entry->useCount) lost.add(entry->key, entry->usedAt);
+  rename(*entry, content);
   entry->volatility = volatility;
   entry->usedAt = clock;
   entry->reach = reach;
   entry->fillQueue = nullptr;
   entry->fillFailed = entry->idle = entry->inFlight = entry->shared = entry->promised = entry->abandoned = false;
   entry->useCount++;
+  recount(*entry);
   SurfaceSetNonVolatileForNewPixels(entry->surface);
   moveToEnd(entry);
   return entry;

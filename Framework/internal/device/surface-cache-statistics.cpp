@@ -6,7 +6,7 @@ float GetSurfaceCacheFillTime() { return static_cast<float>(SurfaceCache::shared
 
 uint64_t GetSurfaceCacheNonVolatileSize() {
   SurfaceCache& cache = SurfaceCache::shared();
-  return cache.queue->sync([&] { return cache.totalBytes() - cache.volatileBytes; });
+  return cache.queue->sync([&] { return cache.sums().bytes - cache.sums().volatileBytes; });
 }
 
 uint64_t GetSurfaceCachePeakNonVolatileSize() {

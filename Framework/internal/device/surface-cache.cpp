@@ -23,6 +23,7 @@ bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
   entry->usedAt = cache.clock;
   entry->shared = entry->useCount++ > 0;
   entry->inFlight = entry->idle = false;
+  cache.recount(*entry);
   cache.moveToEnd(entry);
   return entry->shared || SurfaceSetNonVolatile(entry->surface);
 }
@@ -120,7 +121,7 @@ SurfaceUse GetSurfaceFromCache(const SurfaceContent& wanted, ISize steps, int32_
       entry = cache.provide(content, {up(r.width, steps.width), up(r.height, steps.height)}, volatility, preferred);
       needsFill = entry;
     }
-    cache.updateVolatility();
+    cache.updatePeaks();
     cache.log("GetSurfaceFromCache");
     return entry ? SurfaceUse(entry->surface) : SurfaceUse();
   });
@@ -150,7 +151,7 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
       found = cache.provide(content, {content.rect.width, content.rect.height}, 1, nullptr);
     }
     if (found && !filled) fill(cache, found, fillQueue, std::move(block));
-    cache.updateVolatility();
+    cache.updatePeaks();
     return found;
   });
   return entry ? filledSurface(cache, entry, "GetSurfaceFromCacheAndFill") : SurfaceUse();
@@ -170,7 +171,7 @@ SurfaceUse GetFilledSurfaceAround(const SurfaceContent& wanted, IRect& held) {
     cache.statistics.requests++;
     use(cache, found);
     held = found->content.rect;
-    cache.updateVolatility();
+    cache.updatePeaks();
     return found;
   });
   return entry ? filledSurface(cache, entry, __func__) : SurfaceUse();
@@ -190,7 +191,7 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volati
     cache.statistics.requests++;
     entry->volatility = raised(volatility);
     use(cache, entry);
-    cache.updateVolatility();
+    cache.updatePeaks();
     cache.log("GetValidSurfaceFromCache");
     return SurfaceUse(entry->surface);
   });
@@ -199,8 +200,11 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volati
 SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>& surface) {
   SurfaceCache& cache = SurfaceCache::shared();
   cache.queue->soon([&cache, surface] {
-    if (SurfaceCacheEntry* entry = cache.find(surface)) entry->useCount++;
-    cache.updateVolatility();
+    if (SurfaceCacheEntry* entry = cache.find(surface)) {
+      entry->useCount++;
+      cache.recount(*entry);
+    }
+    cache.updatePeaks();
     cache.log("RetainSurfaceFromCache");
   });
   return SurfaceUse(surface);
@@ -213,7 +217,10 @@ void ReturnSurfaceToCache(Ref<Plexa> surface) {
     if (!entry) return;
     assert(entry->useCount > 0);
     entry->usedAt = cache.clock;
-    if (--entry->useCount == 0) {
+    const bool anyKept = cache.sums().kept;
+    --entry->useCount;
+    cache.recount(*entry);
+    if (!entry->useCount) {
       const auto keptBeforeIt = [&](const EntryRef& e) {
         return e->volatility >= kSurfaceVolatilityKept && !e->useCount && e->content.contextIndex &&
                !e->content.identifier.empty() && SurfaceIsVolatileNonEmpty(e->surface);
@@ -222,14 +229,14 @@ void ReturnSurfaceToCache(Ref<Plexa> surface) {
         cache.remove(entry);
       else if (entry->volatility == kSurfaceVolatilityInFlight || entry->promised)
         entry->empty();
-      else if (entry->volatility < kSurfaceVolatilityKept &&
+      else if (entry->volatility < kSurfaceVolatilityKept && anyKept &&
                std::any_of(cache.entries.begin(), cache.entries.end(), keptBeforeIt))
         entry->empty();
       else if (entry->volatility != kSurfaceVolatilityResident)
         SurfaceSetVolatile(entry->surface, entry->volatility);
       cache.evict();
     }
-    cache.updateVolatility();
+    cache.updatePeaks();
     cache.log("ReturnSurfaceToCache");
   });
 }

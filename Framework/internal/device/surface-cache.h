@@ -43,6 +43,8 @@ struct SurfaceContent {
   uint64_t contextLimit = 0;  // bytes that all surfaces of the context may take, the unused ones too; 0 is none
   ImageIndex imageIndex = 0;
   plexa_properties_t properties;
+
+  uint64_t digest() const;  // of what it is found by
 };
 
 // How long content stays once nobody uses it: from 0 to 7 the system may take its memory, that of the lower first.

@@ -150,6 +150,22 @@ TEST_F(SurfaceCacheTest, KeepsAPartOfWhatIsTooMuch) {
   EXPECT_LT(made, 240) << "and not always the wrong one";
 }
 
+// A sheet of a thousand small photos, each with an intermediate of its own, is 20 MB.
+TEST_F(SurfaceCacheTest, KeepsHoweverManySmallOnes) {
+  int made = 0;
+  for (int frame = 0; frame < 6; frame++) {
+    if (frame == 3) made = 0;  // it has learned that they come again
+    for (int i = 0; i < 1000; i++) {
+      SurfaceContent c = content("photo " + std::to_string(i), {0, 0, 70, 70});
+      c.contextIndex = 9;
+      bool needsFill = false;
+      GetSurfaceFromCache(c, {1, 1}, 1, needsFill);
+      made += needsFill;
+    }
+  }
+  EXPECT_EQ(made, 0);
+}
+
 TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {
   const Queue queue = work::Queue::create("fill");
   std::atomic<int> calls{0};
@@ -206,7 +222,7 @@ TEST_F(SurfaceCacheTest, LetsGoOfAnImageAndOfEverythingUnused) {
 
 uint64_t cachedBytes() {
   SurfaceCache& cache = SurfaceCache::shared();
-  return cache.queue->sync([&] { return cache.totalBytes(); });
+  return cache.queue->sync([&] { return cache.sums().bytes; });
 }
 
 // While it lives, the process has only so many more addresses.
