@@ -230,6 +230,16 @@ TEST(Providers, OfMapsAsLargeAsTheyGetAreSeenFromAfar) {
   EXPECT_LT(asked, 500u);
 }
 
+TEST(Providers, OfOneTileThatNoMemoryHoldsSayWhatHelps) {
+  const auto write = [](void*, size_t, size_t, size_t, size_t, size_t) { FAIL(); };
+  const auto map = VLImage::withImageProvider(write, 16'777'216, 16'777'216, kVLFormatRGBA8, sRGB());
+  for (const auto& context : contexts()) {
+    const LogCapture log;
+    pixelsOf(map, {0, 0, 10, 10}, context);
+    EXPECT_TRUE(log.has("kVLImageProviderTileSize")) << log.text();
+  }
+}
+
 TEST(Providers, WithTexturesAreAskedByEachRender) {
   for (const auto& context : contexts()) {
     const auto provider = make<Provider>();

@@ -79,7 +79,7 @@ class VLRoundedRectangleGenerator final : public VLFilter {
 
 class VLBlurredRectangleGenerator final : public VLFilter {
   VL_FILTER(VLBlurredRectangleGenerator, VLFilter, "17", "14.0", {Generator, StillImage, HighDynamicRange, BuiltIn},
-            "Draws a rectangle as it looks after a Gaussian blur, at a fraction of the cost.")
+            "Draws a rectangle nearly as it looks after a Gaussian blur, at a fraction of the cost.")
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 100, 100}, .about = "The rectangle before the blur.");
   VL_INPUT(BWNumber, inputSigma, .type = Distance, .def = 10, .min = 0, .sliderMin = 0, .sliderMax = 100,
            .about = "The standard deviation of the blur.");

@@ -19,7 +19,8 @@ Ref<VLImage> gradients(const VL::GeneralKernel& kernel, double reach, const Ref<
 class VLSobelGradients final : public VLFilter {
   VL_FILTER(
       VLSobelGradients, VLFilter, "17", "14.0", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
-      "Measures over 3 by 3 pixels how a picture changes, 8 times its slope: to the right in red, upwards in green.")
+      "Measures over 3 by 3 pixels how a picture changes, 8 times its slope: to the right in red, upwards in green, "
+      "both of whichever channel changes the most there.")
   VL_INPUT(VLImage, inputImage);
   Ref<VLImage> output() override { return gradients(VL::_sobel, 1, inputImage); }
 };
@@ -27,7 +28,7 @@ class VLSobelGradients final : public VLFilter {
 class VLGaborGradients final : public VLFilter {
   VL_FILTER(VLGaborGradients, VLFilter, "13", "10.15", {Stylize, Video, StillImage, HighDynamicRange, BuiltIn},
             "Measures over 5 by 5 pixels how a picture changes, about twice its slope: to the right in red, upwards in "
-            "green.")
+            "green, both of whichever channel changes the most there.")
   VL_INPUT(VLImage, inputImage);
   Ref<VLImage> output() override { return gradients(VL::_gabor, 2, inputImage); }
 };

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "Pixway/Pixway.h"
+#include "Work/Limits.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
@@ -24,6 +25,7 @@ IRect intersection(const IRect& a, const IRect& b) {
 
 // Asks a provider for pixels and lays them into surfaces.
 struct Filler {
+  std::string client;
   ProviderBlock provider;
   PixelFormat source, requested;
   std::vector<IRect> tiles;      // what the provider can be asked for; none: the very pixels that are wanted
@@ -69,6 +71,16 @@ struct Filler {
       std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, rowOf(part.width));
   }
 
+  void makeRoom(std::vector<uint8_t>& memory, const IRect& tile, uint64_t bytes) const {
+    if (bytes <= memory.size()) return;
+    if (!work::mayTakeMemory(bytes))
+      throw SourceFailure(
+          bwFormat("%s writes %zu x %zu pixels at once, for which there is no memory; "
+                   "kVLImageProviderTileSize asks it for fewer",
+                   client, tile.width, tile.height));
+    memory.resize(bytes);
+  }
+
   // Through memory that holds one tile, since a provider is only ever asked for whole ones, and may write all bytes of
   // its rows.
   void copyTiles(const Rows& to) const {
@@ -85,7 +97,7 @@ struct Filler {
         continue;
       }
       const uint64_t tileRow = rowOf(tile.width);
-      memory.resize(std::max(memory.size(), tileRow * tile.height));
+      makeRoom(memory, tile, tileRow * tile.height);
       ask(memory.data(), 0, tileRow, tile);
       copyShared({memory.data(), tileRow, tile}, to);
     }
@@ -166,7 +178,7 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
 
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
   const IRect all{0, 0, size_.width, size_.height};
-  Filler filler{provider_, sourceFormat_, texture_.format, {}, {}};
+  Filler filler{clientName(), provider_, sourceFormat_, texture_.format, {}, {}};
   if (plane_count() == 1 && !lies_in_memory()) {
     filler.tiles = is_one_tile() ? std::vector{all} : tilesIn(rect);
     // A request for exactly one tile needs no copy.
@@ -223,7 +235,7 @@ SurfaceUse ProviderNode::surfaceOfNewTiles(const Context& context, const IRect& 
   const auto isInside = [&](const IRect& tile) { return intersection(tile, rect) == tile; };
   const auto isMost = [&](uint64_t some) { return 2 * some > rect.width * rect.height; };
 
-  Filler filler{provider_, sourceFormat_, texture_.format, tilesIn(rect), {}};
+  Filler filler{clientName(), provider_, sourceFormat_, texture_.format, tilesIn(rect), {}};
   uint64_t inside = 0, fresh = 0;
   for (const IRect& tile : filler.tiles) inside += isInside(tile) ? tile.width * tile.height : 0;
   if (!isMost(inside)) return {};
