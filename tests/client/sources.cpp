@@ -67,6 +67,25 @@ TEST(VideoBuffers, StayAsBrightAsTheirNoiseWhenTheyAreShownSmall) {
   EXPECT_NEAR(pixelAt(small, 1, 1)[0], 23, 2);
 }
 
+// The last row and column share their chroma with no others, which the edge repeats as they look.
+TEST(VideoBuffers, OfOddSizesRepeatTheirOutermostPixels) {
+  const auto video = DQPixelBufferCreate(7, 5, '420f');
+  PlexaLock(video->plexa(), 0);
+  for (size_t plane = 0; plane < 2; plane++) {
+    auto* bytes = static_cast<uint8_t*>(PlexaGetBaseAddressOfPlane(video->plexa(), plane));
+    const PlexaPlane& layout = PlexaGetPlane(video->plexa(), plane);
+    for (size_t i = 0; i < layout.bytesPerRow * layout.height; i++)
+      bytes[i] = plane ? static_cast<uint8_t>(100 + i % layout.bytesPerRow * 8 + i / layout.bytesPerRow * 12) : 128;
+  }
+  PlexaUnlock(video->plexa(), 0);
+  const auto picture = VLImage::imageWithDQPixelBuffer(video);
+  for (const auto& endless :
+       {picture->imageByClampingToExtent(), VLImage::imageWithDQPixelBuffer(video, {{kVLImageClampToEdge, true}})}) {
+    EXPECT_LE(distance(pixelAt(endless, 6, -3), pixelAt(picture, 6, 0)), 1);
+    EXPECT_LE(distance(pixelAt(endless, 9, 4), pixelAt(picture, 6, 4)), 1);
+  }
+}
+
 Ref<BWDictionary> calibrationValues() {
   const float table[] = {0, 1e-3f, 1.0f / 3};
   return {{kRQCameraCalibrationIntrinsicMatrix, BWArray::of(2800.5, 0, 0, 0, 2801.25, 0, 2016, 1512, 1)},

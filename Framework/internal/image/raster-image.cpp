@@ -7,6 +7,7 @@
 #include "core/settings.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
+#include "graph/nodes/clamp-node.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
@@ -143,6 +144,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
     crop = modes_.edge == EdgeMode::Black;
   }
   if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_, held == f ? code_scale(f, context) : 1);
+  if (modes_.edge == EdgeMode::Clamp) return ClampNode::append_to_tree(std::move(node), extent_unclamped());
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
 }
 

@@ -8,6 +8,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -32,9 +33,18 @@ static LXRect both(const LXRect& r, const LXRect& inner) {
   return {x.start, y.start, x.size, y.size};
 }
 
+// Whether the node is endless by itself, as the clamp would make it.
+static bool is_clamped(Node& node) {
+  if (!LXRectIsInfinite(node.extent())) return false;
+  Node* mover = &node;
+  while (is_exact_affine(mover)) mover = mover->child(0);
+  const LeafNode* source = LeafNode::below(*mover);
+  return !source || source->repeats_edge_pixels();
+}
+
 Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   if (child->type() == Type::FillNode) return child;
-  if (LXRectIsInfinite(child->extent()) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
+  if (is_clamped(*child) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
   if (const auto* clamp = object_cast<ClampNode>(child.get()))
     return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
   if (is_exact_affine(child.get())) {
@@ -42,8 +52,8 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
     return AffineNode::append_to_tree(append_to_tree(adopt_child(*child), m.inverse().applyToRect(rect)), m);
   }
   if (const auto* crop = object_cast<CropNode>(child.get())) {
-    const Node* source = crop->child(0);
-    if (LXRectEqualToRect(rect, crop->extent()) && LXRectIsInfinite(source->extent()) &&
+    Node* source = crop->child(0);
+    if (LXRectEqualToRect(rect, crop->extent()) && is_clamped(*source) &&
         LXRectEqualToRect(rect, source->extent_unclamped()))
       return adopt_child(*crop);
     // A clamp that ends between pixels repeats something of those that it shares with the crop's edge.

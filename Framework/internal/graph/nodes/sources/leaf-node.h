@@ -48,6 +48,9 @@ class LeafNode : public Node {
   TextureDescriptor* texture_bindable() final { return &texture_; }
   const TextureDescriptor& texture() const { return texture_; }
 
+  // Whether its planes go on beyond its edge as its edge pixels look. A last one that shares its chroma with nobody
+  // mixes that with its neighbour's.
+  bool repeats_edge_pixels() const;
   // From the coordinates of the luma plane to those of the chroma plane; (1, 1) for sources in one plane.
   virtual vec2 chroma_scale_fix() const { return {1, 1}; }
   // The pixels of a region that was recorded on the node; none when no surface can be made.
