@@ -83,6 +83,16 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
   return double(std::ranges::count_if(reds, [&](uint8_t red) { return red < dark; })) > kMostDark * double(reds.size());
 }
 
+// In a healthy eye a catch-light can look like a white pupil, or like a pale red one in cold light. But a white pupil
+// has an iris around it, and a catch-light first the black pupil.
+bool PairJudge::isCatchLight(const Change& change, const View& view) const {
+  constexpr double kReddest = 0.6;  // green as a part of red
+  constexpr double kRadius = 5, kWidestIris = 2.2;
+  if (greennessOf(change, view.pixels) < kReddest) return false;
+  const View closer = magnified(change, view, kRadius);
+  return closer.pixels && reachOfDarkAround(closer.pixels, kRadius) > kWidestIris;
+}
+
 // Who points at an eye may have missed the pupil, or mean a healthy one.
 void PairJudge::settleOnlyEye(EyePair& pair) const {
   const LXRect extent = picture_->extent();
@@ -100,7 +110,7 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     const bool isSkin =
         change.radius >= kLeastFace * view.scale && change && greennessOf(change, view.pixels) > reddestSkin;
     const bool isMeant =
-        fitsPicture && change &&
+        fitsPicture && change && !isCatchLight(change, view) &&
         ((isMeantRedPupil(change, view.pixels, distance) && !isSkin && !holdsPupil(change, view) &&
           (isSurelyRed(change, view.pixels) || !isFace(change, view))) ||
          // In a copy, bright faces look like white pupils.

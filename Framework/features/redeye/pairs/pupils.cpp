@@ -1,5 +1,7 @@
 #include "redeye/pairs/pupils.h"
 
+#include <numeric>
+
 #include "redeye/bitmap/percentile.h"
 
 namespace VL::RedEye::Pairs {
@@ -190,6 +192,32 @@ bool isMeantWhitePupil(const Change& change, const Bitmap& eye, double distance)
   const auto even = std::ranges::count_if(changed, [&](double luma) { return luma > bright; });
   return double(even) >= kLeastEven * double(changed.size()) &&
          std::ranges::count_if(darkest, [&](double luma) { return luma <= dark; }) >= kLeastDark;
+}
+
+double reachOfDarkAround(const Bitmap& eye, double radius) {
+  constexpr int kDirections = 24;
+  constexpr double kEdgeEnd = 2, kFace = 3;  // in radii
+  std::vector<std::vector<double>> rays;     // from the spot's edge outward
+  std::vector<double> darkest, face;
+  for (int i = 0; i < kDirections; i++) {
+    std::vector<double>& ray = rays.emplace_back();
+    for (double distance = radius; distance < kMiddle.x; distance++) {
+      const LXPoint p = kMiddle + direction(2 * kPi * i / kDirections) * distance;
+      ray.push_back(lumaAt(eye, {p.x + 0.5, p.y + 0.5}));
+      if (distance > kFace * radius) face.push_back(ray.back());
+    }
+    darkest.push_back(*std::min_element(ray.begin(), ray.begin() + ptrdiff_t((kEdgeEnd - 1) * radius)));
+  }
+  const double edge = (percentile(darkest, 0.3) + percentile(face, 0.5)) / 2;
+  const auto isDark = [&](double luma) { return luma <= edge; };
+  std::vector<double> reaches;
+  for (const std::vector<double>& ray : rays) {
+    const auto begin = std::find_if(ray.begin(), ray.begin() + ptrdiff_t(0.75 * radius), isDark);
+    reaches.push_back(1 + double(std::find_if_not(begin, ray.end(), isDark) - ray.begin()) / radius);
+  }
+  // Lids and lashes lie on some sides.
+  std::ranges::sort(reaches);
+  return std::accumulate(reaches.begin() + kDirections / 4, reaches.end() - kDirections / 4, 0.0) / (kDirections / 2);
 }
 
 }  // namespace VL::RedEye::Pairs

@@ -53,5 +53,7 @@ double greennessOf(const Change&, const Bitmap& eye);
 // Large catch-lights fade toward their edges. The iris lies all around a pupil, and on one side of the white of the
 // eye.
 bool isMeantWhitePupil(const Change&, const Bitmap& eye, double distance);
+// How far it is dark around a spot of this radius in the middle of the picture, in its radii.
+double reachOfDarkAround(const Bitmap& eye, double radius);
 
 }  // namespace VL::RedEye::Pairs

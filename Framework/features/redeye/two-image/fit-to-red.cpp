@@ -2,6 +2,7 @@
 #include "redeye/two-image/fit-to-red.h"
 
 #include <optional>
+#include <utility>
 
 #include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rounding.h"
@@ -90,6 +91,44 @@ Bitmap redJoinedWith(const Bitmap& mask, const Bitmap& colors, const PupilRed& r
   return joined;
 }
 
+// Skin and lids can have nearly the colour of orange pupils, but hang together with them by hardly a pixel, if at all.
+// Leaves what lies around the largest spot that is more than two pixels wide.
+void dropSpecks(Bitmap& covered, double mostRadius) {
+  constexpr double kRim = 1.4, kEdge = 2;  // in radii of that spot, and in pixels
+  constexpr double kLeastReach = 0.7;  // in radii of the widest pupil; a catch-light can leave little of a small one
+  const auto isCovered = [&](int32_t x, int32_t y) {
+    return covered.bounds().contains(x, y) && covered.at(x, y) >= kCovered;
+  };
+  Bitmap left = initBitmap(covered.width, covered.height);
+  if (!left) return;
+  forEachPixel(left, [&](int32_t x, int32_t y) {
+    left.at(x, y) =
+        isCovered(x, y) && isCovered(x - 1, y) && isCovered(x + 1, y) && isCovered(x, y - 1) && isCovered(x, y + 1);
+  });
+  Points largest;
+  forEachPixel(left, [&](int32_t startX, int32_t startY) {
+    Points spot;
+    const auto visit = [&](int32_t x, int32_t y) {
+      if (left.bounds().contains(x, y) && std::exchange(left.at(x, y), uint8_t(0)))
+        spot.push_back({double(x), double(y)});
+    };
+    visit(startX, startY);
+    for (size_t i = 0; i < spot.size(); i++) {
+      const auto x = int32_t(spot[i].x), y = int32_t(spot[i].y);
+      visit(x - 1, y), visit(x + 1, y), visit(x, y - 1), visit(x, y + 1);
+    }
+    if (spot.size() > largest.size()) largest = std::move(spot);
+  });
+  if (largest.empty()) return;
+  const LXPoint center = HullEngine::meanOf(largest);
+  double radius = 0;
+  for (const LXPoint& p : largest) radius = std::max(radius, length(p - center));
+  const double reach = std::max(kRim * radius + kEdge, kLeastReach * mostRadius);
+  forEachPixel(covered, [&](int32_t x, int32_t y) {
+    if (length(LXPoint{double(x), double(y)} - center) > reach) covered.at(x, y) = 0;
+  });
+}
+
 // A convex shape around what is covered, with an edge that is two pixels wide.
 class Surroundings {
  public:
@@ -138,7 +177,8 @@ class RedFitProcessor final : public EyeProcessor {
     result = copyOfBitmap(mask);
     const auto red = PupilRed::under(mask, colors, mostRadius);
     if (!red || !result) return bool(result);
-    const Bitmap joined = redJoinedWith(mask, colors, *red);
+    Bitmap joined = redJoinedWith(mask, colors, *red);
+    dropSpecks(joined, mostRadius);
     const Surroundings pupil(joined);
     if (pupil.radius() == 0 || pupil.radius() > 1.1 * mostRadius + 1) return true;
     forEachPixel(mask, [&](int32_t x, int32_t y) {

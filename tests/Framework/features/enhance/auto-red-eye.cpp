@@ -257,6 +257,33 @@ TEST(AutoRedEye, LeavesALargeCatchLightThatIsPointedAt) {
   EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", p}})));
 }
 
+// They shine white in what is round and dark, as white pupils do.
+TEST(AutoRedEye, LeavesSharpCatchLightsThatArePointedAt) {
+  constexpr double kPupil = 0.055;
+  const struct {
+    double radius, right, down;  // in radii of the pupil
+  } lights[] = {
+      {0.3, -0.07, -0.17}, {0.31, 0.33, -0.03}, {0.35, 0.07, -0.04}, {0.42, -0.03, -0.37}, {0.47, -0.1, -0.21}};
+  for (const double iod : {120, 170, 240})
+    for (const auto& [radius, right, down] : lights) {
+      DrawnFace face = drawFace(iod);
+      const LXPoint eye = face.record.leftEye.center;
+      for (int row = 0; row < face.photo.height; row++)
+        for (int column = 0; column < face.photo.width; column++) {
+          const double x = (column - eye.x) / iod, y = (row - eye.y) / iod;
+          const auto disc = [&](double dx, double dy, double r) {
+            return Drawing::ellipse(x - dx * kPupil, y - dy * kPupil, r * kPupil, r * kPupil, 1.2 / iod);
+          };
+          uint8_t* pixel = face.photo.pixel(column, row);
+          const double lit = std::lerp(16, 225, disc(right, down, radius));
+          for (int c = 0; c < 3; c++) pixel[c] = uint8_t(std::lerp(pixel[c], lit, disc(0, 0, 1)));
+        }
+      const LXPoint p{eye.x, face.photo.height - eye.y};
+      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", p}})))
+          << iod << " " << radius;
+    }
+}
+
 // Before a blue wall, a small face stands out as pupils do in larger ones.
 TEST(AutoRedEye, LeavesASmallFaceOfWhichAnEyeIsPointedAt) {
   for (const double iod : {14, 17, 20, 23}) {
