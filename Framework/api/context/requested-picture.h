@@ -1,5 +1,6 @@
 // What a client asks an image of the 2-D graphics layer to show, and the three ways to make one.
 #pragma once
+#include <algorithm>
 #include <cmath>
 
 #include "Lattix/Image.h"
@@ -16,7 +17,10 @@ struct RequestedPicture {
   VLRenderDestination::AlphaMode alpha = VLRenderDestination::NoAlpha;
   VLContext::RenderCallback callback;
 
-  static size_t pixels(double length) { return static_cast<size_t>(std::ceil(length)); }
+  static size_t pixels(double length) {
+    constexpr double kMost = 0x1p62;
+    return static_cast<size_t>(std::min(std::ceil(length), kMost));
+  }
   size_t width() const { return pixels(rect.width); }
   size_t height() const { return pixels(rect.height); }
   Ref<LXColorSpace> taggedSpace() const;  // images of that layer always have one

@@ -8,8 +8,7 @@ namespace {
 // `stretch` gets the colours, not multiplied with alpha, and what the reduction makes of them.
 template <class F>
 Ref<VLImage> normalized(const Ref<VLImage>& image, const Ref<VLVector>& region, const char* reduction, F stretch) {
-  if (LXRectIsNull(wholePixelsOf(LXRectIntersection(image->extent(), region->LXRectValue()))))
-    return VLImage::emptyImage();
+  if (LXRectIsNull(pixelsToSumUp(image, region))) return VLImage::emptyImage();
   // The very numbers that were measured are stretched: a narrow range would magnify any rounding between the two.
   const auto straight = image->imageByUnpremultiplyingAlpha()->_imageByRenderingToIntermediate();
   return stretch(straight, straight->imageByApplyingFilter(reduction, {{kVLInputExtentKey, region}}))

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/log.h"
 #include "filters/reduction/reduction-filter.vlkl.h"
+#include "filters/region-tiles.h"
 
 LXRect wholePixelsOf(const LXRect& rect) {
   const LXRect r = LXRectStandardize(rect);
@@ -11,6 +13,14 @@ LXRect wholePixelsOf(const LXRect& rect) {
   const double x = std::ceil(r.x), y = std::ceil(r.y);
   const double w = std::floor(r.x + r.width) - x, h = std::floor(r.y + r.height) - y;
   return w > 0 && h > 0 ? LXRect{x, y, w, h} : LXRectNull;
+}
+
+LXRect pixelsToSumUp(const Ref<VLImage>& image, const Ref<VLVector>& rectangle) {
+  const LXRect r = wholePixelsOf(LXRectIntersection(image->extent(), rectangle->LXRectValue()));
+  if (LXRectIsNull(r) || isWithinReach(r)) return r;
+  vl_logger_filter().log(BWLog::Error, "A rectangle of %g by %g pixels is too large to be summed up.", r.width,
+                         r.height);
+  return LXRectNull;
 }
 
 // By halves, so that the recipe stays shallow.
@@ -24,9 +34,7 @@ Ref<VLImage> rowOfPixels(std::span<const Ref<VLImage>> images) {
   return images.empty() ? VLImage::emptyImage() : rowFrom(0, images);
 }
 
-LXRect VLReductionFilter::region() const {
-  return wholePixelsOf(LXRectIntersection(inputImage->extent(), inputExtent->LXRectValue()));
-}
+LXRect VLReductionFilter::region() const { return pixelsToSumUp(inputImage, inputExtent); }
 
 Ref<VLImage> VLReductionFilter::offsetAndCrop() const {
   const LXRect r = region();

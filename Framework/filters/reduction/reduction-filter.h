@@ -6,6 +6,8 @@
 
 // Those that lie in the rectangle with all of their area. Null when there are none, or no end of them.
 LXRect wholePixelsOf(const LXRect&);
+// Those that the image has in the rectangle. Null also for more than anybody would live to see summed up.
+LXRect pixelsToSumUp(const Ref<VLImage>&, const Ref<VLVector>& rectangle);
 // A row at the origin whose pixel i is what image i has there when it is clamped: all of it, for an image of one pixel.
 Ref<VLImage> rowOfPixels(std::span<const Ref<VLImage>>);
 

@@ -12,8 +12,7 @@ LXRect rectOf(const Ref<BWDictionary>& arguments, const char* key) {
 
 Ref<VLImage> SumsProcessor::sumsOver(const LXRect& region, const std::vector<Ref<VLImage>>& images, size_t count,
                                      double factor) const {
-  constexpr double kLargest = 1 << 17;  // nobody would live to see the end of much more
-  if (!(region.width <= kLargest && region.height <= kLargest)) return nullptr;
+  if (!isWithinReach(region)) return nullptr;
   return applyWithExtent({0, 0, static_cast<double>(count), 1}, images,
                          {{"region", VLVector::vectorWithLXRect(region)}, {"factor", factor}});
 }

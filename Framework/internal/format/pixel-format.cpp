@@ -77,7 +77,10 @@ int32_t format_bits_per_component(PixelFormat f) { return row(f).bitsPerComponen
 int32_t format_bits_per_pixel(PixelFormat f) { return row(f).bitsPerPixel; }
 int32_t format_bytes_per_pixel(PixelFormat f) { return (row(f).bitsPerPixel + 7) / 8; }
 
+// Sizes from outside may lie beyond all memory. Their rows do so, too, and can still be rounded up.
 size_t format_bytes_per_row(PixelFormat f, size_t width) {
+  constexpr size_t kEndlessWidth = size_t{1} << 56, kEndlessRow = size_t{1} << 62;
+  if (width >= kEndlessWidth) return kEndlessRow;
   if (inWords(f)) return 4 * ((row(f).components * width + 2) / 3);
   return (row(f).bitsPerPixel * width + 7) / 8;
 }

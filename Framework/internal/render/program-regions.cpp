@@ -193,6 +193,7 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
     asked.regionIndex = 0;
     for (const LXRect& r :
          program.compute_regions_of_child(piece, i, load_.maxSize, {.record = true, .wholeExtent = full})) {
+      if (context_.abortflag()) throw RecordingAborted();
       input->add_roi(budget_, context_.max_texture_size(), r, asked);
       asked.regionIndex++;
     }

@@ -9,6 +9,9 @@ struct ProgramLoad {
   uint64_t path = 0;   // the most that stays from one piece to the next
 };
 
+// The context was told to end the render while its regions were being recorded, which may take long.
+struct RecordingAborted {};
+
 // Records the regions on all programs below the root, whose own first one is there already; it is doubled in pieces
 // that often.
 ProgramLoad record_program_regions(Context&, ProgramNode& root);

@@ -243,9 +243,13 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
 
   const auto task = make<RenderTask>(request.name, context, graph.node, rect, request.format, request.destination);
   Tiling tiling(*context, graph, request, *task);
-  tiling.cut(rect);
-  if (tiling.eatsSources()) return nullptr;
-  tiling.render();
+  try {
+    tiling.cut(rect);
+    if (tiling.eatsSources()) return nullptr;
+    tiling.render();
+  } catch (const RecordingAborted&) {
+    task->raise("Render aborted");
+  }
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !task->outgrowsTextures && !context->abortflag()) log_missing_pixels(*task);
   if (!request.isPart) dump_program_graph_post(*task);

@@ -4,8 +4,10 @@
 #include <cfenv>
 #include <thread>
 
+#include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Dequel/PixelBuffer.h"
+#include "Lattix/Image.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
@@ -239,6 +241,17 @@ TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {
     context->render(c.image, memory.data(), c.rowBytes, c.bounds, c.format, c.space);
     EXPECT_TRUE(log.has(c.message)) << c.message << log.text();
     EXPECT_EQ(memory, Bytes(256, Pixels::kUntouched)) << c.message;
+  }
+}
+
+// The bytes of a row can begin again at 0 where sizes from outside are as large as that.
+TEST(ContextRender, RefusesPicturesBeyondAllMemory) {
+  const auto context = VLContext::context();
+  for (const double width : {0x1p59 + 0x1p16, 0x1p60 + 0x1p16, 0x1p62 + 0x1p16, 1e300}) {
+    const LogCapture log;
+    const auto image = positions(4)->imageByClampingToExtent()->imageByCroppingToRect({0, 0, width, 1});
+    EXPECT_FALSE(context->createLXImage(image, image->extent(), kVLFormatRGBA8, nullptr, false)) << width;
+    EXPECT_FALSE(bwArchivedData(image)) << width;
   }
 }
 

@@ -517,6 +517,30 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
     }
 }
 
+// A picture of many parts may take longer to plan than to render.
+TEST(LaterWork, AnAbortedRenderPlansNoFurther) {
+  const auto context = exactContext();
+  constexpr int kParts = 256, kPart = 4096, kBeforeAbort = 20;
+  int asked = 0;
+  const auto long_ = VL::picture(8, 8, testColor)
+                         ->imageByClampingToExtent()
+                         ->imageWithExtent(
+                             {0, 0, 8, kParts * kPart}, "plain copy", 1, kVLFormatRGBAf, kVLFormatRGBAf, nullptr,
+                             [&](int, const LXRect& r) {
+                               if (++asked == kBeforeAbort) context->abort();
+                               return r;
+                             },
+                             [](const auto&, const auto&) {});
+  const auto mean = long_->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", long_->extent()}});
+  Pixels p(1, 1, kVLFormatRGBAf);
+  Ref<BWError> error;
+  const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), 1, 1, p.rowBytes, p.format);
+  EXPECT_FALSE(context->startTaskToRender(mean, to, &error)->waitUntilCompleted(&error));
+  EXPECT_TRUE(error);
+  EXPECT_GE(asked, kBeforeAbort);
+  EXPECT_LT(asked, 2 * kBeforeAbort);
+}
+
 // A client's kernel takes a while to become a program, and the render lets go of the frame that it reads.
 TEST(LaterWork, WhatWasAbortedWhileItWasNewCanBeRendered) {
   const auto context = exactContext();

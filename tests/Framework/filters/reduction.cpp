@@ -82,7 +82,7 @@ TEST(Reductions, EqualPlainLoops) {
     }
 }
 
-TEST(Reductions, OfNothingAreEmpty) {
+TEST(Reductions, OfNothingAndWithoutEndAreEmpty) {
   const auto image = picture(40, 30, colorAt);
   for (const std::string name :
        {"VLAreaAverage", "VLColumnAverage", "VLRowAverage", "VLAreaMaximum", "VLAreaMinMax", "VLAreaBoundsRed",
@@ -90,7 +90,9 @@ TEST(Reductions, OfNothingAreEmpty) {
     SCOPED_TRACE(name);
     EXPECT_EQ(reduced(image, name.c_str(), {50, 0, 5, 5}), VLImage::emptyImage());
     EXPECT_EQ(reduced(image, name.c_str(), {0.2, 0, 0.6, 5}), VLImage::emptyImage());
-    EXPECT_EQ(reduced(image->imageByClampingToExtent(), name.c_str(), LXRectInfinite), VLImage::emptyImage());
+    for (const LXRect& endless :
+         {LXRectInfinite, LXRect{0, 0, 5, INFINITY}, LXRect{0, 0, 1e30, 5}, LXRect{0, 0, 1e6, 1e6}})
+      EXPECT_EQ(reduced(image->imageByClampingToExtent(), name.c_str(), endless), VLImage::emptyImage());
     EXPECT_EQ(reduced(image, name.c_str(), LXRectInfinite)->extent(),
               reduced(image, name.c_str(), image->extent())->extent());
   }
