@@ -6,6 +6,7 @@
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
 #include "Codexa/Metadata/PressProperties.h"
 
@@ -108,7 +109,7 @@ void LXAddEXRProperties(exr_const_context_t file, int part, BWDictionary& proper
     int32_t length = 0;
     const char* text = nullptr;
     if (exr_attr_get_string(file, part, name, &length, &text) == EXR_ERR_SUCCESS && length > 0)
-      setValue(properties, dictionary, key, std::string(text, static_cast<size_t>(length)));
+      setValue(properties, dictionary, key, LXTextInUTF8({text, static_cast<size_t>(length)}));
   }
   float number = 0;
   for (const auto& [name, dictionary, key] : kNumbers)
