@@ -61,12 +61,12 @@ struct TIFFModule {
 // for those that the file lacks.
 using EXRChannels = std::array<std::string, 4>;
 
-// For the OpenEXR files that the C part of that library can't read.
+// For the parts of OpenEXR files that the C part of that library can't read.
 struct EXRModule {
-  bool (*decodeChannels)(File, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
-  // Into RGBA of half floats.
-  bool (*decodeLumaAndChroma)(File, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
-  bool (*decodeDeep)(File, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeChannels)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  // Into RGBA of half floats. Only the first part.
+  bool (*decodeLumaAndChroma)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeDeep)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
 };
 
 // Colours by the numbers of ISO 23091-2; 2 is "not told".

@@ -128,6 +128,23 @@ TEST(OtherProgramsFiles, MayBeDeepOrLackColours) {
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("layers.exr"), 1, 1), {137, 188, 225, 255}), 1);
 }
 
+// Renderers store views and layers so. The parts share a frame, which is larger than the third one's picture.
+TEST(OtherProgramsFiles, MayHaveSeveralParts) {
+  const auto source = LXImageSourceCreateWithURL(BWURL::fileURLWithPath("parts.exr"));
+  ASSERT_EQ(LXImageSourceGetCount(source), 4);
+  constexpr LXRect kAll{0, 0, kWidth, kHeight};
+  for (size_t i = 0; i < 4; i++) {
+    const char* alone[] = {"blocks.exr", "lossy.exr", "green.exr", "tiled.exr"};
+    const auto part = VLImage::imageWithLXImageSource(source, i), picture = VLImage::imageWithContentsOfFile(alone[i]);
+    ASSERT_EQ(part->extent(), kAll) << i;
+    const auto place = LXAffineTransformMakeTranslation(0, kHeight - picture->extent().height);
+    const auto expected = pixelsOf(picture->imageByApplyingTransform(place), kAll), pixels = pixelsOf(part, kAll);
+    int worst = 0;
+    for (size_t p = 0; p < pixels.size(); p++) worst = std::max(worst, distance(pixels[p], expected[p]));
+    EXPECT_EQ(worst, 0) << i;
+  }
+}
+
 // The picture is eight times as bright as what it is compared with.
 TEST(OtherProgramsFiles, LightOfLogarithmicTIFFsGoesBeyondWhite) {
   const auto light = VLImage::imageWithContentsOfFile("light.tif");

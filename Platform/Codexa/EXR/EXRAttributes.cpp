@@ -6,6 +6,7 @@
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
 #include "Codexa/Metadata/PressProperties.h"
 
@@ -95,36 +96,37 @@ bool LXIsEXRProperty(std::string_view attribute) {
          std::ranges::any_of(kPlaces, isNamed);
 }
 
-LXResolution LXResolutionOfEXR(exr_const_context_t file) {
+LXResolution LXResolutionOfEXR(exr_const_context_t file, int part) {
   float across = 0, aspect = 1;
-  if (exr_attr_get_float(file, 0, kDensity, &across) != EXR_ERR_SUCCESS || !(across > 0) || !std::isfinite(across) ||
-      exr_get_pixel_aspect_ratio(file, 0, &aspect) != EXR_ERR_SUCCESS || !(aspect > 0) || !std::isfinite(aspect))
+  if (exr_attr_get_float(file, part, kDensity, &across) != EXR_ERR_SUCCESS || !(across > 0) || !std::isfinite(across) ||
+      exr_get_pixel_aspect_ratio(file, part, &aspect) != EXR_ERR_SUCCESS || !(aspect > 0) || !std::isfinite(aspect))
     return {};
   return {across, double{across} * aspect};
 }
 
-void LXAddEXRProperties(exr_const_context_t file, BWDictionary& properties) {
+void LXAddEXRProperties(exr_const_context_t file, int part, BWDictionary& properties) {
   for (const auto& [name, dictionary, key] : kTexts) {
     int32_t length = 0;
     const char* text = nullptr;
-    if (exr_attr_get_string(file, 0, name, &length, &text) == EXR_ERR_SUCCESS && length > 0)
-      setValue(properties, dictionary, key, std::string(text, static_cast<size_t>(length)));
+    if (exr_attr_get_string(file, part, name, &length, &text) == EXR_ERR_SUCCESS && length > 0)
+      setValue(properties, dictionary, key, LXTextInUTF8({text, static_cast<size_t>(length)}));
   }
   float number = 0;
   for (const auto& [name, dictionary, key] : kNumbers)
-    if (exr_attr_get_float(file, 0, name, &number) == EXR_ERR_SUCCESS) setValue(properties, dictionary, key, number);
+    if (exr_attr_get_float(file, part, name, &number) == EXR_ERR_SUCCESS) setValue(properties, dictionary, key, number);
   for (const auto& place : kPlaces)
-    if (exr_attr_get_float(file, 0, place.name, &number) == EXR_ERR_SUCCESS) {
+    if (exr_attr_get_float(file, part, place.name, &number) == EXR_ERR_SUCCESS) {
       const double degrees = std::fabs(number), minutes = std::fmod(degrees, 1) * 60;
       setValue(properties, kGPS, place.key,
                BWArray::of(std::floor(degrees), std::floor(minutes), std::fmod(minutes, 1) * 60));
       setValue(properties, kGPS, place.sideKey, number < 0 ? place.negative : place.positive);
     }
-  if (exr_attr_get_float(file, 0, kAltitude, &number) == EXR_ERR_SUCCESS) {
+  if (exr_attr_get_float(file, part, kAltitude, &number) == EXR_ERR_SUCCESS) {
     setValue(properties, kGPS, kHeight, std::fabs(number));
     setValue(properties, kGPS, kHeightSide, number < 0 ? 1 : 0);
   }
   int32_t orientation = 0;
-  if (exr_attr_get_int(file, 0, kOrientation, &orientation) == EXR_ERR_SUCCESS && orientation >= 1 && orientation <= 8)
+  if (exr_attr_get_int(file, part, kOrientation, &orientation) == EXR_ERR_SUCCESS && orientation >= 1 &&
+      orientation <= 8)
     properties.set(kLXImagePropertyOrientation, orientation);
 }

@@ -10,5 +10,5 @@
 // Into the first part of a file whose header is not yet written. Properties without an attribute are left out.
 bool LXWriteEXRAttributes(exr_context_t, const BWDictionary& properties);
 bool LXIsEXRProperty(std::string_view attribute);  // whether a property tells it
-void LXAddEXRProperties(exr_const_context_t, BWDictionary& properties);
-LXResolution LXResolutionOfEXR(exr_const_context_t);
+void LXAddEXRProperties(exr_const_context_t, int part, BWDictionary& properties);
+LXResolution LXResolutionOfEXR(exr_const_context_t, int part);

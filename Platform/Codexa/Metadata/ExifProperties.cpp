@@ -9,6 +9,7 @@
 #include "Basework/Data.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/Metadata/NumbersInText.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
 #include "Codexa/Metadata/PressProperties.h"
@@ -146,7 +147,7 @@ constexpr size_t kMostNumbers = 256;
 
 Any objectOf(const LXTag& tag) {
   const char* bytes = reinterpret_cast<const char*>(tag.bytes.data());
-  if (tag.type == Text) return std::string(bytes, strnlen(bytes, tag.bytes.size()));
+  if (tag.type == Text) return LXTextInUTF8({bytes, strnlen(bytes, tag.bytes.size())});
   if (tag.type == Bytes || tag.count() > kMostNumbers) return BWData::withBytes(bytes, tag.bytes.size());
   const auto number = [&](size_t i) -> Any {
     const double v = tag.number(i);

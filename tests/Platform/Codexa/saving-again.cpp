@@ -145,6 +145,20 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
+// Old cameras and scanners write Latin letters in one byte.
+TEST(SavingAgain, OldTextsAreReadAsAnyOtherAndGoAlongAsTheyWere) {
+  constexpr uint16_t kDescription = 0x010E;
+  LXTagBlock tags = cameraTags(false);
+  tags.main[kDescription] = {LXTagType::Text, {'c', 'a', 'f', 0xE9, 0}};
+  const auto properties = propertiesOfPhoto(tags);
+  const auto tiff = as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]);
+  EXPECT_EQ((*tiff)["ImageDescription"]->description(), "café");
+  for (const char* type : kTypes) {
+    const auto again = savedAgain(type, properties, picture());
+    EXPECT_EQ(recordOf(again).tags.main.at(kDescription), tags.main[kDescription]) << type;
+  }
+}
+
 // The file's orientation stands twice among the properties. Who turns the pixels removes the one at the top.
 TEST(SavingAgain, TellsTheOrientationThatWasChanged) {
   LXTagBlock tags = cameraTags(false);

@@ -110,7 +110,7 @@ void check(const Imf::ChannelList& channels, const Imath::Box2i& part, const cha
 
 // The library itself gives them in the order in which they stand in the file, whichever is asked for. The places of the
 // largest level's come first, row by row.
-const char* tileData(codexa::File file, size_t headersEnd, int tile, int& size) {
+const char* tileData(codexa::File file, size_t places, int tile, int& size) {
   constexpr size_t kCoordinates = 16;
   const bool several = file[5] & 0x10;  // parts; then each chunk tells which is its own
   const auto* bytes = reinterpret_cast<const char*>(file.data());
@@ -118,7 +118,7 @@ const char* tileData(codexa::File file, size_t headersEnd, int tile, int& size) 
     if (place > file.size()) throw std::out_of_range("too short");
     return Reader(bytes + place, file.size() - place);
   };
-  const auto place = at(headersEnd + 8 * static_cast<size_t>(tile)).read<uint64_t>();
+  const auto place = at(places + 8 * static_cast<size_t>(tile)).read<uint64_t>();
   if (place > file.size()) throw std::out_of_range("too short");
   Reader chunk = at(place + (several ? 4 : 0) + kCoordinates);
   size = chunk.read<int32_t>();
@@ -129,7 +129,7 @@ const char* tileData(codexa::File file, size_t headersEnd, int tile, int& size) 
 
 }  // namespace
 
-void checkLossyChunks(Imf::InputPart& input, codexa::File file, size_t headersEnd) {
+void checkLossyChunks(Imf::InputPart& input, codexa::File file, size_t places) {
   const Imf::Header& header = input.header();
   const auto compression = header.compression();
   if (compression != Imf::DWAA_COMPRESSION && compression != Imf::DWAB_COMPRESSION) return;
@@ -144,7 +144,7 @@ void checkLossyChunks(Imf::InputPart& input, codexa::File file, size_t headersEn
   for (int64_t y = all.min.y; y <= all.max.y; y += height)
     for (int64_t x = all.min.x; x <= all.max.x; x += width) {
       if (tiled)
-        data = tileData(file, headersEnd, tile++, size);
+        data = tileData(file, places, tile++, size);
       else
         input.rawPixelData(static_cast<int>(y), data, size);
       const auto last = [](int64_t first, int length, int end) {

@@ -85,15 +85,22 @@ Imf::FrameBuffer frameOf(const codexa::Picture& p, const codexa::EXRChannels& ch
   return frame;
 }
 
-bool decodeChannels(codexa::File file, const codexa::Picture& p, const codexa::EXRChannels& channels, uint8_t* pixels,
-                    size_t rowBytes) try {
+// Those of all parts follow the headers.
+size_t placesOfChunks(const Imf::MultiPartInputFile& input, int part, size_t headersEnd) {
+  for (int earlier = 0; earlier < part; earlier++)
+    headersEnd += sizeof(uint64_t) * static_cast<size_t>(std::max(input.header(earlier).chunkCount(), 0));
+  return headersEnd;
+}
+
+bool decodeChannels(codexa::File file, int part, const codexa::Picture& p, const codexa::EXRChannels& channels,
+                    uint8_t* pixels, size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream stream(file);
   Imf::MultiPartInputFile parts(stream, 0, kLooksForChunks);
-  Imf::InputPart input(parts, 0);
+  Imf::InputPart input(parts, part);
   const Imath::Box2i window = input.header().dataWindow();
   if (!fits(window, p)) return false;
-  checkLossyChunks(input, file, headersEnd);
+  checkLossyChunks(input, file, placesOfChunks(parts, part, headersEnd));
   input.setFrameBuffer(frameOf(p, channels, window, pixels, rowBytes));
   input.readPixels(window.min.y, window.max.y);
   return true;
@@ -101,7 +108,7 @@ bool decodeChannels(codexa::File file, const codexa::Picture& p, const codexa::E
   return false;
 }
 
-bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, const codexa::EXRChannels&, uint8_t* pixels,
+bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const codexa::EXRChannels&, uint8_t* pixels,
                          size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream streamOfChunks(file), stream(file);
@@ -122,13 +129,13 @@ bool decodeLumaAndChroma(codexa::File file, const codexa::Picture& p, const code
 }
 
 // The samples of each pixel, laid over one another from the back.
-bool decodeDeep(codexa::File file, const codexa::Picture& p, const codexa::EXRChannels& channels, uint8_t* pixels,
-                size_t rowBytes) try {
+bool decodeDeep(codexa::File file, int number, const codexa::Picture& p, const codexa::EXRChannels& channels,
+                uint8_t* pixels, size_t rowBytes) try {
   constexpr int64_t kMostSamples = 1 << 22;  // of a row
   Imf::CompositeDeepScanLine::setMaximumSampleCount(kMostSamples);
   Stream stream(file);
   Imf::MultiPartInputFile input(stream, 0, kLooksForChunks);
-  Imf::DeepScanLineInputPart part(input, 0);
+  Imf::DeepScanLineInputPart part(input, number);
   Imf::CompositeDeepScanLine flat;
   flat.addSource(&part);
   const Imath::Box2i window = flat.dataWindow();

@@ -1,0 +1,230 @@
+#include <OpenEXR/openexr.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "Codexa/DecodedPixels.h"
+#include "Codexa/EXR/EXRAttributes.h"
+#include "Codexa/EXR/EXRChannels.h"
+#include "Codexa/EXR/EXRColors.h"
+#include "Codexa/EXR/EXRContext.h"
+#include "Codexa/EXR/EXRHeader.h"
+#include "Codexa/EXR/EXRPipeline.h"
+#include "Codexa/EXR/EXRWindow.h"
+#include "Codexa/FileFormat.h"
+#include "Codexa/FileInfo.h"
+#include "Codexa/ModuleAccess.h"
+
+namespace {
+
+// Programs store views, layers and frames as parts of one file; each is a picture.
+class Part {
+ public:
+  // False with an error for what can't be read.
+  bool describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error);
+  const LXEXRContext& context() const { return context_; }
+  const LXFileInfo& info() const { return info_; }
+  Ref<LXImage> image(Ref<BWError>*) const;
+
+ private:
+  bool decode(const LXDecodedPixels*) const;
+  bool mayBe(const LXEXRWindow&, bool shrinksBlanks) const;
+  bool hasHugeTiles() const;
+
+  Ref<BWData> file_;
+  LXEXRContext context_;
+  int number_ = 0;
+  LXFileInfo info_;
+  LXEXRPicture picture_;
+  LXEXRWindow stored_, shown_;  // programs store less than the frame, or some pixels around it
+  bool tiled_ = false, shrinksBlanks_ = false;
+  decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for those that are read here
+};
+
+bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error) {
+  file_ = file;
+  number_ = static_cast<int>(number);
+  const auto& f = context_;
+  exr_attr_box2i_t stored, shown;
+  const exr_attr_chlist_t* channels = nullptr;
+  exr_storage_t storage;
+  if (!context_.openToRead(*file) || exr_get_data_window(f, number_, &stored) != EXR_ERR_SUCCESS ||
+      exr_get_display_window(f, number_, &shown) != EXR_ERR_SUCCESS ||
+      exr_get_channels(f, number_, &channels) != EXR_ERR_SUCCESS ||
+      exr_get_storage(f, number_, &storage) != EXR_ERR_SUCCESS)
+    return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged."), false;
+  stored_ = LXEXRWindow(stored), shown_ = LXEXRWindow(shown);
+  std::vector<std::string_view> names;
+  for (int i = 0; i < channels->num_channels; i++) names.push_back(channels->entries[i].name.str);
+  const auto chosen = LXChooseEXRChannels(names);
+  const bool chroma = std::ranges::count(names, "RY") || std::ranges::count(names, "BY");
+  if (chosen) picture_ = *chosen;
+  const bool ofLuma = chroma && picture_.channels[0] == "Y";
+  if (storage == EXR_STORAGE_DEEP_TILED || !chosen || (ofLuma && number))
+    return LXImageFail(error, kLXImageErrorUnsupported, "Pictures like that of the OpenEXR file can't be read."), false;
+  tiled_ = storage == EXR_STORAGE_TILED;
+  bool full = false, mixed = false, subsampled = false;
+  for (int i = 0; i < channels->num_channels; i++) {
+    const auto& channel = channels->entries[i];
+    subsampled |= channel.x_sampling != 1 || channel.y_sampling != 1;
+    // A half picture may have depths beside it.
+    full |= channel.pixel_type != EXR_PIXEL_HALF && picture_.placeOf(names[i]) >= 0;
+    mixed |= channel.pixel_type != channels->entries[0].pixel_type;
+  }
+  exr_compression_t compression;
+  if (exr_get_compression(f, number_, &compression) != EXR_ERR_SUCCESS)
+    return LXImageFail(error, kLXImageErrorUnsupported, "This compression of OpenEXR files can't be read."), false;
+  if (storage == EXR_STORAGE_DEEP_SCANLINE)
+    ofModule_ = &codexa::EXRModule::decodeDeep;
+  else if (ofLuma)
+    ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, picture_.gray = full = false;
+  else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
+    // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
+    ofModule_ = &codexa::EXRModule::decodeChannels;
+  shrinksBlanks_ = compression == EXR_COMPRESSION_DWAA || compression == EXR_COMPRESSION_DWAB;
+  if (ofModule_ && tiled_ && hasHugeTiles())
+    return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size."), false;
+  info_.width = shown_.width;
+  info_.height = shown_.height;
+  info_.depth = full ? 32 : 16;
+  info_.kind = {full ? LXSample::Float32 : LXSample::Float16, picture_.gray,
+                picture_.alpha || !stored_.covers(shown_) ? LXAlpha::Premultiplied : LXAlpha::None};
+  info_.colorSpace =
+      picture_.gray ? LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray) : LXColorSpaceOfEXR(f, number_);
+  const auto [across, down] = LXResolutionOfEXR(f, number_);
+  info_.dotsPerInchX = across, info_.dotsPerInchY = down;
+  return true;
+}
+
+// Libraries take an empty chunk, and one that isn't compressed, at their word, and show what lies behind it in memory.
+bool isWhole(const exr_chunk_info_t& c) {
+  return c.compression == EXR_COMPRESSION_NONE ? c.packed_size == c.unpacked_size : c.packed_size > 0;
+}
+
+// What lies in the frame. The rest of it stays clear.
+void copyInto(const LXDecodedPixels& frame, const LXEXRWindow& shown, const LXDecodedPixels& pixels,
+              const LXEXRWindow& stored) {
+  const int64_t left = std::max(shown.left, stored.left), right = std::min(shown.right(), stored.right());
+  const size_t bytes = frame.kind().bytes();
+  for (int64_t y = std::max(shown.top, stored.top); left < right && y < std::min(shown.bottom(), stored.bottom()); y++)
+    std::memcpy(frame.row(static_cast<size_t>(y - shown.top)) + static_cast<size_t>(left - shown.left) * bytes,
+                pixels.row(static_cast<size_t>(y - stored.top)) + static_cast<size_t>(left - stored.left) * bytes,
+                static_cast<size_t>(right - left) * bytes);
+}
+
+// A part is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
+// this only tells whether the chunks hold what they should.
+bool Part::decode(const LXDecodedPixels* pixels) const {
+  const auto& f = context_;
+  int32_t across = static_cast<int32_t>(stored_.width), down = 0;
+  if ((tiled_ ? exr_get_tile_sizes(f, number_, 0, 0, &across, &down)
+              : exr_get_scanlines_per_chunk(f, number_, &down)) != EXR_ERR_SUCCESS ||
+      across < 1 || down < 1)
+    return false;
+  exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
+  const auto read = [&](size_t x, size_t y) {
+    exr_chunk_info_t chunk;
+    if ((tiled_ ? exr_read_tile_chunk_info(f, number_, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0,
+                                           &chunk)
+                : exr_read_scanline_chunk_info(f, number_, static_cast<int>(stored_.top) + static_cast<int>(y),
+                                               &chunk)) != EXR_ERR_SUCCESS ||
+        !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > stored_.width ||
+        y + static_cast<uint32_t>(chunk.height) > stored_.height)
+      return false;
+    // The more complicated kinds of compression give all pixels or an error.
+    if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
+    if ((x || y ? exr_decoding_update(f, number_, &chunk, &p) : exr_decoding_initialize(f, number_, &chunk, &p)) !=
+        EXR_ERR_SUCCESS)
+      return false;
+    if (pixels)
+      LXPlaceEXRChannels(p, picture_, info_.kind, pixels->row(y) + x * info_.kind.bytes(), pixels->rowBytes());
+    if (exr_decoding_choose_default_routines(f, number_, &p) != EXR_ERR_SUCCESS) return false;
+    if (!pixels) p.unpack_and_convert_fn = nullptr;
+    return exr_decoding_run(f, number_, &p) == EXR_ERR_SUCCESS;
+  };
+  bool good = true;
+  for (size_t y = 0; good && y < stored_.height; y += down)
+    for (size_t x = 0; good && x < stored_.width; x += across) good = read(x, y);
+  exr_decoding_destroy(f, &p);
+  return good;
+}
+
+Ref<LXImage> Part::image(Ref<BWError>* error) const {
+  if (!mayBe(stored_, shrinksBlanks_) || !mayBe(shown_, true))
+    return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
+  const LXDecodedPixels pixels(stored_.width, stored_.height, info_.kind);
+  if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
+  if (ofModule_ && !module) return nullptr;
+  // The module's library would fill short chunks up with what its memory held before.
+  if (module
+          ? !decode(nullptr) || !(module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind},
+                                                      picture_.channels, pixels.row(0), pixels.rowBytes())
+          : !decode(&pixels))
+    return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
+  if (!picture_.alpha) pixels.makeOpaque();
+  if (picture_.light) pixels.makeFinite();
+  if (stored_ == shown_) return pixels.image(info_.colorSpace);
+  const LXDecodedPixels frame(shown_.width, shown_.height, info_.kind);
+  if (!frame) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
+  copyInto(frame, shown_, pixels, stored_);
+  return frame.image(info_.colorSpace);
+}
+
+bool Part::mayBe(const LXEXRWindow& w, bool shrinksBlanks) const {
+  const double count = static_cast<double>(w.width) * static_cast<double>(w.height);
+  return codexa::mayHold(*file_, count * static_cast<double>(info_.kind.sampleBytes()),
+                         count * static_cast<double>(info_.kind.bytes()), shrinksBlanks);
+}
+
+// The module takes the memory for whole tiles, however small the picture is.
+bool Part::hasHugeTiles() const {
+  constexpr size_t kMostPixelsPerByte = 4096;
+  uint32_t across = 0, down = 0;
+  exr_get_tile_descriptor(context_, number_, &across, &down, nullptr, nullptr);
+  return size_t{across} * down / kMostPixelsPerByte > file_->length();
+}
+
+class Reader : public LXFileReader {
+ public:
+  Reader(const Ref<BWData>& file, size_t count) : file_(file), count_(count) {}
+
+  size_t count() const override { return count_; }
+
+  Ref<BWDictionary> properties(size_t index) const override {
+    Part part;
+    if (!part.describe(file_, index, nullptr)) return nullptr;
+    LXFileInfo info = part.info();
+    info.scene = LXEXRHeaderToKeep(*file_);
+    const auto properties = LXPropertiesOf(info);
+    LXAddEXRProperties(part.context(), static_cast<int>(index), *properties);
+    return properties;
+  }
+
+  std::optional<LXPictureForm> form(size_t index) const override {
+    Part part;
+    return part.describe(file_, index, nullptr) ? LXFormOf(part.info()) : std::nullopt;
+  }
+
+  Ref<LXImage> image(size_t index, size_t, Ref<BWError>* error) const override {
+    Part part;
+    return part.describe(file_, index, error) ? part.image(error) : nullptr;
+  }
+
+ private:
+  const Ref<BWData> file_;
+  const size_t count_;
+};
+
+}  // namespace
+
+bool LXIsEXR(std::span<const uint8_t> f) { return f.size() >= 8 && !std::memcmp(f.data(), "\x76\x2f\x31\x01", 4); }
+
+std::unique_ptr<LXFileReader> LXOpenEXR(const Ref<BWData>& file, Ref<BWError>* error) {
+  Part first;
+  int count = 0;
+  if (!first.describe(file, 0, error)) return nullptr;
+  exr_get_count(first.context(), &count);
+  return std::make_unique<Reader>(file, static_cast<size_t>(count));
+}
