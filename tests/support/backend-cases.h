@@ -383,6 +383,20 @@ TEST_P(OnBackend, KeepsIntermediatesInEveryWorkingFormat) {
   }
 }
 
+// Half of black and half of white is half of the light, also where 8 bits hold codes.
+TEST_P(OnBackend, MixesLightInEveryWorkingFormat) {
+  uint32_t columns[16];
+  for (size_t x = 0; x < 16; ++x) columns[x] = x % 2 ? 0xffffffff : 0xff000000;
+  const auto source = VLImage::imageWithBitmapData(BWData::withBytes(columns, sizeof columns), sizeof columns, {16, 1},
+                                                   kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const auto between = source->imageByInsertingIntermediate()->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0});
+  for (const VL::PixelFormat working : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBAh}) {
+    SCOPED_TRACE(VL::name_for_format(working));
+    const Pixels got = computed(newContext({{kVLContextWorkingFormat, working}}), between, {1, 0, 15, 1});
+    for (size_t x = 0; x < 15; ++x) EXPECT_NEAR(got.at<float>(x, 0)[1], 0.5, 0.01) << x;
+  }
+}
+
 // Formats, by the kind of their samples: those of one kind share many programs.
 
 struct FormatsOnBackend : testing::TestWithParam<std::tuple<Backend, int>> {

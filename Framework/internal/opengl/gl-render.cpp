@@ -163,8 +163,10 @@ bool GLContext::draw_into_planes(const Pass& pass, const Ref<Plexa>& surface) {
   const IRect& all = pass.pixels;
   const uint32_t x = !format_is_ycc_444(f), y = format_is_ycc_420(f);  // whether it is halved
   const IRect shared{all.x >> x, all.y >> y, (all.width + x) >> x, (all.height + y) >> y};
-  const GLTextureRef luma = texture(destination_.descriptor.format, all), chroma = texture(kVLFormatRGf, all),
-                     reduced = texture(format_of_plane_old(f, 1), shared);
+  // Chroma beyond the codes ends with them before pixels share it.
+  const PixelFormat stored = format_of_plane_old(f, 1), single = format_is_float(stored) ? kVLFormatRGf : kVLFormatRG16;
+  const GLTextureRef luma = texture(destination_.descriptor.format, all), chroma = texture(single, all),
+                     reduced = texture(stored, shared);
   if (!chromaCopy_)
     if (const MacroContext gl(*device_->context); gl) chromaCopy_.emplace(gl, device_, kChromaCopy, index(), 0);
   if (!luma || !chroma || !reduced || !chromaCopy_ || !chromaCopy_->name()) return false;

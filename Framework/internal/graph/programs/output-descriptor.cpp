@@ -27,19 +27,6 @@ static void describe_for_processor(IntermediateDescriptor& d, const Context& con
   d.flipped = VL_FLIP_IMAGE_PROCESSOR() && node.is_flipped();
 }
 
-static PixelFormat intermediate_format(const Node& root, const Context& context) {
-  if (const PixelFormat own = root.output_format(); own != kVLFormatNil) return own;
-  const int32_t channels = root.output_is_r() ? 1 : root.output_is_rg() ? 2 : 4;
-  PixelFormat samples = root.format_without_loss(context.workingFormat);
-  if (!format_is_deep(samples) && root.output_depth() == 1) samples = kVLFormatRGBAh;
-  const PixelFormat shallow = format_with_channels(kVLFormatBGRA8, channels);
-  if (!format_is_full_float(samples) && root.output_depth() == -1 &&
-      context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
-    samples = shallow;
-  const bool fewChannels = context.traits().rendersFewDeepChannels || !format_is_deep(samples);
-  return format_with_channels(samples, fewChannels ? channels : 4);
-}
-
 // Whether the values are those of a source of 8 bits that has no curve. They fit into 8 bits only without one.
 static bool copies_plain_bytes(const Node& root) {
   if (root.output_depth() != -1) return false;
@@ -50,6 +37,21 @@ static bool copies_plain_bytes(const Node& root) {
 
 static uint8_t srgb_mode(const Node& root, PixelFormat f, const Context& context) {
   return copies_plain_bytes(root) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(f, context);
+}
+
+static PixelFormat intermediate_format(const Node& root, const Context& context) {
+  if (const PixelFormat own = root.output_format(); own != kVLFormatNil) return own;
+  const int32_t channels = root.output_is_r() ? 1 : root.output_is_rg() ? 2 : 4;
+  PixelFormat samples = root.format_without_loss(context.workingFormat);
+  if (!format_is_deep(samples) && root.output_depth() == 1) samples = kVLFormatRGBAh;
+  const PixelFormat shallow = format_with_channels(kVLFormatBGRA8, channels);
+  if (!format_is_full_float(samples) && root.output_depth() == -1 &&
+      context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
+    samples = shallow;
+  // Whoever reads between the pixels would mix codes in place of light.
+  if (srgb_mode(root, samples, context) == kSRGBEncode) samples = kVLFormatRGBAh;
+  const bool fewChannels = context.traits().rendersFewDeepChannels || !format_is_deep(samples);
+  return format_with_channels(samples, fewChannels ? channels : 4);
 }
 
 void describe_output(ProgramNode& program, Context& context, bool output) {

@@ -64,6 +64,20 @@ TEST_P(FrameCodes, ClearPixelsAreBlack) {
   PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
 }
 
+// A red of four times white has more chroma than codes can tell. Shared with a gray, that counts as the last code.
+TEST_P(FrameCodes, EndBeforePixelsShareThem) {
+  const float colors[] = {4, 0, 0, 1, 0.5, 0.5, 0.5, 1};
+  const auto pair = VLImage::imageWithBitmapData(BWData::withBytes(colors, sizeof colors), sizeof colors, {2, 1},
+                                                 kVLFormatRGBAf, LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
+  const auto frame = DQPixelBufferCreate(2, 1, '422v');
+  const auto to = VLRenderDestination::withPixelBuffer(frame);
+  to->setClamped(false);
+  EXPECT_TRUE(VLContext::contextWithOptions(GetParam().second)->startTaskToRender(pair, to)->waitUntilCompleted());
+  PlexaLock(frame->plexa(), kPlexaLockReadOnly);
+  EXPECT_NEAR(static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(frame->plexa(), 1))[1], (255 + 128) / 2, 1);
+  PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
+}
+
 // Some backends have no such textures, and write them as bitmaps.
 TEST_P(FrameCodes, OfThreeChannelsAreWrittenWithoutAComplaint) {
   const auto frame = DQPixelBufferCreate(4, 4, 'l48r');
