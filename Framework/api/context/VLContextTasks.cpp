@@ -120,12 +120,15 @@ static Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) 
   if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return lostCompiler ? gpu->SWShadow() : nullptr;
   if (context.type() == VL::Type::GLContext || lostCompiler) return nullptr;
   if (context.cpuOnly) return nullptr;
-  // Blurs and the like need more than they show.
-  constexpr double kMargins = 2;
+  // Blurs and the like need more than they show, and read far more than they need, which is what takes the time.
+  constexpr double kMargins = 2, kReads = 64;
   const double side = VL_MAX_CPU_RENDER_SIZE(), most = side * side;
   const LXRect extent = image.extent();
   const bool small = extent.width * extent.height <= most;
-  if (small && image.cpu_renderable() && VL::pixels_made(image, extent).most <= kMargins * most) return nullptr;
+  if (small && image.cpu_renderable()) {
+    const VL::PixelsMade made = VL::pixels_made(image, extent);
+    if (made.most <= kMargins * most && made.reads <= kReads * most) return nullptr;
+  }
   return VL::QuarnContext::QRNShadow(context);
 }
 

@@ -39,10 +39,11 @@ Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
   const auto usual = meanOver(brightest, brightest->extent())->imageByInsertingIntermediate();
   const auto bare =
       kernelImage(VL::_DEcreateForegroundMask, all, {page, resample(brightest, all), usual, paperLimits(strength)});
-  return spread(bare)->imageByApplyingFilter("VLCheapBilateral",
-                                             {{"inputSource", page},
-                                              {"inputSigmaSpace", std::max(1.0, 0.04 * M_SQRT2 * all.width)},
-                                              {"inputSigmaRange", 0.05}});
+  return spread(bare)
+      ->imageByApplyingFilter("VLCheapBilateral", {{"inputSource", page},
+                                                   {"inputSigmaSpace", std::max(1.0, 0.04 * M_SQRT2 * all.width)},
+                                                   {"inputSigmaRange", 0.05}})
+      ->imageByInsertingIntermediate();  // it is read twice
 }
 
 // The mean of what was measured on a page, everywhere. Where the image that the page was made of is clear, there was

@@ -127,8 +127,13 @@ bool AffineImage::mixes_again(Node* node) const {
   const AffineImage* below = as_transform(*child_);
   if (below && below->resamples_) return true;
   const Image* image = child_.get();
-  while (const AffineImage* moved = as_transform(*image)) image = moved->child(0);
-  while (object_cast<AffineNode>(node)) node = node->child(0);
+  for (;;) {
+    if (const Image* source = below_clamp_of_source(*image)) image = source;
+    const AffineImage* moved = as_transform(*image);
+    if (!moved) break;
+    image = moved->child(0);
+  }
+  while (object_cast<AffineNode>(node) || object_cast<ClampNode>(node)) node = node->child(0);
   const LeafNode* small = source_of_colors(*image) ? LeafNode::below(*node) : nullptr;
   return small && small->halvings();
 }
@@ -233,8 +238,21 @@ LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
   return ClampNode::adjust_roi_for_clamp_rect(r, repeating(value_, *child_));
 }
 
+// Of a source that was read smaller, the outermost pixels are its edge's alone. Transforms that follow are one with
+// that which makes it as large as it was.
+static Ref<Node> clamped_smaller(const Ref<Node>& node, const Image& image) {
+  const Ref<Node> whole = placed(node, image);
+  const auto* affine = object_cast<AffineNode>(whole ? whole.get() : node.get());
+  const LeafNode* source = affine ? LeafNode::below(*affine->child(0)) : nullptr;
+  if (!source || !source->halvings()) return nullptr;
+  return make<AffineNode>(ClampNode::append_to_tree(Ref<Node>(affine->child(0)), source->extent_unclamped()),
+                          affine->transform());
+}
+
 Ref<Node> ClampImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const {
   if (child->type() == Type::FillNode) return child;
+  if (below_clamp_of_source(*this))
+    if (Ref<Node> smaller = clamped_smaller(child, *child_)) return smaller;
   Ref<Node> node = ClampNode::append_to_tree(std::move(child), repeating(value_, *child_));
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }

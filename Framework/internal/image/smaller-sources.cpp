@@ -30,6 +30,17 @@ const RasterImage* source_of_colors(const Image& image) {
   return isLight ? leaf : nullptr;
 }
 
+const Image* below_clamp_of_source(const Image& image) {
+  const auto* clamp = object_cast<ClampImage>(below_tags(&image));
+  if (!clamp || !LXRectEqualToRect(clamp->extent_unclamped(), clamp->child(0)->extent())) return nullptr;
+  const Image* source = below_tags(clamp->child(0));
+  for (const auto* affine = object_cast<AffineImage>(source); affine; affine = object_cast<AffineImage>(source)) {
+    if (!affine->transform().isOrientationWithIntegralTranslation()) return nullptr;
+    source = below_tags(affine->child(0));
+  }
+  return source_of_colors(*source) ? clamp->child(0) : nullptr;
+}
+
 // Mean light is what a render makes of neighbours, too, as long as its working space is linear.
 static bool mixes_light(const Context& context) {
   double gamma = 0;
@@ -42,14 +53,17 @@ static Halvings common(const Halvings& a, const Halvings& b) {
   return a.fromRight == b.fromRight && a.fromTop == b.fromTop ? std::min(a, b) : Halvings{};
 }
 
-// What one reader sees: transforms that become one, over a source's colours.
+// What one reader sees: transforms that become one, over a source's colours or over those that go on beyond its edge.
 static void add_reader(const Image* image, const Context& context, HalvingsMap& halvings) {
   image = below_tags(image);
   if (!image) return;
   Affine placement;
   const AffineImage* last = nullptr;  // of those that mix pixels: it says how
   bool picks = false;
-  for (const auto* affine = object_cast<AffineImage>(image); affine; affine = object_cast<AffineImage>(image)) {
+  for (;;) {
+    if (const Image* source = below_clamp_of_source(*image)) image = below_tags(source);
+    const auto* affine = object_cast<AffineImage>(image);
+    if (!affine) break;
     if (!last && !affine->transform().isOrientationWithIntegralTranslation()) last = affine;
     if (last) placement = affine->transform() * placement;
     picks |= affine->quality() == AffineImage::Quality::Pixels;
@@ -70,7 +84,7 @@ HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
   add_reader(root, context, halvings);
   GraphObject::traverse_unique(root, [&](const Image* image, int32_t) {
     // Transforms belong to those who read them, and so do the colours below them.
-    if (below_tags(image) != image || image->type() == Type::AffineImage) return;
+    if (below_tags(image) != image || image->type() == Type::AffineImage || below_clamp_of_source(*image)) return;
     for (int32_t i = 0; i < image->child_count(); i++) {
       const Image* child = below_tags(image->child(i));
       if (child && (image->type() != Type::ColorMatchImage || child->type() == Type::AffineImage))

@@ -1,5 +1,7 @@
 #include "render/parts.h"
 
+#include <cmath>
+
 #include "core/geometry.h"
 #include "graph/tile-policy.h"
 #include "image/kernel-images.h"
@@ -73,6 +75,19 @@ LXSize largest_read(const Image& root, const LXRect& rect) {
   return most;
 }
 
+// How many pixels are read for one, there. Kernels that reach in both directions mostly look for a place, and read
+// that.
+static double reads_along_lines(const Image& image, const LXRect& made) {
+  if (LXRectIsEmpty(made)) return 0;
+  const LXRect one{std::floor(LXRectGetMidX(made)), std::floor(LXRectGetMidY(made)), 1, 1};
+  double reads = 0;
+  for (int32_t i = 0; i < image.child_count(); ++i) {
+    const LXRect r = image.roi_of_child(one, i);
+    if (!LXRectIsInfinite(r) && std::min(r.width, r.height) <= 1) reads += std::max(r.width, r.height);
+  }
+  return reads;
+}
+
 PixelsMade pixels_made(const Image& root, const LXRect& rect) {
   const RegionMap regions = Image::BuildMapToUnionRoi(&root, rect);
   PixelsMade made;
@@ -80,8 +95,9 @@ PixelsMade pixels_made(const Image& root, const LXRect& rect) {
     const bool isMade =
         dynamic_cast<const KernelImage*>(image) || image->is_warp() || object_cast<ProcessorImage>(image);
     if (!isMade) return;
-    const double pixels = pixels_in(LXRectIntersection(image->union_roi(regions), image->extent()));
-    made = {std::max(made.most, pixels), made.all + pixels};
+    const LXRect rect = LXRectIntersection(image->union_roi(regions), image->extent());
+    const double pixels = pixels_in(rect);
+    made = {std::max(made.most, pixels), made.all + pixels, made.reads + pixels * reads_along_lines(*image, rect)};
   });
   return made;
 }

@@ -15,6 +15,7 @@ LXSize largest_read(const Image&, const LXRect&);
 struct PixelsMade {
   double most = 0;  // of one picture
   double all = 0;
+  double reads = 0;  // by those that go along rows or columns, such as blurs, for all of their pixels
 };
 PixelsMade pixels_made(const Image&, const LXRect&);
 

@@ -109,14 +109,19 @@ TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
     Any software;
     size_t width, height;
     bool onDevice;
-    double blur = 0;  // which reads far more than is asked for
-  } cases[] = {{2, 512, 512, false}, {2, 600, 600, true},     {true, 600, 600, false}, {2, 40000, 20, true},
-               {false, 8, 8, true},  {false, 40000, 2, true}, {2, 40, 40, false, 5},   {2, 40, 40, true, 200}};
+    double blur = 0;       // which makes far more than is asked for
+    double smoothing = 0;  // which makes little more, but reads dozens of pixels for each
+  } cases[] = {{2, 512, 512, false},       {2, 600, 600, true},       {true, 600, 600, false}, {2, 40000, 20, true},
+               {false, 8, 8, true},        {false, 40000, 2, true},   {2, 40, 40, false, 5},   {2, 40, 40, true, 200},
+               {2, 400, 400, false, 0, 3}, {2, 400, 400, true, 0, 25}};
   for (const auto& c : cases) {
     Pixels p(c.width, c.height, kVLFormatRGBA8);
     p.render(exactContext({{kVLContextUseSoftwareRenderer, c.software}}),
-             telling->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", c.blur}}));
-    EXPECT_EQ(p.at<uint8_t>(c.width - 1, c.height - 1)[0], c.onDevice ? 255 : 0) << c.width << " " << c.blur;
+             telling->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", c.blur}})
+                 ->imageByCroppingToRect({0, 0, static_cast<double>(c.width), static_cast<double>(c.height)})
+                 ->imageByApplyingFilter("VLCheapBilateral", {{"inputSigmaSpace", c.smoothing}}));
+    EXPECT_EQ(p.at<uint8_t>(c.width / 2, c.height / 2)[0], c.onDevice ? 255 : 0)
+        << c.width << " " << c.blur << " " << c.smoothing;
   }
 
   // It has the settings of the moment.

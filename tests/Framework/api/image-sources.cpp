@@ -192,17 +192,19 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
                {"small, then turned", {0.06, 0, 0, 0.06, 0, 0}, true, false, {}, {0.8, 0.6, -0.6, 0.8, 60, 1}},
                {"turned, then by its side", {0.05, 0.02, -0.02, 0.05, 0, 0}, true, false, {}, {0, 1, -1, 0, 100, 40}}};
   for (const auto& c : cases)
-    for (const bool flipped : {true, false}) {
-      SCOPED_TRACE(bwFormat("%s %d", c.what, flipped));
+    for (const auto& [flipped, endless] : {std::pair(true, false), {false, false}, {true, true}}) {
+      SCOPED_TRACE(bwFormat("%s %d %d", c.what, flipped, endless));
       const auto shown = [&](bool now) {
         const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}, {kVLImageFlipped, flipped}});
+        const auto placed = photo->imageByApplyingTransform(c.before);
         // How pixels are mixed is for the one to say who mixes them.
-        const auto small = photo->imageByApplyingTransform(c.before)
+        const auto small = (endless ? placed->imageByClampingToExtent() : placed)
                                ->imageByApplyingTransform(c.transform, !c.rough)
                                ->imageByApplyingTransform(c.after);
         const uint64_t before = LXImageSourceGetBytesInUse();
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
-        if (!now) EXPECT_EQ(LXImageSourceGetBytesInUse() - before < kWide * kHigh, c.reads);
+        const bool repeatsParts = endless && c.before.tx != std::round(c.before.tx);  // of pixels, in halves
+        if (!now) EXPECT_EQ(LXImageSourceGetBytesInUse() - before < kWide * kHigh, c.reads && !repeatsParts);
         return p;
       };
       const Pixels now = shown(true), later = shown(false);
