@@ -22,12 +22,8 @@ class VLSkyAndGrassAdjust final : public VLFilter {
   Ref<VLImage> output() override {
     const double sky = within(inputSkyAmount->doubleValue(), -1, 1),
                  grass = within(inputGrassAmount->doubleValue(), 0, 4);
-    // Next to neutral nothing happens. Over as much again it sets in, lest a slider that leaves there make the picture
-    // jump.
-    constexpr double kNeutral = 0.05;
-    const double share = std::max(std::fabs(sky), std::fabs(grass - 1)) / kNeutral - 1;
-    if (!(share > 0)) return inputImage;
-    return onStraightColor(inputImage, VL::_grassAndSkyAdjust, {vec(grass, sky, std::min(share, 1.0))});
+    if (std::fabs(sky) < 0.05 && grass > 0.95 && grass < 1.05) return inputImage;
+    return onStraightColor(inputImage, VL::_grassAndSkyAdjust, {vec(grass, sky)});
   }
 };
 

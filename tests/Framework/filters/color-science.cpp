@@ -112,23 +112,6 @@ TEST(SkyAndGrass, KeepsWhatIsBrighterBrighter) {
     }
 }
 
-// Also where grass stays at 1, at which foliage is still drawn towards a lawn's green.
-TEST(SkyAndGrass, SetInGraduallyBesideNeutral) {
-  const vec4 sky{0.2f, 0.35f, 0.7f, 1}, grass{0.06f, 0.1f, 0.03f, 1};
-  const auto image = picture(2, 1, [&](int x, int) { return x ? grass : sky; });
-  const auto adjusted = [&](double most, double share) {
-    return rendered(Renderer::GPU,
-                    image->imageByApplyingFilter("VLSkyAndGrassAdjust", {{"inputSkyAmount", -most * share},
-                                                                         {"inputGrassAmount", 1 + most * (1 - share)}}),
-                    image->extent());
-  };
-  for (const double share : {0.0, 1.0}) {
-    const Picture p = adjusted(0.051, share);
-    for (int x = 0; x < 2; x++) EXPECT_NEAR(p.at(x, 0).x, x ? grass.x : sky.x, 0.0005) << share << " " << x;
-    EXPECT_GT(std::fabs(adjusted(0.1, share).at(1, 0).x - grass.x), 0.002) << share;
-  }
-}
-
 TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {
   constexpr LXMatrix3 kToXYZ{0.454268, 0.353316, 0.156617, 0.241899, 0.673652, 0.084449, 0.014891, 0.090623, 0.719386};
   constexpr LXMatrix3 kD65ToD50{1.0478112,  0.0228866,  -0.0501270, 0.0295424, 0.9904844,
