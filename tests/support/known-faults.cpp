@@ -1,6 +1,7 @@
-// Freed memory is held back briefly and not returned to the system: the compiler of programs frees a great deal.
+// Freed memory is held back briefly and not returned to the system: the compiler of programs frees a great deal. Who
+// asks for more than there is gets none, as everywhere else.
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
-  return "quarantine_size_mb=32:allocator_release_to_os_interval_ms=-1";
+  return "quarantine_size_mb=32:allocator_release_to_os_interval_ms=-1:allocator_may_return_null=1";
 }
 
 // The examples' tests expect nothing on standard error.
