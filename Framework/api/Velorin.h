@@ -1,5 +1,9 @@
 // Everything that clients can use. What is included here, directly or not, is installed.
 #pragma once
+#ifndef __cpp_concepts
+#error "Velorin needs C++20: compile with -std=c++20."
+#endif
+
 #include "Basework/Basework.h"
 #include "Codexa/AuxiliaryData.h"
 #include "Codexa/ImageDestination.h"

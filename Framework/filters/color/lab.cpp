@@ -38,10 +38,10 @@ class VLConvertLabToRGB final : public VLFilter {
 };
 
 class VLLabDeltaE final : public VLFilter {
-  VL_FILTER(VLLabDeltaE, VLFilter, "11", "10.13",
-            {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
-            "Measures at each pixel how different two images look; 1 is barely visible, 100 black against white. "
-            "Alpha has the same numbers.")
+  VL_FILTER(
+      VLLabDeltaE, VLFilter, "11", "10.13", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+      "Measures at each pixel how different two images look, by the CIE's formula of 1994: 1 is barely visible, 100 "
+      "black against white. Alpha has the same numbers.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputImage2, .about = "The image to compare with.");
 
