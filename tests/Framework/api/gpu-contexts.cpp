@@ -179,6 +179,15 @@ TEST(Textures, ShowPicturesThatBeginBetweenPixelsWhereTheyLie) {
   }
 }
 
+TEST(ContextChoice, SetsNoLimitForALargestTextureOfZero) {
+  for (const char* largest : {"0", "-1"}) {
+    const VL::SettingOverride size("VL_MAX_TEXTURE_SIZE", largest);
+    for (const auto& context : {exactContext(), exactContext({{kVLContextUseSoftwareRenderer, true}}),
+                                exactContext({{kVLContextUseQuarnRenderer, false}})})
+      expectRendered(context, VL::testPicture(), kWidth, kHeight, testColor);
+  }
+}
+
 TEST(Textures, AreTimedWithoutWaitingForTheClientsCommands) {
   const VL::SettingOverride file("VL_LOG_FILE", "oslog"), tree("VL_PRINT_TREE", "dump-timing");
   const LogCapture log;
