@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Basework/Null.h"
+#include "Velorin/image/leaf-options.h"
 #include "color/color-space.h"
 #include "color/color-tags.h"
 #include "core/complaints.h"
@@ -275,6 +276,10 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
                colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
   if (alphaMode_ != NoAlpha) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
   if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
+  // What stands in the place of alpha may be anything, and colours are not multiplied by it. OpenGL textures, whose
+  // format isn't known, may have such a place.
+  const bool alphaIsNone = alphaMode_ == NoAlpha && (VL::format_has_alpha(format_) || !format_);
+  if (alphaIsNone) options->set(kAlphaSkip, true);
   Ref<VLImage> image;
   if (const VL::RenderToTexture* to = asTexture(destination_.get())) {
     if (!(to->texture()->usage() & QRNTextureUsageShaderRead))
@@ -292,7 +297,6 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
     image = VLImage::imageWithBitmapData(BWData::withBytes(destination_->pointer(), length), bytesPerRow_,
                                          {double(width_), double(height_)}, format_, options);
   }
-  const bool alphaIsNone = alphaMode_ == NoAlpha && VL::format_has_alpha(format_);
   return alphaIsNone ? image->imageBySettingAlphaOneInExtent(image->extent()) : image;
 }
 

@@ -20,6 +20,7 @@ static LeafOptions textureOptions(const BWDictionary* options, const char* calle
   using enum VL::AlphaMode;
   if (optionBool(options, {kVLImagePremultiplied, kVLImagePremultiplied_Pell}, false)) alpha = Premultiplied;
   if (!optionBool(options, {kVLImagePremultiplied, kVLImagePremultiplied_Pell}, true)) alpha = Unpremultiplied;
+  if (optionBool(options, {kAlphaSkip}, false)) alpha = Ignored;
   if (optionBool(options, {kVLImageAlphaOne}, false)) alpha = Opaque;
   LeafOptions o(options, caller);
   o.flipped = optionBool(options, {kVLImageFlipped, kVLImageFlipped_Pell}, false);

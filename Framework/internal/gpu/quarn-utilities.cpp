@@ -11,6 +11,7 @@
 #include "Quarn/Errors.h"
 #include "core/log.h"
 #include "core/signpost.h"
+#include "device/texture-size.h"
 
 using namespace VL;
 
@@ -172,7 +173,7 @@ bool can_use_quarn() {
 
 VLQuarnDeviceLimits VLQuarnDeviceGetLimits(const Ref<QRNDevice>& d) {
   const uint64_t side = std::min(d->maxTextureWidth2D(), d->maxTextureHeight2D());
-  return {std::min(side, static_cast<uint64_t>(VL_MAX_TEXTURE_SIZE())),
+  return {VL::allowed_texture_size(side),
           std::min(d->maxComputeTextures(), d->maxComputeSamplers()),
           d->maxBufferLength(),
           d->plexaReadOnlyTextureAlignmentBytes(),

@@ -11,6 +11,7 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/premultiply-node.h"
 #include "graph/nodes/sources/surface-node.h"
+#include "graph/nodes/swizzle-node.h"
 
 namespace VL {
 
@@ -71,6 +72,7 @@ Ref<Node> TextureImage::render_graph_core(Context& context, const ImageToNodeMap
   if (!node) return make<FillNode>();
   if (modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges)
     node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
+  if (modes_.alpha == AlphaMode::Ignored) node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
 }
 

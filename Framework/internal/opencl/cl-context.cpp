@@ -3,6 +3,7 @@
 #include "Lattix/Image.h"
 #include "Work/Limits.h"
 #include "core/log.h"
+#include "device/texture-size.h"
 #include "format/swizzle.h"
 #include "graph/nodes/sources/texture-node.h"
 #include "kernel-library/shader-builder.h"
@@ -100,7 +101,7 @@ bool CLModernContext::format_is_directly_supported_for_output(PixelFormat f, Des
 uint32_t CLModernContext::supported_compute_features() const { return kComputeScatter | kComputePackWords; }
 
 uint64_t CLModernContext::max_texture_size() const {
-  return std::min<uint64_t>({device_.imageSide, kPlexaMaximumWidth, static_cast<uint64_t>(VL_MAX_TEXTURE_SIZE())});
+  return allowed_texture_size(std::min<uint64_t>(device_.imageSide, kPlexaMaximumWidth));
 }
 
 uint64_t CLModernContext::max_device_memory() const {

@@ -4,6 +4,7 @@
 #include "Work/Limits.h"
 #include "core/log.h"
 #include "core/timer.h"
+#include "device/texture-size.h"
 #include "format/swizzle.h"
 #include "graph/nodes/sources/texture-node.h"
 #include "graph/programs/program-node.h"
@@ -50,7 +51,7 @@ void GLContext::update_limits(const LXLContext& own) {
   const uint64_t side = std::min(limit(GL_MAX_RECTANGLE_TEXTURE_SIZE), limit(GL_MAX_VIEWPORT_DIMS));
   // A driver that has no memory of its own takes the process's.
   const uint64_t memory = uint64_t{VLLXLContextGetTextureMemoryMegabytes(own)} << 20;
-  limits_ = {.textureSize = std::min(side, static_cast<uint64_t>(VL_MAX_TEXTURE_SIZE())),
+  limits_ = {.textureSize = allowed_texture_size(side),
              .outputSize = std::min(side, limit(GL_MAX_RENDERBUFFER_SIZE)),
              .textureUnits = limit(GL_MAX_TEXTURE_IMAGE_UNITS),
              .uniformVectors = limit(GL_MAX_FRAGMENT_UNIFORM_COMPONENTS) / 4,

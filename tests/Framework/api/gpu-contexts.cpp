@@ -184,6 +184,15 @@ TEST(Textures, ShowPicturesThatBeginBetweenPixelsWhereTheyLie) {
   }
 }
 
+TEST(ContextChoice, SetsNoLimitForALargestTextureOfZero) {
+  for (const char* largest : {"0", "-1"}) {
+    const VL::SettingOverride size("VL_MAX_TEXTURE_SIZE", largest);
+    for (const auto& context : {exactContext(), exactContext({{kVLContextUseSoftwareRenderer, true}}),
+                                exactContext({{kVLContextUseQuarnRenderer, false}})})
+      expectRendered(context, VL::testPicture(), kWidth, kHeight, testColor);
+  }
+}
+
 TEST(Textures, AreTimedWithoutWaitingForTheClientsCommands) {
   const VL::SettingOverride file("VL_LOG_FILE", "oslog"), tree("VL_PRINT_TREE", "dump-timing");
   const LogCapture log;
@@ -221,6 +230,37 @@ TEST(Textures, AreReadAsTheOptionsSay) {
     expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2, [&](int x, int y) {
       return x ? vec4{} : y ? c.top : c.bottom;
     });
+  }
+}
+
+// Frames of films and windows often have 0 where others have alpha.
+TEST(Destination, KeepsTheColorsOfFramesWithoutAlpha) {
+  const auto context = VLContext::context();
+  const auto surface = CreateSurface(4, 4, 0, 'BGRA', true);
+  const auto texture =
+      device()->newTextureWithDescriptor({.pixelFormat = QRNPixelFormatBGRA8Unorm,
+                                          .width = 4,
+                                          .height = 4,
+                                          .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite},
+                                         surface, 0);
+  auto* bytes = static_cast<uint8_t*>(PlexaGetBaseAddress(surface));
+  const size_t rowBytes = PlexaGetBytesPerRow(surface);
+  const auto mark = VLImage::whiteImage()
+                        ->imageByCroppingToRect({0, 0, 1, 4})
+                        ->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 4, 4}));
+  for (const auto& d : {VLRenderDestination::withBitmapData(bytes, 4, 4, rowBytes, kVLFormatBGRA8),
+                        VLRenderDestination::withPlexa(surface), VLRenderDestination::withQRNTexture(texture)}) {
+    d->setColorSpace(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+    d->setAlphaMode(VLRenderDestination::NoAlpha);
+    d->setBlendKernel(VLBlendKernel::sourceOver());
+    for (const uint8_t rest : {0, 128}) {
+      SCOPED_TRACE(bwFormat("%@ over %d", d, int{rest}));
+      const uint8_t frame[] = {60, 120, 200, rest};
+      for (size_t i = 0; i < 16; ++i) std::ranges::copy(frame, bytes + i / 4 * rowBytes + i % 4 * 4);
+      context->startTaskToRender(mark, d)->waitUntilCompleted();
+      const uint8_t expected[] = {255, 255, 255, 255, 60, 120, 200, 255};
+      for (size_t i = 0; i < 8; ++i) EXPECT_NEAR(bytes[i], expected[i], 1) << i;
+    }
   }
 }
 

@@ -127,6 +127,16 @@ TEST_F(Textures, AreBlendedInto) {
   }
 }
 
+TEST_F(Textures, KeepTheirColorsWhereAlphaMeansNothing) {
+  const GLuint name = newTexture(GL_TEXTURE_2D, plain({0.2f, 0.4f, 0.6f, 0}));
+  const auto destination = VLRenderDestination::withGLTexture(name, GL_TEXTURE_2D, kWidth, kHeight);
+  destination->setAlphaMode(VLRenderDestination::NoAlpha);
+  destination->setBlendKernel(VLBlendKernel::sourceOver());
+  const auto nothing = VL::picture(kWidth, kHeight, plain(kClear));
+  EXPECT_TRUE(newContext()->startTaskToRender(nothing, destination)->waitUntilCompleted());
+  expectTexture(GL_TEXTURE_2D, name, plain({0.2f, 0.4f, 0.6f, 1}));
+}
+
 TEST_F(Textures, AreKnownToContextsThatShareThemOnAnyThread) {
   const auto sharing = VLContext::contextWithOptions(
       unmanaged({{kVLContextUseQuarnRenderer, false}, {kVLContextOpenGLShareContext, client}}));
