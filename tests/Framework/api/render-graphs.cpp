@@ -103,6 +103,30 @@ TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
   }
 }
 
+// Confetti: other squares are in sight in each frame, and their colours follow one another in another order.
+TEST(MovingLayers, NeedAProgramForEachNumberOfThemAtMost) {
+  constexpr int kLayers = 12, kFrames = 64;
+  constexpr double kSide = 32;
+  const auto context = softwareOrDefault(true);
+  const VL::SettingOverride programs("VL_PRINT_PROGRAM", "1"), file("VL_LOG_FILE", "stderr");
+  testing::internal::CaptureStderr();
+  for (int frame = 0; frame < kFrames; ++frame) {
+    auto image = VL::testPicture();
+    for (int i = 0; i < kLayers; ++i) {
+      const auto color = VLColor::colorWithRed(i % 3 / 2.0, 0, 1);
+      const double y = (i * 11 + frame * (1 + i % 5)) % 64;
+      image =
+          VLImage::imageWithColor(color)->imageByCroppingToRect({2.0 * i, y, 4, 4})->imageByCompositingOverImage(image);
+    }
+    Pixels(kSide, kSide, kVLFormatRGBA8).render(context, image, {});
+  }
+  const std::string log = testing::internal::GetCapturedStderr();
+  int made = 0;
+  for (size_t at = 0; (at = log.find("\nVL_PRINT_PROGRAM ", at)) != std::string::npos; ++at) made++;
+  EXPECT_GT(made, 1);
+  EXPECT_LE(made, kLayers + 1);
+}
+
 // One program may read a picture in two places, and for some of its results less of it in one than in the other.
 TEST_P(RenderGraphs, ReadAPictureAsFarAsEachPlaceNeeds) {
   const auto provide = [](void* memory, size_t rowBytes, size_t left, size_t top, size_t width, size_t height) {

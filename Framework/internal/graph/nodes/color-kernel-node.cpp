@@ -79,6 +79,13 @@ Ref<Node> alone(Ref<Node> node) {
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }
 
+// Together with others it is mixed where they are. A part of a sheet that doesn't show the lowest layers needs no other
+// program for that.
+Ref<Object> no_longer_alone(const Ref<Object>& argument) {
+  const auto* kernel = object_cast<ColorKernelNode>(argument.get());
+  return kernel && kernel->keeps_values() && !kernel->isMultiUse() ? Ref<Object>(kernel->child(0)) : argument;
+}
+
 }  // namespace
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
@@ -86,6 +93,9 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
   if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
+    if (images.size() > 1)
+      for (const size_t i : images)
+        if (i < a.size()) a[i] = no_longer_alone(a[i]);
     return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format});
   };
   // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between

@@ -243,6 +243,8 @@ uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path)
   XXHashHelper hash;
   hash.add(input_at(path) < 0 ? node.index() : 0);
   hash.add(warps);
+  // To give a colour twice takes no time. If it were shared, each order of red and blue layers would need a program.
+  if (node.type() == Type::FillNode) hash.add(path.data(), path.size() * sizeof(char32_t));
   // One node may stand in two places below which the program ends elsewhere. Inputs are in the order of the tree.
   const auto below = std::ranges::lower_bound(inputs_, path, {}, [](const Input& in) { return NodePathView(in.path); });
   for (auto in = below; in != inputs_.end() && in->path.starts_with(path); ++in) {
