@@ -2,6 +2,7 @@
 #include "filters/filter-kit.h"
 #include "filters/geometry/transform-input.h"
 #include "filters/geometry/warp-geometry.h"
+#include "filters/region-tiles.h"
 #include "filters/tile/tile.vlkl.h"
 
 namespace {
@@ -20,9 +21,10 @@ class VLSimpleTile final : public VLFilter {
 
  private:
   // A part of the tile, and nothing between. The first and the last pixels show side by side, so that a texture must
-  // hold all between them: of a larger tile, its halves are repeated each by itself.
+  // hold all between them: of a larger tile, its halves are repeated each by itself. One that nobody would live to see
+  // as a whole stays in one piece, lest there be no end of halves.
   static Ref<VLImage> repeated(const Ref<VLImage>& image, const LXRect& e, const LXRect& part) {
-    if (std::max(part.width, part.height) > kLargestTexture) {
+    if (std::max(part.width, part.height) > kLargestTexture && isWithinReach(e)) {
       const double w = std::floor(part.width / 2), h = std::floor(part.height / 2);
       const bool across = w > h;
       const auto half = [&](const LXRect& r) { return repeated(image->imageByCroppingToRect(open(r, e)), e, r); };

@@ -196,9 +196,13 @@ std::vector<Any> hostileValues(const std::string& className, const Ref<BWObject>
   std::vector<Any> values{nullptr};
   if (className == "VLImage") {
     const auto image = as<VLImage>(usual);
-    return {nullptr, VLImage::emptyImage(), image->imageByCroppingToRect({5, 5, 1, 1}),
+    return {nullptr,
+            VLImage::emptyImage(),
+            image->imageByCroppingToRect({5, 5, 1, 1}),
             image->imageByClampingToExtent(),
-            image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-1000, 13))};
+            image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-1000, 13)),
+            image->imageByApplyingTransform(LXAffineTransformMakeScale(1e-9, 1e-9)),
+            image->imageByApplyingTransform(LXAffineTransformMakeScale(1e9, 1e9))};
   }
   for (const double v : {double(NAN), HUGE_VAL, -HUGE_VAL, 0.0, -3.0, 1e20}) {
     if (className == "BWNumber") values.push_back(v);

@@ -150,6 +150,13 @@ TEST(Tiles, OfAnyLength) {
           across ? LXRect{double(from), 0, 16, 5} : LXRect{0, double(from), 5, 16},
           [&](int x, int y) { return level(across ? x : y); }, 1e-3f);
   }
+  // Of one that is longer than anybody would live to see, the ends meet as well.
+  const vec4 first{1, 0, 0, 1}, last{0, 0, 1, 1};
+  const auto endless = picture(2, 2, [&](int x, int y) {
+                         return x + y ? last : first;
+                       })->imageByApplyingTransform(LXAffineTransformMakeScale(1e8, 1e8));
+  expectPicture(endless->imageByApplyingFilter("VLSimpleTile"), {-8, -8, 16, 16},
+                [&](int x, int y) { return x < 0 || y < 0 ? last : first; });
 }
 
 TEST(Tiles, OpTile) {
