@@ -21,7 +21,9 @@ constexpr struct {
                {"subject", 0, 0x9C9E, 25, ""}};
 constexpr std::string_view kDublinCore = "http://purl.org/dc/elements/1.1/", kBasic = "http://ns.adobe.com/xap/1.0/",
                            kPhotoshop = "http://ns.adobe.com/photoshop/1.0/",
-                           kCamera = "http://ns.adobe.com/exif/1.0/aux/";
+                           kCamera = "http://ns.adobe.com/exif/1.0/aux/",
+                           kWindowsPhoto = "http://ns.microsoft.com/photo/1.0/",
+                           kWindowsPhotoOfOthers = "http://ns.microsoft.com/photo/1.0";
 
 // Tags that other places repeat. Dates have their zone and the fraction of their second in further tags of the
 // camera's; the press has the day and the time apart.
@@ -109,6 +111,18 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
   }
 }
 
+// The stars of a photo, which programs for Windows repeat as a tag, and in hundredths as a tag and a property.
+void findOldRating(const LXFileRecord& before, const Ref<LXImageMetadata>& xmp, LXOldTexts& old) {
+  constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
+  const auto isChanged = [&](std::string_view space) {
+    return textOf(before.xmp, space, "Rating") != textOf(xmp, space, "Rating");
+  };
+  if (!xmp || !isChanged(kBasic)) return;
+  old.tags.insert(old.tags.end(), {kStars, kHundredths});
+  for (const auto space : {kWindowsPhoto, kWindowsPhotoOfOthers})
+    if (!isChanged(space)) old.properties.emplace_back(space, "Rating");
+}
+
 }  // namespace
 
 bool LXOldTexts::has(const LXImageMetadataTag& tag) const {
@@ -145,5 +159,6 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
     if (xmp && p.space != kDublinCore && textOf(before.xmp, p.space, p.name) != textOf(xmp, p.space, p.name))
       old.pressFields.push_back(p.field);
   findOldRepeats(properties, before, tags, old);
+  findOldRating(before, xmp, old);
   return old;
 }

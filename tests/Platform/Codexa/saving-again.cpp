@@ -709,6 +709,34 @@ TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
   EXPECT_EQ(copies("SubsecTimeOriginal", "75"), "|20261227|130500+0100");
 }
 
+TEST(SavingAgain, WhoGivesAPhotoOtherStarsLeavesTheOldOnesNowhere) {
+  constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
+  const char* space = nullptr;
+  const auto xmp = [&](const char* stars, const char* hundredths) {
+    const auto ours = LXImageMetadataCreateWithValues("http://ns.adobe.com/xap/1.0/", "xmp", {{"Rating", stars}});
+    const auto theirs = LXImageMetadataCreateWithValues(space, "MicrosoftPhoto", {{"Rating", hundredths}});
+    return LXImageMetadataCreateWithTag(ours, theirs->tags()[0]);
+  };
+  const auto ratings = [&](const char* stars, const char* hundredths) {
+    LXTagBlock tags = cameraTags(false);
+    tags.main[kStars] = {LXTagType::Short, {3, 0}};
+    tags.main[kHundredths] = {LXTagType::Short, {50, 0}};
+    const auto properties = propertiesOfPhoto(tags);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = xmp("3", "50");
+    properties->set(kLXImagePropertyMetadata, xmp(stars, hundredths));
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    const auto& main = recordOf(again).tags.main;
+    return bwFormat("%zu %zu ", main.count(kStars), main.count(kHundredths)) + textAt(again, "xmp:Rating") + "|" +
+           textAt(again, "MicrosoftPhoto:Rating");
+  };
+  for (const char* each : {"http://ns.microsoft.com/photo/1.0/", "http://ns.microsoft.com/photo/1.0"}) {
+    space = each;
+    EXPECT_EQ(ratings("3", "50"), "1 1 3|50");
+    EXPECT_EQ(ratings("5", "50"), "0 0 5|");
+    EXPECT_EQ(ratings("5", "99"), "0 0 5|99");
+  }
+}
+
 TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {
   const Ref<BWDictionary> properties = {
       {kLXImagePropertyMetadata, LXImageMetadataCreateWithValues(
