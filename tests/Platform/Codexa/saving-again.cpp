@@ -709,6 +709,33 @@ TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
   EXPECT_EQ(copies("SubsecTimeOriginal", "75"), "|20261227|130500+0100");
 }
 
+TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {
+  constexpr uint16_t kNote = 0x9286, kNoteInWindows = 0x9C9C;
+  const auto copies = [&](bool bigEndian, const char* comment, const char* now) {
+    LXTagBlock tags = cameraTags(bigEndian);
+    const bool isJapanese = std::string_view(comment) == "\u65E5";
+    tags.exif[kNote] = {LXTagType::Undefined, {'A', 'S', 'C', 'I', 'I', 0, 0, 0, 'o', 'l', 'd'}};
+    tags.main[kNoteInWindows] = {LXTagType::Byte, {'o', 0, 'l', 0, 'd', 0, 0, 0}};
+    if (isJapanese) {
+      const uint8_t first = bigEndian ? 0x65 : 0xE5, second = bigEndian ? 0xE5 : 0x65;
+      tags.exif[kNote].bytes = {'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, first, second};
+      tags.main[kNoteInWindows].bytes = {0xE5, 0x65, 0, 0};
+    }
+    const auto properties = propertiesOfPhoto(tags);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = {{"Comment", comment}};
+    if (now) as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("UserComment", now);
+    const auto& again = recordOf(savedAgain(kLXImageTypeJPEG, properties, picture()));
+    return bwFormat("%zu %zu", again.tags.main.count(kNoteInWindows), again.texts.size());
+  };
+  for (const bool bigEndian : {false, true}) {
+    EXPECT_EQ(copies(bigEndian, "old", nullptr), "1 1");
+    EXPECT_EQ(copies(bigEndian, "old", "new"), "0 0");
+    EXPECT_EQ(copies(bigEndian, "made by a scanner", "new"), "0 1");
+    EXPECT_EQ(copies(bigEndian, "\u65E5", nullptr), "1 1");
+    EXPECT_EQ(copies(bigEndian, "\u65E5", "new").front(), '0');
+  }
+}
+
 TEST(SavingAgain, WhoGivesAPhotoOtherStarsLeavesTheOldOnesNowhere) {
   constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
   const char* space = nullptr;
