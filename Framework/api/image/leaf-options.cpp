@@ -111,6 +111,7 @@ static void attachCompanions(VL::Image* leaf, const LeafOptions& o) {
   source.set_rqdepthdata(o.depthData);
   source.set_rqmatte(o.portraitMatte);
   source.set_ssmatte(o.segmentationMatte);
+  source.set_turned_upright(o.orientation >= 2);
 }
 
 VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {

@@ -7,14 +7,14 @@
 #include <unordered_map>
 
 #include "Codexa/ImageProperties.h"
-#include "image/image.h"
+#include "image/raster-image.h"
 
 namespace {
 
 // How a picture lies over what it was when a property was given to it.
 struct Place {
   bool isCropped;  // or lies within a larger one
-  int turn;        // as an orientation that was applied; 0 when it is none of them
+  int turn;        // as an orientation that was applied; 0 when it is none of them, or nobody knows
 };
 
 // The children that lead down to the first source that is wanted; none where there is no such source.
@@ -57,6 +57,13 @@ LXRect shownOfChild(const VL::Image& image, int32_t i, const LXRect& shown) {
 bool fills(const VL::Image& image, int32_t i, const LXRect& shown) {
   const bool liesInPlace = LXRectEqualToRect(shownOfChild(image, i, shown), shown);
   return !liesInPlace || isNearlyAll(LXRectIntersection(shown, image.child(i)->extent()), shown);
+}
+
+// Others may have been turned upright before they came here, as those that were rendered in between.
+bool liesAsInItsFile(const VL::Image& source) {
+  if (!is_raster_TypeImage(source.type())) return false;
+  return static_cast<const VL::RasterImage&>(source).is_turned_upright() ||
+         (*Ref<BWDictionary>(source.properties()))[kLXImagePropertyOrientation]->integerValue() > 1;
 }
 
 // Follows a recipe down as long as the property is the same, and from there to the source that has it: what was laid
@@ -113,7 +120,7 @@ Place placeSince(const VLImage& image, const char* property) {
     turn = across.x > 0 ? (down.y > 0 ? 1 : 4) : (down.y > 0 ? 2 : 3);
   else if (isAlong(across.y, across.x) && isAlong(down.x, down.y))
     turn = across.y > 0 ? (down.x > 0 ? 5 : 8) : (down.x > 0 ? 6 : 7);
-  return {isCropped, turn};
+  return {isCropped, turn == 1 && !liesAsInItsFile(*at) ? 0 : turn};
 }
 
 }  // namespace
@@ -123,7 +130,7 @@ Ref<BWDictionary> propertiesForFile(const VLImage& image) {
   properties->addEntriesFrom(*image.properties());
   const Place file = placeSince(image, kLXImagePropertyFileRecord), told = placeSince(image, kLXImagePropertyMetadata);
   if (file.isCropped) properties->set(kLXImagePropertyIsCropped, true);
-  if (file.turn > 1) properties->set(kLXImagePropertyTurn, file.turn);
+  if (file.turn) properties->set(kLXImagePropertyTurn, file.turn);
   if (told.isCropped || told.turn > 1) properties->set(kLXImagePropertyIsMovedSinceMetadata, true);
   return properties;
 }

@@ -32,6 +32,9 @@ class RasterImage : public Image {
   void set_rqdepthdata(Ref<BWObject> o) { depthData_ = std::move(o); }
   void set_rqmatte(Ref<BWObject> o) { portraitMatte_ = std::move(o); }
   void set_ssmatte(Ref<BWObject> o) { segmentationMatte_ = std::move(o); }
+  // Whether the recipe turns it upright, so that its pixels lie as they are stored, though no property says how.
+  bool is_turned_upright() const { return isTurnedUpright_; }
+  void set_turned_upright(bool is) { isTurnedUpright_ = is; }
 
   // A source whose creator doesn't say what it holds is equal to no other.
   void add_args_to_hash(XXHashHelper&) const override;
@@ -68,6 +71,7 @@ class RasterImage : public Image {
  private:
   const Ref<BWDictionary> properties_;
   Ref<BWObject> depthData_, portraitMatte_, segmentationMatte_;
+  bool isTurnedUpright_ = false;
 };
 
 }  // namespace VL

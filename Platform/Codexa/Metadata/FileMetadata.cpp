@@ -31,7 +31,7 @@ static bool hasItsFirstSize(const LXWrittenPicture& p) {
 // How it was turned since it lay as in its file, as an orientation: the one that it had there, if it has none now.
 static int turnOf(const LXWrittenPicture& p) {
   const auto told = (*p.properties)[kLXImagePropertyTurn]->integerValue();
-  if (told >= 2 && told <= 8) return static_cast<int>(told);
+  if (told >= 1 && told <= 8) return static_cast<int>(told);
   constexpr uint16_t kOrientation = 0x0112;
   const auto record = recordOf(p);
   if (!record || !record->tags.main.contains(kOrientation)) return 1;

@@ -21,7 +21,9 @@ constexpr struct {
                {"subject", 0, 0x9C9E, 25, ""}};
 constexpr std::string_view kDublinCore = "http://purl.org/dc/elements/1.1/", kBasic = "http://ns.adobe.com/xap/1.0/",
                            kPhotoshop = "http://ns.adobe.com/photoshop/1.0/",
-                           kCamera = "http://ns.adobe.com/exif/1.0/aux/";
+                           kCamera = "http://ns.adobe.com/exif/1.0/aux/",
+                           kWindowsPhoto = "http://ns.microsoft.com/photo/1.0/",
+                           kWindowsPhotoOfOthers = "http://ns.microsoft.com/photo/1.0";
 
 // Tags that other places repeat. Dates have their zone and the fraction of their second in further tags of the
 // camera's; the press has the day and the time apart.
@@ -109,6 +111,37 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
   }
 }
 
+// Notes, which programs for Windows keep as a tag of their own as well, and old ones as the file's comment.
+void findOldNotes(const BWDictionary& properties, const LXFileRecord& before, const LXTagBlock& tags, LXOldTexts& old) {
+  constexpr uint16_t kNote = 0x9286, kNoteInWindows = 0x9C9C;
+  constexpr size_t kNameOfLetters = 8;
+  const auto was = before.tags.exif.find(kNote), is = tags.exif.find(kNote);
+  if (!properties[kLXImagePropertyExifDictionary] || was == before.tags.exif.end() ||
+      was->second.bytes.size() <= kNameOfLetters || (is != tags.exif.end() && is->second == was->second))
+    return;
+  std::string note(was->second.bytes.begin() + kNameOfLetters, was->second.bytes.end()), inWindows;
+  if (before.tags.bigEndian && was->second.bytes[0] == 'U')  // Unicode, which Windows has in the other order
+    for (size_t i = 1; i < note.size(); i += 2) std::swap(note[i - 1], note[i]);
+  if (const auto found = before.tags.main.find(kNoteInWindows); found != before.tags.main.end())
+    inWindows.assign(found->second.bytes.begin(), found->second.bytes.end());
+  for (std::string* text : {&note, &inWindows}) std::erase(*text, '\0');  // one or two bytes a letter
+  if (inWindows == note) old.tags.push_back(kNoteInWindows);
+  for (const auto& t : before.texts)
+    if (t.keyword == kLXCommentKeyword && t.text == note) old.keywords.push_back(kLXCommentKeyword);
+}
+
+// The stars of a photo, which programs for Windows repeat as a tag, and in hundredths as a tag and a property.
+void findOldRating(const LXFileRecord& before, const Ref<LXImageMetadata>& xmp, LXOldTexts& old) {
+  constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
+  const auto isChanged = [&](std::string_view space) {
+    return textOf(before.xmp, space, "Rating") != textOf(xmp, space, "Rating");
+  };
+  if (!xmp || !isChanged(kBasic)) return;
+  old.tags.insert(old.tags.end(), {kStars, kHundredths});
+  for (const auto space : {kWindowsPhoto, kWindowsPhotoOfOthers})
+    if (!isChanged(space)) old.properties.emplace_back(space, "Rating");
+}
+
 }  // namespace
 
 bool LXOldTexts::has(const LXImageMetadataTag& tag) const {
@@ -145,5 +178,7 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
     if (xmp && p.space != kDublinCore && textOf(before.xmp, p.space, p.name) != textOf(xmp, p.space, p.name))
       old.pressFields.push_back(p.field);
   findOldRepeats(properties, before, tags, old);
+  findOldNotes(properties, before, tags, old);
+  findOldRating(before, xmp, old);
   return old;
 }

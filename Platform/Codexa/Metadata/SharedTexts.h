@@ -1,7 +1,6 @@
 // Titles, captions, authors, rights and keywords, which a file tells in up to five places, dates, lenses and owners,
-// which it tells in up to three, and cities, headlines and the like, which it tells in two. Who changes one of them
-// means all, and most programs look at one place only.
-// For this layer.
+// which it tells in up to three, stars, and cities, headlines and the like, which it tells in two. Who changes one of
+// them means all, and most programs look at one place only. For this layer.
 #pragma once
 #include "Codexa/Metadata/FileRecord.h"
 

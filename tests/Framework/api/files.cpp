@@ -654,8 +654,12 @@ TEST_F(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
     const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
     for (int turn = 1; turn <= 8; turn++) {
       SCOPED_TRACE(bwFormat("stored as %d, turned as %d", stored, turn));
-      const auto turned = VLImage::imageWithData(file)->imageByApplyingOrientation(turn);
-      for (const auto& image : {turned, withWatermark(turned)}) {
+      const auto asStored = VLImage::imageWithData(file), turned = asStored->imageByApplyingOrientation(turn);
+      // Who turns a photo back whose file told a wrong orientation.
+      const auto turnedAgain = upright->imageByApplyingOrientation(turn);
+      const auto told = asStored->properties();
+      told->set(kLXImagePropertyOrientation, turn);
+      for (const auto& image : {turned, withWatermark(turned), turnedAgain, asStored->imageBySettingProperties(told)}) {
         const Places as = marksIn(written(image));
         EXPECT_NEAR(as.told.x, as.seen.x, 1e-3);
         EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);

@@ -709,6 +709,61 @@ TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
   EXPECT_EQ(copies("SubsecTimeOriginal", "75"), "|20261227|130500+0100");
 }
 
+TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {
+  constexpr uint16_t kNote = 0x9286, kNoteInWindows = 0x9C9C;
+  const auto copies = [&](bool bigEndian, const char* comment, const char* now) {
+    LXTagBlock tags = cameraTags(bigEndian);
+    const bool isJapanese = std::string_view(comment) == "\u65E5";
+    tags.exif[kNote] = {LXTagType::Undefined, {'A', 'S', 'C', 'I', 'I', 0, 0, 0, 'o', 'l', 'd'}};
+    tags.main[kNoteInWindows] = {LXTagType::Byte, {'o', 0, 'l', 0, 'd', 0, 0, 0}};
+    if (isJapanese) {
+      const uint8_t first = bigEndian ? 0x65 : 0xE5, second = bigEndian ? 0xE5 : 0x65;
+      tags.exif[kNote].bytes = {'U', 'N', 'I', 'C', 'O', 'D', 'E', 0, first, second};
+      tags.main[kNoteInWindows].bytes = {0xE5, 0x65, 0, 0};
+    }
+    const auto properties = propertiesOfPhoto(tags);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = {{"Comment", comment}};
+    if (now) as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("UserComment", now);
+    const auto& again = recordOf(savedAgain(kLXImageTypeJPEG, properties, picture()));
+    return bwFormat("%zu %zu", again.tags.main.count(kNoteInWindows), again.texts.size());
+  };
+  for (const bool bigEndian : {false, true}) {
+    EXPECT_EQ(copies(bigEndian, "old", nullptr), "1 1");
+    EXPECT_EQ(copies(bigEndian, "old", "new"), "0 0");
+    EXPECT_EQ(copies(bigEndian, "made by a scanner", "new"), "0 1");
+    EXPECT_EQ(copies(bigEndian, "\u65E5", nullptr), "1 1");
+    EXPECT_EQ(copies(bigEndian, "\u65E5", "new").front(), '0');
+  }
+}
+
+TEST(SavingAgain, WhoGivesAPhotoOtherStarsLeavesTheOldOnesNowhere) {
+  constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
+  const char* space = nullptr;
+  const auto xmp = [&](const char* stars, const char* hundredths) {
+    const auto ours = LXImageMetadataCreateWithValues("http://ns.adobe.com/xap/1.0/", "xmp", {{"Rating", stars}});
+    const auto theirs = LXImageMetadataCreateWithValues(space, "MicrosoftPhoto", {{"Rating", hundredths}});
+    return LXImageMetadataCreateWithTag(ours, theirs->tags()[0]);
+  };
+  const auto ratings = [&](const char* stars, const char* hundredths) {
+    LXTagBlock tags = cameraTags(false);
+    tags.main[kStars] = {LXTagType::Short, {3, 0}};
+    tags.main[kHundredths] = {LXTagType::Short, {50, 0}};
+    const auto properties = propertiesOfPhoto(tags);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = xmp("3", "50");
+    properties->set(kLXImagePropertyMetadata, xmp(stars, hundredths));
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    const auto& main = recordOf(again).tags.main;
+    return bwFormat("%zu %zu ", main.count(kStars), main.count(kHundredths)) + textAt(again, "xmp:Rating") + "|" +
+           textAt(again, "MicrosoftPhoto:Rating");
+  };
+  for (const char* each : {"http://ns.microsoft.com/photo/1.0/", "http://ns.microsoft.com/photo/1.0"}) {
+    space = each;
+    EXPECT_EQ(ratings("3", "50"), "1 1 3|50");
+    EXPECT_EQ(ratings("5", "50"), "0 0 5|");
+    EXPECT_EQ(ratings("5", "99"), "0 0 5|99");
+  }
+}
+
 TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {
   const Ref<BWDictionary> properties = {
       {kLXImagePropertyMetadata, LXImageMetadataCreateWithValues(
