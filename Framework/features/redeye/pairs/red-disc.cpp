@@ -192,17 +192,6 @@ double reachOf(const Points& points, LXPoint way) {
   return most;
 }
 
-// By how much its longest side exceeds the shortest one. Holes don't matter.
-double elongationOf(const Points& region, const Ways& ways) {
-  double least = HUGE_VAL, most = 0;
-  for (const LXPoint& way : ways) {
-    const double width = reachOf(region, way) + reachOf(region, way * -1) + 1;
-    least = std::min(least, width);
-    most = std::max(most, width);
-  }
-  return most / least;
-}
-
 // What a brown iris adds to a pupil lies all around it, or on two sides between the lids.
 bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways) {
   constexpr double kClearly = 1;
@@ -229,11 +218,22 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
   join(whole, std::move(others), eye);
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
-  const bool isRound = elongationOf(whole, ways) <= std::max(elongationOf(disc.pupil, ways), kLong);
+  const bool isRound = elongationOf(whole) <= std::max(elongationOf(disc.pupil), kLong);
   return isPupil && isRound && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
 }
 
 }  // namespace
+
+double elongationOf(const Points& region) {
+  double least = HUGE_VAL, most = 0;
+  for (int i = 0; i < kDirections; i++) {
+    const LXPoint way = direction(2 * kPi * i / kDirections);
+    const double width = reachOf(region, way) + reachOf(region, way * -1) + 1;
+    least = std::min(least, width);
+    most = std::max(most, width);
+  }
+  return most / least;
+}
 
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};

@@ -21,4 +21,7 @@ struct RedDisc {
 // the eyes are 80 pixels apart.
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 
+// By how much the longest side of some pixels exceeds the shortest one. Holes don't matter.
+double elongationOf(const Points&);
+
 }  // namespace VL::RedEye::Pairs

@@ -83,6 +83,28 @@ TEST(AutoRedEye, TellsRedPupilsFromRedMakeUp) {
   }
 }
 
+// They passed for pupils below both healthy eyes, and were painted black.
+TEST(AutoRedEye, LeavesTheRedEdgesOfLids) {
+  const struct {
+    double inward, down, height;
+    RGB color;
+  } edges[] = {{0.05, 0.11, 0.02, {170, 60, 65}}, {0.09, 0.09, 0.028, {130, 45, 55}}};
+  for (const double iod : {80, 120, 200})
+    for (const auto& [inward, down, height, color] : edges) {
+      DrawnFace face = drawFace(iod);
+      const LXPoint left = face.record.leftEye.center, right = face.record.rightEye.center;
+      for (int y = 0; y < face.photo.height; y++)
+        for (int x = 0; x < face.photo.width; x++) {
+          const double fromEye = 0.5 - std::abs(x - (left.x + right.x) / 2) / iod;
+          const double red = Drawing::ellipse(fromEye - inward, (y - left.y) / iod - down, 0.08, height, 1.5 / iod);
+          uint8_t* p = face.photo.pixel(x, y);
+          for (size_t c = 0; c < 3; c++) p[c] = uint8_t(std::lerp(double(p[c]), color[c], red));
+        }
+      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face))))
+          << iod << " " << inward;
+    }
+}
+
 TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
   const auto one = usualFace().photo.image()->imageByCompositingOverImage(VLImage::grayImage());
   const auto group = one->imageByCroppingToRect({-3000, -2000, 6000, 4500});
