@@ -724,8 +724,9 @@ TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {
     const auto properties = propertiesOfPhoto(tags);
     as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = {{"Comment", comment}};
     if (now) as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("UserComment", now);
-    const auto& again = recordOf(savedAgain(kLXImageTypeJPEG, properties, picture()));
-    return bwFormat("%zu %zu", again.tags.main.count(kNoteInWindows), again.texts.size());
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    const LXFileRecord& record = recordOf(again);
+    return bwFormat("%zu %zu", record.tags.main.count(kNoteInWindows), record.texts.size());
   };
   for (const bool bigEndian : {false, true}) {
     EXPECT_EQ(copies(bigEndian, "old", nullptr), "1 1");
