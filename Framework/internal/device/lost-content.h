@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace VL {
 
@@ -11,7 +12,10 @@ class LostContent {
  public:
   void add(uint64_t digest, uint64_t usedAt) { traces_[digest % kCount] = {digest, usedAt}; }
   // When the content was last used, on the cache's clock; 0 for what isn't known. It is not lost any more.
-  uint64_t take(uint64_t digest);
+  uint64_t take(uint64_t digest) {
+    Trace& trace = traces_[digest % kCount];
+    return trace.digest == digest ? std::exchange(trace, {}).usedAt : 0;
+  }
 
  private:
   static constexpr size_t kCount = 8192;

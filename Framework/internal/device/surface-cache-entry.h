@@ -67,6 +67,7 @@ class SurfaceCache {
 
   // The bytes of all content so far. As a clock it stands still while nothing new is rendered.
   uint64_t clock = 0;
+  uint64_t nextTrim = 0;  // for which all entries are walked
   LostContent lost;
 
   // The least recently used first.
@@ -106,10 +107,10 @@ class SurfaceCache {
   SurfaceCache();
   bool add(const Ref<SurfaceCacheEntry>&);  // false without the memory for it
   void takeOut(const Ref<SurfaceCacheEntry>&);
-  void rename(SurfaceCacheEntry&, const SurfaceContent&);
+  void rename(SurfaceCacheEntry&, const SurfaceContent&, uint64_t key);
   void forgetKey(const SurfaceCacheEntry&);
   Ref<Plexa> takeMemory(uint64_t bytes, Worth most);
-  uint64_t reachOfLost(const SurfaceContent&, uint64_t bytes);
+  uint64_t reachOfLost(uint64_t key, uint64_t bytes);
   std::string summary() const;
 
   SurfaceCacheSums sums_;

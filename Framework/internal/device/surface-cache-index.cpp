@@ -40,7 +40,6 @@ void SurfaceCache::forgetKey(const SurfaceCacheEntry& e) {
 
 bool SurfaceCache::add(const Ref<SurfaceCacheEntry>& entry) {
   SurfaceCacheEntries one;
-  entry->key = entry->content.digest();
   const bool added = work::hadMemoryFor([&] {
     one.push_back(entry);
     bySurface_[entry->surface.get()] = entry.get();
@@ -63,8 +62,7 @@ void SurfaceCache::takeOut(const Ref<SurfaceCacheEntry>& entry) {
   entries.erase(entry->place);
 }
 
-void SurfaceCache::rename(SurfaceCacheEntry& entry, const SurfaceContent& content) {
-  const uint64_t key = content.digest();
+void SurfaceCache::rename(SurfaceCacheEntry& entry, const SurfaceContent& content, uint64_t key) {
   byContent_[key] = &entry;
   if (key != entry.key) forgetKey(entry);
   entry.key = key;

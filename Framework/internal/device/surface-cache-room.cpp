@@ -84,7 +84,10 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 
 void trimUnused(SurfaceCache& cache) {
   constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
-  if (cache.sums().unusedBytes <= std::min({kSpare, mostFoundBytes(), mostUnusedBytes()})) return;
+  constexpr uint64_t kStep = 16;         // a few small surfaces more change little
+  const uint64_t least = std::min({kSpare, mostFoundBytes(), mostUnusedBytes()});
+  const uint64_t news = cache.clock + cache.sums().unusedBytes;
+  if (cache.sums().unusedBytes <= least || news < cache.nextTrim) return;
   // The pieces of a large picture come back all at once, and are wanted again one by one.
   const uint64_t round = work::idleMemory();
   const Test isSpare = [&cache, round](const SurfaceCacheEntry& e) {
@@ -93,6 +96,7 @@ void trimUnused(SurfaceCache& cache) {
   trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
   trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));
   for (const auto worth : kWorths) trim(cache, cache.sums().unusedBytes, mostUnusedBytes(), isWorth(cache, worth));
+  cache.nextTrim = cache.clock + cache.sums().unusedBytes + least / kStep;
 }
 
 uint64_t bytesOfContext(const SurfaceCache& cache, uint32_t index) {
@@ -226,8 +230,8 @@ void SurfaceCache::evict() {
 
 // Content that was given up too early stays longer this time. Where all that is asked for in turn is more than the
 // cache may hold, it keeps a part of it, rather than each time what will be asked for last.
-uint64_t SurfaceCache::reachOfLost(const SurfaceContent& content, uint64_t bytes) {
-  const uint64_t usedAt = lost.take(content.digest());
+uint64_t SurfaceCache::reachOfLost(uint64_t key, uint64_t bytes) {
+  const uint64_t usedAt = lost.take(key);
   if (!usedAt) return 0;
   const auto isOlder = [&](const EntryRef& e) {
     return !e->useCount && e->usedAt < usedAt && worthOf(*e) == Worth::Found;
@@ -262,7 +266,7 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
       bytes + sums_.unusedBytes <= mostUnusedBytes() &&
       (!content.contextLimit || bytes + bytesOfContext(*this, content.contextIndex) <= content.contextLimit);
   const Room room = !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
-  const uint64_t reach = reachOfLost(content, bytes);
+  const uint64_t key = content.digest(), reach = reachOfLost(key, bytes);
   clock += bytes;
   bool inUse = false;
   SurfaceCacheEntry* entry = preferred ? choose(*this, content, least, size, Room::None, inUse, preferred) : nullptr;
@@ -289,6 +293,7 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
     made->useCount = 1;
     made->usedAt = clock;
     made->reach = reach;
+    made->key = key;
     if (!add(made)) {
       logAllocationFailure(content, size);
       return nullptr;
@@ -299,7 +304,7 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
   }
   statistics.recycledMisses++;
   if (!entry->content.identifier.empty() && !entry->useCount) lost.add(entry->key, entry->usedAt);
-  rename(*entry, content);
+  rename(*entry, content, key);
   entry->volatility = volatility;
   entry->usedAt = clock;
   entry->reach = reach;

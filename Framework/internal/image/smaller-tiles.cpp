@@ -74,8 +74,8 @@ SmallerTiles::SmallerTiles(Ref<ProviderNode> whole, PixelFormat format, ISize si
       codes_(space, 0xff),
       halvings_(halvings) {}
 
-// As small as the surface cache can keep all of them, unless it has no memory for them anyway: a view of a map as large
-// as a continent takes no more than its surroundings. The margin belongs to the first, so that those after it end where
+// Small, so that a view of a map as large as a continent takes no more than its surroundings, but not so many that to
+// find them takes longer than to read them. The margin belongs to the first, so that those after it end where
 // the whole picture's tiles usually do.
 TileGrid SmallerTiles::grid() const {
   constexpr uint64_t kMost = 300, kWidest = 1024;

@@ -1,6 +1,7 @@
 #include "render/parts.h"
 
 #include <cmath>
+#include <unordered_map>
 
 #include "core/geometry.h"
 #include "graph/tile-policy.h"
@@ -17,7 +18,7 @@ double pixels_in(const LXRect& r) { return LXRectIsEmpty(r) || LXRectIsInfinite(
 // it.
 double pixels_laid(const Image& root, const LXRect& rect) {
   double sum = 0;
-  RegionMap regions;
+  std::unordered_map<ImageDigest, LXRect> regions;
   GraphObject::traverse_preorder_stoppable(&root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
     const LXRect above = parent ? regions[parent->digest()] : LXRectNull;
     const LXRect asked = parent ? parent->region_of_child(above, i) : rect;

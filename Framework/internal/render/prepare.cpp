@@ -124,10 +124,11 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   const bool cached = VL_CACHE_PROGRAM_GRAPH();
   context.refusal.clear();
   auto& cache = context.caches().renderGraphs;
-  RenderGraphDigestMap digests;
+  RenderGraphDigestMap own;
+  RenderGraphDigestMap& digests = request.digests ? *request.digests : own;
   uint64_t key = 0;
   if (cached) {
-    digests = gather_digests(context, image.get());
+    if (digests.empty()) digests = gather_digests(context, image.get());
     key = request_key(context, digests[image->index()], request);
     if (const Ref<Object> entry = cache.find(key)) {
       auto& graph = static_cast<OptimizedGraph&>(*entry);

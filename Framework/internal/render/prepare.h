@@ -21,6 +21,8 @@ struct OutputRequest {
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
   PixelMemory memory;                    // that is written, if it is known
+  // Of the image, for all requests that render a part of it: the first one gathers them.
+  RenderGraphDigestMap* digests = nullptr;
 };
 
 struct GraphWithDepth {

@@ -201,6 +201,7 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
     TextureDescriptor texture{swizzle.format};
     const bool isAwaited = destination && destination->isAwaited;
     JoinedTask joined;
+    RenderGraphDigestMap digests;
     const PixelMemory memory = memory_of(surface);
     for (const LXRect& part : reads(*image, memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
       OutputRequest request{.name = "render_to_surface",
@@ -211,7 +212,8 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                             .texture = &texture,
                             .isAwaited = isAwaited,
                             .isPart = true,
-                            .memory = memory};
+                            .memory = memory,
+                            .digests = &digests};
       texture = {swizzle.format};
       if (!joined.add(run(context, image, request,
                           [&] { return context->set_surface_destination(surface.get(), size, texture); })))
@@ -240,8 +242,8 @@ static PixelMemory memory_of(const Bitmap& b) {
 
 static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                               const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                              const output_swizzle_info& swizzle,
-                                              const RenderDestination* destination) {
+                                              const output_swizzle_info& swizzle, const RenderDestination* destination,
+                                              RenderGraphDigestMap& digests) {
   TextureDescriptor texture{swizzle.format};
   // The bitmap's first pixel is the rectangle's origin.
   OutputRequest request{.name = "get_bitmap",
@@ -254,7 +256,8 @@ static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const
                         .texture = &texture,
                         .isAwaited = true,
                         .isPart = true,
-                        .memory = memory_of(*bitmap)};
+                        .memory = memory_of(*bitmap),
+                        .digests = &digests};
   const auto set_destination = [&] {
     return context->set_bitmap_destination(
         bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
@@ -302,11 +305,13 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const uint64_t rows = side(bitmap->height, read.height, most, kStep);
   const uint64_t columns =
       side(bitmap->width, read.width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
+  RenderGraphDigestMap digests;
   if (readsItself) {
     // Its first part would replace what the others read.
     const bool isOne = bitmap->width <= columns && bitmap->height <= rows;
     const auto task =
-        isOne ? render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination) : nullptr;
+        isOne ? render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination, digests)
+              : nullptr;
     return task ? task : render_and_copy(context, image, rect, colorSpace, bitmap, destination);
   }
 
@@ -324,7 +329,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
         const auto part =
             make<Bitmap>(first, static_cast<uint64_t>(std::ceil(place.width)),
                          static_cast<uint64_t>(std::ceil(place.height)), bitmap->rowBytes, bitmap->format, colorSpace);
-        if (!joined.add(render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination)))
+        if (!joined.add(render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination, digests)))
           return joined.finished();
       }
     }
