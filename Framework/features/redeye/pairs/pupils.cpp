@@ -102,7 +102,7 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
     discs[side] = redDiscNear(*eyes[side], kMiddle, kReach);
     const Change& change = changes[side];
     if (!change) continue;
-    RedDisc found = redDiscNear(*eyes[side], change.center, change.radius / 2 + 1);
+    RedDisc found = reddestDiscOf(change, *eyes[side]);
     if (elongationOf(change.pixels) <= kLongest) found.certainty += confirmations[side];
     if (found.certainty > discs[side].certainty) discs[side] = found;
   }

@@ -2,10 +2,10 @@
 #include "redeye/two-image/fit-to-red.h"
 
 #include <optional>
-#include <utility>
 
 #include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rounding.h"
+#include "redeye/bitmap/seed-fill.h"
 #include "redeye/bitmap/spot-color.h"
 #include "redeye/hull-engine/plane.h"
 #include "redeye/two-image/eye-processor.h"
@@ -96,27 +96,11 @@ Bitmap redJoinedWith(const Bitmap& mask, const Bitmap& colors, const PupilRed& r
 void dropSpecks(Bitmap& covered, double mostRadius) {
   constexpr double kRim = 1.4, kEdge = 2;  // in radii of that spot, and in pixels
   constexpr double kLeastReach = 0.7;  // in radii of the widest pupil; a catch-light can leave little of a small one
-  const auto isCovered = [&](int32_t x, int32_t y) {
-    return covered.bounds().contains(x, y) && covered.at(x, y) >= kCovered;
-  };
-  Bitmap left = initBitmap(covered.width, covered.height);
-  if (!left) return;
-  forEachPixel(left, [&](int32_t x, int32_t y) {
-    left.at(x, y) =
-        isCovered(x, y) && isCovered(x - 1, y) && isCovered(x + 1, y) && isCovered(x, y - 1) && isCovered(x, y + 1);
-  });
   Points largest;
-  forEachPixel(left, [&](int32_t startX, int32_t startY) {
+  const Bitmask wide = chokeBitmask(computeThresholdedBitmask(covered, kCovered - 1), false);
+  forEachComponent(wide, [&](const Bitmask& region, const BitmapRect& around) {
     Points spot;
-    const auto visit = [&](int32_t x, int32_t y) {
-      if (left.bounds().contains(x, y) && std::exchange(left.at(x, y), uint8_t(0)))
-        spot.push_back({double(x), double(y)});
-    };
-    visit(startX, startY);
-    for (size_t i = 0; i < spot.size(); i++) {
-      const auto x = int32_t(spot[i].x), y = int32_t(spot[i].y);
-      visit(x - 1, y), visit(x + 1, y), visit(x, y - 1), visit(x, y + 1);
-    }
+    region.forEachSetBit(around, [&](int32_t x, int32_t y) { spot.push_back({double(x), double(y)}); });
     if (spot.size() > largest.size()) largest = std::move(spot);
   });
   if (largest.empty()) return;
