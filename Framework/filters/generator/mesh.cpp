@@ -30,14 +30,15 @@ LXRect extentOfMesh(std::span<const Ref<VLVector>> segments, double halfWidth) {
   return all;
 }
 
-// Each over those before it. In pairs, so that the recipe stays shallow and neighbours keep their small extents. When
+// All batches in one picture. In pairs, so that the recipe stays shallow and neighbours keep their small extents. When
 // they are kept `apart`, each is computed only within its extent, and no program joins more than eight.
-Ref<VLImage> stacked(std::span<const Ref<VLImage>> images, bool apart, int depth = 0) {
-  const size_t half = images.size() / 2;
-  const auto stack = half ? stacked(images.subspan(half), apart, depth + 1)
-                                ->imageByCompositingOverImage(stacked(images.first(half), apart, depth + 1))
-                          : images[0];
-  return apart && depth > 0 && (!half || depth % 3 == 0) ? stack->_imageByRenderingToIntermediate() : stack;
+Ref<VLImage> joined(std::span<const Ref<VLImage>> batches, double alpha, bool apart, int depth = 0) {
+  if (batches.size() == 1) return apart && depth > 0 ? batches[0]->_imageByRenderingToIntermediate() : batches[0];
+  const size_t half = batches.size() / 2;
+  const auto a = joined(batches.first(half), alpha, apart, depth + 1);
+  const auto b = joined(batches.subspan(half), alpha, apart, depth + 1);
+  const auto both = kernelImage(VL::_meshJoin, LXRectUnion(a->extent(), b->extent()), {a, b, alpha});
+  return apart && depth > 0 && depth % 3 == 0 ? both->_imageByRenderingToIntermediate() : both;
 }
 
 class VLMeshGenerator final : public VLFilter {
@@ -50,22 +51,31 @@ class VLMeshGenerator final : public VLFilter {
 
   Ref<VLImage> output() override {
     const float asked = inputWidth->floatValue() / 2;
+    const double alpha = alphaOf(inputColor.object());
     const auto segments = segmentsOf(*inputMesh);
-    if (!(asked >= 0.001) || alphaOf(inputColor.object()) < 0.00001 || segments.empty()) return VLImage::emptyImage();
+    if (!(asked >= 0.001) || alpha < 0.00001 || segments.empty()) return VLImage::emptyImage();
 
     // Thin lines would break up between the pixels; they get paler instead.
     const double halfWidth = std::max(asked, 1.0f), opacity = std::min(asked, 1.0f);
     std::vector<Ref<VLImage>> batches;
-    for (std::span left = segments; !left.empty();) {
-      const auto batch = left.first(std::min(std::bit_floor(left.size()), kLargestBatch));
+    const auto draw = [&](std::span<const Ref<VLVector>> lines, double strength) {
       Arguments arguments;
-      arguments.assign(batch.begin(), batch.end());
-      arguments.insert(arguments.end(), {2 * halfWidth, inputColor, opacity});
+      arguments.assign(lines.begin(), lines.end());
+      arguments.insert(arguments.end(), {2 * halfWidth, inputColor, strength});
       batches.push_back(
-          kernelImage(*kKernels[std::countr_zero(batch.size())], extentOfMesh(batch, halfWidth), arguments));
-      left = left.subspan(batch.size());
+          kernelImage(*kKernels[std::countr_zero(lines.size())], extentOfMesh(lines, halfWidth), arguments));
+    };
+    std::span left = segments;
+    const size_t largest = std::min(std::bit_floor(left.size()), kLargestBatch);
+    for (; left.size() >= largest; left = left.subspan(largest)) draw(left.first(largest), opacity);
+    // For what is left one of each smaller size, if need be of lines that don't show: a mesh that grows line by line,
+    // as a live chart does, seldom needs a new program.
+    for (size_t size = left.empty() ? 0 : largest / 2; size > 0; size /= 2) {
+      const bool shows = left.size() >= size;
+      draw(shows ? left.first(size) : std::vector(size, segments.back()), shows ? opacity : 0);
+      if (shows) left = left.subspan(size);
     }
-    return stacked(batches, segments.size() > kMostInOneProgram);
+    return joined(batches, std::min(alpha, 1.0), segments.size() > kMostInOneProgram);
   }
 };
 

@@ -1,6 +1,7 @@
 // Discs, rectangles, lines and text.
 #include "Glyphon/Text.h"
 #include "Velorin/VLContext.h"
+#include "core/settings.h"
 #include "generated.h"
 #include "support/log-capture.h"
 
@@ -116,13 +117,18 @@ double distanceFromSegment(double x, double y, const VLVector& s) {
   return std::hypot(x - s.X() - along * dx, y - s.Y() - along * dy);
 }
 
-// Lines of one batch merge where they cross, and batches lie over each other.
+// Opaque lines merge where they meet, and so do the half-transparent ones of one batch. Batches of these lie over each
+// other.
 TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
   const struct {
     std::vector<int> batches;
-    double width;
-  } cases[] = {{{1}, 1}, {{16, 8, 4, 2, 1}, 3}, {{32, 32, 32, 32, 32, 32, 32, 32, 32, 1}, 1.5}};
-  for (const auto& [batches, width] : cases) {
+    double width, alpha;
+  } cases[] = {{{1}, 1, 0.5},
+               {{16, 8, 4, 2, 1}, 3, 1},
+               {{32, 1}, 1.5, 0.5},
+               {{16, 4}, 5, 0.5},
+               {{32, 32, 32, 32, 32, 32, 32, 32, 32, 1}, 1.5, 1}};
+  for (const auto& [batches, width, alpha] : cases) {
     SCOPED_TRACE(batches.size());
     std::vector<std::vector<Ref<VLVector>>> segments;
     auto mesh = make<BWArray>();
@@ -135,18 +141,40 @@ TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
       }
     }
     const auto image =
-        outputOf("VLMeshGenerator", {{"inputMesh", mesh}, {"inputWidth", width}, {"inputColor", orange()}});
+        outputOf("VLMeshGenerator",
+                 {{"inputMesh", mesh}, {"inputWidth", width}, {"inputColor", VLColor::colorWithRed(1, 0.5, 0, alpha)}});
     expectPicture(image, kAround, inCenters([&](double x, double y) {
-                    vec4 color{};
+                    std::vector<double> covers;
                     for (const auto& batch : segments) {
                       double nearest = INFINITY;
                       for (const auto& s : batch) nearest = std::min(nearest, distanceFromSegment(x, y, *s));
-                      const vec4 line = kOrange * float(eased(std::max(width / 2, 1.0) - nearest) * unit(width / 2));
-                      color = line + color * (1 - line.w);
+                      covers.push_back(eased(std::max(width / 2, 1.0) - nearest) * unit(width / 2));
                     }
-                    return color;
+                    std::ranges::sort(covers, std::greater());
+                    double sum = 0, left = alpha;
+                    for (const double cover : covers) sum += cover * left, left *= 1 - alpha;
+                    return vec4{1, 0.5f, 0, 1} * float(sum);
                   }));
   }
+}
+
+// A live chart.
+TEST(Mesh, SeldomNeedsANewProgramAsItGrows) {
+  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
+  const SettingOverride programs("VL_PRINT_PROGRAM", "1"), file("VL_LOG_FILE", "stderr");
+  auto mesh = make<BWArray>();
+  testing::internal::CaptureStderr();
+  for (int n = 0; n < 64; n++) {
+    mesh->push_back(vec(n, n % 7, n + 1, (n + 1) % 7));
+    uint8_t pixels[64 * 8 * 4];
+    context->render(outputOf("VLMeshGenerator", {{"inputMesh", mesh}}), pixels, 256, {0, 0, 64, 8}, ::kVLFormatRGBA8,
+                    nullptr);
+  }
+  const std::string log = testing::internal::GetCapturedStderr();
+  int made = 0;
+  for (size_t at = 0; (at = log.find("VL_PRINT_PROGRAM ", at)) != std::string::npos; ++at) made++;
+  EXPECT_GT(made, 1);
+  EXPECT_LE(made, 12);
 }
 
 TEST(Mesh, TakesShortAndLongVectorsAndSkipsTheRest) {
