@@ -26,10 +26,7 @@ class Decoder {
             [](png_structp, png_const_charp) {})),
         info_(png_create_info_struct(png_)) {
     png_set_read_fn(png_, this, [](png_structp png, png_bytep to, size_t count) {
-      auto& rest = static_cast<Decoder*>(png_get_io_ptr(png))->rest_;
-      if (count > rest.size()) png_error(png, "too short");
-      std::memcpy(to, rest.data(), count);
-      rest = rest.subspan(count);
+      static_cast<Decoder*>(png_get_io_ptr(png))->read(to, count);
     });
   }
   ~Decoder() { png_destroy_read_struct(&png_, &info_, nullptr); }
@@ -65,7 +62,7 @@ class Decoder {
 
   bool readPixels(const LXDecodedPixels& pixels, uint8_t** rows) {
     const LXPixelKind& kind = pixels.kind();
-    if (setjmp(png_jmpbuf(png_))) return false;
+    if (setjmp(png_jmpbuf(png_))) return readBehindRows_ > kMostBehindRows;
     png_set_expand(png_);
     if (!kind.gray && isGray()) png_set_gray_to_rgb(png_);
     if (kind.sampleBytes() == 2) png_set_swap(png_);
@@ -81,9 +78,27 @@ class Decoder {
   }
 
  private:
+  // Behind the last row libpng unpacks whatever is left, in search of the end. Some megabytes can be hours of that.
+  static constexpr size_t kMostBehindRows = 1 << 16;
+
+  void read(uint8_t* to, size_t count) {
+    if (count > rest_.size()) png_error(png_, "too short");
+    if (hasAllRows() && (readBehindRows_ += count) > kMostBehindRows) png_error(png_, "more than the picture");
+    std::memcpy(to, rest_.data(), count);
+    rest_ = rest_.subspan(count);
+  }
+
+  bool hasAllRows() const {
+    constexpr int kPasses = 7;
+    if (png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE) return png_get_current_pass_number(png_) == kPasses;
+    const uint32_t height = png_get_image_height(png_, info_);
+    return height && png_get_current_row_number(png_) == height;
+  }
+
   std::span<const uint8_t> rest_;
   png_structp png_;
   png_infop info_;
+  size_t readBehindRows_ = 0;
 };
 
 // By numbers; nil for colours other than RGB, and for those that are not known.

@@ -62,6 +62,25 @@ TEST(PNGChunks, PixelsMayLackTheirSum) {
   }
 }
 
+// Nobody unpacks them to their end, which may be gigabytes away.
+TEST(PNGChunks, PixelsMayBeFollowedByOthersWithoutEnd) {
+  constexpr uint16_t kStored = 60000;
+  std::vector<uint8_t> packed = {0x78, 0x01};
+  for (int block = 0; block < 4; block++) {
+    packed.insert(packed.end(), {0, kStored & 0xff, kStored >> 8, ~kStored & 0xff, ~kStored >> 8 & 0xff});
+    packed.insert(packed.end(), kStored, 0);
+  }
+  packed.push_back(0xff);  // no block
+  for (const uint8_t interlaced : {0, 1}) {
+    const uint8_t header[] = {0, 0, 0, 5, 0, 0, 0, 3, 8, 0, 0, 0, interlaced};
+    std::string bytes("\x89PNG\r\n\x1a\n");
+    for (const auto& chunk : {LXPNGChunk("IHDR", header), LXPNGChunk("IDAT", packed), LXPNGChunk("IEND", {})})
+      bytes.append(chunk.begin(), chunk.end());
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
+    EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0)) << int{interlaced};
+  }
+}
+
 // libpng forgets the colour, but not that there was one.
 TEST(PNGChunks, ATransparentColourBeforeAPaletteIsNone) {
   const LXDecodedPixels pixels(5, 3, {LXSample::Integer8, false, LXAlpha::None});
