@@ -10,6 +10,7 @@
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/FileTexts.h"
+#include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/NumbersInText.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
 #include "Codexa/Metadata/PressProperties.h"
@@ -199,34 +200,9 @@ void append(LXTag& tag, double value) {
   }
 }
 
-// Texts of these tags begin with the name of their characters, in 8 bytes.
-bool isComment(const Named& named) {
+bool isNote(const Named& named) {
   return named.type == Bytes && (named.tag == 0x9286 || std::string_view(named.name) == "ProcessingMethod" ||
                                  std::string_view(named.name) == "AreaInformation");
-}
-constexpr std::string_view kUnicode("UNICODE\0", 8);
-LXTag commentWith(std::string_view text, bool bigEndian) {
-  constexpr std::string_view kASCII("ASCII\0\0\0", 8);
-  const bool plain = std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-  LXTag tag{Bytes, {}};
-  for (const char c : plain ? kASCII : kUnicode) tag.bytes.push_back(static_cast<uint8_t>(c));
-  if (plain) {
-    tag.bytes.insert(tag.bytes.end(), text.begin(), text.end());
-    return tag;
-  }
-  const auto put = [&](uint32_t unit) {
-    tag.bytes.push_back(static_cast<uint8_t>(bigEndian ? unit >> 8 : unit));
-    tag.bytes.push_back(static_cast<uint8_t>(bigEndian ? unit : unit >> 8));
-  };
-  for (size_t i = 0; i < text.size();) {
-    const auto lead = static_cast<unsigned char>(text[i++]);
-    const int more = lead < 0xC0 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
-    uint32_t code = lead & (more ? 0x3F >> more : 0x7F);
-    for (int n = 0; n < more && i < text.size(); n++) code = code << 6 | (text[i++] & 0x3F);
-    if (code >= 0x10000) put(0xD800 + ((code - 0x10000) >> 10 & 0x3FF)), code = 0xDC00 + (code & 0x3FF);
-    put(code);
-  }
-  return tag;
 }
 
 // These are called bytes, of which they have one, and mean a number.
@@ -251,10 +227,14 @@ LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
   return tag;
 }
 
-Ref<BWDictionary> read(const LXTagDirectory& tags, std::span<const Named> names) {
+Ref<BWDictionary> read(const LXTagDirectory& tags, std::span<const Named> names, bool bigEndian) {
   const auto values = make<BWDictionary>();
-  for (auto& n : names)
-    if (const auto found = tags.find(n.tag); found != tags.end()) values->set(n.name, objectOf(found->second));
+  for (auto& n : names) {
+    const auto found = tags.find(n.tag);
+    if (found == tags.end()) continue;
+    const auto text = isNote(n) ? LXTextOfNote(found->second.bytes, bigEndian) : std::nullopt;
+    values->set(n.name, text ? Any(*text) : objectOf(found->second));
+  }
   return values->count() ? values : nullptr;
 }
 
@@ -266,7 +246,7 @@ Ref<BWDictionary> readMaker(const LXTagDirectory& tags) {
 
 // The tags as the file had them, but for those whose value is another now.
 LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Ref<BWDictionary>& now, bool bigEndian) {
-  const auto before = read(tags, names);
+  const auto before = read(tags, names, bigEndian);
   if (!now && before) return {};
   for (auto& n : names) {
     const auto value = (*now)[n.name], old = (*before)[n.name];
@@ -274,7 +254,7 @@ LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Re
     tags.erase(n.tag);
     if (!value) continue;
     const auto text = as<BWString>(value);
-    LXTag made = text && isComment(n)        ? commentWith(text->str(), bigEndian)
+    LXTag made = text && isNote(n)           ? LXTag{Bytes, LXNoteWithText(text->str(), bigEndian)}
                  : text && isNumberInByte(n) ? tagOf(value, Byte)
                                              : tagOf(value, n.type);
     made.type = n.type;
@@ -319,22 +299,18 @@ void LXMakeLittleEndian(LXTagBlock& block) {
   if (!std::exchange(block.bigEndian, false)) return;
   block.notePlace = SIZE_MAX;
   const auto turn = [](LXTagDirectory& tags, std::span<const Named> names) {
-    for (auto& n : names) {
-      const auto found = isComment(n) ? tags.find(n.tag) : tags.end();
-      if (found == tags.end()) continue;
-      auto& bytes = found->second.bytes;
-      if (bytes.size() < kUnicode.size() || std::memcmp(bytes.data(), kUnicode.data(), kUnicode.size())) continue;
-      for (size_t i = kUnicode.size(); i + 2 <= bytes.size(); i += 2) std::swap(bytes[i], bytes[i + 1]);
-    }
+    for (auto& n : names)
+      if (const auto found = isNote(n) ? tags.find(n.tag) : tags.end(); found != tags.end())
+        LXTurnNote(found->second.bytes);
   };
   turn(block.exif, kExif);
   turn(block.gps, kGPS);
 }
 
 void LXAddTagProperties(const LXTagBlock& block, BWDictionary& properties) {
-  properties.set(kLXImagePropertyTIFFDictionary, read(block.main, kMain));
-  properties.set(kLXImagePropertyExifDictionary, read(block.exif, kExif));
-  properties.set(kLXImagePropertyGPSDictionary, read(block.gps, kGPS));
+  properties.set(kLXImagePropertyTIFFDictionary, read(block.main, kMain, block.bigEndian));
+  properties.set(kLXImagePropertyExifDictionary, read(block.exif, kExif, block.bigEndian));
+  properties.set(kLXImagePropertyGPSDictionary, read(block.gps, kGPS, block.bigEndian));
   if (const auto found = block.main.find(kOrientation); found != block.main.end())
     if (const double o = found->second.number(); o >= 1 && o <= 8)
       properties.set(kLXImagePropertyOrientation, static_cast<int>(o));
@@ -360,7 +336,8 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   if (const auto found = block.main.find(kDescription); found != block.main.end() && describesItsFile(found->second))
     block.main.erase(found);
   block.exif = write(std::move(block.exif), kExif, exif, block.bigEndian);
-  const auto place = LXPlaceWithSides(dictionary(kLXImagePropertyGPSDictionary), read(block.gps, kGPS));
+  const auto place =
+      LXPlaceWithSides(dictionary(kLXImagePropertyGPSDictionary), read(block.gps, kGPS, block.bigEndian));
   block.gps = write(std::move(block.gps), kGPS, place, block.bigEndian);
   if (!exif) block.interoperability.clear();
   // A note whose tags are told one by one is no property of its own.

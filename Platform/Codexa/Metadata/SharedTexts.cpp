@@ -4,6 +4,7 @@
 
 #include "Codexa/ImageProperties.h"
 #include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
 
@@ -114,20 +115,17 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
 // Notes, which programs for Windows keep as a tag of their own as well, and old ones as the file's comment.
 void findOldNotes(const BWDictionary& properties, const LXFileRecord& before, const LXTagBlock& tags, LXOldTexts& old) {
   constexpr uint16_t kNote = 0x9286, kNoteInWindows = 0x9C9C;
-  constexpr size_t kNameOfLetters = 8;
   const auto was = before.tags.exif.find(kNote), is = tags.exif.find(kNote);
   if (!properties[kLXImagePropertyExifDictionary] || was == before.tags.exif.end() ||
-      was->second.bytes.size() <= kNameOfLetters || (is != tags.exif.end() && is->second == was->second))
+      (is != tags.exif.end() && is->second == was->second))
     return;
-  std::string note(was->second.bytes.begin() + kNameOfLetters, was->second.bytes.end()), inWindows;
-  if (before.tags.bigEndian && was->second.bytes[0] == 'U')  // Unicode, which Windows has in the other order
-    for (size_t i = 1; i < note.size(); i += 2) std::swap(note[i - 1], note[i]);
-  if (const auto found = before.tags.main.find(kNoteInWindows); found != before.tags.main.end())
-    inWindows.assign(found->second.bytes.begin(), found->second.bytes.end());
-  for (std::string* text : {&note, &inWindows}) std::erase(*text, '\0');  // one or two bytes a letter
-  if (inWindows == note) old.tags.push_back(kNoteInWindows);
+  const auto note = LXTextOfNote(was->second.bytes, before.tags.bigEndian);
+  if (!note || note->empty()) return;
+  const auto inWindows = before.tags.main.find(kNoteInWindows);
+  if (inWindows != before.tags.main.end() && LXTextOfUTF16(inWindows->second.bytes, false) == *note)
+    old.tags.push_back(kNoteInWindows);
   for (const auto& t : before.texts)
-    if (t.keyword == kLXCommentKeyword && t.text == note) old.keywords.push_back(kLXCommentKeyword);
+    if (t.keyword == kLXCommentKeyword && LXTextInUTF8(t.text) == *note) old.keywords.push_back(kLXCommentKeyword);
 }
 
 // The stars of a photo, which programs for Windows repeat as a tag, and in hundredths as a tag and a property.

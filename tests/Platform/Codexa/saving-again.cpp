@@ -159,6 +159,35 @@ TEST(SavingAgain, OldTextsAreReadAsAnyOtherAndGoAlongAsTheyWere) {
   }
 }
 
+// Their letters are named before them, and those of two bytes have the order of the file.
+TEST(SavingAgain, NotesAreReadAsTheTextsThatTheyWereWrittenAs) {
+  constexpr uint16_t kNote = 0x9286;
+  for (const bool bigEndian : {false, true}) {
+    for (const char* note : {"", "plain", "Grüße aus 東京 🗼"}) {
+      const auto properties = propertiesOfPhoto(cameraTags(bigEndian));
+      as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("UserComment", note);
+      for (const char* type : kTypes) {
+        const auto again = savedAgain(type, properties, picture());
+        EXPECT_EQ((*as<BWDictionary>((*again)[kLXImagePropertyExifDictionary]))["UserComment"]->description(), note)
+            << type << bigEndian;
+      }
+    }
+    const auto noteOf = [&](std::string_view bytes) {
+      LXTagBlock tags = cameraTags(bigEndian);
+      tags.exif[kNote] = {LXTagType::Undefined, {bytes.begin(), bytes.end()}};
+      const auto properties = propertiesOfPhoto(tags);
+      EXPECT_EQ(recordOf(savedAgain(kLXImageTypeJPEG, properties, picture())).tags.exif.at(kNote), tags.exif[kNote]);
+      const auto note = (*as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]))["UserComment"];
+      return note->isKindOf<BWString>() ? "\"" + note->description() + "\"" : "data";
+    };
+    EXPECT_EQ(noteOf({"ASCII\0\0\0      ", 14}), "\"\"");  // as cameras leave it
+    EXPECT_EQ(noteOf({"\0\0\0\0\0\0\0\0caf\xE9\0\0", 14}), "\"café\"");
+    EXPECT_EQ(noteOf({"\0\0\0\0\0\0\0\0\1\2\3", 11}), "data");
+    EXPECT_EQ(noteOf({"JIS\0\0\0\0\0F|", 10}), "data");
+    EXPECT_EQ(noteOf("short"), "data");
+  }
+}
+
 // The file's orientation stands twice among the properties. Who turns the pixels removes the one at the top.
 TEST(SavingAgain, TellsTheOrientationThatWasChanged) {
   LXTagBlock tags = cameraTags(false);
@@ -733,7 +762,7 @@ TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {
     EXPECT_EQ(copies(bigEndian, "old", "new"), "0 0");
     EXPECT_EQ(copies(bigEndian, "made by a scanner", "new"), "0 1");
     EXPECT_EQ(copies(bigEndian, "\u65E5", nullptr), "1 1");
-    EXPECT_EQ(copies(bigEndian, "\u65E5", "new").front(), '0');
+    EXPECT_EQ(copies(bigEndian, "\u65E5", "new"), "0 0");
   }
 }
 
