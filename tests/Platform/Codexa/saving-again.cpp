@@ -841,6 +841,21 @@ TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
   EXPECT_EQ(names(picture(8)), "LensFreeText Make ");
 }
 
+// Of a photo for print that goes to the web.
+TEST(SavingAgain, XMPTellsOfTheColorsThatTheFileHas) {
+  const auto told = [](const char* space, const char* mode, const char* profile) {
+    const auto xmp = LXImageMetadataCreateWithValues("http://ns.adobe.com/photoshop/1.0/", "photoshop",
+                                                     {{"ColorMode", mode}, {"ICCProfile", profile}, {"City", "Ulm"}});
+    const auto again = savedAgain(kLXImageTypeJPEG, {{kLXImagePropertyMetadata, xmp}}, picture(16, space));
+    std::string all;
+    for (auto& t : as<LXImageMetadata>((*again)[kLXImagePropertyMetadata])->tags()) all += t->name() + " ";
+    return all;
+  };
+  EXPECT_EQ(told(kLXColorSpaceAdobeRGB1998, "3", "Adobe RGB (1998)"), "ColorMode ICCProfile City ");
+  EXPECT_EQ(told(kLXColorSpaceSRGB, "3", "Adobe RGB (1998)"), "ColorMode City ");
+  EXPECT_EQ(told(kLXColorSpaceSRGB, "4", "Coated FOGRA39"), "City ");
+}
+
 // Some programs turn a picture by its XMP where no tag tells how it lies.
 TEST(SavingAgain, NoXMPTurnsThePictureAgainstItsTags) {
   const auto orientation =
