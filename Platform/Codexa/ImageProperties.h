@@ -36,7 +36,8 @@ inline constexpr const char* kLXImagePropertyTIFFModel = "Model";
 inline constexpr const char* kLXImagePropertyExifDictionary = "{Exif}";
 inline constexpr const char* kLXImagePropertyExifFlash = "Flash";
 inline constexpr const char* kLXImagePropertyExifCustomRendered = "CustomRendered";
-// Files hold degrees, minutes and seconds, and the side as a "Ref"; writers take signed numbers of degrees, too.
+// Files hold degrees, minutes and seconds, and the side as a "Ref"; writers take signed numbers of degrees, too. Give
+// those in a new dictionary: a "Ref" that was there holds for a number without a sign.
 inline constexpr const char* kLXImagePropertyGPSDictionary = "{GPS}";
 inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // by the tags' numbers, as text
 

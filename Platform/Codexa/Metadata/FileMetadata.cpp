@@ -140,6 +140,15 @@ static bool isOfTheOldFile(const LXImageMetadataTag& tag) {
          (tag.space() == kCamera && (tag.name().starts_with("MotionPhoto") || tag.name().starts_with("MicroVideo")));
 }
 
+// How the colours are kept, which who converts a photo for the web or for print changes.
+static bool tellsOfOtherColors(const LXImageMetadataTag& tag, const Ref<LXColorSpace>& space) {
+  if (tag.space() != "http://ns.adobe.com/photoshop/1.0/") return false;
+  constexpr std::string_view kGray = "1", kRGB = "3";
+  if (tag.name() == "ColorMode")
+    return tag.text() != (LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome ? kGray : kRGB);
+  return tag.name() == "ICCProfile" && tag.text() != LXColorSpaceCopyICCProfileDescription(space);
+}
+
 // Names of faces and the like.
 static bool tellsOfRegions(const LXImageMetadataTag& tag) {
   constexpr std::string_view kNames[] = {"Regions", "RegionInfo", "ImageRegion"};
@@ -186,7 +195,7 @@ class MarksOfTheFile {
 // XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.
 static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, const LXTagBlock& before,
                   const LXTagBlock& now) {
-  if (isOfTheOldFile(tag)) return false;
+  if (isOfTheOldFile(tag) || tellsOfOtherColors(tag, p.colorSpace)) return false;
   if (tag.space() != kLXTIFFSpace && tag.space() != kLXExifSpace && tag.space() != kLXNewerExifSpace) return true;
   constexpr std::string_view kForm[] = {"BitsPerSample",
                                         "Compression",

@@ -28,6 +28,10 @@ std::vector<double> numbersOf(const Ref<BWObject>& value) {
   return numbers;
 }
 
+bool isBelow0(const std::vector<double>& numbers) {
+  return std::ranges::any_of(numbers, [](double n) { return n < 0; });
+}
+
 // Rounded as a whole, lest 33.85 have 50 minutes and 60 seconds.
 std::vector<double> degreesMinutesSeconds(const std::vector<double>& parts) {
   constexpr double kSteps = 1e6, kMost = 1e6;
@@ -48,13 +52,20 @@ Ref<BWDictionary> LXPlaceWithSides(const Ref<BWDictionary>& place, const Ref<BWD
                           {"DestLatitude", "DestLatitudeRef", "N", "S"},
                           {"DestLongitude", "DestLongitudeRef", "E", "W"},
                           {"Altitude", "AltitudeRef", 0, 1, false}};
+  const auto isNew = [&](const Sided& s) {
+    const auto value = (*place)[s.key];
+    return value && !bwEqual(value.get(), (*before)[s.key].get());
+  };
+  // Who gives one angle with a sign means the other by its sign as well.
+  const bool haveSigns = std::ranges::any_of(
+      kSided, [&](const Sided& s) { return s.isAngle && isNew(s) && isBelow0(numbersOf((*place)[s.key])); });
   const auto sided = as<BWDictionary>(place->copy());
   for (const auto& s : kSided) {
-    const auto value = (*place)[s.key], side = (*place)[s.sideKey], oldSide = (*before)[s.sideKey];
-    if (!value || bwEqual(value.get(), (*before)[s.key].get())) continue;
-    std::vector<double> numbers = numbersOf(value);
+    if (!isNew(s)) continue;
+    const auto side = (*place)[s.sideKey], oldSide = (*before)[s.sideKey];
+    std::vector<double> numbers = numbersOf((*place)[s.key]);
     if (numbers.empty() || !std::ranges::all_of(numbers, [](double n) { return std::isfinite(n); })) continue;
-    const bool isNegative = std::ranges::any_of(numbers, [](double n) { return n < 0; });
+    const bool isNegative = isBelow0(numbers);
     for (double& n : numbers) n = std::abs(n);
     if (s.isAngle && numbers.size() != 3) numbers = degreesMinutesSeconds(numbers);
     const auto sizes = make<BWArray>();
@@ -62,7 +73,8 @@ Ref<BWDictionary> LXPlaceWithSides(const Ref<BWDictionary>& place, const Ref<BWD
     sided->set(s.key, sizes);
     // A sign says more than the side on which the file's old place was.
     const bool isOld = side && bwEqual(side.get(), oldSide.get());
-    if (!side || (isNegative && isOld)) sided->set(s.sideKey, isNegative ? s.negative : s.positive);
+    if (!side || (isOld && (isNegative || (s.isAngle && haveSigns))))
+      sided->set(s.sideKey, isNegative ? s.negative : s.positive);
   }
   return sided;
 }

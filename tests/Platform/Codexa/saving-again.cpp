@@ -497,13 +497,27 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
       EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))[key]->description(),
                 (*c.back)[key]->description());
   }
-  // The file's place was in the north.
-  const auto photo = propertiesOfPhoto(false);
-  const auto moved = as<BWDictionary>(as<BWDictionary>((*photo)[kLXImagePropertyGPSDictionary])->copy());
-  moved->set("Latitude", -1);
-  photo->set(kLXImagePropertyGPSDictionary, moved);
-  const auto again = savedAgain(kLXImageTypeJPEG, photo, picture());
-  EXPECT_EQ((*as<BWDictionary>((*again)[kLXImagePropertyGPSDictionary]))["LatitudeRef"]->description(), "S");
+  // The file's old place doesn't hold a new one on its side, unless that comes without any sign.
+  const struct {
+    const char *oldSides, *newSides;
+    double latitude, longitude;
+  } moves[] = {{"NE", "SE", -1, 2}, {"NW", "SE", -33.86, 151.21}, {"SE", "NW", 51.5, -0.12}, {"SW", "SW", 37.8, 70}};
+  for (const auto& m : moves) {
+    const auto sidesOf = [](const Ref<BWDictionary>& properties) {
+      const auto place = as<BWDictionary>((*properties)[kLXImagePropertyGPSDictionary]);
+      return (*place)["LatitudeRef"]->description() + (*place)["LongitudeRef"]->description();
+    };
+    const Ref<BWDictionary> old{{"Latitude", 10},
+                                {"LatitudeRef", std::string(1, m.oldSides[0])},
+                                {"Longitude", 20},
+                                {"LongitudeRef", std::string(1, m.oldSides[1])}};
+    const auto photo = savedAgain(kLXImageTypeJPEG, {{kLXImagePropertyGPSDictionary, old}}, picture());
+    EXPECT_EQ(sidesOf(photo), m.oldSides);
+    const auto place = as<BWDictionary>((*photo)[kLXImagePropertyGPSDictionary]);
+    place->set("Latitude", m.latitude);
+    place->set("Longitude", m.longitude);
+    EXPECT_EQ(sidesOf(savedAgain(kLXImageTypeJPEG, photo, picture())), m.newSides);
+  }
 }
 
 // Callers have them from forms, other programs and the printouts of this one.
@@ -825,6 +839,21 @@ TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
   EXPECT_EQ(names(picture(8)), "GPSLatitude LensFreeText Make ");
   as<BWDictionary>((*properties)[kLXImagePropertyGPSDictionary])->set("LatitudeRef", "S");
   EXPECT_EQ(names(picture(8)), "LensFreeText Make ");
+}
+
+// Of a photo for print that goes to the web.
+TEST(SavingAgain, XMPTellsOfTheColorsThatTheFileHas) {
+  const auto told = [](const char* space, const char* mode, const char* profile) {
+    const auto xmp = LXImageMetadataCreateWithValues("http://ns.adobe.com/photoshop/1.0/", "photoshop",
+                                                     {{"ColorMode", mode}, {"ICCProfile", profile}, {"City", "Ulm"}});
+    const auto again = savedAgain(kLXImageTypeJPEG, {{kLXImagePropertyMetadata, xmp}}, picture(16, space));
+    std::string all;
+    for (auto& t : as<LXImageMetadata>((*again)[kLXImagePropertyMetadata])->tags()) all += t->name() + " ";
+    return all;
+  };
+  EXPECT_EQ(told(kLXColorSpaceAdobeRGB1998, "3", "Adobe RGB (1998)"), "ColorMode ICCProfile City ");
+  EXPECT_EQ(told(kLXColorSpaceSRGB, "3", "Adobe RGB (1998)"), "ColorMode City ");
+  EXPECT_EQ(told(kLXColorSpaceSRGB, "4", "Coated FOGRA39"), "City ");
 }
 
 // Some programs turn a picture by its XMP where no tag tells how it lies.
