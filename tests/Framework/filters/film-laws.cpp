@@ -109,6 +109,19 @@ TEST_P(FilmLaws, StandBesideColorsThatAreCroppedAsBesideEndlessOnes) {
   });
 }
 
+// Or it is compressed again, and what has just become white is gray.
+TEST_P(FilmLaws, LeaveFilmsThatWereDimmedAsDim) {
+  forEachFilm([&](const auto& make, const std::string& key, int) {
+    const auto filter = make();
+    const auto light = [&](const Ref<VLImage>& image) {
+      filter->setValue(image, key);
+      return filter->outputImage()->_light();
+    };
+    const auto dimmed = film()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -2}});
+    if (light(film()) == film()->_light()) EXPECT_LE(light(dimmed), dimmed->_light() * 1.01f);
+  });
+}
+
 // Whatever fades: what the filter does, the film before it, or a picture that hides it.
 TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
   if (GetParam() == "VLDocumentEnhancer") return;  // any amount but 0 makes paper of the picture
