@@ -15,7 +15,7 @@ class VLFilterShape : public BWObject {
   Ref<VLFilterShape> unionWithRect(const LXRect&) const;
   Ref<VLFilterShape> intersectWithRect(const LXRect&) const;
   Ref<VLFilterShape> insetByX(int dx, int dy) const;  // negative values grow it
-  // The whole pixels that the transformed shape touches or, with `interior`, those that it covers.
+  // The whole pixels that the bounds of the transformed shape touch or, with `interior`, cover.
   Ref<VLFilterShape> transformBy(const LXAffineTransform&, bool interior) const;
 
   static std::string extentText(const LXRect&);  // "[infinite]", "[empty]" or "[x y width height]"

@@ -94,7 +94,7 @@ void Parser::expect(std::string_view text) {
 }
 
 std::string_view Parser::expectName(const char* what) {
-  if (peek().kind != Token::Kind::Name || typeNamed(peek().text)) failExpected(what);
+  if (peek().kind != Token::Kind::Name || typeNamed(peek().text) || at("true") || at("false")) failExpected(what);
   return tokens_[next_++].text;
 }
 

@@ -28,6 +28,8 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
   if ((!cropper || cropFirst) && !describable) return nullptr;
   LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
                        : LXRectIntersection(LXRectApplyAffineTransform(extent, t), kept);
+  // From the picture's own corner to that of the crop.
+  t = LXAffineTransformConcat(LXAffineTransformMakeTranslation(extent.x, extent.y), t);
   t.tx -= r.x;
   t.ty -= r.y;
   const LXAffineTransform back = LXAffineTransformInvert(t);
@@ -129,7 +131,8 @@ bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   const LXAffineTransform toCrop = LXAffineTransformInvert(m);
   const LXPoint a = LXPointApplyAffineTransform(p0, toCrop), b = LXPointApplyAffineTransform(s, toCrop);
 
-  affine->setValue(VLObjectFromTransform(toCrop), kVLInputTransformKey);
+  const LXAffineTransform toCorner = LXAffineTransformMakeTranslation(-extent.x, -extent.y);
+  affine->setValue(VLObjectFromTransform(LXAffineTransformConcat(toCorner, toCrop)), kVLInputTransformKey);
   cropper->setValue(VLVector::vectorWithX(0, 0, std::fabs(b.x - a.x), std::fabs(a.y - b.y)), "inputRectangle");
   filters.push_back(affine);
   filters.push_back(cropper);

@@ -492,6 +492,32 @@ TEST(StoredFilter, DescribesTheCropOfAPhoto) {
   EXPECT_EQ(turnedBy(45)->count(), 0u);
 }
 
+// Other programs know the part of the picture alone, not where it lay, and theirs is read likewise.
+TEST(StoredFilter, DescribesTheSameCropWhereverThePhotoLies) {
+  for (const LXPoint at : {LXPoint{0, 0}, LXPoint{100, 50}, LXPoint{-30, 20}})
+    for (const double angle : {0.0, 0.1}) {
+      const auto photo = VL::testPicture()->imageByApplyingTransform(LXAffineTransformMakeTranslation(at.x, at.y));
+      const LXAffineTransform turn =
+          LXAffineTransformConcat(LXAffineTransformMakeTranslation(-at.x, -at.y), LXAffineTransformMakeRotation(angle));
+      const auto turned = VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", turn}});
+      const auto crop = VLFilter::filterWithName("VLCrop", {{"inputRectangle", LXRect{8, 12, 40, 24}}});
+      const auto foreign = make<BWArray>();
+      for (const auto& p : *VLFilter::_propertyArrayFromFilters({turned, crop}, photo->extent()))
+        if (as<LXImageMetadataTag>(p)->space() == kCameraRawSpace) foreign->push_back(p);
+      EXPECT_NEAR(metadataPropertyArrayGetDouble(foreign, kCameraRawSpace, "CropBottom").value_or(0),
+                  1 - (12 * std::cos(angle) - 48 * std::sin(angle)) / 48, 1e-5);
+
+      auto cropped = photo;
+      for (const auto& f : VLFilter::_filterArrayFromProperties(foreign, photo->extent())) {
+        f->setValue(cropped, "inputImage");
+        cropped = f->outputImage();
+      }
+      const auto expected = photo->imageByApplyingTransform(turn)->imageByApplyingTransform({1, 0, 0, 1, -8, -12});
+      const LXRect inside{2, 2, 36, 20};
+      EXPECT_EQ(VL::differences(VL::rendered(cropped, inside), VL::rendered(expected, inside)).first, "");
+    }
+}
+
 // Exposure, then inversion, with the amount and the image as inputs of the whole.
 Ref<VLFilterGenerator> negative() {
   const auto generator = make<VLFilterGenerator>();

@@ -47,6 +47,7 @@ kernel vec4 halfGood(__sample s) { if (s.a > 0.5) return s; }
 kernel vec4 endless(__sample s) { return endless(s); }
 kernel vec3 wrongResult(__sample s) { for (int i = 0; i < 3; i++) { s += float(i); } break; @ return s.rgb; }
 kernel vec4 twiceNamed(__sample s, float s) { return vec4(s); }
+kernel vec4 namedLikeAValue(__sample s) { float true = s.r; return s; }
 )");
   EXPECT_EQ(messages(c),
             "1:16 these are not the components of 'vec3'\n"
@@ -60,7 +61,8 @@ kernel vec4 twiceNamed(__sample s, float s) { return vec4(s); }
             "15:13 a kernel returns vec4, hvec4 or vec2\n"
             "15:86 'break' outside a loop\n"
             "15:93 expected an expression before '@'\n"
-            "16:42 redefinition of 's'\n");
+            "16:42 redefinition of 's'\n"
+            "17:49 expected a name before 'true'\n");
   std::string kernels;
   for (const Function* f : c.program().kernels()) kernels += f->name + " ";
   EXPECT_EQ(kernels, "good halfGood ");
