@@ -255,17 +255,20 @@ class QKBImageMapSmoothing : public QKBUnaryImageKernel {
 };
 
 // White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the
-// high threshold; and from there a pixel further with each pass, where it reaches the low one.
+// high threshold; and from there a pixel further with each pass, where it reaches the low one. Perceptual gradients are
+// those of the colours with the sRGB curve.
 class QKBImageCannyEdges : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageCannyEdges)
  public:
   static constexpr uint32_t kMostPasses = 32;
   static constexpr uint32_t reachForPasses(uint32_t passes) { return passes + 2; }
-  static Ref<QKBImageCannyEdges> withDevice(const Ref<QRNDevice>&, float low, float high, uint32_t passes);
+  static Ref<QKBImageCannyEdges> withDevice(const Ref<QRNDevice>&, float low, float high, uint32_t passes,
+                                            bool perceptual);
 
  private:
   float low_ = 0, high_ = 0;
   uint32_t passes_ = 0;
+  bool perceptual_ = false;
 };
 
 // Each component by itself: the maximum where it is above the threshold, else 0; or the other way round.

@@ -23,6 +23,9 @@ class VLBlurProcessor final : public RowProcessor {
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
     return readByBlur(r, sigmaOf(*arguments));
   }
+  VLFormat outputFormat(const Ref<BWDictionary>& arguments) const override {
+    return (*arguments)["floats"]->boolValue() ? kVLFormatRGBAf : 0;
+  }
   bool canReduceOutputChannels() const override { return true; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     return bwFormat("VLBlurProcessor-%@", (*arguments)["sigma"]);
@@ -126,11 +129,11 @@ bool takesTwoPasses(int width, int height) { return std::min(width, height) > 1 
 
 }  // namespace
 
-Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXRect& extent) {
+Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXRect& extent, bool inFloats) {
   if (!(sigma >= 0 && sigma <= QKBImageGaussianBlur::kMostSigma)) return nullptr;
   // Renders ask for a pixel more than an extent has and count on its being clear, which the end of a blur is not.
   return VLBlurProcessor::shared()
-      .applyWithExtent(LXRectInset(extent, -1, -1), {image}, {{"sigma", sigma}})
+      .applyWithExtent(LXRectInset(extent, -1, -1), {image}, {{"sigma", sigma}, {"floats", inFloats}})
       ->imageByCroppingToRect(extent);
 }
 

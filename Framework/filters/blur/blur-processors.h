@@ -5,7 +5,7 @@
 // Up to this sigma a Gaussian blur is a convolution with one matrix, whose weights differ a little from the bank's.
 inline constexpr double kWidestGaussianMatrix = 1.12;
 
-Ref<VLImage> bankGaussianBlur(const Ref<VLImage>&, double sigma, const LXRect& extent);
+Ref<VLImage> bankGaussianBlur(const Ref<VLImage>&, double sigma, const LXRect& extent, bool inFloats);
 Ref<VLImage> bankUnsharpMask(const Ref<VLImage>&, double sigma, double intensity);
 // The weights run by rows, from the top left.
 Ref<VLImage> bankConvolution(const Ref<VLImage>&, int width, int height, double bias, const Ref<VLVector>& weights);

@@ -22,7 +22,7 @@ struct Reduction {
 constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, 4, &QKBGaussianSteps::quarterings},
                                      {VL::_gaussianReduce2, 2, 4, 3, &QKBGaussianSteps::halvings}};
 
-Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizontal) {
+Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizontal, const Ref<BWDictionary>& options) {
   const double sx = horizontal ? r.factor : 1, sy = horizontal ? 1 : r.factor;
   const double gx = horizontal ? r.reach : 0, gy = horizontal ? 0 : r.reach;
   const Region region = [=](int, const LXRect& d) {
@@ -33,33 +33,35 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizon
       VL::host().current
           ? larger.inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001)
           : larger.scale(1 / sx, 1 / sy).inset(horizontal ? -r.oldMargin : 0, horizontal ? 0 : -r.oldMargin);
-  return kernelImage(r.kernel, extent, region, {image, vec(sx, sy, horizontal, !horizontal)});
+  return kernelImage(r.kernel, extent, region, {image, vec(sx, sy, horizontal, !horizontal)}, options);
 }
 
-Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double sigmaY) {
+Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double sigmaY, bool inFloats) {
+  const Ref<BWDictionary> options = inFloats ? BWDictionary::of({{kVLKernelOutputFormat, kVLFormatRGBAf}}) : nullptr;
   const bool shrinks = std::max(sigmaX, sigmaY) >= QKBGaussianSteps::kWide;
   const QKBGaussianSteps x(sigmaX, shrinks), y(sigmaY, shrinks);
   Ref<VLImage> image = source->imageBySamplingLinear();
   for (const Reduction& r : kReductions)
     for (int i = 0; i < std::max(x.*r.count, y.*r.count); ++i) {
-      if (i < x.*r.count) image = reduced(image, r, true);
-      if (i < y.*r.count) image = reduced(image, r, false);
+      if (i < x.*r.count) image = reduced(image, r, true, options);
+      if (i < y.*r.count) image = reduced(image, r, false, options);
     }
-  for (int i = 0; i < x.passes; ++i) image = gaussianPass(image, x, true);
-  for (int i = 0; i < y.passes; ++i) image = gaussianPass(image, y, false);
+  for (int i = 0; i < x.passes; ++i) image = gaussianPass(image, x, true, options);
+  for (int i = 0; i < y.passes; ++i) image = gaussianPass(image, y, false, options);
   image = splineEnlarged(image, x.factor, y.factor);
   if (!VL::host().current) return image;
   return image->imageByCroppingToRect(
       VL::Rectangle(source->extent()).inset(-3 * sigmaX, -3 * sigmaY).integralize(0.0001));
 }
 
-Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY) {
+Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY, bool inFloats = false) {
   constexpr double kMost = 10000, kAlike = 1.01;
   sigmaX = sigmaX < kMost ? std::max(sigmaX, 0.0) : kMost;  // also for what is not a number
   sigmaY = sigmaY < kMost ? std::max(sigmaY, 0.0) : kMost;
-  const Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY);
+  const Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY, inFloats);
   if (!(std::max(sigmaX, sigmaY) <= kAlike * std::min(sigmaX, sigmaY))) return image;
-  return withBankForm(image, [&] { return bankGaussianBlur(source, (sigmaX + sigmaY) / 2, image->extent()); });
+  return withBankForm(image,
+                      [&] { return bankGaussianBlur(source, (sigmaX + sigmaY) / 2, image->extent(), inFloats); });
 }
 
 // Narrow blurs as one matrix: the mass of the normal distribution over each pixel.
@@ -114,3 +116,8 @@ class VLGaussianBlurXY final : public VLFilter {
 };
 
 }  // namespace
+
+Ref<VLImage> gaussianBlurInFloats(const Ref<VLImage>& image, double sigma) {
+  return sigma <= kWidestGaussianMatrix ? image->imageByApplyingGaussianBlurWithSigma(sigma)
+                                        : blurImage(image, sigma, sigma, true);
+}

@@ -26,7 +26,8 @@ struct Pairs {
 
 }  // namespace
 
-Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& steps, bool horizontal) {
+Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& steps, bool horizontal,
+                          const Ref<BWDictionary>& options) {
   const auto& t = steps.taps;
   int reach = steps.reach;
   const auto pass = [&](const VL::GeneralKernel& kernel, const Arguments& arguments) {
@@ -34,7 +35,7 @@ Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& ste
     const Region region = [=](int, const LXRect& r) {
       return LXRectIsEmpty(r) ? r : LXRectIntegral(LXRectInset(r, -dx, -dy));
     };
-    return kernelImage(kernel, LXRectInset(image->extent(), -dx, -dy), region, arguments);
+    return kernelImage(kernel, LXRectInset(image->extent(), -dx, -dy), region, arguments, options);
   };
 
   if (VL::host().current) {

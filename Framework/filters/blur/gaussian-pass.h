@@ -3,4 +3,8 @@
 #include "Quarn/Bank/GaussianSteps.h"
 #include "filters/filter-kit.h"
 
-Ref<VLImage> gaussianPass(const Ref<VLImage>&, const QKBGaussianSteps&, bool horizontal);
+Ref<VLImage> gaussianPass(const Ref<VLImage>&, const QKBGaussianSteps&, bool horizontal,
+                          const Ref<BWDictionary>& options = nullptr);
+
+// The whole blur, for those that compare neighbours, which half floats would round to the same number.
+Ref<VLImage> gaussianBlurInFloats(const Ref<VLImage>&, double sigma);

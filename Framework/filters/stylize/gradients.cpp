@@ -1,5 +1,6 @@
 // How fast and in which direction a picture changes, and the lines along which it changes the most.
 #include "filters/bank-processor.h"
+#include "filters/blur/gaussian-pass.h"
 #include "filters/blur/own-edge.h"
 #include "filters/color/known-headroom.h"
 #include "filters/stylize/gradients.vlkl.h"
@@ -44,7 +45,7 @@ class VLCannyProcessor final : public RowProcessor {
  private:
   Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
     return QKBImageCannyEdges::withDevice(device, arguments["low"]->floatValue(), arguments["high"]->floatValue(),
-                                          arguments["passes"]->intValue());
+                                          arguments["passes"]->intValue(), arguments["perceptual"]->boolValue());
   }
 };
 
@@ -66,9 +67,12 @@ class VLCannyEdgeDetector final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    auto smooth =
-        inputImage->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(inputGaussianSigma->floatValue());
-    if (inputPerceptual->boolValue()) smooth = smooth->_imageByApplyingSRGBCurve(true);
+    const auto clamped = inputImage->imageByClampingToExtent();
+    const auto blurred = gaussianBlurInFloats(clamped, inputGaussianSigma->floatValue());
+    const bool perceptual = inputPerceptual->boolValue();
+    // In floats: half floats give neighbours the same gradient, and the edge between them is drawn twice.
+    const auto smooth = kernelImage(VL::_cannyInFloats, LXRectInfinite,
+                                    {perceptual ? blurred->_imageByApplyingSRGBCurve(true) : blurred});
     const auto ridges = stencil(VL::_maxGradOnly, 1, stencil(VL::_sobel_m, 1, smooth));
     if (!ridges) return nullptr;
 
@@ -81,8 +85,10 @@ class VLCannyEdgeDetector final : public VLFilter {
     const auto lines =
         kernelImage(VL::_cannyFinal, LXRectInfinite, {edges}, upToWhite())->_imageByRenderingToIntermediate();
     const auto byBank = [&] {
-      return VLCannyProcessor::shared().applyWithExtent(LXRectInfinite, {smooth},
-                                                        {{"low", low}, {"high", high}, {"passes", passes}});
+      const bool hasCurve = perceptual && blurred == clamped;  // often that of the source itself
+      return VLCannyProcessor::shared().applyWithExtent(
+          LXRectInfinite, {hasCurve ? smooth : blurred},
+          {{"low", low}, {"high", high}, {"passes", passes}, {"perceptual", perceptual && !hasCurve}});
     };
     return endingLike(inputImage, withBankForm(lines, byBank));
   }

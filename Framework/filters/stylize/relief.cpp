@@ -1,6 +1,7 @@
 // A shape as a raised surface: its heights from a mask, and the light on such heights.
 #include <cmath>
 
+#include "filters/blur/gaussian-pass.h"
 #include "filters/blur/own-edge.h"
 #include "filters/blur/reach.h"
 #include "filters/filter-kit.h"
@@ -21,9 +22,8 @@ class VLHeightFieldFromMask final : public VLFilter {
     // Each blur smooths the step that the cut before it has left at the edge.
     Ref<VLImage> field = inputImage;
     for (double sigma = radius; sigma >= 1; sigma /= 2)
-      field = VLBlendKernel::componentMultiply()->applyWithForeground(
-          inputImage, field->imageByApplyingGaussianBlurWithSigma(sigma));
-    return kernelImage(VL::_resetalpha, inputImage->extent(), {field, inputImage});
+      field = kernelImage(VL::_heightfield, inputImage->extent(), {inputImage, gaussianBlurInFloats(field, sigma)});
+    return field;
   }
 };
 

@@ -110,7 +110,7 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
 
   // Canny's steps. Their rows hold planes of single numbers, `stride` apart; those that take three rows make the middle
   // one, from its second number on.
-  void (*split)(const float* in, uint32_t count, uint32_t stride, float* planes);
+  void (*split)(const float* in, uint32_t count, uint32_t stride, bool perceptual, float* planes);
   // Of the component that changes the most: the squared length, x and y.
   void (*gradients)(const float* const* rows, uint32_t count, uint32_t stride, float* out);
   // Weak and strong edges, where gradients are longer than those before and behind them, and than the thresholds.

@@ -9,15 +9,15 @@ using namespace quarn;
 BW_CLASS_IMPLEMENT(QKBImageCannyEdges, QKBUnaryImageKernel)
 
 Ref<QKBImageCannyEdges> QKBImageCannyEdges::withDevice(const Ref<QRNDevice>& device, float low, float high,
-                                                       uint32_t passes) {
+                                                       uint32_t passes, bool perceptual) {
   if (!device || passes > kMostPasses) return nullptr;
   auto k = make<QKBImageCannyEdges>();
-  k->low_ = low, k->high_ = high, k->passes_ = passes;
+  k->low_ = low, k->high_ = high, k->passes_ = passes, k->perceptual_ = perceptual;
   return k;
 }
 
 QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
-  return [low = low_, high = high_, passes = passes_](const Job& j) {
+  return [low = low_, high = high_, passes = passes_, perceptual = perceptual_](const Job& j) {
     const auto& f = bankFunctions();
     const uint32_t reach = reachForPasses(passes);
     eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
@@ -35,7 +35,7 @@ QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
       const Reader<> read(j.source, tile.x - reach, widest);
       steps.emplace_back(widest, 3, [&](int64_t y, float* row) {
         read.ahead(y, pixels[0]);
-        f.split(pixels[0], widest, stride, row);
+        f.split(pixels[0], widest, stride, perceptual, row);
       });
       then([&](auto rows, uint32_t count, float* out) { f.gradients(rows, count, stride, out); });
       then([&](auto rows, uint32_t count, float* out) { f.ridges(rows, count, stride, low, high, out); });

@@ -94,6 +94,28 @@ TEST(Canny, DrawsOneThinLineAlongAnEdge) {
   }
 }
 
+// Half floats can't tell the gradients of neighbours apart in a soft picture.
+TEST(Canny, DrawsEachEdgeOnceWhateverTheWorkingFormat) {
+  constexpr LXRect kWaves{0, 0, 150, 110};
+  const auto waves = picture(150, 110, [](int x, int y) {
+    return gray(0.25f + 0.12f * std::sin(x * 0.05f + y * 0.03f) + 0.1f * std::cos(y * 0.08f - x * 0.02f));
+  });
+  for (const double sigma : {0.0, 1.6, 5.0})
+    for (const bool perceptual : {false, true}) {
+      const auto edges = waves->imageByApplyingFilter("VLCannyEdgeDetector",
+                                                      {{"inputGaussianSigma", sigma}, {"inputPerceptual", perceptual}});
+      const auto length = [&](Renderer renderer, PixelFormat working) {
+        return double(
+            differences(rendered(renderer, edges, kWaves, working), [](int, int) { return gray(0); }, 0).count);
+      };
+      const double expected = length(Renderer::Software, kVLFormatRGBAf);
+      EXPECT_GT(expected, 200);
+      for (const Renderer renderer : kRenderers)
+        EXPECT_NEAR(length(renderer, kVLFormatRGBAh), expected, expected * 0.04)
+            << nameOf(renderer) << " sigma " << sigma << (perceptual ? " perceptual" : "");
+    }
+}
+
 // The pixels on its two sides have the same gradient.
 TEST(Canny, FindsAPerfectStep) {
   const auto step = picture(kWidth, kHeight, [](int x, int) { return gray(x >= 20); });

@@ -187,6 +187,23 @@ TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
   EXPECT_FALSE(filtered("VLShadedMaterial", nullptr));
 }
 
+// On a wide slope, whose heights hardly differ from pixel to pixel.
+TEST(Stylize, ShadedHeightFieldsAreAsSmoothAsTheirMasks) {
+  const auto mask = picture(
+      200, 200, [](int x, int y) { return std::hypot(x - 99.5, y - 99.5) < 90 ? vec4{1, 1, 1, 1} : vec4{0, 0, 0, 1}; });
+  const auto shades = picture(200, 1, [](int x, int) { return vec4{(x + 0.5f) / 200, 0, 0, 1}; });
+  const auto shaded =
+      mask->imageByApplyingFilter("VLHeightFieldFromMask", {{"inputRadius", 60}})
+          ->imageByApplyingFilter("VLShadedMaterial", {{"inputShadingImage", shades}, {"inputScale", 150}});
+  for (const Renderer renderer : kRenderers) {
+    const Picture p = rendered(renderer, shaded, {60, 100, 80, 1});
+    float roughness = 0;
+    for (int x = 61; x < 139; x++)
+      roughness = std::max(roughness, std::fabs(p.at(x - 1, 100).x - 2 * p.at(x, 100).x + p.at(x + 1, 100).x));
+    EXPECT_LT(roughness, 4e-3f) << nameOf(renderer);
+  }
+}
+
 TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
   const auto lit = [](const Ref<VLVector>& aim, double height = 6) {
     return filtered("VLSpotLight", {{"inputLightPosition", VLVector::vectorWithX(20, 30, height)},
