@@ -288,9 +288,11 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
-  // In faces without colour only the tint itself counts. No catch-light is as wide as a pupil in the dark.
+  // In faces without colour only the tint itself counts.
   constexpr double kWidePupil = 4.3;
-  disc.isPale = tint - lightsGreen > -0.22 || (tint > -0.48 && disc.radius < kWidePupil);
+  const bool isPaleBesideSkin = tint - lightsGreen > -0.22;
+  disc.isPale = isPaleBesideSkin || tint > -0.48;
+  disc.mayReflect = isPaleBesideSkin || (disc.isPale && disc.radius < kWidePupil);
   disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
   disc.brightest = pixelsOfPupil(eye, plane, beyond, disc, 0.1);
   disc.whole = wholePupil(eye, disc, tint, ways);
