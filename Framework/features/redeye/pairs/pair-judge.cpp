@@ -134,7 +134,16 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     if (change) confirmations[side] = confirmationBy(pair.repairs[side]);
     areWhite &= change && isWhitePupil(change, view.pixels);
   }
-  const std::array<RedDisc, 2> discs = redDiscsOf({&views[0].pixels, &views[1].pixels}, changes, confirmations);
+  std::array<RedDisc, 2> discs = redDiscsOf({&views[0].pixels, &views[1].pixels}, changes, confirmations);
+  // Paint on the skin can be as red and round as a pupil, but no pupil lies above or below the lids. Points that are
+  // handed over may be that far off.
+  constexpr double kHalfOpening = 6;
+  if (repairs.knowLids && pair.places[0] && pair.places[1]) {
+    const LXPoint across = HullEngine::unit(*pair.places[1] - *pair.places[0]);
+    for (RedDisc& disc : discs)
+      if (std::abs(HullEngine::cross(across, disc.center - kMiddle)) > kHalfOpening)
+        disc.certainty = std::min(disc.certainty, 0.0);
+  }
 
   constexpr double kClose = 3, kPassable = 12, kLastResort = 1000;  // misfits
   const std::array<bool, 2> areRed = redPupilsOf(discs);

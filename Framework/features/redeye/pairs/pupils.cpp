@@ -123,10 +123,10 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
   if (other.certainty > kBoth) {
-    const bool areRed = !red.isPale || !other.isPale;
+    const bool areRed = !red.mayReflect || !other.mayReflect;
     return {areRed, areRed};
   }
-  if (red.isPale || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
+  if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
     return {};
   return {redder == 0, redder == 1};
 }

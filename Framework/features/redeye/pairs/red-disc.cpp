@@ -283,13 +283,16 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   if (isPurple(color, usual) ||
       isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
     certainty = -HUGE_VAL;
-  // In faces without colour only the tint itself counts.
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
-  const bool isPale = tint > -0.48 || tint - lightsGreen > -0.22;
-  RedDisc disc{best.center, best.radius, color, certainty, isPale};
+  RedDisc disc{best.center, best.radius, color, certainty};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
+  // In faces without colour only the tint itself counts.
+  constexpr double kWidePupil = 4.3;
+  const bool isPaleBesideSkin = tint - lightsGreen > -0.22;
+  disc.isPale = isPaleBesideSkin || tint > -0.48;
+  disc.mayReflect = isPaleBesideSkin || (disc.isPale && disc.radius < kWidePupil);
   disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
   disc.brightest = pixelsOfPupil(eye, plane, beyond, disc, 0.1);
   disc.whole = wholePupil(eye, disc, tint, ways);

@@ -12,6 +12,7 @@ struct RedDisc {
   MeanColor color;
   double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
   bool isPale = false;           // as a reflection may be
+  bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it
   Points pupil;                  // as far as that is red
   Points brightest;              // the same without what may be a brown iris

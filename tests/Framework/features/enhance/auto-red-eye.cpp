@@ -105,6 +105,21 @@ TEST(AutoRedEye, LeavesTheRedEdgesOfLids) {
     }
 }
 
+TEST(AutoRedEye, LeavesRedMarksBelowHealthyEyes) {
+  for (const double iod : {75, 160})
+    for (const double below : {0.12, 0.14}) {
+      DrawnFace face = drawFace(iod);
+      FaceRecord marks = face.record;
+      for (EyeLandmarks* eye : {&marks.leftEye, &marks.rightEye}) {
+        eye->center.y += below * iod;
+        for (LXPoint& p : eye->contour) p.y += below * iod;
+      }
+      paintRedEyes(face.photo, marks, {0.07});
+      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record))))
+          << iod << " " << below;
+    }
+}
+
 TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
   const auto one = usualFace().photo.image()->imageByCompositingOverImage(VLImage::grayImage());
   const auto group = one->imageByCroppingToRect({-3000, -2000, 6000, 4500});

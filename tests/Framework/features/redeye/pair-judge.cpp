@@ -71,6 +71,18 @@ TEST(PairJudge, CoversPupilsOfAnyWidth) {
     }
 }
 
+// In cold light both can have the same colour.
+TEST(PairJudge, TellsPalePupilsFromReflectionsByTheirWidth) {
+  for (const double iod : {70, 120})
+    for (const auto& [diameter, repairs] : {std::pair{0.13, 2u}, {0.07, 0u}}) {
+      DrawnFace face = drawFace(iod);
+      for (size_t i = 0; i < face.photo.bytes.size(); i += 4) face.photo.bytes[i] = uint8_t(face.photo.bytes[i] * 0.85);
+      paintRedEyes(face.photo, face.record, {diameter, {150, 100, 88}});
+      EXPECT_EQ(settled(face, leftRepairOf(RedEyedFace(iod)), true, Found::Nothing)->count(), repairs)
+          << iod << " " << diameter;
+    }
+}
+
 // A catch-light may hide most of the red, but what can be seen of it must go, and healthy parts stay.
 TEST(PairJudge, TellsRepairsOfWholePupils) {
   struct Case {
