@@ -383,17 +383,44 @@ TEST_P(OnBackend, KeepsIntermediatesInEveryWorkingFormat) {
   }
 }
 
-// Half of black and half of white is half of the light, also where 8 bits hold codes.
-TEST_P(OnBackend, MixesLightInEveryWorkingFormat) {
+inline Ref<VLImage> blackAndWhiteColumns() {
   uint32_t columns[16];
   for (size_t x = 0; x < 16; ++x) columns[x] = x % 2 ? 0xffffffff : 0xff000000;
-  const auto source = VLImage::imageWithBitmapData(BWData::withBytes(columns, sizeof columns), sizeof columns, {16, 1},
-                                                   kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  return VLImage::imageWithBitmapData(BWData::withBytes(columns, sizeof columns), sizeof columns, {16, 1},
+                                      kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+}
+
+// Half of black and half of white is half of the light, also where 8 bits hold codes.
+TEST_P(OnBackend, MixesLightInEveryWorkingFormat) {
+  const auto source = blackAndWhiteColumns();
   const auto between = source->imageByInsertingIntermediate()->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0});
   for (const VL::PixelFormat working : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBAh}) {
     SCOPED_TRACE(VL::name_for_format(working));
     const Pixels got = computed(newContext({{kVLContextWorkingFormat, working}}), between, {1, 0, 15, 1});
     for (size_t x = 0; x < 15; ++x) EXPECT_NEAR(got.at<float>(x, 0)[1], 0.5, 0.01) << x;
+  }
+}
+
+// The same of a mask that a kernel makes in a format of its own, alone and beside another picture.
+TEST_P(OnBackend, MixesLightOfKernelsWithTheirOwnFormats) {
+  const auto source = blackAndWhiteColumns();
+  const auto lighter =
+      VLColorKernel::kernelWithString("kernel vec4 lighter(__sample a, __sample b) { return max(a, 0.5 * b); }");
+  const auto mask =
+      lighter->applyWithExtent(source->extent(), nullptr, {source, source}, {{kVLKernelOutputFormat, kVLFormatR8}});
+  const auto between = VLKernel::kernelWithString(
+      "kernel vec4 between(sampler m) { return sample(m, samplerTransform(m, destCoord() - vec2(0.5, 0.0))); }");
+  const auto beside = VLKernel::kernelWithString(R"(
+    kernel vec4 beside(sampler m, sampler s) {
+      float share = sample(m, samplerTransform(m, destCoord() - vec2(0.5, 0.0))).r;
+      return share * sample(s, samplerTransform(s, destCoord())).aaaa;
+    })");
+  const auto around = [](int, LXRect r) { return LXRectInset(r, -1, 0); };
+  const auto context = newContext();
+  for (const auto& image : {between->applyWithExtent(source->extent(), around, {mask}),
+                            beside->applyWithExtent(source->extent(), around, {mask, source})}) {
+    const Pixels got = computed(context, image, {1, 0, 15, 1});
+    for (size_t x = 0; x < 15; ++x) EXPECT_NEAR(got.at<float>(x, 0)[0], 0.5, 0.01) << x;
   }
 }
 

@@ -23,6 +23,7 @@ struct BackendTraits {
   Stated<bool> linksPrecompiled;       // makes programs of kernels that were compiled for the device before
   Stated<bool> runsNativeKernels;      // has the kernels in the processor's own code
   Stated<bool> swizzlesSamplers;       // of a general kernel, where nothing precompiled reads them
+  Stated<bool> decodesBeforeMixing;    // what a program has encoded, where a kernel reads between its pixels
   // Memory.
   Stated<bool> splitsRegions;            // cuts what it renders where an intermediate would be too large
   Stated<bool> streamsWholePasses;       // one pass from memory to memory is best left in one piece
@@ -44,6 +45,7 @@ inline constexpr BackendTraits kSoftwareTraits{
     .linksPrecompiled = false,
     .runsNativeKernels = true,
     .swizzlesSamplers = false,
+    .decodesBeforeMixing = true,
     .splitsRegions = true,
     .streamsWholePasses = false,
     .readsAlignedRowsInPlace = true,
@@ -62,6 +64,7 @@ inline constexpr BackendTraits kDeviceTraits{
     .linksPrecompiled = true,
     .runsNativeKernels = false,
     .swizzlesSamplers = true,
+    .decodesBeforeMixing = true,
     .splitsRegions = true,
     .streamsWholePasses = true,
     .readsAlignedRowsInPlace = true,
@@ -80,6 +83,7 @@ inline constexpr BackendTraits kOpenCLTraits{
     .linksPrecompiled = false,
     .runsNativeKernels = false,
     .swizzlesSamplers = true,
+    .decodesBeforeMixing = false,
     .splitsRegions = false,
     .streamsWholePasses = false,
     .readsAlignedRowsInPlace = true,
@@ -98,6 +102,7 @@ inline constexpr BackendTraits kOpenGLTraits{
     .linksPrecompiled = false,
     .runsNativeKernels = false,
     .swizzlesSamplers = true,
+    .decodesBeforeMixing = false,
     .splitsRegions = true,
     .streamsWholePasses = false,
     .readsAlignedRowsInPlace = false,

@@ -39,6 +39,13 @@ static uint8_t srgb_mode(const Node& root, PixelFormat f, const Context& context
   return copies_plain_bytes(root) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(f, context);
 }
 
+// The same for what is kept. A kernel's own format may have 8 bits that only a program can encode, and then whoever
+// reads between the pixels, or beside another picture, would take the codes for light.
+static uint8_t kept_srgb_mode(const Node& root, PixelFormat f, const Context& context) {
+  const uint8_t mode = srgb_mode(root, f, context);
+  return mode == kSRGBEncode && !context.traits().decodesBeforeMixing ? static_cast<uint8_t>(kSRGBLinear) : mode;
+}
+
 static PixelFormat intermediate_format(const Node& root, const Context& context) {
   if (const PixelFormat own = root.output_format(); own != kVLFormatNil) return own;
   const int32_t channels = root.output_is_r() ? 1 : root.output_is_rg() ? 2 : 4;
@@ -81,7 +88,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
     d.writtenByProcessor = true;
   } else {
     d.format = intermediate_format(*program.root(), context);
-    d.srgb = srgb_mode(*program.root(), d.format, context);
+    d.srgb = kept_srgb_mode(*program.root(), d.format, context);
   }
 }
 
@@ -105,7 +112,7 @@ bool widen_for_clear_borders(ProgramNode& root, const Context& context) {
     if (!program || program == &root || !loses_its_border(*program)) return;
     IntermediateDescriptor& d = program->descriptor;
     d.format = format_with_channels(d.format, 4);
-    d.srgb = srgb_mode(*program->root(), d.format, context);
+    d.srgb = kept_srgb_mode(*program->root(), d.format, context);
     any = true;
   });
   return any;
