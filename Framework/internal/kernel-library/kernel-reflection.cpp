@@ -115,6 +115,9 @@ Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constant
   }
   const char* functions = library->source().empty() ? nullptr : library->source().c_str();
   auto quarn = std::make_unique<QuarnKernel>(function, library, isStitchable, constants, constantTypes, halves);
+  // A library's text is shared by its kernels, of which it may have thousands.
+  quarn->text = source;
+  if (text) text = quarn->text.c_str();
   if (!text)
     quarn->retyped = [=, record = *this](std::vector<KernelArgumentType> types) mutable {
       record.arguments.types = std::move(types);
@@ -122,13 +125,13 @@ Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constant
     };
   switch (kind) {
     case KernelKind::Warp:
-      return make<PrecompiledKernel<WarpKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
+      return make<PrecompiledKernel<WarpKernel>>(std::move(quarn), n, text, functions, true, arguments, flags,
                                                  returnType, DestCoord::Declared);
     case KernelKind::General:
-      return make<PrecompiledKernel<GeneralKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
+      return make<PrecompiledKernel<GeneralKernel>>(std::move(quarn), n, text, functions, true, arguments, flags,
                                                     returnType, outputFormat, outputSize, DestCoord::Declared);
     default:
-      return make<PrecompiledKernel<ColorKernel>>(std::move(quarn), n, text, functions, false, arguments, flags,
+      return make<PrecompiledKernel<ColorKernel>>(std::move(quarn), n, text, functions, true, arguments, flags,
                                                   returnType, outputFormat, outputSize, hasSampler,
                                                   DestCoord::Declared);
   }

@@ -31,6 +31,7 @@ class QuarnKernel {
   // Another kernel of the same function, whose parameters of four numbers may be the colours of images.
   using Retype = std::function<Ref<const Kernel>(std::vector<KernelArgumentType>)>;
   Retype retyped;
+  std::string text;                                 // in the kernel language, for the kernel to borrow
   bool isFromLibrary(std::string_view list) const;  // whether the text names the file of its library
   uint64_t codeDigest() const;                      // compiles nothing
 

@@ -7,6 +7,7 @@
 #include "Basework/Basework.h"
 #include "core/settings.h"
 #include "kernel-library/compatibility.h"
+#include "kernel-library/kernel-reflection.h"
 
 using namespace VL;
 
@@ -54,6 +55,24 @@ TEST(KernelPool, TranslatesSharedHelpersOnce) {
   EXPECT_EQ(count("[[stitchable]] float4 "), 2);
   EXPECT_EQ(count("twice_f(k_v, _dst)"), 1);
   EXPECT_EQ(KernelPool(BWString::box("float f() { return 1.0; }"), false).quarnSource(), "");
+}
+
+// Which holds all of them: thousands of copies would be gigabytes.
+TEST(KernelPool, KernelsShareTheirTranslation) {
+  Ref<const Kernel> kernels[2];
+  {
+    const KernelPool pool(
+        BWString::box("kernel vec4 a(__sample s) { return s; } kernel vec2 b() { return destCoord(); }"), false);
+    for (int i = 0; i < 2; ++i) {
+      KernelReflection r;
+      ASSERT_TRUE(r.reflect(pool, i));
+      r.take_function(pool);
+      kernels[i] = r.makeKernel();
+    }
+  }
+  EXPECT_EQ(static_cast<const void*>(kernels[0]->quarnSource()), kernels[1]->quarnSource());
+  EXPECT_NE(std::string_view(kernels[1]->quarnSource()).find("destCoord"), std::string_view::npos);
+  EXPECT_NE(std::string_view(kernels[0]->source()).find("vec4 a("), std::string_view::npos);
 }
 
 TEST(Compatibility, RewritesKnownTextsOnly) {
