@@ -68,7 +68,7 @@ velorin_embed(Framework/internal/kernel-library/quarn-prelude.qrn)
 velorin_embed(Framework/internal/kernel-library/quarn-runtime.qrn)
 velorin_embed(Framework/internal/kernel-library/faulty-kernels.plist)
 velorin_layer(Framework/internal/gpu USES ${platform} ${values} ${road} kernel-library)
-velorin_layer(Framework/internal/opencl USES ${platform} ${values} ${road} kernel-library WrapCL WrapGL)
+velorin_layer(Framework/internal/opencl USES ${platform} ${values} ${road} kernel-library Quill WrapCL WrapGL)
 velorin_layer(Framework/internal/opengl USES ${platform} ${values} ${road} kernel-library WrapGL)
 velorin_layer(Framework/internal/graphviz USES ${platform} ${values} ${road} gpu Plotwork Glyphon)
 

@@ -2,10 +2,12 @@
 
 #include <span>
 
+#include "Quill/OpenCLPixels.h"
+
 namespace quill {
 namespace {
 
-#define SAMPLER_OPENCL "read_only image2d_t i, sampler_t s, float4 t0, float4 t1, float4 e"
+#define SAMPLER_OPENCL "global const uchar* i, int4 s, float4 t0, float4 t1, float4 e"
 #define SAMPLER_GLSL "sampler2D i, mat3 t, vec4 e"
 #define SAMPLER_QUARN "texture2d<float> i, sampler s, float4x4 t"
 // Of x, in r; no number beyond 1.
@@ -104,14 +106,13 @@ constexpr Helper kHelpers[] = {
      "@void _write(write_only image2d_t i, float2 point, float4 c) {\n"
      "  const int2 p = convert_int2_sat(point);\n"
      "  if (all(p >= 0 && p < get_image_dim(i))) write_imagef(i, p, c);\n}\n"},
-    {"_texture2D",
-     "@float4 _texture2D(read_only image2d_t i, sampler_t s, float2 p) { return read_imagef(i, s, p); }\n", nullptr,
+    {"_texture2D", "@float4 _texture2D(global const uchar* i, int4 s, float2 p) { return _read(i, s, p); }\n", nullptr,
      "@float4 _texture2D(texture2d<float> i, sampler s, float2 p) { return i.sample(s, p); }\n"},
     // Samplers are read in the coordinates of the picture that is being made: where its pixels lie in memory differs by
     // backend and by tile.
     {"_sample",
      "@float4 _sample(" SAMPLER_OPENCL ", float2 p) {\n"
-     "  return _sampled(read_imagef(i, s, (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), "
+     "  return _sampled(_read(i, s, (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), "
      "t1.xyz))));\n}\n",
      "@vec4 _sample(" SAMPLER_GLSL ", vec2 p) { return _sampled(texture2D(i, (vec3(p, 1.0) * t).xy)); }\n",
      "@float4 _sample(" SAMPLER_QUARN ", float2 p) {\n"
@@ -164,6 +165,7 @@ std::string helperTexts(Target target, const std::set<std::string_view>& names, 
   if (target == Target::OpenCL)
     for (const char* n : {"2", "3", "4"})
       out += "typedef struct { float" + std::string(n) + " c[" + n + "]; } mat" + n + ";\n";
+  if (target == Target::OpenCL && (names.count("_sample") || names.count("_texture2D"))) out += kReadOpenCLPixels;
   if (names.count("_sample")) out += sampledText(target, sampled);
   for (const Helper& h : kHelpers) {
     const char* text = target == Target::OpenCL ? h.openCL : target == Target::GLSL ? h.glsl : h.quarn;

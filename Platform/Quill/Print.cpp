@@ -35,7 +35,7 @@ std::vector<ImagePart> imageParts(const Type& type, Target target) {
   std::vector<ImagePart> parts;
   switch (target) {
     case Target::OpenCL:
-      parts = {{"read_only image2d_t", ""}, {"sampler_t", "_sampler"}};
+      parts = {{"global const uchar*", ""}, {"int4", "_sampler"}};
       if (type.isSampler())
         parts.insert(parts.end(), {{"float4", "_transform0"}, {"float4", "_transform1"}, {"float4", "_extent"}});
       break;

@@ -262,10 +262,10 @@ std::string Synthesis::openCLMain(const std::string& result) const {
   std::string matrices;
   for (const auto& node : graph_.nodes()) {
     const std::string index = std::to_string(node->index);
-    if (node->kind == Kind::Image) header += ", read_only image2d_t _i" + index + ", sampler_t _i" + index + "_sampler";
+    if (node->kind == Kind::Image) header += ", global const uchar* _i" + index + ", int4 _i" + index + "_sampler";
     if (node->kind == Kind::Sampler) {
       const std::string name = "_s" + index;
-      header += ", read_only image2d_t " + name + ", sampler_t " + name + "_sampler, float4 " + name +
+      header += ", global const uchar* " + name + ", int4 " + name + "_sampler, float4 " + name +
                 "_transform0, float4 " + name + "_transform1, float4 " + name + "_extent";
     }
     if (node->kind != Kind::Uniform && node->kind != Kind::Matrix) continue;

@@ -14,8 +14,8 @@ namespace wrapcl {
 // clang-format off
 #define WRAPCL_FUNCTIONS(X) \
   X(GetPlatformIDs) X(GetDeviceIDs) X(GetDeviceInfo) X(CreateContext) X(GetSupportedImageFormats) \
-  X(CreateCommandQueue) X(ReleaseCommandQueue) X(Flush) X(Finish) X(CreateSampler) X(ReleaseSampler) \
-  X(CreateImage) X(ReleaseMemObject) X(CreateProgramWithSource) X(BuildProgram) X(GetProgramBuildInfo) \
+  X(CreateCommandQueue) X(ReleaseCommandQueue) X(Flush) X(Finish) X(CreateBuffer) X(CreateImage) \
+  X(ReleaseMemObject) X(CreateProgramWithSource) X(BuildProgram) X(GetProgramBuildInfo) \
   X(ReleaseProgram) X(CreateKernel) X(ReleaseKernel) X(GetKernelArgInfo) X(GetKernelWorkGroupInfo) X(SetKernelArg) \
   X(EnqueueNDRangeKernel) X(SetEventCallback) X(GetEventProfilingInfo) X(WaitForEvents) X(ReleaseEvent) \
   X(GetMemObjectInfo)
@@ -35,7 +35,6 @@ using DriverUse = BWLibraryUse<class OpenCL>;
 // What is left when the process ends goes with it.
 struct Release {
   void operator()(cl_command_queue o) const { give(o, cl.ReleaseCommandQueue); }
-  void operator()(cl_sampler o) const { give(o, cl.ReleaseSampler); }
   void operator()(cl_mem o) const { give(o, cl.ReleaseMemObject); }
   void operator()(cl_program o) const { give(o, cl.ReleaseProgram); }
   void operator()(cl_kernel o) const { give(o, cl.ReleaseKernel); }

@@ -42,30 +42,38 @@ bool Image::canShow(const Device& device, Format f, cl_mem_flags access) { retur
 
 Image::Image(const Device& device, const Pixels& p, cl_mem_flags access) : pixels_(p) {
   const Format shown = p.format ? shownAs(device, p.format, access) : Format{};
-  if (!shown) {
-    error_ = CL_IMAGE_FORMAT_NOT_SUPPORTED;
+  if (!shown || !p.width || !p.height) {
+    error_ = shown ? CL_INVALID_IMAGE_SIZE : CL_IMAGE_FORMAT_NOT_SUPPORTED;
     return;
   }
-  const size_t pixel = bytesPerPixel(shown);
-  void* memory = p.first;
-  size_t rowBytes = memory ? p.rowBytes : 0;
-  if (memory && (pixel != bytesPerPixel(p.format) || (reinterpret_cast<uintptr_t>(memory) | rowBytes) % pixel)) {
-    copy_.reset(static_cast<uint8_t*>(memory = std::calloc(p.width * p.height, pixel)));
-    copyPixelBytes_ = pixel;
+  const auto allocated = [&](std::unique_ptr<uint8_t, Free>& owner, size_t pixelBytes) {
+    owner.reset(static_cast<uint8_t*>(std::calloc(p.width * p.height, pixelBytes)));
+    if (!owner) error_ = CL_OUT_OF_HOST_MEMORY;
+    return owner.get();
+  };
+  const size_t given = bytesPerPixel(p.format), pixel = bytesPerPixel(shown);
+  if (!pixels_.first) {  // now, so that a lack of it is known before a kernel is to write there
+    pixels_.first = allocated(own_, given);
+    pixels_.rowBytes = p.width * given;
+  }
+  if (!error_ && access != CL_MEM_WRITE_ONLY)
+    memory_.reset(cl.CreateBuffer(device.context, access | CL_MEM_USE_HOST_PTR,
+                                  (p.height - 1) * pixels_.rowBytes + p.width * given, pixels_.first, &error_));
+  if (error_ || access == CL_MEM_READ_ONLY) return;
+
+  void* shownPixels = pixels_.first;
+  size_t rowBytes = pixels_.rowBytes;
+  if (pixel != given || (reinterpret_cast<uintptr_t>(shownPixels) | rowBytes) % pixel) {
+    shownPixels = allocated(copy_, copyPixelBytes_ = pixel);
     rowBytes = p.width * pixel;
-    if (!memory) {
-      error_ = CL_OUT_OF_HOST_MEMORY;
-      return;
-    }
+    if (error_) return;
   }
   const cl_image_format format{shown.order, shown.type};
   const cl_image_desc shape{.image_type = CL_MEM_OBJECT_IMAGE2D,
                             .image_width = p.width,
                             .image_height = p.height,
                             .image_row_pitch = rowBytes};
-  // Memory of its own is asked for now, so that a lack of it is known before a kernel is to write there.
-  const cl_mem_flags source = memory ? CL_MEM_USE_HOST_PTR : CL_MEM_ALLOC_HOST_PTR;
-  image_.reset(cl.CreateImage(device.context, access | source, &format, &shape, memory, &error_));
+  image_.reset(cl.CreateImage(device.context, access | CL_MEM_USE_HOST_PTR, &format, &shape, shownPixels, &error_));
 }
 
 void Image::load() const {

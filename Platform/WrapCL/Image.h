@@ -1,4 +1,4 @@
-// Images of the device. It is the processor, so it reads and writes the memory of others where it is.
+// Pictures for kernels. The device is the processor, so it reads and writes the memory of others where it is.
 #pragma once
 #include <cstdint>
 #include <cstdlib>
@@ -22,11 +22,13 @@ class Image {
   // In memory of its own where the pixels have no address. Otherwise they must stay until no kernel uses the image.
   Image(const Device&, const Pixels&, cl_mem_flags access);
 
-  cl_mem handle() const { return image_.get(); }  // null when it could not be made
+  // What kernels write, or the pixels where they only read; null when it could not be made.
+  cl_mem handle() const { return error_ ? nullptr : image_ ? image_.get() : memory_.get(); }
+  cl_mem memory() const { return memory_.get(); }  // the pixels themselves, for kernels that read them
   cl_int error() const { return error_; }
   const Pixels& pixels() const { return pixels_; }
 
-  // Where the device lacks the pixels' format, or they are not aligned as it needs them, the image is a copy, perhaps
+  // Where the device lacks the pixels' format, or they are not aligned as it needs them, kernels write a copy, perhaps
   // widened to (r, g, 0, 1). These two bring rows from one to the other while no kernel runs; else they do nothing.
   bool isCopy() const { return static_cast<bool>(copy_); }
   void load() const;
@@ -38,9 +40,9 @@ class Image {
   };
 
   Pixels pixels_;
-  std::unique_ptr<uint8_t, Free> copy_;
+  std::unique_ptr<uint8_t, Free> own_, copy_;
   size_t copyPixelBytes_ = 0;
-  Owned<cl_mem> image_;
+  Owned<cl_mem> image_, memory_;
   cl_int error_ = CL_SUCCESS;
 };
 

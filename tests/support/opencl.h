@@ -22,6 +22,23 @@ class OpenCLProgram {
   OpenCLProgram(const OpenCLProgram&) = delete;
   ~OpenCLProgram() { clReleaseProgram(program_); }
 
+  // What a kernel writes to its first parameter, which has four floats for each global number.
+  template <class... A>
+  std::vector<cl_float4> results(const char* name, size_t count, const A&... arguments) const {
+    std::vector<cl_float4> result(count);
+    cl_mem buffer = clCreateBuffer(driver().context, CL_MEM_WRITE_ONLY, count * sizeof result[0], nullptr, nullptr);
+    cl_kernel kernel = clCreateKernel(program_, name, nullptr);
+    cl_uint index = 0;
+    clSetKernelArg(kernel, index++, sizeof buffer, &buffer);
+    (clSetKernelArg(kernel, index++, sizeof arguments, &arguments), ...);
+    EXPECT_EQ(clEnqueueNDRangeKernel(driver().queue, kernel, 1, nullptr, &count, nullptr, 0, nullptr, nullptr),
+              CL_SUCCESS);
+    clEnqueueReadBuffer(driver().queue, buffer, true, 0, count * sizeof result[0], result.data(), 0, nullptr, nullptr);
+    clReleaseKernel(kernel);
+    clReleaseMemObject(buffer);
+    return result;
+  }
+
   // The one pixel of a program whose further arguments are four floats each.
   std::array<float, 4> pixel(const char* name, std::vector<std::array<float, 4>> arguments) const {
     arguments.insert(arguments.begin(), {{0, 0, 1, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}});  // the rectangle and its transform

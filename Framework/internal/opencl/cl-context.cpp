@@ -61,11 +61,6 @@ void CLModernContext::init() {
   queue_.reset(cl.CreateCommandQueue(device_.context, device_.id, CL_QUEUE_PROFILING_ENABLE, &error));
   if (!queue_)
     vl_logger_render().log(BWLog::Error, "Unable to create OpenCL command queue. OpenCL error = %d\n", error);
-  for (const bool linear : {false, true})
-    for (const bool clamped : {false, true})
-      samplers_[linear][clamped].reset(cl.CreateSampler(device_.context, false,
-                                                        clamped ? CL_ADDRESS_CLAMP_TO_EDGE : CL_ADDRESS_CLAMP,
-                                                        linear ? CL_FILTER_LINEAR : CL_FILTER_NEAREST, nullptr));
   if (VL_PRINT_TIME() > 1 || VL_PRINT_TIME() < 0) kernelStats_.emplace();
 }
 
@@ -120,12 +115,12 @@ void CLModernContext::createArguments(const MainProgram&, const ProgramRequest& 
 
 // Halves are floats, three numbers take the room of four, and every matrix that of sixteen.
 size_t CLModernContext::kernel_argument_size(KernelArgumentType t) const {
-  constexpr size_t kImageAndSampler = 16, kMatrix = 64;
+  constexpr size_t kPixelsAndReading = 24, kMatrix = 64;
   switch (t) {
     case kArgument_sample:
-    case kArgument_sampler2D: return kImageAndSampler;
+    case kArgument_sampler2D: return kPixelsAndReading;
     case kArgument_sampler:
-    case kArgument_image_chroma: return Context::kernel_argument_size(t) + kImageAndSampler;
+    case kArgument_image_chroma: return Context::kernel_argument_size(t) + kPixelsAndReading;
     case kArgument_int:
     case kArgument_uint:
     case kArgument_half: return 4;
@@ -154,8 +149,10 @@ size_t CLModernContext::kernel_argument_size(KernelArgumentType t) const {
 bool CLModernContext::bind_intermediate(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
   if (!texture || !kernel_ || !supports_edge_mode(edge)) return false;
   const auto index = static_cast<cl_uint>(argument);
-  return kernel_->set_argument(index, CLImage::of(texture).current()) &&
-         kernel_->set_argument(index + 1, samplers_[sample != SampleMode::Nearest][edge == EdgeMode::Clamp].get());
+  const CLImage& image = CLImage::of(texture);
+  return kernel_->set_argument(index, image.memory()) &&
+         kernel_->set_argument(index + 1,
+                               cl_reading(image.pixels(), sample != SampleMode::Nearest, edge == EdgeMode::Clamp));
 }
 
 bool CLModernContext::bind_source(DeviceTextureManager::Source source, SampleMode sample, EdgeMode edge,

@@ -58,7 +58,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   size_t kernel_argument_size(KernelArgumentType) const override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // Each sets two parameters of the kernel that is being bound: the image and its sampler.
+  // Each sets two parameters of the kernel that is being bound: the pixels, and how they are read.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
   bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t argument,
                     int32_t plane) override;
@@ -97,7 +97,6 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
 
   const wrapcl::Device& device_;
   wrapcl::Owned<cl_command_queue> queue_;
-  wrapcl::Owned<cl_sampler> samplers_[2][2];  // [linear][clamped]
   CLRenderStats stats_;
   std::optional<KernelStats> kernelStats_;  // while times are printed
   CLModernTextureManager textures_;

@@ -25,6 +25,22 @@ wrapcl::Format cl_image_format_for_format(PixelFormat f) {
   return {};
 }
 
+quill::OpenCLPixels cl_reading(const wrapcl::Pixels& p, bool linear, bool clamped) {
+  using P = quill::OpenCLPixels;
+  const P::Channel channel = p.format.type == CL_HALF_FLOAT   ? P::Channel::Half
+                             : p.format.type == CL_FLOAT      ? P::Channel::Float
+                             : p.format.type == CL_UNORM_INT8 ? P::Channel::Byte
+                                                              : P::Channel::Word;
+  const P::Order order = p.format.order == CL_RGBA   ? P::Order::RGBA
+                         : p.format.order == CL_BGRA ? P::Order::BGRA
+                         : p.format.order == CL_R    ? P::Order::R
+                         : p.format.order == CL_RG   ? P::Order::RG
+                                                     : P::Order::A;
+  return {static_cast<int32_t>(p.width), static_cast<int32_t>(p.height), static_cast<int32_t>(p.rowBytes),
+          static_cast<int32_t>(channel) | static_cast<int32_t>(order) * P::kOrder | (linear ? P::kLinear : 0) |
+              (clamped ? P::kClamped : 0)};
+}
+
 PixelFormat cl_intermediate_format(const wrapcl::Device& device, PixelFormat wanted) {
   const auto works = [&](PixelFormat f) {
     const wrapcl::Format format = cl_image_format_for_format(f);

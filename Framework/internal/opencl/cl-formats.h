@@ -1,11 +1,15 @@
 #pragma once
-#include "WrapCL/Driver.h"
+#include "Quill/OpenCLPixels.h"
+#include "WrapCL/Image.h"
 #include "format/pixel-format.h"
 
 namespace VL {
 
 // None for formats that OpenCL has no word for; they are read and written through a substitute.
 wrapcl::Format cl_image_format_for_format(PixelFormat);
+
+// How a kernel reads such pixels.
+quill::OpenCLPixels cl_reading(const wrapcl::Pixels&, bool linear, bool clamped);
 
 // The format in which an intermediate is kept: the one that is wanted, if the device both reads and writes it, or one
 // with more channels.
