@@ -175,10 +175,12 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
     // Cameras put their own name where people expect a caption: beside another text it stays. Alone it would hide the
     // new one from programs that look there first.
     if ((isGone(tag) || (propertyChanged && were[0].empty())) && !tagChanged) old.tags.push_back(s.tag);
-    if (std::ranges::count(were, tag) && were == are) old.properties.emplace_back(kDublinCore, s.property);
+    // A first tag takes the place of what only the others told.
+    if ((tag.empty() || std::ranges::count(were, tag)) && were == are)
+      old.properties.emplace_back(kDublinCore, s.property);
     // The other places can't be seen among the properties.
     const auto isCopy = [&](const std::string& text) {
-      return propertyChanged || isGone(text) || (tagChanged && LXIsCutFrom(text, tag));
+      return propertyChanged || isGone(text) || (tagChanged && (tag.empty() || LXIsCutFrom(text, tag)));
     };
     std::string inWindows = textOf(before.tags.main, s.windowsTag);
     std::erase(inWindows, '\0');  // two bytes a letter

@@ -691,10 +691,15 @@ TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
   };
   constexpr struct {
     const char *inTags, *newInTags, *newInEnglish, *newInGerman, *left;
-  } kCases[] = {{"sea", "sea", "lake", "See", "|lake|"},         {"sea", "lake", "sea", "Meer", "lake||"},
-                {"sea", "sea", "sea", "die See", "sea|sea|sea"}, {"Meer", "Meer", "sea", "See", "|sea|sea"},
-                {"Meer", "Meer", "lake", "Meer", "Meer|lake|"},  {"CAMERA", "CAMERA", "lake", "See", "CAMERA|lake|"},
-                {"sea", "sea", "sea", "Meer", "sea|sea|sea"}};
+  } kCases[] = {{"sea", "sea", "lake", "See", "|lake|"},
+                {"sea", "lake", "sea", "Meer", "lake||"},
+                {"sea", "sea", "sea", "die See", "sea|sea|sea"},
+                {"Meer", "Meer", "sea", "See", "|sea|sea"},
+                {"Meer", "Meer", "lake", "Meer", "Meer|lake|"},
+                {"CAMERA", "CAMERA", "lake", "See", "CAMERA|lake|"},
+                {"sea", "sea", "sea", "Meer", "sea|sea|sea"},
+                {"", "lake", "sea", "Meer", "lake||"},
+                {"", "", "sea", "Meer", "|sea|sea"}};
   for (const auto& c : kCases) {
     auto tags = cameraTags(false);
     const std::string_view inTags(c.inTags);
