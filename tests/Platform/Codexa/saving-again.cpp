@@ -718,6 +718,34 @@ TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
   }
 }
 
+// Catalogues look at their own list first, where the name of somebody who was taken out would still stand.
+TEST(SavingAgain, KeywordsThatWereRemovedAreInNoAlbumEither) {
+  const auto properties = propertiesOfPhoto(false);
+  const auto xmp = [](const std::vector<std::pair<std::string, std::string>>& keywords) {
+    auto tags = LXImageMetadataCreateWithValues(kDublinCore, "dc", keywords)->tags();
+    const std::pair<const char*, const char*> kSpaces[] = {{"http://ns.adobe.com/lightroom/1.0/", "lr"},
+                                                           {"http://www.digikam.org/ns/1.0/", "digiKam"}};
+    tags.push_back(LXImageMetadataCreateWithValues(
+                       kSpaces[0].first, kSpaces[0].second,
+                       {{"hierarchicalSubject[0]", "Family|Eve"}, {"hierarchicalSubject[1]", "Places|Garden"}})
+                       ->tags()[0]);
+    tags.push_back(LXImageMetadataCreateWithValues(kSpaces[1].first, kSpaces[1].second, {{"TagsList[0]", "Family/Eve"}})
+                       ->tags()[0]);
+    return make<LXImageMetadata>(tags);
+  };
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp =
+      xmp({{"subject[0]", "Eve"}, {"subject[1]", "Garden"}});
+  const auto albums = [&](const std::vector<std::pair<std::string, std::string>>& keywords) {
+    properties->set(kLXImagePropertyMetadata, xmp(keywords));
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    return textAt(again, "lr:hierarchicalSubject[0]") + " " + textAt(again, "lr:hierarchicalSubject[1]") + " " +
+           textAt(again, "digiKam:TagsList[0]");
+  };
+  EXPECT_EQ(albums({{"subject[0]", "Garden"}}), "Places|Garden  ");
+  EXPECT_EQ(albums({{"subject[0]", "Garden"}, {"subject[1]", "Sun"}, {"subject[2]", "Eve"}}),
+            "Family|Eve Places|Garden Family/Eve");
+}
+
 TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
   constexpr uint8_t kPressCity = 90;
   const Bytes record{0x1C, 2, kPressCity, 0, 4, 'O', 's', 'l', 'o'};
