@@ -10,6 +10,7 @@
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
+#include "Codexa/Metadata/KeywordPaths.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PicturesInNotes.h"
 #include "Codexa/Metadata/PressProperties.h"
@@ -241,6 +242,7 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
                          ((p.width > p.height && record->width < record->height) ||
                           (p.width < p.height && record->width > record->height));  // to whichever side
   const LXOldTexts old = metadata ? oldTextsOf(p) : LXOldTexts();
+  const LXRemovedKeywords removed(record ? record->xmp : nullptr, metadata);
   LXImageMetadataTag::Children tags;
   const bool liesTheSame = !record || (turn == 1 && hasItsFirstSize(p));
   const auto placed = [&](Ref<LXImageMetadataTag> tag) {
@@ -254,6 +256,8 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
              areMoved = (*p.properties)[kLXImagePropertyIsMovedSinceMetadata]->boolValue();
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
     if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
+    tag = removed.leftOutOf(tag);
+    if (!tag) continue;
     if (liesOverThePicture(*tag)) {
       const bool isRegion = tellsOfRegions(*tag);
       if (marks.has(*tag)) {

@@ -53,15 +53,23 @@ std::string textOf(const LXTagDirectory& tags, uint16_t tag) {
   return LXTextInUTF8({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
-std::string textOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
+// Those of all languages, first the one for readers of any other. A list is one text.
+std::vector<std::string> textsOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
   for (const auto& tag : xmp->tags()) {
     if (tag->space() != space || tag->name() != name) continue;
-    std::vector<std::string> texts{tag->text()};
-    if (tag->isArray()) texts.clear();
-    for (const auto& child : tag->children()) texts.push_back(child->text());
-    return LXJoinedTexts(texts);
+    if (!tag->isArray() && tag->children().empty()) return {tag->text()};
+    const bool inLanguages = tag->kind() == LXImageMetadataTag::Kind::Alternatives;
+    std::vector<std::string> texts;
+    for (const auto& child : tag->children())
+      texts.insert(inLanguages && child->language() == "x-default" ? texts.begin() : texts.end(), child->text());
+    if (!inLanguages || texts.empty()) return {LXJoinedTexts(texts)};
+    return texts;
   }
-  return "";
+  return {""};
+}
+
+std::string textOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
+  return textsOf(xmp, space, name)[0];
 }
 
 // Of 2026:12:27 13:05:00 as of 2026-12-27T13:05:00.25+01:00, without what follows the seconds.
@@ -155,16 +163,25 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
   const bool hasTags = bool(properties[kLXImagePropertyTIFFDictionary]);
   const auto press = LXPressRecordOf(before.resources);
   for (const auto& s : kShared) {
-    const std::string tag = textOf(before.tags.main, s.tag), property = textOf(before.xmp, kDublinCore, s.property);
-    const bool tagChanged = hasTags && tag != textOf(tags.main, s.tag);
-    const bool propertyChanged = xmp && property != textOf(xmp, kDublinCore, s.property);
-    if (!tagChanged && !propertyChanged) continue;
+    const std::string tag = textOf(before.tags.main, s.tag);
+    const auto were = textsOf(before.xmp, kDublinCore, s.property);
+    const auto are = xmp ? textsOf(xmp, kDublinCore, s.property) : were;
+    const bool tagChanged = hasTags && tag != textOf(tags.main, s.tag), propertyChanged = were[0] != are[0];
+    if (!tagChanged && were == are) continue;
+    // A new translation leaves the text itself as it was, and so its copies.
+    const auto isGone = [&](const std::string& text) {
+      return std::ranges::count(were, text) > 0 && std::ranges::count(are, text) == 0;
+    };
     // Cameras put their own name where people expect a caption: beside another text it stays. Alone it would hide the
     // new one from programs that look there first.
-    if ((tag == property || property.empty()) && !tagChanged) old.tags.push_back(s.tag);
-    if (tag == property && !propertyChanged) old.properties.emplace_back(kDublinCore, s.property);
+    if ((isGone(tag) || (propertyChanged && were[0].empty())) && !tagChanged) old.tags.push_back(s.tag);
+    // A first tag takes the place of what only the others told.
+    if ((tag.empty() || std::ranges::count(were, tag)) && were == are)
+      old.properties.emplace_back(kDublinCore, s.property);
     // The other places can't be seen among the properties.
-    const auto isCopy = [&](const std::string& text) { return propertyChanged || LXIsCutFrom(text, tag); };
+    const auto isCopy = [&](const std::string& text) {
+      return propertyChanged || isGone(text) || (tagChanged && (tag.empty() || LXIsCutFrom(text, tag)));
+    };
     std::string inWindows = textOf(before.tags.main, s.windowsTag);
     std::erase(inWindows, '\0');  // two bytes a letter
     if (isCopy(inWindows)) old.tags.push_back(s.windowsTag);

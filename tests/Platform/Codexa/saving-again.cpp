@@ -681,6 +681,71 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
   }
 }
 
+// Of an agency's caption in two languages, the file's other places have one.
+TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
+  const auto caption = [](const char* inEnglish, const char* inGerman) {
+    Tag::Content texts{kDublinCore, "dc", "description", Tag::Kind::Alternatives, "", {}, ""};
+    for (const auto& [language, text] : {std::pair("de", inGerman), std::pair("x-default", inEnglish)})
+      texts.children.push_back(make<Tag>(Tag::Content{kDublinCore, "dc", "", Tag::Kind::Text, text, {}, language}));
+    return make<LXImageMetadata>(Tag::Children{make<Tag>(std::move(texts))});
+  };
+  constexpr struct {
+    const char *inTags, *newInTags, *newInEnglish, *newInGerman, *left;
+  } kCases[] = {{"sea", "sea", "lake", "See", "|lake|"},
+                {"sea", "lake", "sea", "Meer", "lake||"},
+                {"sea", "sea", "sea", "die See", "sea|sea|sea"},
+                {"Meer", "Meer", "sea", "See", "|sea|sea"},
+                {"Meer", "Meer", "lake", "Meer", "Meer|lake|"},
+                {"CAMERA", "CAMERA", "lake", "See", "CAMERA|lake|"},
+                {"sea", "sea", "sea", "Meer", "sea|sea|sea"},
+                {"", "lake", "sea", "Meer", "lake||"},
+                {"", "", "sea", "Meer", "|sea|sea"}};
+  for (const auto& c : kCases) {
+    auto tags = cameraTags(false);
+    const std::string_view inTags(c.inTags);
+    tags.main[0x010E] = {LXTagType::Text, {inTags.begin(), inTags.end() + 1}};
+    const auto properties = propertiesOfPhoto(tags);
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    record->xmp = caption("sea", "Meer");
+    record->resources = LXResourcesWithPressRecord(Bytes{0x1C, 2, 120, 0, 3, 's', 'e', 'a'});
+    properties->set(kLXImagePropertyMetadata, caption(c.newInEnglish, c.newInGerman));
+    as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary])->set("ImageDescription", c.newInTags);
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    const auto tag = as<BWDictionary>((*again)[kLXImagePropertyTIFFDictionary])->valueForKey("ImageDescription");
+    const std::string left = tag->description() + "|" + textAt(again, "dc:description[1]") + "|" +
+                             LXPressTextOf(LXPressRecordOf(recordOf(again).resources), 120);
+    EXPECT_EQ(left, c.left) << c.inTags << " " << c.newInTags << " " << c.newInEnglish << " " << c.newInGerman;
+  }
+}
+
+// Catalogues look at their own list first, where the name of somebody who was taken out would still stand.
+TEST(SavingAgain, KeywordsThatWereRemovedAreInNoAlbumEither) {
+  const auto properties = propertiesOfPhoto(false);
+  const auto xmp = [](const std::vector<std::pair<std::string, std::string>>& keywords) {
+    auto tags = LXImageMetadataCreateWithValues(kDublinCore, "dc", keywords)->tags();
+    const std::pair<const char*, const char*> kSpaces[] = {{"http://ns.adobe.com/lightroom/1.0/", "lr"},
+                                                           {"http://www.digikam.org/ns/1.0/", "digiKam"}};
+    tags.push_back(LXImageMetadataCreateWithValues(
+                       kSpaces[0].first, kSpaces[0].second,
+                       {{"hierarchicalSubject[0]", "Family|Eve"}, {"hierarchicalSubject[1]", "Places|Garden"}})
+                       ->tags()[0]);
+    tags.push_back(LXImageMetadataCreateWithValues(kSpaces[1].first, kSpaces[1].second, {{"TagsList[0]", "Family/Eve"}})
+                       ->tags()[0]);
+    return make<LXImageMetadata>(tags);
+  };
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp =
+      xmp({{"subject[0]", "Eve"}, {"subject[1]", "Garden"}});
+  const auto albums = [&](const std::vector<std::pair<std::string, std::string>>& keywords) {
+    properties->set(kLXImagePropertyMetadata, xmp(keywords));
+    const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
+    return textAt(again, "lr:hierarchicalSubject[0]") + " " + textAt(again, "lr:hierarchicalSubject[1]") + " " +
+           textAt(again, "digiKam:TagsList[0]");
+  };
+  EXPECT_EQ(albums({{"subject[0]", "Garden"}}), "Places|Garden  ");
+  EXPECT_EQ(albums({{"subject[0]", "Garden"}, {"subject[1]", "Sun"}, {"subject[2]", "Eve"}}),
+            "Family|Eve Places|Garden Family/Eve");
+}
+
 TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
   constexpr uint8_t kPressCity = 90;
   const Bytes record{0x1C, 2, kPressCity, 0, 4, 'O', 's', 'l', 'o'};
