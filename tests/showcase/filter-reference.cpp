@@ -189,7 +189,9 @@ on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBTo
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,
 with values of the working space. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
 cameras show. The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and alpha,
-as four `uint32_t`. The alpha of a main colour is its share of the rectangle; its red, green and blue aren't multiplied by that.)"},
+as four `uint32_t`. The alpha of a main colour is its share of the rectangle; its red, green and blue aren't multiplied by that.
+So render the shares without a colour space, and the colours, as sRGB for instance, from the row that `imageBySettingAlphaOneInExtent`
+makes of it: without that step they come out wrong.)"},
 };
 
 struct Chapter {
