@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "Basework/PropertyList.h"
 #include "Basework/XML.h"
@@ -102,6 +103,14 @@ static Ref<BWArray> listOf(const std::string& propertyList) {
       bwPropertyListFromData({reinterpret_cast<const uint8_t*>(propertyList.data()), propertyList.size()}));
 }
 
+// Kernels take floats. Of a number that none can hold they would make infinite pixels, or such that are no numbers.
+static bool isHeldByFloats(double v) { return std::fabs(v) <= std::numeric_limits<float>::max(); }
+static bool isHeldByFloats(const VLVector& v) {
+  for (size_t i = 0; i < v.count(); i++)
+    if (!isHeldByFloats(v.valueAtIndex(i))) return false;
+  return true;
+}
+
 // The text comes from a file, so it makes only filters that are meant to be stored so.
 Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
   const std::string_view name = upTo(text, ',');
@@ -118,12 +127,14 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
     const auto found = std::ranges::find(keys, given, shortInputKey);
     if (value.empty() || value.find('=') != value.npos || found == keys.end()) continue;
     const std::string& key = *found;
+    const auto vector = value.size() > 2 && value.front() == '[' ? VLVector::vectorWithString(value) : nullptr;
+    if (!isHeldByFloats(*vector)) continue;
     if (value == "nil")
       filter->setValue(nullptr, key);
-    else if (value.size() > 2 && value.front() == '[' && key == kVLInputTransformKey)
-      filter->setValue(VLObjectFromTransform(VLVector::vectorWithString(value)->LXAffineTransformValue()), key);
-    else if (value.size() > 2 && value.front() == '[')
-      filter->setValue(VLVector::vectorWithString(value), key);
+    else if (vector && key == kVLInputTransformKey)
+      filter->setValue(VLObjectFromTransform(vector->LXAffineTransformValue()), key);
+    else if (vector)
+      filter->setValue(vector, key);
     else if (value.size() > 2 && value.front() == '"')
       filter->setValue(value.substr(1, value.size() - 2), key);
     else if (value.size() > 1 && value.front() == '\'')
@@ -132,8 +143,8 @@ Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
       filter->setValue(listOf(withoutEscapes(value)), key);
     else if (const auto integer = bwIntegerFromText(value))
       filter->setValue(integer, key);
-    else
-      filter->setValue(bwDoubleFromText(value), key);
+    else if (const double number = bwDoubleFromText(value); isHeldByFloats(number))
+      filter->setValue(number, key);
   }
   return filter;
 }

@@ -23,8 +23,9 @@ class Values {
   }
   int64_t version(const char* path) const { return BWNumber::truncated(bwDoubleFromText(text(path))); }
   // A half ends 16 stops above white. Infinite light would show through whatever lies over it.
+  static constexpr float kMostStops = 16;
   float stops(const std::string& path) const { return inRange(number(path)); }
-  vec3 stopsOfChannels(const char* name) const {
+  vec3 inRangeOfChannels(const char* name) const {
     const vec3 v = channels(name);
     return {inRange(v.x), inRange(v.y), inRange(v.z)};
   }
@@ -43,11 +44,12 @@ class Values {
   }
 
  private:
-  static float inRange(float stops) { return std::clamp(stops, -16.0f, 16.0f); }  // NaN stays
+  static float inRange(float value) { return std::clamp(value, -kMostStops, kMostStops); }  // NaN stays
   const Ref<LXImageMetadata> metadata_;
 };
 
 bool isFinite(const vec3& v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
+bool isPositive(const vec3& v) { return v.x > 0 && v.y > 0 && v.z > 0; }
 Ref<VL::Object> argument(const vec3& v) { return make<VL::Vector>(v.x, v.y, v.z); }
 
 std::nullptr_t ignored(const char* why) {
@@ -66,13 +68,14 @@ Ref<VLImage> stretched(const Ref<VLImage>& map, const LXRect& over) {
 Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map, const Values& values,
                                float headroom) {
   const float from = values.stops("HDRToneMap:BaseHeadroom"), to = values.stops("HDRToneMap:AlternateHeadroom");
-  const vec3 least = values.stopsOfChannels("GainMapMin"), most = values.stopsOfChannels("GainMapMax"),
-             gamma = values.channels("Gamma"), before = values.channels("BaseOffset"),
-             after = values.channels("AlternateOffset");
+  const vec3 least = values.inRangeOfChannels("GainMapMin"), most = values.inRangeOfChannels("GainMapMax"),
+             gamma = values.channels("Gamma"), before = values.inRangeOfChannels("BaseOffset"),
+             after = values.inRangeOfChannels("AlternateOffset");
   const vec3 inverse{1 / gamma.x, 1 / gamma.y, 1 / gamma.z};
   if (!std::isfinite(from + to) || !isFinite(least) || !isFinite(most) || !isFinite(inverse) || !isFinite(before) ||
       !isFinite(after))
     return ignored("some of its values are missing.");
+  if (!isPositive(gamma)) return ignored("its gamma is no power that a curve can have.");
 
   const float lowest = std::exp2(std::min(from, to)), highest = std::exp2(std::max(from, to));
   const float target = headroom == 0 ? highest : std::fmax(lowest, std::fmin(headroom, highest));
@@ -95,6 +98,7 @@ Ref<VLImage> withOneStrength(const Ref<VLImage>& base, const Ref<VLImage>& map, 
   float most = base->_makernoteCindralHeadroom();
   if (std::isnan(most)) most = values.number("HDRGainMap:HDRGainMapHeadroom");
   if (!std::isfinite(most)) return ignored("no headroom metadata was present.");
+  most = std::min(most, std::exp2(Values::kMostStops));
   const float amount = headroom == 0 ? most : std::min(most, std::max(headroom, 1.0f));
   if (!(amount > 1)) return nullptr;
   return applied(VL::_gainMap, base->extent(),

@@ -1,4 +1,5 @@
 // Filters that are one matrix of the colours, or one power.
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -87,7 +88,8 @@ class VLExposureAdjust final : public VLFilter {
   bool isIdentity() override { return std::fabs(inputEV->doubleValue()) < 0.001; }
   Ref<VLImage> output() override {
     if (isIdentity()) return inputImage;
-    const double gain = std::exp2(inputEV->doubleValue());
+    constexpr double kMostStops = 64;  // infinite light would leave black as no number
+    const double gain = std::exp2(std::min(inputEV->doubleValue(), kMostStops));
     return inputImage->imageByApplyingFilter(
         "VLColorMatrix",
         {{"inputRVector", vec(gain, 0, 0)}, {"inputGVector", vec(0, gain, 0)}, {"inputBVector", vec(0, 0, gain)}});

@@ -476,7 +476,8 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
   // No farther than light can be held.
   const auto glaring = gainMap({{"AlternateHeadroom", "200"}, {"ChannelMetadata[0].GainMapMax", "200"}});
   EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(glaring)->contentHeadroom(), 65536);
-  EXPECT_TRUE(std::isfinite(firstValue(base->imageByApplyingGainMap(glaring), 7)));
+  for (const auto& map : {glaring, gainMap({{"ChannelMetadata[0].BaseOffset", "3e38"}})})
+    EXPECT_TRUE(std::isfinite(firstValue(base->imageByApplyingGainMap(map), 7)));
 
   LogCapture log;
   EXPECT_EQ(base->imageByApplyingGainMap(nullptr), base);
@@ -486,6 +487,8 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
   EXPECT_TRUE(log.has("FlexRange version value was not supported."));
   EXPECT_EQ(base->imageByApplyingGainMap(gainMap({{"ChannelMetadata[0].GainMapMin", ""}})), base);
   EXPECT_TRUE(log.has("some of its values are missing."));
+  EXPECT_EQ(base->imageByApplyingGainMap(gainMap({{"ChannelMetadata[0].Gamma", "-1"}})), base);
+  EXPECT_TRUE(log.has("its gamma is no power that a curve can have."));
 }
 
 TEST(GainMaps, AreLaidOverThePhotoWhereverItIs) {

@@ -425,6 +425,9 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   EXPECT_EQ(f->valueForKey("inputPlace")->description(), "[3 4]");
   EXPECT_EQ(f->valueForKey("inputText")->description(), "a b");
   EXPECT_FALSE(f->valueForKey("inputTint"));
+  const auto damaged = VLFilter::filterWithString("Stored,Amount=nan,Place=[3 1e39]");
+  for (const char* key : {"inputAmount", "inputPlace"})
+    EXPECT_TRUE(bwEqual(damaged->valueForKey(key).get(), VLFilter::filterWithName("Stored")->valueForKey(key).get()));
   f->setValue(nullptr, "inputTransform");
   for (const char* text : {"", "Hello, world", "a=b, 100%2C", "'", "50% \"grey\""}) {
     f->setValue(text, "inputText");
