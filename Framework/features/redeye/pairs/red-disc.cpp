@@ -33,6 +33,8 @@ Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
   return plane;
 }
 
+constexpr double kMostRadius = 6.5, kIris = 9;  // no pupil is as wide as the first, and irises end about the second
+
 constexpr int kDirections = 16;
 using Ways = std::array<LXPoint, kDirections>;
 
@@ -63,7 +65,7 @@ Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius, cons
 // The disc that has the most above the given level, and the least below it. Its edge is where the pupil's is, however
 // soft that is, and whatever a catch-light hides.
 void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& radius) {
-  constexpr double kReach = 2.5, kLeastRadius = 1.5, kMostRadius = 6.5, kStep = 0.5;
+  constexpr double kReach = 2.5, kLeastRadius = 1.5, kStep = 0.5;
   const LXPoint start = center;
   double most = -HUGE_VAL;
   for (double dy = -kReach; dy <= kReach; dy += kStep)
@@ -85,17 +87,21 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
 }
 
 // Adds what touches a pupil's pixels, one by the other, also beyond a catch-light, and answers the rest. What lies
-// beyond lashes or an iris, which are dark, is a made-up lid or its rim.
+// beyond lashes or an iris, which are dark, is a made-up lid or its rim; what lies beyond skin is its shade.
 Points join(Points& pupil, Points others, const Bitmap& eye) {
-  constexpr double kNeighbor = 1.5, kWidestGap = 6, kStep = 0.5;
-  const auto redAt = [&](LXPoint p) { return eye.pixel(roundToInt(p.x), roundToInt(p.y))[0]; };
+  constexpr double kNeighbor = 1.5, kWidestGap = 6, kStep = 0.5, kCatchLight = 1.2;
+  const auto at = [&](LXPoint p) { return eye.pixel(roundToInt(p.x), roundToInt(p.y)); };
   const auto isApart = [&](LXPoint a, LXPoint b) {
     const double distance = length(a - b);
     if (distance <= kNeighbor || distance > kWidestGap) return distance > kNeighbor;
-    const double dark = 0.9 * std::min(redAt(a), redAt(b));
-    for (double way = kStep; way < distance; way += kStep)
-      if (redAt(a + (b - a) * (way / distance)) < dark) return true;
-    return false;
+    const double dark = 0.9 * std::min(at(a)[0], at(b)[0]);
+    int mostGreen = 0;
+    for (double way = kStep; way < distance; way += kStep) {
+      const uint8_t* between = at(a + (b - a) * (way / distance));
+      if (between[0] < dark) return true;
+      mostGreen = std::max<int>(mostGreen, between[1]);
+    }
+    return mostGreen < kCatchLight * std::max(at(a)[1], at(b)[1]);
   };
   for (size_t i = 0; i < pupil.size(); i++) {
     const auto joined = std::ranges::partition(others, [&](LXPoint p) { return isApart(p, pupil[i]); });
@@ -129,6 +135,23 @@ Bitmap withoutOtherRed(const Bitmap& eye, const Bitmap& plane, double level, LXP
   return without;
 }
 
+double tintOf(const uint8_t* p) { return RedEye::tintOf(p[0], p[1]); }
+
+// Of the pixels at such distances from a point, the one that so large a part of them lies below.
+double tintBetween(const Bitmap& eye, LXPoint center, double near, double far, double part) {
+  std::vector<double> tints;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++)
+      if (const double distance = length(LXPoint{double(x), double(y)} - center); distance >= near && distance < far)
+        tints.push_back(tintOf(eye.pixel(x, y)));
+  return tints.empty() ? 0 : percentile(tints, part);
+}
+
+// Halfway from a pupil's tint to that of what lies around it.
+double edgeTint(const Bitmap& eye, LXPoint center, double tint) {
+  return (tint + tintBetween(eye, center, kMostRadius, kIris, 0.25)) / 2;
+}
+
 // What is about as red as the reddest part of the disc, there and at its soft edge.
 Points pixelsOfPupil(const Bitmap& eye, const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
   constexpr double kEdge = 1.5;
@@ -140,6 +163,16 @@ Points pixelsOfPupil(const Bitmap& eye, const Bitmap& plane, double beyond, cons
   const double edgeLevel = std::min((red + 255 * beyond) / 2, red);
   auto [pupil, others] = redPixelsOf(plane, edgeLevel, disc.center, disc.radius, disc.radius + kEdge);
   join(pupil, std::move(others), eye);
+  return pupil;
+}
+
+// Skin in the shade of a lid has an excess of red as well.
+Points withoutSkin(const Bitmap& eye, const RedDisc& disc, Points pupil) {
+  constexpr double kLeastStep = 0.07;
+  const double reddest = tintBetween(eye, disc.center, 0, disc.radius, 0.1);
+  const double edge = edgeTint(eye, disc.center, reddest);
+  const auto isSkin = [&](LXPoint p) { return tintOf(eye.pixel(int32_t(p.x), int32_t(p.y))) > edge; };
+  if (edge - reddest > kLeastStep && !std::ranges::all_of(pupil, isSkin)) std::erase_if(pupil, isSkin);
   return pupil;
 }
 
@@ -174,18 +207,6 @@ bool isPurple(const MeanColor& color, const MeanColor& usual) {
                        color.blue / std::max(usual.blue, 1.0));
 }
 
-double tintOf(const uint8_t* p) { return RedEye::tintOf(p[0], p[1]); }
-
-// Of the pixels at such distances from a point, the one that so large a part of them lies below.
-double tintBetween(const Bitmap& eye, LXPoint center, double near, double far, double part) {
-  std::vector<double> tints;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++)
-      if (const double distance = length(LXPoint{double(x), double(y)} - center); distance >= near && distance < far)
-        tints.push_back(tintOf(eye.pixel(x, y)));
-  return tints.empty() ? 0 : percentile(tints, part);
-}
-
 double reachOf(const Points& points, LXPoint way) {
   double most = -HUGE_VAL;
   for (const LXPoint& p : points) most = std::max(most, dot(p, way));
@@ -202,10 +223,10 @@ bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways) 
 // A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour. That makes it
 // rounder; a lid or an iris doesn't.
 Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Ways& ways) {
-  constexpr double kReach = 10, kMostRadius = 6.5, kIris = 9, kLong = 1.3;
+  constexpr double kReach = 10, kLong = 1.3;
   // An iris may have nearly the colour of a pale pupil, but is darker than what is seen of its gleam.
   const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
-  const double edge = (tint + tintBetween(eye, disc.center, kMostRadius, kIris, 0.25)) / 2;
+  const double edge = edgeTint(eye, disc.center, tint);
   Points whole = disc.pupil, others;
   for (int32_t y = 0; y < eye.height; y++)
     for (int32_t x = 0; x < eye.width; x++) {
@@ -294,7 +315,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.isPale = isPaleBesideSkin || tint > -0.48;
   disc.mayReflect = isPaleBesideSkin || (disc.isPale && disc.radius < kWidePupil);
   disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
-  disc.brightest = pixelsOfPupil(eye, plane, beyond, disc, 0.1);
+  disc.brightest = withoutSkin(eye, disc, pixelsOfPupil(eye, plane, beyond, disc, 0.1));
   disc.whole = wholePupil(eye, disc, tint, ways);
   return disc;
 }

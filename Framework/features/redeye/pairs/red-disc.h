@@ -15,7 +15,7 @@ struct RedDisc {
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it
   Points pupil;                  // as far as that is red
-  Points brightest;              // the same without what may be a brown iris
+  Points brightest;              // the same without what may be a brown iris or a lid
 };
 
 // The reddest one whose middle lies within so many pixels of a place. The picture is R, G, B, A bytes in sRGB, in which

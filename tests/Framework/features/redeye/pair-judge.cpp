@@ -166,6 +166,27 @@ TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   }
 }
 
+// In a blurred face it touches the pupil, and has as much more red than green as that.
+TEST(PairJudge, TakesNoShadeOfALidForAPartOfThePupil) {
+  const LXPoint pupil{27, 27};
+  constexpr double kRadius = 4.2;
+  for (const double shade : {3, 4}) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    for (int y = 0; y < eye.height; y++)
+      for (int x = 0; x < eye.width; x++) {
+        const LXPoint p{double(x), double(y)};
+        std::array<uint8_t, 4> color{200, 140, 125, 255};
+        if (distanceBetween(p, {22.8, 22.8}) <= shade) color = {205, 110, 105, 255};
+        if (distanceBetween(p, pupil) <= kRadius) color = {120, 35, 50, 255};
+        if (distanceBetween(p, pupil) <= 0.4 * kRadius) color = {250, 250, 250, 255};
+        std::ranges::copy(color, eye.pixel(x, y));
+      }
+    const Pairs::RedDisc disc = Pairs::redDiscNear(eye, pupil, 10);
+    EXPECT_GE(disc.brightest.size(), 40u);
+    for (const LXPoint& p : disc.brightest) EXPECT_LE(distanceBetween(p, pupil), kRadius) << shade;
+  }
+}
+
 TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
   for (const RGB& iris : {RGB{95, 55, 35}, RGB{120, 55, 38}}) {
     DrawnFace face = drawFace(120);
