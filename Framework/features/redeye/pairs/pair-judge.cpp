@@ -160,6 +160,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     double least = HUGE_VAL;
     // Where nothing fits well, the iris may have been taken for a part of the pupil.
     for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
+      if (isEdgeOfLid(pupil)) continue;
       const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change, double doubt = 0) {
         double misfit = misfitOf(change, pupil);
         if (misfit > kClose) misfit += doubt;

@@ -95,7 +95,7 @@ double misfitOf(const Change& change, const Points& pupil) {
 
 std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>& changes,
                                   const std::array<double, 2>& confirmations) {
-  constexpr double kReach = 10, kLongest = 2;  // what is longer is no pupil but the red edge of a lid
+  constexpr double kReach = 10;
   std::array<RedDisc, 2> discs;
   for (const size_t side : {0, 1}) {
     if (!*eyes[side]) continue;
@@ -103,7 +103,7 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
     const Change& change = changes[side];
     if (!change) continue;
     RedDisc found = reddestDiscOf(change, *eyes[side]);
-    if (elongationOf(change.pixels) <= kLongest) found.certainty += confirmations[side];
+    if (!isEdgeOfLid(change.pixels)) found.certainty += confirmations[side];
     if (found.certainty > discs[side].certainty) discs[side] = found;
   }
   if (!*eyes[0] || !*eyes[1]) return discs;

@@ -24,5 +24,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 
 // By how much the longest side of some pixels exceeds the shortest one. Holes don't matter.
 double elongationOf(const Points&);
+// What is longer than any pupil is the red edge of a lid.
+inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
 
 }  // namespace VL::RedEye::Pairs

@@ -83,6 +83,23 @@ TEST(AutoRedEye, TellsRedPupilsFromRedMakeUp) {
   }
 }
 
+// Drawn along the lid and through a red pupil, it makes one region with it, as long as the lid.
+TEST(AutoRedEye, PaintsNoEyelinerBlack) {
+  const RGB liner{120, 25, 35};
+  for (const double iod : {115, 250}) {
+    RedEyedFace face(iod, {0.06});
+    for (int y = 0; y < face.photo.height; y++)
+      for (int x = 0; x < face.photo.width; x++)
+        for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center}) {
+          const double line = Drawing::ellipse((x - eye.x) / iod, (y - eye.y) / iod + 0.015, 0.17, 0.024, 1 / iod);
+          uint8_t* p = face.photo.pixel(x, y);
+          for (size_t c = 0; c < 3; c++) p[c] = clampToByte(roundToInt(std::lerp(double(p[c]), liner[c], line)));
+        }
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record)));
+    if (filter) EXPECT_LE(reachOfChanges(face.photo, photoOf(filter->outputImage()), face.record), 0.08) << iod;
+  }
+}
+
 // They passed for pupils below both healthy eyes, and were painted black.
 TEST(AutoRedEye, LeavesTheRedEdgesOfLids) {
   const struct {
