@@ -81,7 +81,7 @@ class Encoder {
   Encoder& operator=(const Encoder&) = delete;
 
   bool start(size_t width, size_t height, bool gray, const Settings& settings, std::span<const Segment> segments,
-             const BWData* profile, size_t restartRows) {
+             const BWData* profile, const Segment* last, size_t restartRows) {
     if (setjmp(jump_)) return false;
     jpeg_create_compress(&jpeg_);
     jpeg_.client_data = this;
@@ -103,8 +103,9 @@ class Encoder {
       jpeg_.Y_density = settings.dotsPerInchY;
     }
     jpeg_start_compress(&jpeg_, TRUE);
-    for (auto& s : segments) jpeg_write_marker(&jpeg_, s.marker, s.bytes.data(), static_cast<unsigned>(s.bytes.size()));
+    for (auto& s : segments) write(s);
     if (profile) jpeg_write_icc_profile(&jpeg_, profile->bytes(), static_cast<unsigned>(profile->length()));
+    if (last) write(*last);
     return true;
   }
   bool row(const uint8_t* bytes) {
@@ -121,6 +122,10 @@ class Encoder {
   Bytes file() { return std::move(output_.bytes); }
 
  private:
+  void write(const Segment& s) {
+    jpeg_write_marker(&jpeg_, s.marker, s.bytes.data(), static_cast<unsigned>(s.bytes.size()));
+  }
+
   jpeg_compress_struct jpeg_{};
   jpeg_error_mgr errors_{};
   jmp_buf jump_;
@@ -143,7 +148,7 @@ Bytes joined(const Pieces& pieces) {
 }
 
 Pieces encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments, bool tagged,
-              Ref<BWError>* error) {
+              Ref<BWError>* error, const Segment* last = nullptr) {
   const auto fail = [&](LXImageError code, const char* why) { return LXImageFail(error, code, why), Pieces(); };
   if (std::max(image->width(), image->height()) > JPEG_MAX_DIMENSION)
     return fail(kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
@@ -159,7 +164,7 @@ Pieces encode(const Ref<LXImage>& image, const Settings& settings, std::span<con
     Encoder encoder;
     bool good =
         encoder.start(image->width(), strip.height, kind.gray, settings, segments.first(first ? segments.size() : 0),
-                      first ? profile.get() : nullptr, restartRows);
+                      first ? profile.get() : nullptr, first ? last : nullptr, restartRows);
     for (size_t y = 0; good && y < strip.height; y++) {
       const uint8_t* row = strip.rows.next();
       if (!row) return false;
@@ -318,9 +323,10 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   addXMP(segments, LXPictureOf(d), std::move(announcement));
   addResources(segments, LXResourcesForFile(LXPictureOf(d)));
   addComments(segments, LXTextsForFile(LXPictureOf(d)));
-  if (!others.empty()) segments.push_back(pictureIndex(1 + others.size()));
 
-  Pieces pieces = encode(d.image, settingsOf(d), segments, true, error);
+  // Its places count from itself. So it comes last, where they hold whatever other programs change before it.
+  const Segment index = pictureIndex(1 + others.size());
+  Pieces pieces = encode(d.image, settingsOf(d), segments, true, error, others.empty() ? nullptr : &index);
   if (pieces.empty()) return nullptr;
   if (!others.empty()) fillIndex(pieces, others);
   std::ranges::move(others, std::back_inserter(pieces));

@@ -383,6 +383,14 @@ TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
     }
 }
 
+// As other programs write one. It moves whatever lies behind it.
+static Ref<BWData> withCommentBehindProfile(const BWData& file) {
+  std::string bytes(reinterpret_cast<const char*>(file.bytes()), file.length());
+  const size_t length = bytes.find("ICC_PROFILE") - 2;
+  bytes.insert(length + size_t(uint8_t(bytes[length]) << 8 | uint8_t(bytes[length + 1])), "\xFF\xFE\0\4hi"s);
+  return BWData::withBytes(bytes.data(), bytes.size());
+}
+
 TEST(ImageFiles, CarryAuxiliaryPictures) {
   const size_t width = 60, height = 40;
   std::vector<uint16_t> depth(width * height);
@@ -408,7 +416,8 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
     add(kLXImageAuxiliaryDataTypeISOGainMap, info(gains, 4 * width, 'RGBA'));
     add(kLXImageAuxiliaryDataTypeHDRGainMap, info(matte, 6400, 'L008'));  // more than there is: left out
     Ref<BWError> error;
-    const auto file = LXImageDestinationFinalize(destination, &error);
+    auto file = LXImageDestinationFinalize(destination, &error);
+    if (type == kLXImageTypeJPEG) file = withCommentBehindProfile(*file);
     const auto source = LXImageSourceCreateWithData(file, nullptr, &error);
     EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type << error->description();
     if (const char* folder = getenv("CODEXA_FILES"); folder && file)
