@@ -17,7 +17,17 @@ namespace {
   "  r = t + t * z * (0.166667521 + z * (0.0749530248 + z * (0.0454700254 + z * r)));\n"                         \
   "  r = sign(x) * mix(r, 1.57079633 - 2.0 * r, steep);\n"
 
-// As the device has it: a sixth of the driver's steps, and the same result to the last bit or two. A call, since
+// The processor has an instruction for each, of which the driver makes ten.
+constexpr const char* kOpenCLRounding = R"(
+#ifdef __has_builtin
+#if __has_builtin(__builtin_elementwise_floor)
+#define floor(x) __builtin_elementwise_floor(x)
+#define ceil(x) __builtin_elementwise_ceil(x)
+#endif
+#endif
+)";
+
+// As the device has it, in far fewer steps than the driver's, and wrong by at most 3e-7 of the result. A call, since
 // programs raise colours to powers in many places, and the driver would need twice as long to compile them.
 constexpr const char* kOpenCLPower = R"(
 __attribute__((overloadable, noinline)) static $T _pow($T x, $T y) {
@@ -127,7 +137,9 @@ constexpr Helper kHelpers[] = {
      "@float2 _mul(float2 v, mat2 m) { return (float2)(dot(v, m.c[0]), dot(v, m.c[1])); }\n"},
     {"_mul3",
      "@float3 _mul(mat3 m, float3 v) { return m.c[0] * v.x + m.c[1] * v.y + m.c[2] * v.z; }\n"
-     "@float3 _mul(float3 v, mat3 m) { return (float3)(dot(v, m.c[0]), dot(v, m.c[1]), dot(v, m.c[2])); }\n"},
+     "@float3 _mul(float3 v, mat3 m) {\n"
+     "  return v.x * (float3)(m.c[0].x, m.c[1].x, m.c[2].x) + v.y * (float3)(m.c[0].y, m.c[1].y, m.c[2].y) +\n"
+     "         v.z * (float3)(m.c[0].z, m.c[1].z, m.c[2].z);\n}\n"},
     {"_mul4",
      "@float4 _mul(mat4 m, float4 v) { return m.c[0] * v.x + m.c[1] * v.y + m.c[2] * v.z + m.c[3] * v.w; }\n"
      "@float4 _mul(float4 v, mat4 m) {\n"
@@ -148,8 +160,8 @@ constexpr Helper kHelpers[] = {
     // backend and by tile.
     {"_sample",
      "@float4 _sample(" SAMPLER_OPENCL ", float2 p) {\n"
-     "  return _sampled(_read(i, s, (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), "
-     "t1.xyz))));\n}\n",
+     "  return _sampled(_read(i, s, p.x * (float2)(t0.x, t1.x) + p.y * (float2)(t0.y, t1.y) + "
+     "(float2)(t0.z, t1.z)));\n}\n",
      "@vec4 _sample(" SAMPLER_GLSL ", vec2 p) { return _sampled(texture2D(i, (vec3(p, 1.0) * t).xy)); }\n",
      "@float4 _sample(" SAMPLER_QUARN ", float2 p) {\n"
      "  return _sampled(i.sample(s, float2(dot(float3(p, 1.0), t[0].xyz), dot(float3(p, 1.0), t[1].xyz))));\n}\n"},
@@ -198,6 +210,7 @@ std::string helperTexts(Target target, const std::set<std::string_view>& names, 
                                                   : target == Target::GLSL ? std::span<const std::string_view>(kGLSL)
                                                                            : std::span<const std::string_view>(kQuarn);
   std::string out;
+  if (target == Target::OpenCL) out += kOpenCLRounding;
   if (target == Target::OpenCL)
     for (const char* n : {"2", "3", "4"})
       out += "typedef struct { float" + std::string(n) + " c[" + n + "]; } mat" + n + ";\n";
