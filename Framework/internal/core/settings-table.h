@@ -84,7 +84,7 @@
   X(Bool, VL_LOG_TEXTURE_CACHE, false, "log lookups of source textures") \
   X(Bool, VL_LOSSLESS_COMPRESSED_INTERMEDIATES, false, "no effect (GPU intermediates with lossless compression)") \
   X(Bool, VL_LOSSY_COMPRESSED_INTERMEDIATES, false, "no effect (GPU intermediates with lossy compression)") \
-  X(Int, VL_MAX_CL_COMPLEXITY, 150, "largest code complexity of one OpenCL program") \
+  X(Int, VL_MAX_CL_COMPLEXITY, 45, "largest code complexity of one OpenCL program") \
   X(Int, VL_MAX_CPU_RENDER_SIZE, 512, "largest size rendered on the CPU when a render task starts") \
   X(Int, VL_MAX_PROGRAM_DEPTH, 128, "largest depth of one program in program graphs") \
   X(Int, VL_MAX_PROGRAM_INPUT_TEXTURES, 32, "most input textures of one GPU program") \

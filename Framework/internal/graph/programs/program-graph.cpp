@@ -142,14 +142,15 @@ const char* Builder::stop_for_size(const Node& node, int32_t depth) const {
 }
 
 // A compiler that is slow needs most of its time for whatever a program has to have, so few programs are best, and
-// those that others need too. So a program takes in some layers, and each of them as a whole: if it ended within one,
-// each number and order of layers would need programs of its own, and a pass for what was left of that layer.
+// those that others need too. So a program of layers takes in some, and each of them as a whole: if it ended within
+// one, each number and order of layers would need programs of its own, and a pass for what was left of that layer.
 const char* Builder::stop_for_compiler(const Node& node) const {
   constexpr int32_t kMostLayers = 8;
   const bool joins = node.child_count() > 1;
-  if (joins && layers_ >= kMostLayers) return "beyond the number of layers";
-  const int64_t most = layers_ && !joins ? 2 * VL_MAX_CL_COMPLEXITY() : VL_MAX_CL_COMPLEXITY();
-  return complexity_ > most && !node.is_warp() ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
+  const int64_t share = joins ? kMostLayers / 2 : layers_ ? kMostLayers : 1;
+  const bool isBeyond = (complexity_ > share * VL_MAX_CL_COMPLEXITY() && !node.is_warp()) ||  //
+                        (joins && layers_ >= kMostLayers);
+  return isBeyond ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
 }
 
 // Stored pixels would be mixed otherwise than what lies between them. Only chains of warps for which a compiler needs
