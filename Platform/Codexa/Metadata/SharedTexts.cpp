@@ -60,8 +60,9 @@ std::vector<std::string> textsOf(const Ref<LXImageMetadata>& xmp, std::string_vi
     if (!tag->isArray() && tag->children().empty()) return {tag->text()};
     const bool inLanguages = tag->kind() == LXImageMetadataTag::Kind::Alternatives;
     std::vector<std::string> texts;
-    for (const auto& child : tag->children())
-      texts.insert(inLanguages && child->language() == "x-default" ? texts.begin() : texts.end(), child->text());
+    for (const bool first : {true, false})
+      for (const auto& child : tag->children())
+        if ((inLanguages && child->language() == "x-default") == first) texts.push_back(child->text());
     if (!inLanguages || texts.empty()) return {LXJoinedTexts(texts)};
     return texts;
   }

@@ -624,13 +624,21 @@ TEST(SavingAgain, CaptionsOfTIFFFilesHaveNoByteOrder) {
     }
 }
 
-// XMP may have keywords of its own.
+// XMP may have keywords of its own, and tell in full what the record has room for the start of.
 TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   const auto properties = propertiesOfPhoto(false);
-  setXMP(properties, {{"subject[0]", "sky"}, {"subject[1]", "sun"}});
+  const std::string lighthouse = "the lighthouse at the end of the harbour";
+  Bytes record;
+  for (const std::string& keyword :
+       {std::string("su"), lighthouse.substr(0, 32), std::string("sea"), std::string("sun"), std::string("sea")}) {
+    record.insert(record.end(), {0x1C, 2, 25, 0, static_cast<uint8_t>(keyword.size())});
+    record.insert(record.end(), keyword.begin(), keyword.end());
+  }
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources = LXResourcesWithPressRecord(record);
+  setXMP(properties, {{"subject[0]", lighthouse}, {"subject[1]", "sun"}});
   const auto again = savedAgain(kLXImageTypeHEIC, properties, picture());
-  const char* expected[] = {"sky", "sun", "sea"};
-  for (int i = 0; i < 3; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
+  const std::string expected[] = {lighthouse, "sun", "su", "sea", ""};
+  for (int i = 0; i < 5; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
 }
 
 TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
