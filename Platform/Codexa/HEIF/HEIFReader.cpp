@@ -35,7 +35,9 @@ class Reader : public LXFileReader {
     std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
     // Pictures are given as they are stored; to turn them is the client's choice.
     const bool isTurned = LXRemoveHEIFOrientations(changed);
-    if (LXGiveHEIFItemsOneMaster(changed) || isTurned) file_ = LXDataWithVector(std::move(changed));
+    const bool haveOneMaster = LXGiveHEIFItemsOneMaster(changed);
+    if (LXCropWhatBelongsToHEIFPictures(changed) || haveOneMaster || isTurned)
+      file_ = LXDataWithVector(std::move(changed));
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;

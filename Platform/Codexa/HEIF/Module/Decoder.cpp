@@ -8,6 +8,7 @@
 
 #include "Context.h"
 #include "LibraryUse.h"
+#include "StretchedAlpha.h"
 
 namespace {
 
@@ -69,7 +70,7 @@ codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item, Album& a
   p.bits = heif_image_handle_get_luma_bits_per_pixel(h);
   if (p.bits < 8) p.bits = 8;
   p.kind.sample = p.bits > 8 ? LXSample::Integer16 : LXSample::Integer8;
-  if (heif_image_handle_has_alpha_channel(h))
+  if (heif_image_handle_has_alpha_channel(h) || alphaOfAnotherSize(h))
     p.kind.alpha = heif_image_handle_is_premultiplied_alpha(h) ? LXAlpha::Premultiplied : LXAlpha::Straight;
   readMetadata(h, p, album);
   return p;
@@ -225,12 +226,15 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const int height = heif_image_get_height(decoded, heif_channel_interleaved);
   const int bits = heif_image_get_bits_per_pixel_range(decoded, heif_channel_interleaved);
   if (!plane || width < 1 || height < 1 || bits > 16 || (bits > 8) != wide) return false;
+  const StretchedAlpha alpha(handle.get(), width, height, *options);
+  if (alpha.isDamaged()) return false;
   size_t rowBytes = 0;
   uint8_t* pixels = make(width, height, rowBytes);
   if (!pixels) return false;
   for (int y = 0; y < height; y++) {
     copyRow(plane + ptrdiff_t{y} * stride, width, bits, p.kind.components(), pixels + y * rowBytes);
     if (p.black > 0) stretch(pixels + y * rowBytes, width, p, bits);
+    if (p.kind.alpha != LXAlpha::None) alpha.fill(y, pixels + y * rowBytes, p.kind);
   }
   return true;
 }
