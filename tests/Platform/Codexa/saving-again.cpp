@@ -774,8 +774,8 @@ TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
 TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   constexpr uint8_t kPressDay = 55;
   constexpr const char* kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
-  const auto copies = [&](const char* inXMP, const char* inPress, const char* now) {
-    const std::string old = "2026:12:27 13:05:00";
+  const auto copies = [&](const char* inXMP, const char* inPress, const char* now,
+                          const std::string& old = "2026:12:27 13:05:00") {
     const auto properties = propertiesOfPhoto(false);
     const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
     record->tags.exif[0x9003] = {LXTagType::Text, {old.begin(), old.end()}};
@@ -794,6 +794,10 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|");
   EXPECT_EQ(copies(kSame, "20261227", nullptr), "|");
   EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
+  // The first date of a scan takes the place of what only the copies told.
+  EXPECT_EQ(copies(kOther, "19540601", "1957:08:04 12:00:00", ""), "|");
+  EXPECT_EQ(copies(kOther, "19540601", "1954:06:01 12:00:00", ""), std::string(kOther) + "|19540601");
+  EXPECT_EQ(copies(kOther, "19540601", nullptr, ""), std::string(kOther) + "|19540601");
 }
 
 TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
