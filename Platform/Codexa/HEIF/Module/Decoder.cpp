@@ -26,6 +26,11 @@ Context open(codexa::File file) {
   return good ? std::move(context) : nullptr;
 }
 
+// Not once the process ends.
+void release(void* opened) {
+  if (const BWLibraryUse<HEIF> use{std::nothrow}; use) heif_context_free(static_cast<heif_context*>(opened));
+}
+
 // What the pictures of a file have in common.
 class Album {
  public:
@@ -194,22 +199,23 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
   return !pictures.empty();
 }
 
-bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
+bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make, codexa::OpenHEIF& opened) {
   const LibraryUse use;
-  const Context context = open(file);
-  const Handle handle = context ? handleOf(context.get(), p) : nullptr;
+  if (!opened) opened = {open(file).release(), release};
+  auto* const context = static_cast<heif_context*>(opened.get());
+  const Handle handle = context ? handleOf(context, p) : nullptr;
   if (!handle) return false;
   // A picture of tiles tells its size a second time. What belongs to another is no larger than the master, or told.
   constexpr double kLargestBlock = 64;
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
-  heif_context_set_maximum_image_size_limit(context.get(),
+  heif_context_set_maximum_image_size_limit(context,
                                             static_cast<int>(std::min(side, double{codexa::kLongestHEIFSide})));
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
   std::optional<HEVCOnThisThread> alone;
   if (p.oneByOne) {
-    heif_context_set_max_decoding_threads(context.get(), 0);
+    heif_context_set_max_decoding_threads(context, 0);
     alone.emplace();
   }
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.

@@ -1,11 +1,11 @@
-// Cropped pictures as widely used encoders write them: the crop stands with the picture alone, and what belongs to it
-// shows all that there was.
+// HEIF files as others put them together.
 #include <gtest/gtest.h>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "support/in-parallel.h"
 
 namespace {
 
@@ -29,6 +29,12 @@ Ref<BWData> fileWithMatte(size_t factor) {
   return LXImageDestinationFinalize(destination);
 }
 
+Ref<LXImageSource> sourceOf(const heif::Boxes& top) {
+  const heif::Bytes all = top.joined();
+  return LXImageSourceCreateWithData(BWData::withBytes(all.data(), all.size()));
+}
+
+// The crop stands with the picture alone, as widely used encoders write it, and the matte shows all that there was.
 Ref<LXImageSource> cropped(const Ref<BWData>& file, bool matteIsAlpha) {
   heif::Boxes top({file->bytes(), file->bytes() + file->length()}, 0);
   heif::Boxes meta(*top.find("meta"), 4);
@@ -51,13 +57,12 @@ Ref<LXImageSource> cropped(const Ref<BWData>& file, bool matteIsAlpha) {
   const heif::Bytes now = meta.joined();
   std::ranges::find(top.all, "meta", &heif::Box::type)->type = "free";
   top.all.push_back({"meta", now});
-  const heif::Bytes all = top.joined();
-  return LXImageSourceCreateWithData(BWData::withBytes(all.data(), all.size()));
+  return sourceOf(top);
 }
 
 }  // namespace
 
-TEST(HEIFCrops, HoldForWhatBelongsToThePicture) {
+TEST(HEIFPictures, AreCroppedWithAllThatBelongsToThem) {
   for (const size_t factor : {1, 2}) {
     const auto file = fileWithMatte(factor);
     const auto image = LXImageSourceCreateImageAtIndex(cropped(file, true), 0);
@@ -78,4 +83,24 @@ TEST(HEIFCrops, HoldForWhatBelongsToThePicture) {
     for (size_t x = 0; x < kCropWidth / factor; x++)
       EXPECT_NEAR(values->bytes()[x], kFirst + kLeft + x * factor, 3) << factor << " " << x;
   }
+}
+
+TEST(HEIFPictures, OfOneFileAreDecodedOnAnyThread) {
+  const auto file = fileWithMatte(1);
+  heif::Boxes top({file->bytes(), file->bytes() + file->length()}, 0);
+  heif::Boxes meta(*top.find("meta"), 4);
+  std::erase_if(meta.all, [](auto& box) { return box.type == "iref"; });
+  meta.all.push_back({"free", heif::Bytes(top.find("meta")->size() - meta.joined().size() - 8)});  // no data may move
+  heif::Boxes items(*meta.find("iinf"), 6);
+  for (heif::Box& item : items.all) item.content[3] = 0;  // now the matte is a picture of its own, and shown
+  *meta.find("iinf") = items.joined();
+  *top.find("meta") = meta.joined();
+  const auto source = sourceOf(top);
+  ASSERT_EQ(LXImageSourceGetCount(source), 2);
+  forEachInParallel(std::vector<size_t>{0, 1, 0, 1, 0, 1, 0, 1}, [&](size_t i) {
+    const auto image = LXImageSourceCreateImageAtIndex(source, i);
+    const auto pixels = LXDataProviderCopyData(image->dataProvider());
+    ASSERT_TRUE(pixels) << i;
+    EXPECT_NEAR(pixels->bytes()[0], i ? kFirst : 200, 3) << i;
+  });
 }
