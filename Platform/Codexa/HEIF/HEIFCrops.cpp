@@ -17,7 +17,8 @@ struct Size {
   double width = 0, height = 0;
   bool operator==(const Size&) const = default;
   bool isScaled(const Size& s) const {  // to whole pixels
-    return width > 0 && std::fabs(width * s.height - height * s.width) <= s.width + s.height;
+    return std::min({width, height, s.width, s.height}) > 0 &&
+           std::fabs(width * s.height - height * s.width) <= s.width + s.height;
   }
 };
 
@@ -39,7 +40,7 @@ struct Stretch {
     const double first = std::min(scaled(start), to - 1), count = std::clamp(scaled(length), 1.0, to - first);
     heif::put(lengthTo, static_cast<uint32_t>(count), 4);
     heif::put(lengthTo, 1, 4);
-    heif::put(middleTo, static_cast<uint32_t>(static_cast<int32_t>(2 * first + count - to)), 4);
+    heif::put(middleTo, static_cast<uint32_t>(static_cast<int64_t>(2 * first + count - to)), 4);
     heif::put(middleTo, 2, 4);
   }
 };
@@ -101,13 +102,11 @@ class Shapes {
     });
     heif::put(table, items, 4);
     table.insert(table.end(), entries.begin(), entries.end());
-    const Bytes all = find(find(meta_, "iprp"), "ipco");
-    heif::Boxes properties({}, 0);
-    properties.all = {{"ipco", {all.begin(), all.end()}}, {"ipma", std::move(table)}};
-    heif::Boxes more({}, 0);
-    more.all = added_;
-    const heif::Bytes crops = more.joined();
-    properties.all[0].content.insert(properties.all[0].content.end(), crops.begin(), crops.end());
+    heif::Boxes all({}, 0), properties({}, 0);
+    for (const auto& [type, content] : properties_)
+      all.all.push_back({std::string(type), {content.begin(), content.end()}});
+    all.all.insert(all.all.end(), added_.begin(), added_.end());
+    properties.all = {{"ipco", all.joined()}, {"ipma", std::move(table)}};
     return properties.joined();
   }
 
