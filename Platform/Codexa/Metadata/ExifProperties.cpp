@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
@@ -148,7 +147,8 @@ constexpr size_t kMostNumbers = 256;
 
 Any objectOf(const LXTag& tag) {
   const char* bytes = reinterpret_cast<const char*>(tag.bytes.data());
-  if (tag.type == Text) return LXTextInUTF8({bytes, strnlen(bytes, tag.bytes.size())});
+  if (tag.type == Text)
+    return LXTextInUTF8(std::string_view(bytes, std::ranges::find(tag.bytes, 0) - tag.bytes.begin()));
   if (tag.type == Bytes || tag.count() > kMostNumbers) return BWData::withBytes(bytes, tag.bytes.size());
   const auto number = [&](size_t i) -> Any {
     const double v = tag.number(i);
