@@ -126,7 +126,7 @@ Bytes stack(size_t pages, bool bigEndian, bool big) {
 
 }  // namespace
 
-// Programs for maps leave out what is blank, but tell where what stands for no value isn't zero.
+// Programs for maps leave out what is blank, and may tell what stands for that.
 TEST(TIFFSamples, PartsThatWereLeftOutAreBlank) {
   const auto withoutStrips = [](const std::vector<size_t>& strips, const LXTagDirectory& more = {}) {
     Bytes bytes = file(RGB, Unsigned, 8, {51, 102, 153}, NoExtra, true, more);
@@ -143,10 +143,10 @@ TEST(TIFFSamples, PartsThatWereLeftOutAreBlank) {
   };
   constexpr Pixel kNone = {-1, -1, -1, -1};
   const LXTagDirectory zero = {{42113, {LXTagType::Text, {'0', 0}}}},
-                       other = {{42113, {LXTagType::Text, {'-', '9', 0}}}};
+                       other = {{42113, {LXTagType::Text, {'2', '5', '5', 0}}}};
   EXPECT_EQ(read(withoutStrips({1})), (Pixel{0.2f, 0, 0.6f, 1}));
   EXPECT_EQ(read(withoutStrips({0, 2}, zero)), (Pixel{0, 0.4f, 0, 1}));
-  EXPECT_EQ(read(withoutStrips({1}, other)), kNone);
+  EXPECT_EQ(read(withoutStrips({1}, other)), (Pixel{0.2f, 1, 0.6f, 1}));
   EXPECT_EQ(read(withoutStrips({0, 1, 2})), kNone);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "Lengths.h"
@@ -41,6 +42,22 @@ struct Division {
   }
 };
 
+// With samples of one value. False for one that they can't have.
+bool fill(std::vector<uint8_t>& part, const Layout& l, double value) {
+  constexpr double kMost = 1L << 62;
+  const size_t bytes = l.bits / 8;
+  uint64_t sample = 0;
+  if (value != 0) {
+    if (l.bits % 8 != 0 || (l.isFloat() ? l.bits < 32 : !(std::fabs(value) < kMost))) return false;
+    sample = !l.isFloat()   ? static_cast<uint64_t>(static_cast<int64_t>(value))
+             : l.bits == 32 ? std::bit_cast<uint32_t>(static_cast<float>(value))
+                            : std::bit_cast<uint64_t>(value);
+  }
+  if (sample == 0) std::ranges::fill(part, uint8_t{0});
+  for (size_t at = 0; sample && at + bytes <= part.size(); at += bytes) std::memcpy(&part[at], &sample, bytes);
+  return true;
+}
+
 template <class Take>
 bool forEachRun(TIFF* t, const Layout& l, Take take) {
   const Division division(t, l);
@@ -56,12 +73,13 @@ bool forEachRun(TIFF* t, const Layout& l, Take take) {
       for (uint32_t x = 0; x < l.width; x += division.width) {
         const uint32_t rows = std::min(division.height, l.height - y), columns = std::min(division.width, l.width - x);
         const uint32_t index = division.partAt(t, x, y, plane);
-        if (isLeftOut(t, index))
-          std::ranges::fill(part, uint8_t{0});
-        else if (division.read(t, index, (rows - 1) * partRow + bytesOf(columns), part))
+        if (const auto blank = blankOfPartLeftOut(t, index)) {
+          if (!fill(part, l, *blank)) return false;
+        } else if (division.read(t, index, (rows - 1) * partRow + bytesOf(columns), part)) {
           isThere = true;
-        else
+        } else {
           return false;
+        }
         for (uint32_t row = 0; row < rows; row++)
           take(Run{part.data() + row * partRow, x, y + row, columns, stride, plane, separate ? 1 : taken});
       }

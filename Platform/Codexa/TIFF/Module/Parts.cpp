@@ -1,6 +1,7 @@
 #include "Parts.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 #include <string_view>
 
@@ -50,19 +51,16 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
   return head[kPlanes] == 1 && BWBigNumber(head, kWidth) <= width && BWBigNumber(head, kHeight) <= height;
 }
 
-// Only these files say what stands for no value, as a text.
-bool isBlankZero(TIFF* t) {
-  constexpr uint32_t kNoValue = 42113;
-  uint32_t length = 0;
-  const char* text = nullptr;
-  if (!TIFFGetField(t, kNoValue, &length, &text) || !text) return true;
-  return std::string_view(text, length).find_first_not_of(std::string_view("0. \0", 4)) == std::string_view::npos;
-}
-
 }  // namespace
 
-bool isLeftOut(TIFF* t, uint32_t index) {
-  return TIFFGetStrileOffset(t, index) == 0 && TIFFGetStrileByteCount(t, index) == 0 && isBlankZero(t);
+std::optional<double> blankOfPartLeftOut(TIFF* t, uint32_t index) {
+  if (TIFFGetStrileOffset(t, index) != 0 || TIFFGetStrileByteCount(t, index) != 0) return {};
+  constexpr uint32_t kNoValue = 42113;  // as a text
+  uint32_t length = 0;
+  const char* text = nullptr;
+  double value = 0;
+  if (TIFFGetField(t, kNoValue, &length, &text) && text) std::from_chars(text, text + length, value);
+  return value;
 }
 
 bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) {
