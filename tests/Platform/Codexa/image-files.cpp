@@ -383,10 +383,10 @@ TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
     }
 }
 
-// As other programs write one. It moves whatever lies behind it.
-static Ref<BWData> withCommentBehindProfile(const BWData& file) {
+// As other programs write one behind the segment with the signature. It moves whatever lies behind it.
+static Ref<BWData> withCommentBehind(std::string_view signature, const BWData& file) {
   std::string bytes(reinterpret_cast<const char*>(file.bytes()), file.length());
-  const size_t length = bytes.find("ICC_PROFILE") - 2;
+  const size_t length = bytes.find(signature) - 2;
   bytes.insert(length + size_t(uint8_t(bytes[length]) << 8 | uint8_t(bytes[length + 1])), "\xFF\xFE\0\4hi"s);
   return BWData::withBytes(bytes.data(), bytes.size());
 }
@@ -405,7 +405,9 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
          BWDictionary::of({{"Width", width}, {"Height", height}, {"BytesPerRow", rowBytes}, {"PixelFormat", format}})},
         {kLXImageAuxiliaryDataInfoMetadata, LXImageMetadataCreateWithValues("http://g/", "g", {{"Version", "7"}})}};
   };
-  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC}) {
+  // The index of a JPEG file stands behind the profile, and in older ones before it.
+  for (const auto& [type, before] :
+       {std::pair{kLXImageTypeJPEG, "ICC_PROFILE"s}, {kLXImageTypeJPEG, "MPF\0"s}, {kLXImageTypeHEIC, ""s}}) {
     const auto destination = LXImageDestinationCreate(type);
     LXImageDestinationAddImage(destination, picture(kRGB8, 120, 80), cameraProperties());
     const auto add = [&](const char* kind, const Ref<BWDictionary>& i) {
@@ -417,7 +419,7 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
     add(kLXImageAuxiliaryDataTypeHDRGainMap, info(matte, 6400, 'L008'));  // more than there is: left out
     Ref<BWError> error;
     auto file = LXImageDestinationFinalize(destination, &error);
-    if (type == kLXImageTypeJPEG) file = withCommentBehindProfile(*file);
+    if (!before.empty()) file = withCommentBehind(before, *file);
     const auto source = LXImageSourceCreateWithData(file, nullptr, &error);
     EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type << error->description();
     if (const char* folder = getenv("CODEXA_FILES"); folder && file)
