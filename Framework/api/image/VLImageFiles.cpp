@@ -90,6 +90,10 @@ class AuxiliaryPicture {
     if (!find({kLXImageAuxiliaryDataTypeISOGainMap, kLXImageAuxiliaryDataTypeHDRGainMap})) return nullptr;
     const auto space = (*given_)[kVLImageColorSpace];
     own_->set(kVLImageColorSpace, space ? space : BWNull::null());
+    const auto description = as<BWDictionary>((*info_)[kLXImageAuxiliaryDataInfoDataDescription]);
+    properties_->set(kLXImagePropertyColorModel, (*description)["PixelFormat"]->integerValue() == 'L008'
+                                                     ? kLXImagePropertyColorModelGray
+                                                     : kLXImagePropertyColorModelRGB);
     const auto ready = as<DQPixelBuffer>((*info_)[kLXImageAuxiliaryDataInfoPixelBuffer]);
     return image(ready ? ready : linear(RQPixelBufferWithInfo(info_, {'L008'})));
   }
@@ -133,19 +137,18 @@ class AuxiliaryPicture {
 
   Ref<VLImage> image(const Ref<DQPixelBuffer>& buffer) {
     if (!buffer) return nullptr;
-    auto properties = make<BWDictionary>();
     if (const int orientation = appliedOrientation()) {
       own_->set(kVLImageApplyOrientationProperty, true);
-      properties->set(kLXImagePropertyOrientation, orientation);
+      properties_->set(kLXImagePropertyOrientation, orientation);
     }
-    properties->set(kLXImageAuxiliaryDataInfoMetadata, (*info_)[kLXImageAuxiliaryDataInfoMetadata]);
-    if (properties->count()) own_->set(kVLImageProperties, properties);
+    properties_->set(kLXImageAuxiliaryDataInfoMetadata, (*info_)[kLXImageAuxiliaryDataInfoMetadata]);
+    if (properties_->count()) own_->set(kVLImageProperties, properties_);
     return VLImage::imageWithDQPixelBuffer(buffer, own_);
   }
 
   const Ref<LXImageSource> source_;
   const size_t index_;
-  const Ref<BWDictionary> given_, own_ = make<BWDictionary>();
+  const Ref<BWDictionary> given_, own_ = make<BWDictionary>(), properties_ = make<BWDictionary>();
   Ref<BWDictionary> info_;
 };
 

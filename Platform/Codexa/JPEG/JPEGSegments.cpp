@@ -156,6 +156,7 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
       LXAddText(out.info.texts, kLXCommentKeyword, {reinterpret_cast<const char*>(s.data()), s.size()});
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
     if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
+    if (marker == APP2 && take(s, kLXGainMapNumbersSignature)) out.gainMapNumbers = s;
   }
   readTags(tags, out);
   out.info.moreXMP = continuations.of(out.info.xmp);

@@ -357,11 +357,12 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   else if (block.main[kOrientation].number() != orientation)
     block.main[kOrientation] = LXTagWithNumber(Short, orientation);
   // Files can tell one resolution here and another beside their tags; who changes it means both.
-  const auto [across, down] = LXResolutionOf(*properties);
+  const LXResolution resolution = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);
-  if (across > 0 && !(unchanged && block.main.contains(kResolutionX))) {
-    block.main[kResolutionX] = LXTagWithNumber(Ratio, across);
-    block.main[kResolutionY] = LXTagWithNumber(Ratio, down);
+  if (resolution.across > 0 && resolution != LXResolutionOfTags(block.main) &&
+      !(unchanged && block.main.contains(kResolutionX))) {
+    block.main[kResolutionX] = LXTagWithNumber(Ratio, resolution.across);
+    block.main[kResolutionY] = LXTagWithNumber(Ratio, resolution.down);
     block.main[kResolutionUnit] = LXTagWithNumber(Short, kInch);
   }
   // Some programs' photos have a unit that no TIFF file knows. They mean the usual one.

@@ -114,17 +114,16 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   }
 }
 
-// A photo is cropped, and its map with it.
+// A photo is cropped, and its map with it. Nobody has to know whether that one has colours.
 TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
   for (const bool asRGB : {false, true}) {
     const auto with = [&](const char* key, const Ref<VLImage>& image) {
-      return Ref<BWDictionary>{{key, image},
-                               {kVLImageRepresentationHDRGainMapAsRGB, asRGB},
-                               {kLXImageDestinationLossyCompressionQuality, 1}};
+      return Ref<BWDictionary>{{key, image}, {kLXImageDestinationLossyCompressionQuality, 1}};
     };
     const Colors bright = brightened(asRGB ? 0.5 : 1);
-    const auto file =
-        heif(with(kVLImageRepresentationHDRImage, picture(160, 120, bright, 4)), picture(160, 120, scene));
+    const auto ofFile = with(kVLImageRepresentationHDRImage, picture(160, 120, bright, 4));
+    ofFile->set(kVLImageRepresentationHDRGainMapAsRGB, asRGB);
+    const auto file = heif(ofFile, picture(160, 120, scene));
     const auto rightHalf = [&](const Ref<BWDictionary>& options) {
       return VLImage::imageWithData(file, options)->imageByCroppingToRect({80, 0, 80, 120});
     };

@@ -457,6 +457,49 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
   }
 }
 
+// Newer programs tell of a gain map in ISO's numbers alone, whose fractions may share a denominator.
+TEST(ImageFiles, GainMapsInJPEGAreKnownByTheirNumbers) {
+  constexpr size_t kSide = 64;
+  const std::vector<uint8_t> gains(kSide * kSide, 99);
+  const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
+  LXImageDestinationAddImage(destination, picture(kRGB8, kSide, kSide), nullptr);
+  const auto description =
+      BWDictionary::of({{"Width", kSide}, {"Height", kSide}, {"BytesPerRow", kSide}, {"PixelFormat", 'L008'}});
+  LXImageDestinationAddAuxiliaryDataInfo(
+      destination, kLXImageAuxiliaryDataTypeISOGainMap,
+      {{kLXImageAuxiliaryDataInfoData, BWData::withBytes(gains.data(), gains.size())},
+       {kLXImageAuxiliaryDataInfoDataDescription, description}});
+  const auto written = LXImageDestinationFinalize(destination);
+  for (const bool shared : {false, true}) {
+    std::string numbers = std::string(kLXGainMapNumbersSignature) + "\0\0\0\0\0"s + (shared ? '\x48' : '\x40');
+    const auto add = [&](int32_t value) {
+      for (const int shift : {24, 16, 8, 0}) numbers += static_cast<char>(value >> shift);
+    };
+    constexpr int32_t kDenominator = 4, kNumerators[] = {0, 8, -1, 10, 4, 1, 2};
+    if (shared) add(kDenominator);
+    for (const int32_t numerator : kNumerators) {
+      add(numerator);
+      if (!shared) add(kDenominator);
+    }
+    std::string file(reinterpret_cast<const char*>(written->bytes()), written->length());
+    const size_t xmp = file.rfind(kLXXMPSignature);  // the map's
+    ASSERT_NE(xmp, file.npos);
+    file[xmp - 3] = '\xE2';
+    file.replace(xmp, numbers.size(), numbers);
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+    const auto found = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kLXImageAuxiliaryDataTypeISOGainMap);
+    const auto metadata = as<LXImageMetadata>((*found)[kLXImageAuxiliaryDataInfoMetadata]);
+    for (const auto& [path, value] : {std::pair{"BaseHeadroom", "0"},
+                                      {"AlternateHeadroom", "2"},
+                                      {"ChannelMetadata[0].GainMapMin", "-0.25"},
+                                      {"ChannelMetadata[0].GainMapMax", "2.5"},
+                                      {"ChannelMetadata[0].Gamma", "1"},
+                                      {"ChannelMetadata[0].BaseOffset", "0.25"},
+                                      {"ChannelMetadata[0].AlternateOffset", "0.5"}})
+      EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "HDRToneMap:"s + path)->text(), value) << path << shared;
+  }
+}
+
 // Without the metadata that our own files have besides, as other programs write and read them.
 TEST(ImageFiles, HEIFAuxiliariesAreKnownByTheStandards) {
   constexpr size_t kSide = 64;

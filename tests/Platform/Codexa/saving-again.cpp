@@ -414,6 +414,39 @@ TEST(SavingAgain, AnyScaleIsKept) {
       }
 }
 
+// It stands at the top of the properties, among the tags, and in most files beside these.
+TEST(SavingAgain, AResolutionThatWasChangedIsTheSameInAllPlaces) {
+  constexpr double kAtFirst = 300;
+  for (const char* type : kTypes)
+    for (const bool isPhoto : {true, false}) {
+      const auto properties = isPhoto ? propertiesOfPhoto(false) : make<BWDictionary>();
+      if (isPhoto) {
+        auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+        record.dotsPerInchX = record.dotsPerInchY = kAtFirst;
+        properties->set(kLXImagePropertyDPIWidth, kAtFirst);
+        properties->set(kLXImagePropertyDPIHeight, kAtFirst);
+      }
+      const auto inTags =
+          isPhoto ? as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]->copy()) : make<BWDictionary>();
+      inTags->set("XResolution", 100);
+      inTags->set("YResolution", 50);
+      inTags->set("ResolutionUnit", 3);
+      properties->set(kLXImagePropertyTIFFDictionary, inTags);
+      const auto again = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*again)[kLXImagePropertyDPIWidth]->doubleValue(), 254, 0.02) << type << isPhoto;
+      EXPECT_NEAR((*again)[kLXImagePropertyDPIHeight]->doubleValue(), 127, 0.02) << type << isPhoto;
+      // Other tags in place of all that were there leave it as it was.
+      properties->set(kLXImagePropertyTIFFDictionary, BWDictionary::of({{"Artist", "Eve"}}));
+      const auto other = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*other)[kLXImagePropertyDPIWidth]->doubleValue(), isPhoto ? kAtFirst : 0, 0.02) << type;
+      // Whoever changes the one at the top means that.
+      properties->set(kLXImagePropertyDPIWidth, 72);
+      properties->set(kLXImagePropertyDPIHeight, 72);
+      const auto third = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*third)[kLXImagePropertyDPIWidth]->doubleValue(), 72, 0.02) << type << isPhoto;
+    }
+}
+
 TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
