@@ -109,7 +109,14 @@ static Ref<VLImage> withoutScreen(const Ref<VLImage>& photo, const Ref<VLColor>&
       float green = clamp(part, 0.0, 1.0), alpha = max(s.a - green, 0.0);
       return vec4(clamp(s.rgb - green * screen.rgb, 0.0, alpha), alpha);
     })");
-  return key->applyWithExtent(photo->extent(), {photo, green});
+  static const auto edge = VLColorKernel::kernelWithString(R"(
+    kernel vec4 edge(__sample s, __sample near) {
+      float most = mix(0.5 * (s.r + s.b), max(s.r, s.b), near.a);
+      return vec4(s.r, min(s.g, most), s.b, s.a);
+    })");
+  auto cut = key->applyWithExtent(photo->extent(), {photo, green});
+  auto near = cut->imageByClampingToExtent()->imageByApplyingFilter("VLMorphologyMinimum", {{"inputRadius", 3}});
+  return edge->applyWithExtent(photo->extent(), {cut, near});
 }
 
 // `noise` is how much the pixels of one colour differ, from 0 to 1 as files store them.
@@ -226,7 +233,13 @@ int main(int count, char** words) {
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));
   const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);
-  const auto screen = VLImage::imageWithColor(green)->imageByCroppingToRect(photo->extent());
+  const auto hair =
+      VLFilter::filterWithName("VLCircleGenerator", {{"inputCenter", LXPoint{192, 256}},
+                                                     {"inputRadius", 40},
+                                                     {"inputEdgeBlur", 5},
+                                                     {"inputColor", VLColor::colorWithRed(0.75, 0.6, 0.35)}});
+  const auto screen = hair->outputImage()->imageByCompositingOverImage(
+      VLImage::imageWithColor(green)->imageByCroppingToRect(photo->extent()));
   LXRect wall = photo->extent();
   wall.height += 20;
   write("keyed.jpg", withoutScreen(beforeAndAfter(photo, screen), green)
