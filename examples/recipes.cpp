@@ -85,6 +85,15 @@ static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& pla
                                       {{"inputBackgroundImage", place}, {"inputMaskImage", mask}});
 }
 
+// `people` are cut out of the photo.
+static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& people, double radius) {
+  auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", people}});
+  auto soft = rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
+                  ->imageByApplyingFilter("VLUnpremultiply")
+                  ->imageBySettingAlphaOneInExtent(photo->extent());
+  return people->imageByCompositingOverImage(soft)->imageByCroppingToRect(photo->extent());
+}
+
 static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
   auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator",
                                         {{"inputExtent", photo->extent()}, {"inputRadius", radius}});
@@ -230,6 +239,8 @@ int main(int count, char** words) {
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));
   write("elsewhere.jpg", elsewhere(photo, VLImage::whiteImage()->imageByCroppingToRect(photo->extent())));
+  const LXRect left{0, 0, photo->extent().width / 2, photo->extent().height};
+  write("soft.jpg", softBehind(beforeAndAfter(photo, VLImage::whiteImage()), photo->imageByCroppingToRect(left), 12));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));
   const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);

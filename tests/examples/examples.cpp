@@ -256,6 +256,8 @@ TEST_F(Example, recipes) {
   expectPart("watermark.jpg", corner, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(upright));
   expectPart("mask.jpg", left, upright);
   expectPart("mask.jpg", right, upright->imageByApplyingFilter("VLPhotoEffectTonal"));
+  expectPart("soft.jpg", {0, 0, 120, 512}, upright);
+  expectPart("soft.jpg", {136, 0, 16, 512}, VLImage::whiteImage(), 1);
   expectPart("rounded.jpg", {0, 0, 6, 6}, VLImage::whiteImage());
   expectPart("rounded.jpg", {60, 0, 100, 512}, upright);
   const LXRect redStripe{236, 490, 16, 16}, blueBadge{110, 332, 25, 25};
