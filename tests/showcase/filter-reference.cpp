@@ -109,7 +109,8 @@ constexpr const char* kWishes[][2] = {
     {"pixelate (mosaic), or hide a face or a number plate",
      "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face"},
     {"make a sketch, a cartoon (comic) or a painting",
-     "VLLineOverlay over white, VLComicEffect, VLPointillize, VLCrystallize"},
+     "VLLineOverlay over white, for faces a blurred copy laid over the gray photo with VLDivideBlendMode; "
+     "VLComicEffect, VLPointillize, VLCrystallize"},
     {"emboss it (relief)",
      "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
     {"compare two pictures",
