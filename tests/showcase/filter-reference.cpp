@@ -91,7 +91,8 @@ constexpr const char* kWishes[][2] = {
     {"remove a green screen (chroma key)", "[recipe](recipes.md#a-green-screen)"},
     {"darken the corners (vignette)", "VLVignette"},
     {"invert it, or make a negative", "VLColorInvert"},
-    {"reduce the colours, or threshold", "VLColorPosterize, VLPalettize, VLColorThreshold"},
+    {"reduce the colours, or threshold",
+     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture"},
     {"keep a gradient or an edited sky free of bands (dither)",
      "VLDither with an `inputIntensity` of 0.01, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
     {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
@@ -107,7 +108,9 @@ constexpr const char* kWishes[][2] = {
     {"let lights glow", "VLBloom"},
     {"add a sun or a lens flare", "VLSunbeamsGenerator, VLStarShineGenerator, VLLenticularHaloGenerator"},
     {"pixelate (mosaic), or hide a face or a number plate",
-     "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face"},
+     "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face. It is hidden by "
+     "an "
+     "`inputScale` of a fifth of its width, a number plate by half of its height; smaller squares leave them readable"},
     {"make a sketch, a cartoon (comic) or a painting",
      "VLLineOverlay over white, for faces a blurred copy laid over the gray photo with VLDivideBlendMode; "
      "VLComicEffect, VLPointillize, VLCrystallize"},
@@ -115,7 +118,7 @@ constexpr const char* kWishes[][2] = {
      "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
     {"compare two pictures",
      "VLLabDeltaE, VLDifferenceBlendMode; `imageBySettingAlphaOneInExtent` makes the result opaque"},
-    {"draw a heat map", "VLColorMap, VLThermal"},
+    {"draw a heat map", "VLColorMap, VLThermal; VLSingleChannelColorMap of measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
