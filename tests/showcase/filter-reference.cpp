@@ -46,7 +46,8 @@ constexpr const char* kWishes[][2] = {
     {"turn, move or mirror",
      "VLAffineTransform; `imageByApplyingOrientation(6)` turns it clockwise, 8 the other way, 3 upside down, 2 mirrors "
      "it"},
-    {"reflect it in water", "VLMirror with an `inputAngle` of `M_PI / 2`"},
+    {"reflect it in water",
+     "VLMirror with an `inputAngle` of `M_PI / 2` and an `inputPoint` on the waterline, as (0, 0) at the lower edge"},
     {"level a tilted horizon", "VLStraightenFilter"},
     {"straighten lines that a wide lens has bent (barrel distortion)",
      "a [warp kernel](kernels.md#the-four-kinds) that answers `c + d * (1.0 - 0.1 * dot(d, d) / (r * r))`, where `d` "
