@@ -169,6 +169,9 @@ slider's what is worth offering. [What other filters are made of](filter-steps.m
 What blurs, glows or moves pixels mixes in the clear around a picture, and may reach beyond it. JPEG files show that as dark edges:
 [clamp the picture before, and crop it afterwards](images.md#coordinates-and-extents). Gradients, most generators and tiles have no
 end, so what is made with them must be cropped, too, before it can be written.
+
+Sketches, comics, edges and printed dots are drawn in lines and dots of a few pixels, which become gray where a large photo is shown
+small: [make it as small](recipes.md#a-thumbnail) first.
 )";
 
 constexpr const char* kStepsIntroduction = R"(# Steps of other filters
