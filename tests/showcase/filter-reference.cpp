@@ -28,8 +28,9 @@ constexpr const char* kKinds[] = {
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
     {"shrink it to the mean of the pixels that each new one covers (area)",
-     "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on; otherwise VLLanczosScaleTransform is "
-     "nearest"},
+     "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on, of a clamped picture that is cropped to "
+     "whole "
+     "pixels afterwards; otherwise VLLanczosScaleTransform is nearest"},
     {"enlarge (upscale)",
      "VLLanczosScaleTransform, or VLBicubicScaleTransform of a clamped picture, cropped afterwards"},
     {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
