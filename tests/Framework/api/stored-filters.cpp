@@ -12,6 +12,7 @@
 #include "Velorin/VLPlugIn.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/stored-color-space.h"
+#include "Work/Stack.h"
 #include "core/metadata-property.h"
 #include "support/device.h"
 #include "support/folder.h"
@@ -82,6 +83,20 @@ TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
   EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which take more of a stack for all
+TEST(StoredFilter, MayHoldHundredsOfOthersOnAServersThread) {
+  static constexpr int kDepth = 400;
+  constexpr size_t kServersStack = 128 << 10;
+  work::callOnStack(kServersStack, [] {
+    auto filter = VLFilter::filterWithName("VLColorControls");
+    for (int i = 0; i < kDepth; i++) filter = VLFilter::filterWithName("VLColorControls", {{"inputContrast", filter}});
+    Ref<BWObject> back = archivedAndBack(filter);
+    int depth = 0;
+    while ((back = as<VLFilter>(back->valueForKey("inputContrast")))) depth++;
+    EXPECT_EQ(depth, kDepth);
+  });
+}
+#endif
 TEST(StoredFilter, SharesItsPictureWithOthers) {
   const auto photo = VLImage::noiseImage()->imageByCroppingToRect({0, 0, 128, 128});
   const auto layers = BWArray::of();
