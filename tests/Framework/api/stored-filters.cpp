@@ -94,6 +94,19 @@ TEST(StoredFilter, MayHoldHundredsOfOthersOnAServersThread) {
     int depth = 0;
     while ((back = as<VLFilter>(back->valueForKey("inputContrast")))) depth++;
     EXPECT_EQ(depth, kDepth);
+
+    const auto generator = make<VLFilterGenerator>();
+    const auto first = filter = VLFilter::filterWithName("VLColorInvert");
+    for (int i = 0; i < 10 * kDepth; i++) {
+      const auto next = VLFilter::filterWithName("VLColorInvert");
+      generator->connectObject(filter, kVLOutputImageKey, next, kVLInputImageKey);
+      filter = next;
+    }
+    generator->exportKey(kVLInputImageKey, first);
+    generator->exportKey(kVLOutputImageKey, filter);
+    const auto composed = generator->filter();
+    composed->setValue(VLImage::redImage(), kVLInputImageKey);
+    EXPECT_TRUE(composed->outputImage());
   });
 }
 #endif
