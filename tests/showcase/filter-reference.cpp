@@ -72,9 +72,8 @@ constexpr const char* kWishes[][2] = {
      "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, the two points as its domain, such as 0.1 and 0.9, "
      "and sRGB as its space"},
     {"stretch the contrast (auto levels, normalize)",
-     "VLContrastEnhancer; just to the darkest and the brightest pixel VLAreaMinMaxNormalize of the whole extent, "
-     "between "
-     "VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
+     "VLAreaMinMaxNormalize with the photo's extent as its `inputExtent`, between VLLinearToSRGBToneCurve and "
+     "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
     {"change the hue, or only that of a shirt or a car (recolour)",
      "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 and from 0, since a range ends at "
