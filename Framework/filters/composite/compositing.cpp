@@ -11,10 +11,9 @@ class _VLCompositeFilter : public VLFilter {
   VL_INPUT(VLImage, inputBackgroundImage);
 
   Ref<VLImage> output() override {
-    const auto isNothing = [](const Ref<VLImage>& image) { return !image || image == VLImage::emptyImage(); };
     if (emptyLeavesOther()) {
-      if (isNothing(inputImage)) return inputBackgroundImage;
-      if (isNothing(inputBackgroundImage)) return inputImage;
+      if (inputImage == VLImage::emptyImage()) return inputBackgroundImage;
+      if (inputBackgroundImage == VLImage::emptyImage()) return inputImage;
     }
     if (!inputImage || !inputBackgroundImage) return nullptr;
     return kernel()->applyWithForeground(inputImage, inputBackgroundImage);

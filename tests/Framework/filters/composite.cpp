@@ -30,7 +30,7 @@ TEST(Compositing, FollowsTheOperators) {
   const struct {
     const char* name;
     std::function<vec4(vec4, vec4)> formula;
-    bool leavesOther = false;  // when one is missing
+    bool leavesOther = false;  // when one is empty
   } cases[] = {
       {"VLSourceOverCompositing", [](vec4 s, vec4 d) { return s + d * (1 - s.w); }, true},
       {"VLSourceInCompositing", [](vec4 s, vec4 d) { return s * d.w; }},
@@ -46,10 +46,8 @@ TEST(Compositing, FollowsTheOperators) {
     SCOPED_TRACE(c.name);
     expectPicture(fore()->imageByApplyingFilter(c.name, {{"inputBackgroundImage", back()}}), kRect,
                   [&](int x, int y) { return c.formula(foreAt(x, y), backAt(x, y)); });
-    const auto f = fore(), b = back();
-    EXPECT_EQ(f->imageByApplyingFilter(c.name), c.leavesOther ? f : nullptr);
-    EXPECT_EQ(VLFilter::filterWithName(c.name, {{"inputBackgroundImage", b}})->outputImage(),
-              c.leavesOther ? b : nullptr);
+    EXPECT_FALSE(fore()->imageByApplyingFilter(c.name));
+    const auto b = back();
     if (c.leavesOther)
       EXPECT_EQ(VLImage::emptyImage()->imageByApplyingFilter(c.name, {{"inputBackgroundImage", b}}), b);
   }
