@@ -19,10 +19,7 @@
 #include "color/color-space.h"
 #include "core/log.h"
 #include "image/color-match-image.h"
-#include "image/geometric-images.h"
-#include "image/kernel-images.h"
 #include "image/marker-images.h"
-#include "image/raster-image.h"
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",

@@ -5,7 +5,6 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "device/surface-cache.h"
-#include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"

@@ -9,7 +9,6 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "image/geometric-images.h"
-#include "image/source-images.h"
 #include "render/own-sources.h"
 #include "render/render-task.h"
 #include "render/render.h"
