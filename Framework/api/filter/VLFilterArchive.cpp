@@ -6,7 +6,6 @@
 #include "Basework/AttributedString.h"
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
-#include "Basework/PropertyList.h"
 #include "Basework/Value.h"
 #include "Codexa/Metadata.h"
 #include "Velorin/VLColor.h"
