@@ -48,7 +48,7 @@ struct Stretch {
   void write(double from, double to, double blocks, heif::Bytes& lengthTo, heif::Bytes& middleTo) const {
     const auto scaled = [&](double v) { return std::round(std::clamp(v * to / from, 0.0, to)); };
     const double first = std::min(scaled(start), to - 1), count = std::clamp(scaled(length), 1.0, to - first);
-    heif::put(lengthTo, static_cast<uint32_t>(2 * count), 4);
+    heif::put(lengthTo, static_cast<uint32_t>(static_cast<int64_t>(2 * count)), 4);
     heif::put(lengthTo, 2, 4);
     heif::put(middleTo, static_cast<uint32_t>(static_cast<int64_t>(2 * first + count - blocks)), 4);
     heif::put(middleTo, 2, 4);
