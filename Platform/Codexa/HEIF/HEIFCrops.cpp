@@ -44,7 +44,8 @@ struct Stretch {
            blocksOf(side) - length < kLargestBlock;
   }
   double blocksOf(double side) const { return side - 2 * start; }
-  // The same of a side of another length, which lies at the start of so many pixels. In halves: it is no crop of blocks.
+  // The same of a side of another length, which lies at the start of so many pixels. In halves: it is no crop of
+  // blocks.
   void write(double from, double to, double blocks, heif::Bytes& lengthTo, heif::Bytes& middleTo) const {
     const auto scaled = [&](double v) { return std::round(std::clamp(v * to / from, 0.0, to)); };
     const double first = std::min(scaled(start), to - 1), count = std::clamp(scaled(length), 1.0, to - first);
