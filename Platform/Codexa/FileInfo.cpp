@@ -26,12 +26,20 @@ static const char* colorModel(const LXFileInfo& info) {
   return info.kind.gray ? kLXImagePropertyColorModelGray : kLXImagePropertyColorModelRGB;
 }
 
-static Ref<LXImageMetadata> metadataOf(const LXFileInfo& info) {
-  if (info.xmp.empty()) return nullptr;
-  const auto metadata = LXImageMetadataCreateFromXMPData(info.xmp);
-  if (!metadata) BWLog("codexa", "xmp").log(BWLog::Default, "The XMP is damaged, or too large, and is left out.");
-  const auto more = metadata && !info.moreXMP.empty() ? LXImageMetadataCreateFromXMPData(info.moreXMP) : nullptr;
-  return more ? LXMetadataWithContinuation(metadata, more) : metadata;
+// Both what could be read of the XMP, and what couldn't.
+static void readXMP(const LXFileInfo& info, LXFileRecord& record) {
+  if (info.xmp.empty()) return;
+  record.xmp = LXImageMetadataCreateFromXMPData(info.xmp);
+  if (!record.xmp) {
+    record.xmp = make<LXImageMetadata>();  // which a program can take away
+    record.unreadXMP.assign(info.xmp.begin(), info.xmp.end());
+  } else if (!info.moreXMP.empty()) {
+    const auto more = LXImageMetadataCreateFromXMPData(info.moreXMP);
+    record.xmp = LXMetadataWithContinuation(record.xmp, more);
+    if (!more) record.unreadXMP = info.moreXMP;
+  }
+  if (!record.unreadXMP.empty())
+    BWLog("codexa", "xmp").log(BWLog::Default, "XMP is damaged, or too large, and isn't read.");
 }
 
 Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock& tags, bool gray) {
@@ -50,7 +58,6 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     properties->set(kLXImagePropertyProfileName, name);
   LXAddTagProperties(info.tags, *properties);
   const auto [across, down] = resolutionOf(info);
-  const auto xmp = metadataOf(info);
   if (across > 0) {
     properties->set(kLXImagePropertyDPIWidth, across);
     properties->set(kLXImagePropertyDPIHeight, down);
@@ -61,17 +68,15 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     record->tags = LXTagsWithoutForm(info.tags);
     record->resources = info.resources;
     record->texts = info.texts;
-    record->xmp = xmp;
+    readXMP(info, *record);
     record->scene = info.scene;
     record->width = info.width;
     record->height = info.height;
     record->dotsPerInchX = across;
     record->dotsPerInchY = down;
     properties->set(kLXImagePropertyFileRecord, record);
-  }
-  if (xmp) {
-    properties->set(kLXImagePropertyMetadata, xmp);
-    if (const auto regions = LXRegionsOfMetadata(xmp))
+    if (record->xmp) properties->set(kLXImagePropertyMetadata, record->xmp);
+    if (const auto regions = LXRegionsOfMetadata(record->xmp))
       properties->set(kLXImagePropertyExifAuxDictionary, BWDictionary::of({{"Regions", regions}}));
   }
   return properties;

@@ -107,6 +107,9 @@ struct Decoded {
 };
 
 LXSize sizeOf(const LXFileReader& reader, size_t index) {
+  // All that is told of a photo can take longer to read than its pixels.
+  if (const auto form = reader.form(index))
+    return {static_cast<double>(form->width), static_cast<double>(form->height)};
   const auto properties = reader.properties(index);
   return {(*properties)[kLXImagePropertyPixelWidth]->doubleValue(),
           (*properties)[kLXImagePropertyPixelHeight]->doubleValue()};

@@ -4,6 +4,7 @@
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
+#include "Basework/String.h"
 
 // One property, element of an array, or field of a structure.
 class LXImageMetadataTag : public BWObject {
@@ -11,23 +12,25 @@ class LXImageMetadataTag : public BWObject {
   enum class Kind { Text, Sequence, Bag, Alternatives, Structure };
   using Children = std::vector<Ref<LXImageMetadataTag>>;
   struct Content {
-    std::string space{}, prefix{}, name{};  // the namespace by its address and by its short name; elements need neither
+    // The namespace by its address and by its short name; elements need neither. The tags of a history share all these.
+    Ref<BWString> space{}, prefix{}, name{};
     Kind kind = Kind::Text;
     std::string text{};
-    Children children{};     // elements or fields
-    std::string language{};  // of the text, as "en-GB"; none when it isn't told
+    Children children{};       // elements or fields
+    Ref<BWString> language{};  // of the text, as "en-GB"; none when it isn't told
   };
   LXImageMetadataTag() = default;
   explicit LXImageMetadataTag(Content c) : content_(std::move(c)) {}
 
-  const std::string& space() const { return content_.space; }
-  const std::string& prefix() const { return content_.prefix; }
-  const std::string& name() const { return content_.name; }
+  const std::string& space() const { return content_.space->str(); }
+  const std::string& prefix() const { return content_.prefix->str(); }
+  const std::string& name() const { return content_.name->str(); }
   Kind kind() const { return content_.kind; }
   bool isArray() const { return kind() != Kind::Text && kind() != Kind::Structure; }
   const std::string& text() const { return content_.text; }
   const Children& children() const { return content_.children; }
-  const std::string& language() const { return content_.language; }
+  const std::string& language() const { return content_.language->str(); }
+  const Content& content() const { return content_; }
   std::string description() const override;
 
  private:

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageRows.h"
@@ -24,6 +25,9 @@ struct Covered {
     ofFirst = share(first);
     ofWhole = static_cast<float>(1 / (to - from));
     ofLast = share(last);
+  }
+  void multiplyBy(float factor) {
+    for (float* share : {&ofFirst, &ofWhole, &ofLast}) *share *= factor;
   }
   float shareOf(size_t pixel) const { return pixel == first ? ofFirst : pixel == last ? ofLast : ofWhole; }
 };
@@ -60,7 +64,8 @@ void joinColumns(const float* row, std::span<const Covered> columns, float* pixe
       for (size_t x = c.first + 1; x < c.last; x++) sum += row[x * Components + i];
       sum = c.ofFirst * row[c.first * Components + i] + c.ofWhole * sum;
       if (c.last > c.first) sum += c.ofLast * row[c.last * Components + i];
-      *pixels++ = sum;
+      constexpr float kMost = std::numeric_limits<float>::max();
+      *pixels++ = std::clamp(sum, -kMost, kMost);  // rounded up, the mean of the largest numbers is infinite
     }
   }
 }
@@ -80,7 +85,10 @@ Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps
   const size_t components = premultiplied.components();
   const auto join = components == 1 ? joinColumns<1> : components == 2 ? joinColumns<2> : joinColumns<4>;
   std::vector<Covered> columns;
+  // Its sides' shares are multiplied in two steps, so that the sums between them stay below the largest of the numbers.
+  const auto width = static_cast<float>(across.size);
   for (size_t x = 0; x < across.count; x++) columns.push_back(across.of(x));
+  for (Covered& c : columns) c.multiplyBy(width);
   std::vector<float> sums(image->width() * components), small(across.count * components), colors(4 * across.count);
   LXImageRows rows(image, premultiplied);
   const uint8_t* latest = nullptr;
@@ -91,7 +99,7 @@ Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps
     for (size_t row = lines.first; row <= lines.last; row++) {
       for (; read <= row; read++)
         if (!(latest = rows.next())) return nullptr;
-      addRow(latest, premultiplied.sample, lines.shareOf(row), sums);
+      addRow(latest, premultiplied.sample, lines.shareOf(row) / width, sums);
     }
     join(sums.data(), columns, small.data());
     layoutOfSums.read(reinterpret_cast<const uint8_t*>(small.data()), across.count, colors.data());

@@ -8,8 +8,7 @@ using Tag = LXImageMetadataTag;
 using Kind = Tag::Kind;
 
 static Ref<Tag> tag(const MetadataName& n, Kind kind, std::string text, Tag::Children children = {}) {
-  return make<Tag>(Tag::Content{std::string(n.space), std::string(n.prefix), std::string(n.name), kind, std::move(text),
-                                std::move(children)});
+  return make<Tag>(Tag::Content{n.space, n.prefix, n.name, kind, std::move(text), std::move(children)});
 }
 
 Ref<Tag> metadataPropertyWithBool(const MetadataName& n, bool value) {

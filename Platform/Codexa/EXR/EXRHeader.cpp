@@ -42,16 +42,19 @@ size_t forEachAttribute(std::span<const uint8_t> file, size_t at, F f) {
 }  // namespace
 
 bool LXEXRHeadersAreShort(std::span<const uint8_t> file) {
-  constexpr size_t kLongestChannelList = 128 << 10;
+  constexpr size_t kLongestChannelList = 128 << 10, kOfEachPart = 1000,
+                   kMostWork = kMostAttributes * (kMostAttributes + kOfEachPart);
   if (file.size() < kStart) return true;
-  size_t count = 0, longest = 0, at = kStart;
+  size_t work = 0, longest = 0, at = kStart;
   do {
+    size_t count = 0;
     at = forEachAttribute(file, at, [&](const Attribute& a) {
       count++;
       if (a.type == "chlist") longest = std::max(longest, a.value.size());
     });
-  } while (at && count <= kMostAttributes && file[5] & kParts && ++at < file.size() && file[at]);
-  return count <= kMostAttributes && longest <= kLongestChannelList;
+    work += count * (count + kOfEachPart);
+  } while (at && work <= kMostWork && file[5] & kParts && ++at < file.size() && file[at]);
+  return work <= kMostWork && longest <= kLongestChannelList;
 }
 
 std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file) {

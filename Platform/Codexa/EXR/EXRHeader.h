@@ -4,7 +4,8 @@
 #include <span>
 #include <vector>
 
-// The library's time grows with the square of their number, so that a small file could keep it busy for minutes.
+// The library's time grows with the square of the number of attributes in each, so that a small file could keep it busy
+// for minutes.
 bool LXEXRHeadersAreShort(std::span<const uint8_t> file);
 
 // What the first part tells of the scene, its frame and its making, as the header of a file: without what the picture's

@@ -113,6 +113,25 @@ void copyInto(const LXDecodedPixels& frame, const LXEXRWindow& shown, const LXDe
                 static_cast<size_t>(right - left) * bytes);
 }
 
+// For a frame of gigabytes with a small picture in it: each piece is made when somebody asks for it.
+Ref<LXImage> imageInLargeFrame(const LXEXRWindow& shown, const LXDecodedPixels& pixels, const LXEXRWindow& stored,
+                               const Ref<LXColorSpace>& space) {
+  LXImageProviderCallbacks callbacks;
+  callbacks.copyImageBlockSet = [=](LXImageProvider&, const LXRect& rect,
+                                    const Ref<BWDictionary>& options) -> Ref<LXImageBlockSet> {
+    if ((*options)[kLXImageBlockFormatRequest] || (*options)[kLXImageBlockColorSpaceRequest]) return nullptr;
+    LXEXRWindow part;
+    part.left = shown.left + static_cast<int64_t>(rect.x), part.top = shown.top + static_cast<int64_t>(rect.y);
+    part.width = static_cast<size_t>(rect.width), part.height = static_cast<size_t>(rect.height);
+    const LXDecodedPixels piece(part.width, part.height, pixels.kind());
+    if (!piece) return nullptr;
+    copyInto(piece, part, pixels, stored);
+    const auto block = make<LXImageBlock>(rect, piece.row(0), piece.rowBytes(), [piece] {});
+    return make<LXImageBlockSet>(rect, std::vector{block});
+  };
+  return LXImageWithPixels(shown.width, shown.height, pixels.kind(), space, std::move(callbacks));
+}
+
 // A part is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
 // this only tells whether the chunks hold what they should.
 bool Part::decode(const LXDecodedPixels* pixels) const {
@@ -166,6 +185,10 @@ Ref<LXImage> Part::image(Ref<BWError>* error) const {
   if (!picture_.alpha) pixels.makeOpaque();
   if (picture_.light) pixels.makeFinite();
   if (stored_ == shown_) return pixels.image(info_.colorSpace);
+  constexpr size_t kLargeFrame = 256 << 20, kLarger = 4;
+  const size_t framePixels = shown_.width * shown_.height;
+  if (framePixels * info_.kind.bytes() > kLargeFrame && framePixels / kLarger > stored_.width * stored_.height)
+    return imageInLargeFrame(shown_, pixels, stored_, info_.colorSpace);
   const LXDecodedPixels frame(shown_.width, shown_.height, info_.kind);
   if (!frame) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   copyInto(frame, shown_, pixels, stored_);

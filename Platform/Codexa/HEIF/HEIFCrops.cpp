@@ -25,6 +25,7 @@ struct Size {
 // A stretch of one side. Files tell its length, and how far its middle lies from that of the side.
 struct Stretch {
   double start = 0, length = 0;
+  bool isInPixels = false;
 
   Stretch(Bytes crop, size_t at, double side) {
     const auto fraction = [&](size_t number) {
@@ -33,15 +34,34 @@ struct Stretch {
     };
     length = fraction(at);
     start = fraction(at + 16) + (side - length) / 2;
+    isInPixels = BWBigNumber(crop, at + 4) == 1;
   }
-  // The same of a side of another length.
-  void write(double from, double to, heif::Bytes& lengthTo, heif::Bytes& middleTo) const {
+  // Encoders fill pictures up to whole blocks, to the right and below, and crop them again. Some tell the length of the
+  // side as it is after that, while the middle still lies where it did in the blocks.
+  bool endsBlocksOf(double side) const {
+    constexpr double kLargestBlock = 64;
+    return isInPixels && length > 0 && (start == 0 || (start < 0 && length == side)) &&
+           blocksOf(side) - length < kLargestBlock;
+  }
+  double blocksOf(double side) const { return side - 2 * start; }
+  // The same of a side of another length, which lies at the start of so many pixels. In halves: it is no crop of
+  // blocks.
+  void write(double from, double to, double blocks, heif::Bytes& lengthTo, heif::Bytes& middleTo) const {
     const auto scaled = [&](double v) { return std::round(std::clamp(v * to / from, 0.0, to)); };
     const double first = std::min(scaled(start), to - 1), count = std::clamp(scaled(length), 1.0, to - first);
-    heif::put(lengthTo, static_cast<uint32_t>(count), 4);
-    heif::put(lengthTo, 1, 4);
-    heif::put(middleTo, static_cast<uint32_t>(static_cast<int64_t>(2 * first + count - to)), 4);
+    heif::put(lengthTo, static_cast<uint32_t>(static_cast<int64_t>(2 * count)), 4);
+    heif::put(lengthTo, 2, 4);
+    heif::put(middleTo, static_cast<uint32_t>(static_cast<int64_t>(2 * first + count - blocks)), 4);
     heif::put(middleTo, 2, 4);
+  }
+};
+
+struct Crop {
+  Stretch across, down;
+  Crop(Bytes crop, const Size& whole) : across(crop, 0, whole.width), down(crop, 8, whole.height) {}
+  Size size() const { return {across.length, down.length}; }
+  bool endsBlocksOf(const Size& whole) const {
+    return across.endsBlocksOf(whole.width) && down.endsBlocksOf(whole.height);
   }
 };
 
@@ -54,7 +74,7 @@ class Shapes {
       for (size_t i = 0; i < count; i++) {
         const std::string_view type = typeOf(property(i));
         if (type == "ispe") shape.size = sizeIn(properties_[property(i) - 1].content);
-        shape.isCropped |= type == kCrop;
+        shape.crops += type == kCrop;
         if (changesShape(type)) shape.steps.push_back(property(i));
       }
     });
@@ -63,20 +83,32 @@ class Shapes {
   // Unless that picture is cropped itself, or shows something else.
   void share(uint32_t master, uint32_t beside) {
     const auto from = shapes_.find(master), to = shapes_.find(beside);
-    if (from == shapes_.end() || to == shapes_.end() || !from->second.isCropped || to->second.isCropped) return;
+    if (from == shapes_.end() || to == shapes_.end() || !from->second.crops) return;
     if (added_.size() > kMostProperties) return;
     Size whole = from->second.size, size = to->second.size;
-    if (!size.isScaled(whole)) return;
     std::vector<uint32_t> steps;
+    Size blocks = size;
+    if (to->second.crops) {
+      const auto cropOf = [&](const Shape& s) { return Crop(properties_[s.steps[0] - 1].content, s.size); };
+      const auto isOfBlocks = [&](const Shape& s) {
+        return s.steps.size() == 1 && s.crops == 1 && cropOf(s).endsBlocksOf(s.size);
+      };
+      if (!isOfBlocks(to->second) || isOfBlocks(from->second) || typeOf(from->second.steps[0]) != kCrop) return;
+      const Crop old = cropOf(to->second);
+      blocks = {old.across.blocksOf(size.width), old.down.blocksOf(size.height)};
+      size = old.size();
+    }
+    if (!size.isScaled(whole)) return;
+    const Size shown = size;
     for (const uint32_t step : from->second.steps) {
       const auto& [type, content] = properties_[step - 1];
       if (type == kTurn && BWBigNumber(content, 0, 1) & 1) {
         std::swap(whole.width, whole.height);
         std::swap(size.width, size.height);
+        std::swap(blocks.width, blocks.height);
       }
-      const Size left{Stretch(content, 0, 0).length, Stretch(content, 8, 0).length};
-      if (type == kCrop && to->second.size == left) return;  // it holds no more
-      steps.push_back(type == kCrop && size != whole ? cropped(content, whole, size) : step);
+      if (type == kCrop && shown == Crop(content, whole).size()) return;  // it holds no more
+      steps.push_back(type == kCrop && blocks != whole ? cropped(content, whole, size, blocks) : step);
     }
     now_[beside] = std::move(steps);
   }
@@ -115,7 +147,7 @@ class Shapes {
 
   struct Shape {
     Size size;
-    bool isCropped = false;
+    size_t crops = 0;
     std::vector<uint32_t> steps;
   };
 
@@ -126,10 +158,11 @@ class Shapes {
     return {static_cast<double>(BWBigNumber(content, 4)), static_cast<double>(BWBigNumber(content, 8))};
   }
   // The number of a new property.
-  uint32_t cropped(Bytes crop, const Size& whole, const Size& size) {
+  uint32_t cropped(Bytes crop, const Size& whole, const Size& size, const Size& blocks) {
     heif::Bytes lengths, middles;
-    Stretch(crop, 0, whole.width).write(whole.width, size.width, lengths, middles);
-    Stretch(crop, 8, whole.height).write(whole.height, size.height, lengths, middles);
+    const Crop old(crop, whole);
+    old.across.write(whole.width, size.width, blocks.width, lengths, middles);
+    old.down.write(whole.height, size.height, blocks.height, lengths, middles);
     lengths.insert(lengths.end(), middles.begin(), middles.end());
     added_.push_back({std::string(kCrop), std::move(lengths)});
     return static_cast<uint32_t>(properties_.size() + added_.size());

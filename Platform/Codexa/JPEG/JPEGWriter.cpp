@@ -277,8 +277,12 @@ void addXMP(std::vector<Segment>& segments, const LXWrittenPicture& picture, LXI
   LXFileTexts texts = LXTextsForFile(picture);
   std::erase_if(texts, isComment);
   std::ranges::move(LXPropertiesOfTexts(texts, tags), std::back_inserter(tags));
-  if (tags.empty()) return;
-  LXLongXMP xmp = LXDivideXMP(tags, announcement, kLargestSegment - kLXXMPSignature.size());
+  constexpr size_t kMost = kLargestSegment - kLXXMPSignature.size();
+  const auto unread = LXUnreadXMPForFile(picture);
+  if (tags.empty() && !unread) return;
+  LXLongXMP xmp = unread ? LXContinueXMP(tags, unread, kMost) : LXLongXMP();
+  if (unread && !xmp.first) LXTellOfLostXMP();
+  if (!xmp.first) xmp = LXDivideXMP(tags, announcement, kMost);
   if (!xmp.first) return;
   segments.push_back(segment(1, kLXXMPSignature, *xmp.first));
   for (Bytes& continuation : xmp.segments) segments.push_back({JPEG_APP0 + 1, std::move(continuation)});

@@ -17,7 +17,29 @@ Ref<BWData> xmpOf(Tag::Children tags) { return LXImageMetadataCreateXMPData(make
 // Without the frame by which programs find XMP in files that they don't know.
 std::string_view bare(std::string_view xmp) {
   const size_t begin = xmp.find("<x:xmpmeta"), end = xmp.rfind("<?xpacket");
-  return xmp.substr(begin, end - begin);
+  return begin < end && end != xmp.npos ? xmp.substr(begin, end - begin) : xmp;
+}
+
+Ref<Tag> noteOf(std::string digest) {
+  return make<Tag>(Tag::Content{kNoteSpace, "xmpNote", kNoteName, Tag::Kind::Text, std::move(digest)});
+}
+
+LXLongXMP continued(Tag::Children first, std::string_view text, size_t mostBytes) {
+  const std::string digest = bwDigest({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  first.push_back(noteOf(digest));
+  LXLongXMP divided{xmpOf(std::move(first)), {}};
+  if (divided.first->length() > mostBytes) return {};
+  const size_t most = mostBytes - kLXXMPContinuationSignature.size() - kDigest - kPlaces;
+  for (size_t at = 0; at < text.size(); at += most) {
+    const std::string_view part = text.substr(at, most);
+    auto& segment =
+        divided.segments.emplace_back(kLXXMPContinuationSignature.begin(), kLXXMPContinuationSignature.end());
+    segment.insert(segment.end(), digest.begin(), digest.end());
+    BWAppendBig(segment, static_cast<uint32_t>(text.size()));
+    BWAppendBig(segment, static_cast<uint32_t>(at));
+    segment.insert(segment.end(), part.begin(), part.end());
+  }
+  return divided;
 }
 
 }  // namespace
@@ -45,15 +67,14 @@ std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const 
 LXLongXMP LXDivideXMP(const Tag::Children& tags, size_t staying, size_t mostBytes) {
   LXLongXMP divided{xmpOf(tags), {}};
   if (!divided.first || divided.first->length() <= mostBytes) return divided;
-  const auto note = make<Tag>(Tag::Content{std::string(kNoteSpace), "xmpNote", std::string(kNoteName), Tag::Kind::Text,
-                                           std::string(kDigest, '0')});
   // The longest go to the continuation, until the rest has room.
   std::vector<size_t> lengths, byLength(tags.size() - staying);
   const size_t frame = xmpOf({})->length();
   for (const auto& tag : tags) lengths.push_back(xmpOf({tag})->length() - frame);
   std::iota(byLength.begin(), byLength.end(), staying);
   std::ranges::sort(byLength, std::greater(), [&](size_t i) { return lengths[i]; });
-  size_t left = xmpOf({note})->length() + std::accumulate(lengths.begin(), lengths.end(), size_t{0});
+  size_t left =
+      xmpOf({noteOf(std::string(kDigest, '0'))})->length() + std::accumulate(lengths.begin(), lengths.end(), size_t{0});
   std::vector<bool> goes(tags.size());
   for (const size_t i : byLength) {
     if (left <= mostBytes) break;
@@ -63,22 +84,12 @@ LXLongXMP LXDivideXMP(const Tag::Children& tags, size_t staying, size_t mostByte
   Tag::Children first, second;
   for (size_t i = 0; i < tags.size(); i++) (goes[i] ? second : first).push_back(tags[i]);
   const auto continuation = xmpOf(std::move(second));
-  const std::string_view text = bare(continuation->text());
-  const std::string digest = bwDigest({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-  first.push_back(make<Tag>(Tag::Content{note->space(), note->prefix(), note->name(), Tag::Kind::Text, digest}));
-  divided.first = xmpOf(std::move(first));
-  if (divided.first->length() > mostBytes) return {};
-  const size_t most = mostBytes - kLXXMPContinuationSignature.size() - kDigest - kPlaces;
-  for (size_t at = 0; at < text.size(); at += most) {
-    const std::string_view part = text.substr(at, most);
-    auto& segment =
-        divided.segments.emplace_back(kLXXMPContinuationSignature.begin(), kLXXMPContinuationSignature.end());
-    segment.insert(segment.end(), digest.begin(), digest.end());
-    BWAppendBig(segment, static_cast<uint32_t>(text.size()));
-    BWAppendBig(segment, static_cast<uint32_t>(at));
-    segment.insert(segment.end(), part.begin(), part.end());
-  }
-  return divided;
+  return continued(std::move(first), bare(continuation->text()), mostBytes);
+}
+
+LXLongXMP LXContinueXMP(const Tag::Children& tags, const Ref<BWData>& unread, size_t mostBytes) {
+  if (tags.empty() && unread->length() <= mostBytes) return {unread, {}};
+  return continued(tags, bare(unread->text()), mostBytes);
 }
 
 Ref<LXImageMetadata> LXMetadataWithContinuation(const Ref<LXImageMetadata>& metadata,

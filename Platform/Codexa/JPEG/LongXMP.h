@@ -23,5 +23,7 @@ struct LXLongXMP {
 };
 // The first tags, so many, stay in the first part. Nil there when even that has no room.
 LXLongXMP LXDivideXMP(const LXImageMetadataTag::Children&, size_t staying, size_t mostBytes);
+// The tags, and behind them XMP that couldn't be read. Nil where the former have no room in the first part.
+LXLongXMP LXContinueXMP(const LXImageMetadataTag::Children&, const Ref<BWData>& unread, size_t mostBytes);
 // Tags of both parts together, without the name of the second.
 Ref<LXImageMetadata> LXMetadataWithContinuation(const Ref<LXImageMetadata>&, const Ref<LXImageMetadata>& continuation);

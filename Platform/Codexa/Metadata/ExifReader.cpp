@@ -7,6 +7,7 @@ namespace {
 
 constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kInteroperability = 0xA005, kInteroperabilityIndex = 1,
                    kThumbnail = 0x0201, kThumbnailSize = 0x0202;
+constexpr uint16_t kLayers = 0x935C;  // of an editor's document, often many times the picture; nobody here reads them
 constexpr size_t kMostTags = 1000;
 
 constexpr size_t unitSize(uint16_t type) {
@@ -50,7 +51,7 @@ class Reader {
       const size_t size = unitSize(type) * std::min<size_t>(number(entry + 4, word_), left + 1);
       const size_t place = size <= word_ ? entry + 4 + word_ : number(entry + 4 + word_, word_);
       const auto tag = static_cast<uint16_t>(number(entry, 2));
-      if (size == 0) continue;
+      if (size == 0 || tag == kLayers) continue;
       if (size > left || place > bytes_.size() || size > bytes_.size() - place) {
         lost.push_back(tag);
         continue;

@@ -11,6 +11,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Codexa/Metadata/KeywordPaths.h"
+#include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PicturesInNotes.h"
 #include "Codexa/Metadata/PressProperties.h"
@@ -271,6 +272,7 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
     }
     tags.push_back(tag);
   }
+  if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(tags))) return tags;
   std::erase_if(tags, [](const auto& tag) {  // one of them would cost the file all others
     if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))) return false;
     BWLog("codexa", "xmp")
@@ -278,6 +280,22 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
     return true;
   });
   return tags;
+}
+
+void LXTellOfLostXMP() {
+  BWLog("codexa", "xmp").log(BWLog::Error, "XMP that can't be read has no place in the new file, and is left out.");
+}
+
+Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture& p) {
+  const auto record = recordOf(p);
+  if (!record || record->unreadXMP.empty()) return nullptr;
+  // It may tell of any tag and any place in the picture.
+  const LXTagBlock now = LXTagsWithoutForm(LXTagsWithProperties(p.properties)), &before = record->tags;
+  const bool isAsItWas = (*p.properties)[kLXImagePropertyMetadata] == record->xmp && liesAsInItsFile(p) &&
+                         now.main == before.main && now.exif == before.exif && now.gps == before.gps;
+  if (isAsItWas) return BWData::withBytes(record->unreadXMP.data(), record->unreadXMP.size());
+  LXTellOfLostXMP();
+  return nullptr;
 }
 
 Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Children& ofTheFile) {
@@ -291,7 +309,10 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
   auto tags = LXXMPPropertiesForFile(p);
   std::erase_if(tags, [&](const auto& tag) { return names.contains(nameOf(tag)); });
   tags.insert(tags.end(), last.rbegin(), last.rend());
-  return tags.empty() ? nullptr : LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
+  const auto unread = LXUnreadXMPForFile(p);
+  if (tags.empty()) return unread;
+  if (unread) LXTellOfLostXMP();
+  return LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
 }
 
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
@@ -318,13 +339,26 @@ LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
   return texts;
 }
 
+LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture& p,
+                                                     const LXImageMetadataTag::Children& there) {
+  constexpr uint16_t kNote = 0x9286;
+  LXFileTexts texts = LXTextsForFile(p);
+  if (texts.empty()) return {};
+  // Programs take the note in XMP for a copy of the one in the tags, and some show it instead.
+  const LXTagBlock tags = LXTagsForFile(p);
+  const auto note = tags.exif.find(kNote);
+  if (note != tags.exif.end() && LXTextOfNote(note->second.bytes, tags.bigEndian) != "")
+    std::erase_if(texts, [](const LXFileText& t) { return t.keyword == kLXCommentKeyword; });
+  return LXPropertiesOfTexts(texts, there);
+}
+
 LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture& p) {
   LXTagsAndXMP all;
   if (const LXTagBlock tags = LXTagsForFile(p); !tags.isEmpty()) all.tags = LXWriteTags(tags);
   auto properties = LXXMPPropertiesForFile(p);
   std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(p)), properties),
                     std::back_inserter(properties));
-  std::ranges::move(LXPropertiesOfTexts(LXTextsForFile(p), properties), std::back_inserter(properties));
+  std::ranges::move(LXTextPropertiesForFile(p, properties), std::back_inserter(properties));
   all.xmp = LXXMPForFile(p, properties);
   return all;
 }

@@ -23,9 +23,15 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture&);
 // can't be written.
 Ref<BWData> LXXMPForFile(const LXWrittenPicture&, const LXImageMetadataTag::Children& ofTheFile = {});
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
+// What couldn't be read of it, as it stood in the photo's file; nil when somebody changed what it may tell.
+Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture&);
+void LXTellOfLostXMP();  // in the log
 // As PhotoResources.h has them; empty when there are none.
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
 LXFileTexts LXTextsForFile(const LXWrittenPicture&);
+// The same as XMP, for files that have no place for them: those that neither it nor the camera's tags tell already.
+LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture&,
+                                                     const LXImageMetadataTag::Children& there);
 
 // For what has a place for nothing else: captions, keywords and comments are among the XMP then.
 struct LXTagsAndXMP {

@@ -11,7 +11,8 @@ class LXFileRecord : public BWObject {
   std::vector<uint8_t> resources;  // as PhotoResources.h has them
   LXFileTexts texts;
   Ref<LXImageMetadata> xmp;
-  std::vector<uint8_t> scene;  // as in LXFileInfo
+  std::vector<uint8_t> unreadXMP;  // as it stood in the file, if it is damaged or has no end
+  std::vector<uint8_t> scene;      // as in LXFileInfo
   size_t width = 0, height = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;
   bool hasResolutionOf(const BWDictionary& properties) const;

@@ -94,7 +94,7 @@ Ref<LXImageMetadata> LXGainMapInCommonForm(const Ref<LXImageMetadata>& metadata)
 
 Tag::Children LXGainMapAnnouncement(size_t length) {
   const auto container = [](const char* name, Tag::Kind kind, Tag::Children children) {
-    return make<Tag>(Tag::Content{std::string(kLXContainerSpace), "Container", name, kind, "", std::move(children)});
+    return make<Tag>(Tag::Content{kLXContainerSpace, "Container", name, kind, "", std::move(children)});
   };
   const auto entry = [&](const Values& values) {
     const auto fields = LXImageMetadataCreateWithValues(kLXContainerItemSpace, "Item", values);

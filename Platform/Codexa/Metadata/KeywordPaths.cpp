@@ -52,5 +52,6 @@ Ref<Tag> LXRemovedKeywords::leftOutOf(const Ref<Tag>& tag) const {
     return keywords_.contains(text) || keywords_.contains(text.substr(text.rfind(paths->separator) + 1));
   });
   if (kept.empty()) return nullptr;
-  return make<Tag>(Tag::Content{tag->space(), tag->prefix(), tag->name(), tag->kind(), "", std::move(kept), ""});
+  const auto& c = tag->content();
+  return make<Tag>(Tag::Content{c.space, c.prefix, c.name, c.kind, "", std::move(kept)});
 }

@@ -25,7 +25,7 @@ struct Builder {
 
   // The paths go on with "[0]", with ".Field", or are at their end.
   Ref<LXImageMetadataTag> tag(std::string_view name, const Values& values) const {
-    LXImageMetadataTag::Content c{std::string(space), std::string(prefix), std::string(name)};
+    LXImageMetadataTag::Content c{space, prefix, name};
     const std::string_view rest = values[0].first;
     if (rest.starts_with('[')) {
       c.kind = Kind::Sequence;

@@ -98,9 +98,9 @@ Tag::Children propertiesOf(std::span<const uint8_t> record) {
 }
 
 Ref<Tag> completed(const Tag& list, const Tag& others) {
-  Tag::Content all{list.space(), list.prefix(), list.name(), Kind::Bag, "", list.children(), ""};
-  if (!list.isArray())
-    all.children = {make<Tag>(Tag::Content{list.space(), list.prefix(), list.name(), Kind::Text, list.text(), {}, ""})};
+  const auto& [space, prefix, name, kind, text, children, language] = list.content();
+  Tag::Content all{space, prefix, name, Kind::Bag, "", children};
+  if (!list.isArray()) all.children = {make<Tag>(Tag::Content{space, prefix, name, Kind::Text, text})};
   std::set<std::string_view> texts;
   for (const auto& tag : all.children) texts.insert(tag->text());
   for (const auto& other : others.children()) {

@@ -12,8 +12,8 @@ namespace {
 using Tag = LXImageMetadataTag;
 
 Ref<Tag> withContent(const Tag& t, std::string text, Tag::Children children) {
-  return make<Tag>(
-      Tag::Content{t.space(), t.prefix(), t.name(), t.kind(), std::move(text), std::move(children), t.language()});
+  const auto& c = t.content();
+  return make<Tag>(Tag::Content{c.space, c.prefix, c.name, c.kind, std::move(text), std::move(children), c.language});
 }
 
 struct Area {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <unordered_map>
 
 #include "Codexa/Metadata.h"
 
@@ -10,13 +11,17 @@ namespace {
 using Kind = LXImageMetadataTag::Kind;
 constexpr std::string_view kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view kXMLPrefix = "xml", kNamespaceAttribute = "xmlns";
-constexpr size_t kDepth = 64, kMostNamespaces = 1000;
-// Memory for what is read: a tag takes many times its text, but no more than this.
-constexpr size_t kMostMemory = 64 << 20, kMostForAByte = 100, kLeastMemory = 1 << 16;
+constexpr size_t kDepth = 64, kMostNamespaces = 1000, kLongestNamespace = 1000;
+// Each takes some 150 bytes and its text. Photos that were edited for years have half of that.
+constexpr size_t kMostTags = 1 << 20;
 
+struct Namespace {
+  Ref<BWString> prefix, space;
+};
 struct Name {
-  std::string_view space, prefix, local;
-  bool isRDF(std::string_view name) const { return space == kRDF && local == name; }
+  Namespace in;
+  std::string_view prefix, local;
+  bool isRDF(std::string_view name) const { return local == name && in.space->str() == kRDF; }
   bool isLanguage() const { return prefix == kXMLPrefix && local == "lang"; }
 };
 
@@ -39,7 +44,6 @@ class Reader {
   Ref<LXImageMetadata> read(std::span<const uint8_t> xmp) {
     if (xmp.size() > INT32_MAX) return nullptr;
     while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs end it as C does
-    memory_ = std::min(kMostMemory, kLeastMemory + kMostForAByte * xmp.size());
     const char* text = reinterpret_cast<const char*>(xmp.data());
     const bool good = XML_Parse(parser_.get(), text, static_cast<int>(xmp.size()), true) == XML_STATUS_OK;
     return good && !stopped_ && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
@@ -53,9 +57,6 @@ class Reader {
     LXImageMetadataTag::Content content;
     size_t namespaces = 0;  // declared before it
   };
-  struct Namespace {
-    std::string prefix, space;
-  };
 
   void stop() {
     stopped_ = true;
@@ -68,8 +69,9 @@ class Reader {
       if (!name.starts_with(kNamespaceAttribute)) continue;
       name.remove_prefix(kNamespaceAttribute.size());
       if (!name.empty() && name[0] != ':') continue;
-      if (namespaces_.size() == kMostNamespaces) return stop();
-      namespaces_.push_back({std::string(name.substr(!name.empty())), attributes[1]});
+      const std::string_view space = attributes[1];
+      if (namespaces_.size() == kMostNamespaces || space.size() > kLongestNamespace) return stop();
+      namespaces_.push_back({name.substr(!name.empty()), space});
     }
   }
 
@@ -77,9 +79,10 @@ class Reader {
     const size_t colon = text.find(':');
     const bool prefixed = colon != text.npos;
     Name name{{}, text.substr(0, prefixed ? colon : 0), text.substr(prefixed ? colon + 1 : 0)};
-    const auto found = std::ranges::find(namespaces_.rbegin(), namespaces_.rend(), name.prefix, &Namespace::prefix);
+    const auto found = std::ranges::find(namespaces_.rbegin(), namespaces_.rend(), name.prefix,
+                                         [](const Namespace& n) -> std::string_view { return n.prefix->str(); });
     if (found != namespaces_.rend())
-      name.space = found->space;
+      name.in = *found;
     else if (prefixed && name.prefix != kXMLPrefix)
       stop();
     return name;
@@ -109,7 +112,7 @@ class Reader {
       e.content = {parent.content.space, parent.content.prefix, parent.content.name};
     else if (e.role == Role::Tag)
       nameTag(e.content, name);
-    pay(e.content);
+    count();
     if (e.role == Role::Tag || e.role == Role::Description) readAttributes(e, attributes);
     elements_.push_back(std::move(e));
   }
@@ -130,15 +133,18 @@ class Reader {
     return tag.kind == Kind::Structure ? Role::Tag : Role::Ignored;
   }
 
-  static void nameTag(LXImageMetadataTag::Content& tag, const Name& name) {
-    tag.space = name.space;
-    tag.prefix = name.prefix;
-    tag.name = name.local;
+  void nameTag(LXImageMetadataTag::Content& tag, const Name& name) {
+    tag.space = name.in.space;
+    tag.prefix = name.in.prefix;
+    auto known = names_.find(name.local);
+    if (known == names_.end()) {
+      const Ref<BWString> text = name.local;
+      known = names_.emplace(text->str(), text).first;
+    }
+    tag.name = known->second;
   }
-  void pay(const LXImageMetadataTag::Content& tag) {
-    const size_t price = sizeof tag + tag.space.size() + tag.prefix.size() + tag.name.size();
-    if (price > memory_) return stop();
-    memory_ -= price;
+  void count() {
+    if (++tagCount_ > kMostTags) stop();
   }
 
   void readAttributes(Element& e, const char** attributes) {
@@ -148,11 +154,11 @@ class Reader {
       if (name.isLanguage() && e.role == Role::Tag) e.content.language = attributes[1];
       if (name.isRDF("parseType") && std::string_view(attributes[1]) == "Resource") e.content.kind = Kind::Structure;
       if (name.isRDF("resource")) e.content.text = attributes[1];
-      const bool isAboutTheElement = name.space == kRDF && !name.isRDF("value");
+      const bool isAboutTheElement = name.in.space->str() == kRDF && !name.isRDF("value");
       if (name.prefix.empty() || name.prefix == kXMLPrefix || isAboutTheElement) continue;
       LXImageMetadataTag::Content field;
       nameTag(field, name);
-      pay(field);
+      count();
       field.text = attributes[1];
       e.content.kind = Kind::Structure;
       e.content.children.push_back(make<LXImageMetadataTag>(std::move(field)));
@@ -185,7 +191,8 @@ class Reader {
   std::vector<Namespace> namespaces_;  // those in force, the newest last
   std::vector<Element> elements_;
   LXImageMetadataTag::Children tags_;
-  size_t memory_ = 0;  // what is left of it
+  std::unordered_map<std::string_view, Ref<BWString>> names_;  // each once, however many tags have it
+  size_t tagCount_ = 0;
   bool sawRDF_ = false, stopped_ = false;
 };
 

@@ -196,7 +196,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   // Readers, this one too, take floats without a profile for linear light.
   if (!profile && kind.isFloat()) profile = LXColorSpaceCopyICCData(LXColorSpaceByTags({}, kind.gray));
   if (profile) tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
-  const auto texts = LXPropertiesOfTexts(LXTextsForFile(LXPictureOf(d)), LXXMPPropertiesForFile(LXPictureOf(d)));
+  const auto texts = LXTextPropertiesForFile(LXPictureOf(d), LXXMPPropertiesForFile(LXPictureOf(d)));
   if (const auto xmp = LXXMPForFile(LXPictureOf(d), texts))
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
   if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {

@@ -3,7 +3,7 @@
 #include "Codexa/EXR/EXRHeader.h"
 
 // The library would take minutes for a file of a few megabytes.
-TEST(EXRHeader, IsShortWhenItsPartsAreTogether) {
+TEST(EXRHeader, IsShortWhenItsPartsAre) {
   const auto file = [](size_t parts, size_t attributes, size_t channelBytes) {
     std::string bytes("\x76\x2f\x31\1\2\0\0\0", 8);
     bytes[5] = parts > 1 ? 16 : 0;
@@ -21,8 +21,9 @@ TEST(EXRHeader, IsShortWhenItsPartsAreTogether) {
   const struct {
     size_t parts, attributes, channelBytes;
     bool isShort;
-  } cases[] = {{1, 20, 60, true},       {1, 9'000, 60, true},  {1, 11'000, 60, false},  {60, 50, 1'000, true},
-               {300, 50, 1'000, false}, {1, 20, 90'000, true}, {1, 20, 200'000, false}, {3, 20, 200'000, false}};
+  } cases[] = {{1, 20, 60, true},     {1, 9'000, 60, true},    {1, 11'000, 60, false},
+               {60, 50, 1'000, true}, {1'600, 50, 60, true},   {3'000, 50, 60, false},
+               {1, 20, 90'000, true}, {1, 20, 200'000, false}, {3, 20, 200'000, false}};
   for (const auto& c : cases) {
     const std::string bytes = file(c.parts, c.attributes, c.channelBytes);
     EXPECT_EQ(LXEXRHeadersAreShort({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), c.isShort)

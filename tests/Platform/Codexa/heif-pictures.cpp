@@ -63,7 +63,8 @@ Ref<LXImageSource> cropped(const Ref<BWData>& file, bool matteIsAlpha) {
 }  // namespace
 
 TEST(HEIFPictures, AreCroppedWithAllThatBelongsToThem) {
-  for (const size_t factor : {1, 2}) {
+  // The smallest is filled up to a whole block, and has a crop of its own.
+  for (const size_t factor : {1, 2, 4}) {
     const auto file = fileWithMatte(factor);
     const auto image = LXImageSourceCreateImageAtIndex(cropped(file, true), 0);
     ASSERT_EQ(image->width(), kCropWidth);

@@ -255,6 +255,46 @@ TEST(ImageFiles, OpenEXRFilesShowTheirFrame) {
   }
 }
 
+// A small picture in a frame of hundreds of megabytes.
+TEST(ImageFiles, OpenEXRFilesWithALargeFrameAreReadPieceByPiece) {
+  constexpr int kSide = 16, kLeft = 1, kTop = 2;
+  constexpr std::array<int32_t, 4> kFrame{-kLeft, -kTop, kSide, 4'000'000};
+  const auto stored = picture(kRGBAHalf, kSide, kSide);
+  const auto pixels = LXDataProviderCopyData(stored->dataProvider());
+  std::string file(written(kLXImageTypeOpenEXR, stored)->text());
+  constexpr std::string_view kWindow("displayWindow\0box2i\0\x10\0\0\0", 24);
+  std::memcpy(&file.at(file.find(kWindow) + kWindow.size()), kFrame.data(), sizeof kFrame);
+  file.resize(1 << 18);  // those that are too short for their frame are refused
+  const auto shown =
+      LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0);
+  ASSERT_TRUE(shown);
+  for (const int top : {0, 3'000'000}) {
+    const LXRect rect{0, static_cast<double>(top), kSide + kLeft + 1, kSide};
+    const auto blocks = LXImageProviderCopyImageBlockSet(shown->imageProvider(), rect);
+    ASSERT_EQ(blocks->count(), 1u);
+    const auto block = (*blocks)[0];
+    for (int y = 0; y < kSide; y++)
+      for (int x = 0; x < kSide; x++) {
+        uint64_t is, expected = 0;
+        std::memcpy(&is, block->data() + y * block->bytesPerRow() + (x + kLeft) * sizeof is, sizeof is);
+        if (!top && y >= kTop)
+          std::memcpy(&expected, pixels->bytes() + (y - kTop) * stored->bytesPerRow() + x * sizeof is, sizeof is);
+        ASSERT_EQ(is, expected) << x << " " << y << " " << top;
+      }
+  }
+}
+
+// Measurements mark what is missing with the largest number.
+TEST(ImageFiles, SmallFormsOfTheLargestNumbersAreFinite) {
+  constexpr float kMissing = -std::numeric_limits<float>::max();
+  const LXDecodedPixels pixels(100, 70, {LXSample::Float32, true, LXAlpha::None});
+  for (size_t y = 0; y < pixels.height(); y++)
+    std::fill_n(reinterpret_cast<float*>(pixels.row(y)), pixels.width(), kMissing);
+  const auto small = LXImageCreateReduced(pixels.image(nullptr), {99.5, 70}, 7, 5);
+  const auto values = valuesOf(small);
+  for (size_t i = 0; i < values.size(); i += 4) EXPECT_NEAR(values[i] / kMissing, 1, 1e-5) << i / 4;
+}
+
 // Other programs make RGB of gray HEIF pictures, and go by the brand.
 TEST(ImageFiles, HEIFSuitsOtherPrograms) {
   const std::pair<Layout, const char*> cases[] = {

@@ -68,6 +68,21 @@ TEST(Metadata, RefusesSmallTextsThatTakeGigabytes) {
   EXPECT_FALSE(parsed(attributes + "/></rdf:RDF></x:xmpmeta>"));
 }
 
+// As programs write them that note each change of a photo.
+TEST(Metadata, HistoriesMayBeLong) {
+  constexpr size_t kChanges = 80'000;
+  const std::string packet = kPacket;
+  std::string text = packet.substr(0, packet.find(">", packet.find(" xmlns:h"))) + "><h:History><rdf:Seq>";
+  for (size_t i = 0; i < kChanges; i++)
+    text += "<rdf:li h:action=\"saved\" h:id=\"1\" h:when=\"2\" h:by=\"me\" h:all=\"/\"/>";
+  const auto history = LXImageMetadataCopyTagWithPath(
+      parsed(text + "</rdf:Seq></h:History></rdf:Description></rdf:RDF></x:xmpmeta>"), "h:History");
+  ASSERT_EQ(history->children().size(), kChanges);
+  const auto &first = history->children().front()->children(), &last = history->children().back()->children();
+  EXPECT_EQ(&first[1]->space(), &last[2]->space());
+  EXPECT_EQ(&first[1]->name(), &last[1]->name());
+}
+
 TEST(Metadata, KeepsNamespacesApartThatShareAPrefix) {
   using Tag = LXImageMetadataTag;
   const auto metadata =

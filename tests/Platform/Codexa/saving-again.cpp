@@ -466,6 +466,12 @@ TEST(SavingAgain, KeepsTextsForPeople) {
     EXPECT_EQ(textAt(again, "exif:UserComment[0]"), "café") << type;
     EXPECT_EQ(textAt(again, "dc:title[0]"), "Überall") << type;
   }
+  // Beside a note in the tags, which XMP only repeats.
+  properties->set(kLXImagePropertyExifDictionary, BWDictionary::of({{"UserComment", "Eve's birthday"}}));
+  for (const char* type : {kLXImageTypeTIFF, kLXImageTypeHEIC})
+    EXPECT_FALSE(LXImageMetadataCopyTagWithPath(
+        as<LXImageMetadata>((*savedAgain(type, properties, picture()))[kLXImagePropertyMetadata]), "exif:UserComment"))
+        << type;
 }
 
 TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {
@@ -990,4 +996,30 @@ TEST(SavingAgain, LongXMPIsContinuedInFurtherSegments) {
   const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
   EXPECT_EQ(as<LXImageMetadata>((*again)[kLXImagePropertyMetadata])->tags().size(), tags.size());
   EXPECT_EQ(textAt(again, "h:Part7").size(), 150'000u);
+}
+
+TEST(SavingAgain, XMPThatCannotBeReadGoesAlongUntilThePhotoIsChanged) {
+  const auto added = LXImageMetadataCreateWithValues(kDublinCore, "dc", {{"title", "new"}});
+  for (const size_t length : {200, 200'000})
+    for (const char* type : kTypes) {
+      const auto record = make<LXFileRecord>();
+      record->xmp = make<LXImageMetadata>();
+      record->width = record->height = 16;
+      const std::string_view start = "<x:xmpmeta><dc:title>Cut off";
+      record->unreadXMP.assign(start.begin(), start.end());
+      record->unreadXMP.resize(length, '!');
+      const Ref<BWDictionary> properties = {{kLXImagePropertyFileRecord, record},
+                                            {kLXImagePropertyMetadata, record->xmp}};
+      const auto again = savedAgain(type, savedAgain(type, properties, picture()), picture());
+      EXPECT_EQ(recordOf(again).unreadXMP, record->unreadXMP) << type << length;
+      const auto isKept = [&](const Ref<BWDictionary>& now, size_t side) {
+        const auto saved = as<LXFileRecord>((*savedAgain(type, now, picture(side)))[kLXImagePropertyFileRecord]);
+        return saved && !saved->unreadXMP.empty();
+      };
+      EXPECT_FALSE(isKept(again, 12)) << type;
+      again->set(kLXImagePropertyMetadata, added);
+      EXPECT_EQ(textAt(savedAgain(type, again, picture()), "dc:title"), "new") << type;
+      again->set(kLXImagePropertyMetadata, nullptr);
+      EXPECT_FALSE(isKept(again, 16)) << type;
+    }
 }

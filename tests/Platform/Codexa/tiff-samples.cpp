@@ -169,6 +169,15 @@ TEST(TIFFSamples, EachPageOfAStackHasItsOwnPixelsAndTags) {
     }
 }
 
+// An editor keeps its document's layers beside the picture, often many times as much.
+TEST(TIFFSamples, LayersAreLeftAlone) {
+  constexpr uint16_t kLayers = 0x935C;
+  const std::map<uint16_t, LXTag> layers{{kLayers, {LXTagType::Undefined, Bytes(100'000, 7)}}};
+  const Bytes bytes = file(RGB, Unsigned, 8, {51, 102, 255}, NoExtra, false, layers);
+  EXPECT_EQ(read(bytes), (Pixel{0.2f, 0.4f, 1, 1}));
+  EXPECT_FALSE(LXReadTags(bytes).main.contains(kLayers));
+}
+
 // A scan of an empty page, in the compression of fax machines: a bit for each row that is like the one above.
 TEST(TIFFSamples, BlankPagesAreReadThoughTheirFilesAreTiny) {
   constexpr uint16_t kSide = 10000;

@@ -8,10 +8,36 @@ namespace {
 Stream& of(thandle_t handle) { return *static_cast<Stream*>(handle); }
 size_t sizeOf(const Stream& s) { return s.output ? s.output->size() : s.input.size(); }
 
+size_t wordOf(const Stream& s) { return s.input[2] == '+' || s.input[3] == '+' ? 8 : 4; }
+
+size_t placeOfLayers(const Stream& s) {
+  constexpr size_t kHeader = 16, kMostTags = 1000, kLayers = 0x935C;
+  if (s.output || s.input.size() < kHeader) return 0;
+  const auto number = [&](size_t at, size_t size) {
+    size_t v = 0;
+    for (size_t i = 0; i < size && at < s.input.size() && i < s.input.size() - at; i++)
+      v |= size_t{s.input[at + i]} << 8 * (s.input[0] == 'M' ? size - 1 - i : i);
+    return v;
+  };
+  const size_t word = wordOf(s), head = word == 8 ? 8 : 2, directory = s.page ? s.page : number(word, word);
+  if (directory >= s.input.size()) return 0;
+  size_t entry = directory + head;
+  for (size_t left = std::min(number(directory, head), kMostTags); left > 0; left--, entry += 4 + 2 * word)
+    if (number(entry, 2) == kLayers) return entry;
+  return 0;
+}
+
+// libtiff would copy the layers twice each time, and they can be many times the picture. It is told that there are
+// none.
+void hideLayers(const Stream& s, uint8_t* to, size_t count) {
+  const size_t length = s.layers + 4;
+  for (size_t at = std::max(length, s.at); at < std::min(length + wordOf(s), s.at + count); at++) to[at - s.at] = 0;
+}
+
 // libtiff would read all directories before a page's own. Where the first one stands, the header tells after as many
 // bytes as that number has.
 void beginWithPage(const Stream& s, uint8_t* to, size_t count) {
-  const size_t word = s.input[2] == '+' || s.input[3] == '+' ? 8 : 4;
+  const size_t word = wordOf(s);
   for (size_t i = 0; i < word; i++)
     if (word + i >= s.at && word + i < s.at + count)
       to[word + i - s.at] = static_cast<uint8_t>(s.page >> 8 * (s.input[0] == 'M' ? word - 1 - i : i));
@@ -23,6 +49,7 @@ tmsize_t readBytes(thandle_t handle, void* to, tmsize_t count) {
   const size_t there = s.at < bytes.size() ? std::min<size_t>(count, bytes.size() - s.at) : 0;
   if (there) std::memcpy(to, bytes.data() + s.at, there);
   if (s.page) beginWithPage(s, static_cast<uint8_t*>(to), there);
+  if (s.layers) hideLayers(s, static_cast<uint8_t*>(to), there);
   s.at += there;
   return static_cast<tmsize_t>(there);
 }
@@ -54,6 +81,7 @@ int map(thandle_t handle, void** base, toff_t* size) {
 
 TIFFFile openStream(Stream& s, bool inPlace) {
   s.at = 0;
+  s.layers = placeOfLayers(s);
   const std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> options(TIFFOpenOptionsAlloc(),
                                                                                  &TIFFOpenOptionsFree);
   const auto silent = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
@@ -61,9 +89,9 @@ TIFFFile openStream(Stream& s, bool inPlace) {
   TIFFOpenOptionsSetWarningHandlerExtR(options.get(), silent, nullptr);
   return TIFFFile(TIFFClientOpenExt(
       "image",
-      s.output  ? "wl"
-      : inPlace ? "r"
-                : "rm",
+      s.output               ? "wl"
+      : inPlace && !s.layers ? "r"
+                             : "rm",
       &s, readBytes, writeBytes, seek, [](thandle_t) { return 0; },
       [](thandle_t handle) { return static_cast<toff_t>(sizeOf(of(handle))); }, map, [](thandle_t, void*, toff_t) {},
       options.get()));

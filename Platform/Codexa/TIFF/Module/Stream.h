@@ -11,6 +11,7 @@ struct Stream {
   size_t page = 0;  // the place of the directory that the file is to begin with, if not with its own first one
   std::vector<uint8_t>* output = nullptr;  // in place of the input
   size_t at = 0;
+  size_t layers = 0;  // the place of the directory's entry for those of an editor's document; 0 for none
 };
 struct CloseTIFF {
   void operator()(TIFF* t) const { TIFFClose(t); }
