@@ -1,9 +1,8 @@
 #include "Neuralis/Pictures.h"
 
-#include <strings.h>
-
 #include <stdexcept>
 
+#include "Basework/IgnoringCase.h"
 #include "Plexa/SurfaceLock.h"
 
 namespace neuralis {
@@ -63,7 +62,7 @@ PictureCoding::PictureCoding(const vision::Model& model) {
     const char* name;
     float black, white;
   } kRanges[] = {{"Normalized_0_1", 0, 1}, {"Normalized_1_1", -1, 1}, {"NominalRange_16_235", 16, 235}};
-  const auto is = [](const std::string& text, const char* word) { return !strcasecmp(text.c_str(), word); };
+  constexpr auto is = bwEqualIgnoringCase;
   for (const auto& [key, value] : model.metadata) {
     if (is(key, "Image.BitmapPixelFormat")) blueFirst = is(value, "Bgr8") || is(value, "Bgra8");
     for (const auto& range : kRanges)

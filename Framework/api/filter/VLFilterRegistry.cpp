@@ -1,11 +1,10 @@
 // Filters by name: those that were registered, then the classes of the library, of clients and of filter bundles.
-#include <strings.h>
-
 #include <algorithm>
 #include <map>
 #include <shared_mutex>
 
 #include "Basework/DeepCopy.h"
+#include "Basework/IgnoringCase.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-attributes.h"
@@ -170,7 +169,7 @@ std::vector<std::string> VLFilter::filterNamesInCategories(const std::vector<std
       for (const auto& word : *list) categories.push_back(word->description());
     if (fits(categories)) names.push_back(name);
   }
-  std::ranges::sort(names, [](const auto& a, const auto& b) { return strcasecmp(a.c_str(), b.c_str()) < 0; });
+  std::ranges::sort(names, bwLessIgnoringCase);
   return names;
 }
 

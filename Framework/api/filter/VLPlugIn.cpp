@@ -1,11 +1,10 @@
 #include "Velorin/VLPlugIn.h"
 
-#include <strings.h>
-
 #include <cstdlib>
 #include <filesystem>
 #include <set>
 
+#include "Basework/IgnoringCase.h"
 #include "Basework/Module.h"
 #include "Basework/PropertyList.h"
 #include "Velorin/VLFilter.h"
@@ -104,7 +103,7 @@ struct PlugIn {
   }
 };
 
-bool isPlugIn(const fs::path& path) { return strcasecmp(path.extension().c_str(), ".plugin") == 0; }
+bool isPlugIn(const fs::path& path) { return bwEqualIgnoringCase(path.extension().native(), ".plugin"); }
 
 void load(fs::path path, uint32_t allowed) {
   if (!path.has_filename()) path = path.parent_path();  // it ends in a slash

@@ -44,7 +44,8 @@ float normalized(float headroom) { return headroom > 0 ? std::max(headroom, 1.0f
 class VLToneMapHeadroom final : public VLFilter {
   VL_FILTER(VLToneMapHeadroom, VLFilter, "18", "15.0",
             {ColorAdjustment, Video, Interlaced, HighDynamicRange, NonSquarePixels, StillImage, BuiltIn},
-            "Compresses the highlights of an image of high dynamic range into a smaller headroom.")
+            "Compresses the light of an image of high dynamic range into a smaller headroom. What is no brighter than "
+            "white gets darker with it, by up to a stop.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputSourceHeadroom, .type = Scalar, .min = 1, .max = 32, .sliderMin = 1, .sliderMax = 8,
            .about =

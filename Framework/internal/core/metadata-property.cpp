@@ -1,8 +1,7 @@
 #include "core/metadata-property.h"
 
-#include <strings.h>
-
 #include "Basework/Dictionary.h"
+#include "Basework/IgnoringCase.h"
 
 using Tag = LXImageMetadataTag;
 using Kind = Tag::Kind;
@@ -49,7 +48,7 @@ static Ref<Tag> property(const Ref<BWArray>& properties, std::string_view space,
 
 std::optional<bool> metadataPropertyArrayGetBool(const Ref<BWArray>& p, std::string_view space, std::string_view name) {
   const auto t = property(p, space, name);
-  return t ? std::optional(strcasecmp(t->text().c_str(), "TRUE") == 0) : std::nullopt;
+  return t ? std::optional(bwEqualIgnoringCase(t->text(), "TRUE")) : std::nullopt;
 }
 
 std::optional<double> metadataPropertyArrayGetDouble(const Ref<BWArray>& p, std::string_view space,

@@ -1,12 +1,11 @@
 #include "core/settings.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
 
+#include "Basework/IgnoringCase.h"
 #include "Basework/UserDefaults.h"
 #include "core/log.h"
 #include "core/setting.h"
@@ -174,7 +173,7 @@ int32_t getHXPreferenceNumber(std::string_view key, std::string_view domain, int
   const auto text = as<BWString>(value);
   if (!text) return standard;
   if (const int32_t number = VL::setting::leadingInteger(*text); number >= 1) return number;
-  const auto is = [&](const char* word) { return strcasecmp(text->c_str(), word) == 0; };
+  const auto is = [&](const char* word) { return bwEqualIgnoringCase(*text, word); };
   return is("true") || is("yes") ? 1 : is("false") || is("no") || is("0") ? 0 : standard;
 }
 

@@ -1,10 +1,10 @@
 #include "Codexa/EXR/EXRChannels.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <string>
 #include <vector>
+
+#include "Basework/IgnoringCase.h"
 
 namespace {
 
@@ -20,8 +20,8 @@ std::string_view layerOf(std::string_view channel) { return channel.substr(0, ch
 bool holdsAll(std::string_view layer) {
   constexpr const char* kWhole[] = {"combined", "beauty", "rgba", "composite"};
   layer.remove_suffix(!layer.empty());
-  const std::string last(layer.substr(layer.rfind('.') + 1));
-  return std::ranges::any_of(kWhole, [&](const char* name) { return strcasecmp(name, last.c_str()) == 0; });
+  const std::string_view last = layer.substr(layer.rfind('.') + 1);
+  return std::ranges::any_of(kWhole, [&](const char* name) { return bwEqualIgnoringCase(name, last); });
 }
 
 std::vector<std::string_view> layersOf(Names names) {

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "Basework/Basework.h"
+#include "Basework/IgnoringCase.h"
 
 TEST(Nil, ReadsAsNothingAndKeepsNothing) {
   Ref<BWDictionary> none;
@@ -49,6 +50,17 @@ TEST(Format, SpeaksPrintfInEveryLocale) {
   EXPECT_EQ(bwDoubleFromText("  +1.5e3x"), 1500);
   EXPECT_EQ(bwDoubleFromText("-1e999"), -HUGE_VAL);
   EXPECT_EQ(bwDoubleFromText("none"), 0);
+  std::setlocale(LC_ALL, "C");
+}
+
+// A Turkish locale has no "i" for the "I" of others.
+TEST(Text, IsComparedWithoutCaseInEveryLocale) {
+  std::setlocale(LC_ALL, "tr_TR.UTF-8");
+  EXPECT_TRUE(bwEqualIgnoringCase("Tile.PLUGIN", "tile.plugin"));
+  EXPECT_FALSE(bwEqualIgnoringCase("tile", "tiles"));
+  EXPECT_TRUE(bwLessIgnoringCase("VLclamp", "VLInvert"));
+  EXPECT_FALSE(bwLessIgnoringCase("VLINVERT", "VLinvert"));
+  EXPECT_TRUE(bwLessIgnoringCase("z", "\u00e9")) << "as bytes";
   std::setlocale(LC_ALL, "C");
 }
 
