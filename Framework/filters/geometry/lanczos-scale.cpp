@@ -1,6 +1,7 @@
 // Scales with windowed sinc functions: sharp, with a little ringing at hard edges.
 #include <cmath>
 
+#include "Velorin/image/smaller-copies.h"
 #include "core/geometry.h"
 #include "filters/bank-processor.h"
 #include "filters/geometry/lanczos-scale.vlkl.h"
@@ -78,6 +79,15 @@ Ref<VLImage> reducedByBank(Ref<VLImage> image, const LXRect& picture, double sx,
   return image;
 }
 
+// The first halvings of a photo that isn't decoded yet, which the decoder has at no cost. So many are left to the
+// filter that it decides what is seen.
+double halvedByDecoder(const Ref<VLImage>& image, double scale) {
+  constexpr double kLeft = 0.25, kWorthwhile = 0.25;
+  double share = 1;
+  while (scale / share < kLeft / 2 * 1.00001) share /= 2;
+  return share <= kWorthwhile && comesSmaller(image) ? share : 1;
+}
+
 class VLLanczosScaleTransform final : public VLFilter {
   VL_FILTER(VLLanczosScaleTransform, VLFilter, "6", "10.4", {GeometryAdjustment, Video, StillImage, BuiltIn},
             "Scales a picture with a Lanczos filter, which keeps it sharp.")
@@ -91,13 +101,18 @@ class VLLanczosScaleTransform final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto finite = [](double factor) { return std::isfinite(factor) ? factor : 0; };
-    const double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
+    double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
-    const LXRect picture = inputImage->_extentThatRepeats();
-    const Ref<VLImage> endless = inputImage->imageByClampingToExtent(),
-                       image = withinPicture(scaledByKernels(endless, picture, sx, sy));
+    LXRect picture = inputImage->_extentThatRepeats();
+    Ref<VLImage> endless = inputImage->imageByClampingToExtent();
+    if (const double share = halvedByDecoder(inputImage, std::max(sx, sy)); share < 1) {
+      endless = endless->imageByApplyingTransform(LXAffineTransformMakeScale(share, share), true);
+      picture = VL::Rectangle(picture).scale(share).integralize(0);
+      sx /= share, sy /= share;
+    }
+    const Ref<VLImage> image = withinPicture(scaledByKernels(endless, picture, sx, sy));
     return withBankForm(image, [&] { return reducedByBank(endless, picture, sx, sy); })->imageByCroppingToRect(extent);
   }
 };

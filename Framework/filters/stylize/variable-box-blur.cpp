@@ -10,12 +10,14 @@
 namespace {
 
 // Of a picture and the radii of its pixels.
-class VLVariableBoxBlurProcessor : public VLImageProcessorKernel {
+class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLVariableBoxBlurProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override { return input ? kVLFormatRf : 0; }
-  // Nothing tells how large the radii are before they are rendered.
+  // Tiles of a large picture that read much around them would make most of it again for each. They share a whole one.
   LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    return input ? r : extentOf(arguments);
+    constexpr double kNear = 128;
+    const double reach = reachOf(as<BWNumber>((*arguments)["most"])->floatValue());
+    return input ? r : reach > kNear ? extentOf(arguments) : neededFor(r, reach, extentOf(arguments));
   }
 
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
@@ -23,17 +25,16 @@ class VLVariableBoxBlurProcessor : public VLImageProcessorKernel {
     const LXRect all = extentOf(arguments), asked = output->region();
     const PixelsInMemory radii(*inputs[1], asked), result(*output);
     if (!radii || !result.holdsColors()) return false;
-    const double reach = std::ceil(largestOf(radii)) + 2;
-    const auto neededFor = [&](const LXRect& r) { return LXRectIntersection(LXRectInset(r, -reach, -reach), all); };
+    const double reach = reachOf(largestOf(radii));
 
     // In strips that share one table, for new memory costs more than the sums do.
     const double strip = std::max(512.0, 8 * reach);
-    const LXRect needed = neededFor(asked);
+    const LXRect needed = neededFor(asked, reach, all);
     SummedAreas table(static_cast<size_t>(needed.width),
                       static_cast<size_t>(std::min(needed.height, strip + 2 * reach)));
     for (double y = 0; y < asked.height; y += strip) {
       const double rows = std::min(strip, asked.height - y);
-      const LXRect read = neededFor({asked.x, asked.y + y, asked.width, rows});
+      const LXRect read = neededFor({asked.x, asked.y + y, asked.width, rows}, reach, all);
       const PixelsInMemory picture(*inputs[0], read);
       if (!table || !picture || !picture.holdsColors()) return false;
       table.fill(picture);
@@ -46,6 +47,10 @@ class VLVariableBoxBlurProcessor : public VLImageProcessorKernel {
  private:
   static LXRect extentOf(const Ref<BWDictionary>& arguments) {
     return as<VLVector>((*arguments)["extent"])->LXRectValue();
+  }
+  static double reachOf(float radius) { return std::ceil(radius) + 2; }
+  static LXRect neededFor(const LXRect& r, double reach, const LXRect& all) {
+    return LXRectIntersection(LXRectInset(r, -reach, -reach), all);
   }
 
   static float largestOf(const PixelsInMemory& radii) {
@@ -92,13 +97,6 @@ class VLVariableBoxBlurProcessor : public VLImageProcessorKernel {
   }
 };
 
-// Makes its result at once. A render that has no room for a large picture would cut it into tiles, and render all that
-// lies below for each of them.
-class VLWholeBoxBlurProcessor final : public VLVariableBoxBlurProcessor {
-  VL_PROCESSOR(VLWholeBoxBlurProcessor)
-  bool allowPartialOutputRegion() const override { return false; }
-};
-
 class VLVariableBoxBlur final : public VLFilter {
   VL_FILTER(VLVariableBoxBlur, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
             "Gives each pixel the mean of a square around it, whose size a second picture tells.")
@@ -112,17 +110,16 @@ class VLVariableBoxBlur final : public VLFilter {
     const LXRect all = inputImage->extent();
     const float scale = inputScale->floatValue();
     if (!(scale >= 0.5f) || LXRectIsEmpty(all) || LXRectIsInfinite(all)) return inputImage;
+    // Where it is known how bright the second picture gets, so is how far boxes reach, before any is rendered.
+    const float brightest = inputRadiusImage->contentHeadroom(), most = brightest >= 1 ? scale * brightest : 1e9f;
     const auto radii =
-        kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale});
-    constexpr double kLarge = 16e6;
-    const auto& processor = all.width * all.height > kLarge
-                                ? static_cast<const VLImageProcessorKernel&>(VLWholeBoxBlurProcessor::shared())
-                                : VLVariableBoxBlurProcessor::shared();
+        kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale, most});
     // A pixel counts as a whole one.
     const auto whole = fadesAtEdge(inputImage) ? inputImage->imageByClampingToExtent()->imageByCroppingToRect(all)
                                                : Ref<VLImage>(inputImage);
     return endingLike(inputImage,
-                      processor.applyWithExtent(all, {whole, radii}, {{"extent", VLVector::vectorWithLXRect(all)}}));
+                      VLVariableBoxBlurProcessor::shared().applyWithExtent(
+                          all, {whole, radii}, {{"extent", VLVector::vectorWithLXRect(all)}, {"most", most}}));
   }
 };
 

@@ -30,15 +30,26 @@ const RasterImage* source_of_colors(const Image& image) {
   return isLight ? leaf : nullptr;
 }
 
+// What was only moved by whole pixels, turned by quarters and mirrored; null if more was done.
+static const Image* as_it_lay(const Image* image) {
+  image = below_tags(image);
+  for (const auto* affine = object_cast<AffineImage>(image); affine; affine = object_cast<AffineImage>(image)) {
+    if (!affine->transform().isOrientationWithIntegralTranslation()) return nullptr;
+    image = below_tags(affine->child(0));
+  }
+  return image;
+}
+
+bool comes_smaller(const Image& image) {
+  const Image* source = as_it_lay(&image);
+  return source && source_of_colors(*source);
+}
+
 const Image* below_clamp_of_source(const Image& image) {
   const auto* clamp = object_cast<ClampImage>(below_tags(&image));
   if (!clamp || !LXRectEqualToRect(clamp->extent_unclamped(), clamp->child(0)->extent())) return nullptr;
-  const Image* source = below_tags(clamp->child(0));
-  for (const auto* affine = object_cast<AffineImage>(source); affine; affine = object_cast<AffineImage>(source)) {
-    if (!affine->transform().isOrientationWithIntegralTranslation()) return nullptr;
-    source = below_tags(affine->child(0));
-  }
-  return source_of_colors(*source) ? clamp->child(0) : nullptr;
+  const Image* source = as_it_lay(clamp->child(0));
+  return source && source_of_colors(*source) ? clamp->child(0) : nullptr;
 }
 
 // Mean light is what a render makes of neighbours, too, as long as its working space is linear.

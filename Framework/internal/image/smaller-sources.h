@@ -20,6 +20,9 @@ HalvingsMap BuildMapToHalvings(const Image* root, const Context&);
 // The source whose colours the image has, pixel by pixel; null when it does more.
 const RasterImage* source_of_colors(const Image&);
 
+// Whether the image is all of a source that can be read smaller, however it lies.
+bool comes_smaller(const Image&);
+
 // What a clamp was made of, if that is all of such a source, however it lies, so that the edge pixels of a smaller one
 // go on just as well; null otherwise.
 const Image* below_clamp_of_source(const Image&);

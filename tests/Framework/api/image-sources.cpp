@@ -216,6 +216,20 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
       EXPECT_LE(worst, 1);
       EXPECT_GT(seen, 4000);
     }
+
+  // A Lanczos filter makes the last steps itself, up to the edge.
+  const auto sharp = [&](bool now) {
+    const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}});
+    const auto small = photo->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.03}});
+    const uint64_t before = LXImageSourceGetBytesInUse();
+    const Pixels p = Pixels(31, 47, kVLFormatRGBA8).render(context(), small, {}, sRGB());
+    if (!now) EXPECT_LT(LXImageSourceGetBytesInUse() - before, kWide * kHigh);
+    return p;
+  };
+  const Pixels now = sharp(true), later = sharp(false);
+  int worst = 0;
+  for (size_t i = 0; i < now.bytes.size(); i++) worst = std::max(worst, std::abs(now.bytes[i] - later.bytes[i]));
+  EXPECT_LE(worst, 16);  // of fine lines
 }
 
 TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {

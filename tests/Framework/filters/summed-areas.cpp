@@ -101,5 +101,25 @@ TEST(VariableBoxBlur, KeepsSmallBoxesAmongMillionsOfPixels) {
   EXPECT_NEAR(p.at(1951, 950).x, 0.498, 1e-3);
 }
 
+// Or a render would hold all of a large picture for each of its tiles.
+TEST(VariableBoxBlur, ReadsNoFurtherThanItsLargestBox) {
+  constexpr LXRect kAll{0, 0, 1000, 800}, kPiece{400, 300, 20, 10};
+  const auto image = VLImage::redImage()->imageByCroppingToRect(kAll);
+  uint8_t* byte = nullptr;
+  const auto bytes =
+      VLImage::imageWithBitmapData(BWData::withLength(1, &byte), 1, {1, 1}, kVLFormatR8, Ref<LXColorSpace>());
+  const auto floats = grays(1, 1, [](int, int) { return 1000.f; });
+  const struct {
+    Ref<VLImage> radii;
+    double scale;
+    LXRect read;
+  } kCases[] = {{bytes, 5, LXRectInset(kPiece, -7, -7)}, {bytes, 500, kAll}, {floats, 5, kAll}};
+  for (const auto& c : kCases) {
+    const auto blurred =
+        image->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", c.radii}, {"inputScale", c.scale}});
+    EXPECT_EQ(blurred->regionOfInterestForImage(image, kPiece), c.read) << c.scale;
+  }
+}
+
 }  // namespace
 }  // namespace VL
