@@ -13,23 +13,27 @@ namespace {
 
 double pixels_in(const LXRect& r) { return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? 0 : r.width * r.height; }
 
-// How many pixels are laid over others for a rectangle: those of each composite once for every picture that may show in
-// it.
-double pixels_laid(const Image& root, const LXRect& rect) {
-  double sum = 0;
+// What the composites below a rectangle take.
+struct Laid {
+  double pictures = 0;    // the pixels of each, once for every picture that may show in it
+  double composites = 0;  // once for each of them
+  double over() const { return pictures - composites; }
+};
+Laid pixels_laid(const Image& root, const LXRect& rect) {
+  Laid laid;
   std::unordered_map<ImageDigest, LXRect> regions;
   GraphObject::traverse_preorder_stoppable(&root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
     const LXRect above = parent ? regions[parent->digest()] : LXRectNull;
     const LXRect asked = parent ? parent->region_of_child(above, i) : rect;
     if (LXRectIsEmpty(asked)) return true;
-    if (parent && parent->child_count() > 1) sum += pixels_in(above);
+    if (parent && parent->child_count() > 1) laid.pictures += pixels_in(above);
     const auto [entry, added] = regions.try_emplace(image->digest(), asked);
-    if (added) return false;
-    if (LXRectContainsRect(entry->second, asked)) return true;
+    if (!added && LXRectContainsRect(entry->second, asked)) return true;
     entry->second = LXRectUnion(entry->second, asked);
+    if (image->child_count() > 1) laid.composites += pixels_in(entry->second);
     return false;
   });
-  return sum;
+  return laid;
 }
 
 constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
@@ -37,13 +41,17 @@ constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
 // To make a graph, all of a recipe is walked.
 double cost_of_part(const Image& image) { return std::max(kCostOfPart, 2000.0 * image.depth()); }
 
-void cut(const Image& image, const LXRect& rect, double laid, LXRectArray& parts) {
+void cut(const Image& image, const LXRect& rect, const Laid& laid, LXRectArray& parts) {
   constexpr double kStep = 64;  // so that rows begin where any surface's may
+  // Of a sheet, half shows half of the pictures. The large layers of a document show in most parts, which then need
+  // programs of their own and have hardly less to do.
+  constexpr double kLeastSaved = 0.25;
   const double cost = cost_of_part(image);
-  if (laid > cost) {
+  if (laid.pictures > cost) {
     const std::array<LXRect, 2> both = tile_policy::halves(rect, kStep);
-    const double first = pixels_laid(image, both[0]), second = pixels_laid(image, both[1]);
-    if (first > 0 && second > 0 && first + second + cost < laid) {
+    const Laid first = pixels_laid(image, both[0]), second = pixels_laid(image, both[1]);
+    const double saved = laid.pictures - first.pictures - second.pictures;
+    if (first.pictures > 0 && second.pictures > 0 && saved > std::max(cost, kLeastSaved * laid.over())) {
       cut(image, both[0], first, parts);
       return cut(image, both[1], second, parts);
     }
