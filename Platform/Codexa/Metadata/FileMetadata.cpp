@@ -64,7 +64,8 @@ static bool isCropped(const LXWrittenPicture& p) {
   return std::fabs(static_cast<double>(low) - expected) > 1;
 }
 // What was cropped may have been enlarged again.
-static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && turnOf(p) == 1 && !isCropped(p); }
+static bool isWholeAndUnturned(const LXWrittenPicture& p) { return turnOf(p) == 1 && !isCropped(p); }
+static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && isWholeAndUnturned(p); }
 
 // Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
 // stretch of the sensor. A part of a photo would tell of a smaller sensor.
@@ -297,7 +298,10 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   if (!record) return {};
-  auto resources = LXResourcesForFile(record->resources, liesAsInItsFile(p));
+  using enum LXDrawingsThatHold;
+  auto resources = LXResourcesForFile(record->resources, !isWholeAndUnturned(p) ? None
+                                                         : hasItsFirstSize(p)   ? All
+                                                                                : InShares);
   const auto press = LXPressRecordOf(resources);
   auto old = oldTextsOf(p).pressFields;
   old.insert(old.end(), std::begin(kLXPressPreviewFields), std::end(kLXPressPreviewFields));

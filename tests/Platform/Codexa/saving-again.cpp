@@ -266,6 +266,27 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   }
 }
 
+// Shops cut their goods out by such a path, in photos of all sizes.
+TEST(SavingAgain, AClippingPathGoesWithSmallerCopiesOfTheWholePicture) {
+  const auto properties = propertiesOfPhoto(false);
+  constexpr uint8_t kGuides[] = {'8', 'B', 'I', 'M', 4, 8, 0, 0, 0, 0, 0, 2, 7, 7},
+                    kPath[] = {'8', 'B', 'I', 'M', 7, 0xD0, 0, 0, 0, 0, 0, 2, 7, 7};
+  Bytes& old = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources;
+  old.assign(std::begin(kGuides), std::end(kGuides));
+  old.insert(old.end(), std::begin(kPath), std::end(kPath));
+  const Bytes all = old, path(std::begin(kPath), std::end(kPath)), none;
+  for (const auto& [side, turn, isCropped, expected] : {std::tuple{16, 1, false, all},
+                                                        {8, 1, false, path},
+                                                        {8, 3, false, none},
+                                                        {16, 2, false, none},
+                                                        {8, 1, true, none}}) {
+    properties->set(kLXImagePropertyTurn, turn);
+    properties->set(kLXImagePropertyIsCropped, isCropped);
+    for (const char* type : {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF})
+      EXPECT_EQ(recordOf(savedAgain(type, properties, picture(side))).resources, expected) << type << side << turn;
+  }
+}
+
 // Cameras put them into their notes, press programs beside the captions, others into tags of their own.
 TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
   const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
