@@ -16,6 +16,7 @@
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
+#include "Lattix/ColorInSRGB.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -107,6 +108,20 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
   return told == kAdobeRGB || (told == kOther && followsAdobeRGBRule(block));
 }
 
+// Many programs have profiles of their own for the spaces that all know.
+static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
+  if (LXColorSpaceGetName(space) == name) return true;
+  if (LXColorSpaceGetModel(space) != kLXColorSpaceModelRGB) return false;
+  const auto known = LXColorSpaceCreateWithName(name);
+  constexpr double kColors[][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {0.5, 0.5, 0.5, 1}, {0.1, 0.1, 0.1, 1}};
+  return std::ranges::all_of(kColors, [&](const auto& color) {
+    const auto here = LXColorCreateCopyInSRGB(LXColorCreate(space, color)),
+               there = LXColorCreateCopyInSRGB(LXColorCreate(known, color));
+    return here && std::ranges::equal(here->components(), there->components(),
+                                      [](double a, double b) { return std::fabs(a - b) < 0.02; });
+  });
+}
+
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
@@ -125,9 +140,9 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
-  const std::string_view space = LXColorSpaceGetName(p.colorSpace);
-  block.exif[kColorSpace] = LXTagWithNumber(LXTagType::Short, space == kLXColorSpaceSRGB ? 1 : 65535);
-  if (space != kLXColorSpaceAdobeRGB1998 && followsAdobeRGBRule(block)) block.interoperability.clear();
+  block.exif[kColorSpace] = LXTagWithNumber(LXTagType::Short, hasColorsOf(kLXColorSpaceSRGB, p.colorSpace) ? 1 : 65535);
+  if (followsAdobeRGBRule(block) && !hasColorsOf(kLXColorSpaceAdobeRGB1998, p.colorSpace))
+    block.interoperability.clear();
   return block;
 }
 

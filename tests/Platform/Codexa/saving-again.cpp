@@ -127,6 +127,25 @@ TEST(SavingAgain, AdobeRGBIsToldByTagsAlone) {
     }
 }
 
+// Many programs write profiles of their own.
+TEST(SavingAgain, TagsTellOfTheColorsAndNotOfTheProfilesName) {
+  for (const auto& [space, told, rule] : {std::tuple{kLXColorSpaceSRGB, 1, false},
+                                          {kLXColorSpaceAdobeRGB1998, 65535, true},
+                                          {kLXColorSpaceDisplayP3, 65535, false}}) {
+    SCOPED_TRACE(space);
+    std::string profile(LXColorSpaceCopyICCData(LXColorSpaceCreateWithName(space))->text());
+    constexpr size_t kCreator = 80;
+    profile[kCreator] = 'X';
+    const auto own = LXColorSpaceCreateWithICCData(BWData::withBytes(profile.data(), profile.size()));
+    EXPECT_EQ(LXColorSpaceGetName(own), "");
+    const auto properties = propertiesOfPhoto(false);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->tags.interoperability[1].bytes = {'R', '0', '3', 0};
+    const auto tags = recordOf(savedAgain(kLXImageTypeJPEG, properties, LXDecodedPixels(16, 16, {}).image(own))).tags;
+    EXPECT_EQ(tags.exif.at(0xA001).number(), told);
+    EXPECT_EQ(!tags.interoperability.empty(), rule);
+  }
+}
+
 TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   const auto properties = propertiesOfPhoto(true);
   const auto exif = as<BWDictionary>(as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->copy());
