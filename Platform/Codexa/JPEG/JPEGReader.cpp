@@ -35,7 +35,7 @@ class Decoder {
     jpeg_.client_data = this;
     errors_.error_exit = [](j_common_ptr j) {
       auto& decoder = *static_cast<Decoder*>(j->client_data);
-      decoder.lacksMemory_ |= j->err->msg_code == JERR_OUT_OF_MEMORY;
+      decoder.reason_ = j->err->msg_code;
       longjmp(decoder.jump_, 1);
     };
     errors_.output_message = [](j_common_ptr) {};
@@ -101,7 +101,9 @@ class Decoder {
   bool hasGuessed() const { return guessed_; }
   // Why it failed.
   Ref<LXImage> fail(Ref<BWError>* error) const {
-    if (lacksMemory_) return noMemory(error);
+    if (reason_ == JERR_OUT_OF_MEMORY) return noMemory(error);
+    if (reason_ == JERR_SOF_UNSUPPORTED || reason_ == JERR_BAD_PRECISION)  // lossless, or of 12 bits
+      return LXImageFail(error, kLXImageErrorUnsupported, "The JPEG file is of a kind that can't be read.");
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   }
 
@@ -141,7 +143,8 @@ class Decoder {
   jpeg_error_mgr errors_{};
   jpeg_progress_mgr progress_{};
   jmp_buf jump_;
-  bool made_ = false, ended_ = false, guessed_ = false, lacksMemory_ = false;
+  bool made_ = false, ended_ = false, guessed_ = false;
+  int reason_ = 0;  // of libjpeg, to give up
 };
 
 // Decoding on several cores costs half as much processor time again, so that pictures that are decoded at the same time

@@ -17,6 +17,7 @@
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
+#include "Lattix/ColorInSRGB.h"
 
 LXWrittenPicture LXPictureOf(const LXImageDestination& d) {
   return {d.properties, d.image->width(), d.image->height(), d.image->colorSpace()};
@@ -65,7 +66,8 @@ static bool isCropped(const LXWrittenPicture& p) {
   return std::fabs(static_cast<double>(low) - expected) > 1;
 }
 // What was cropped may have been enlarged again.
-static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && turnOf(p) == 1 && !isCropped(p); }
+static bool isWholeAndUnturned(const LXWrittenPicture& p) { return turnOf(p) == 1 && !isCropped(p); }
+static bool liesAsInItsFile(const LXWrittenPicture& p) { return hasItsFirstSize(p) && isWholeAndUnturned(p); }
 
 // Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
 // stretch of the sensor. A part of a photo would tell of a smaller sensor.
@@ -107,6 +109,20 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
   return told == kAdobeRGB || (told == kOther && followsAdobeRGBRule(block));
 }
 
+// Many programs have profiles of their own for the spaces that all know.
+static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
+  if (LXColorSpaceGetName(space) == name) return true;
+  if (LXColorSpaceGetModel(space) != kLXColorSpaceModelRGB) return false;
+  const auto known = LXColorSpaceCreateWithName(name);
+  constexpr double kColors[][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {0.5, 0.5, 0.5, 1}, {0.1, 0.1, 0.1, 1}};
+  return std::ranges::all_of(kColors, [&](const auto& color) {
+    const auto here = LXColorCreateCopyInSRGB(LXColorCreate(space, color)),
+               there = LXColorCreateCopyInSRGB(LXColorCreate(known, color));
+    return here && std::ranges::equal(here->components(), there->components(),
+                                      [](double a, double b) { return std::fabs(a - b) < 0.02; });
+  });
+}
+
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
@@ -125,9 +141,9 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
-  const std::string_view space = LXColorSpaceGetName(p.colorSpace);
-  block.exif[kColorSpace] = LXTagWithNumber(LXTagType::Short, space == kLXColorSpaceSRGB ? 1 : 65535);
-  if (space != kLXColorSpaceAdobeRGB1998 && followsAdobeRGBRule(block)) block.interoperability.clear();
+  block.exif[kColorSpace] = LXTagWithNumber(LXTagType::Short, hasColorsOf(kLXColorSpaceSRGB, p.colorSpace) ? 1 : 65535);
+  if (followsAdobeRGBRule(block) && !hasColorsOf(kLXColorSpaceAdobeRGB1998, p.colorSpace))
+    block.interoperability.clear();
   return block;
 }
 
@@ -318,7 +334,10 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   const auto record = recordOf(p);
   if (!record) return {};
-  auto resources = LXResourcesForFile(record->resources, liesAsInItsFile(p));
+  using enum LXDrawingsThatHold;
+  auto resources = LXResourcesForFile(record->resources, !isWholeAndUnturned(p) ? None
+                                                         : hasItsFirstSize(p)   ? All
+                                                                                : InShares);
   const auto press = LXPressRecordOf(resources);
   auto old = oldTextsOf(p).pressFields;
   old.insert(old.end(), std::begin(kLXPressPreviewFields), std::end(kLXPressPreviewFields));

@@ -36,9 +36,10 @@ bool isOfTheOldFile(uint16_t kind) {
   constexpr uint16_t kinds[] = {0x03ED, 0x0409, 0x040C, 0x040F, 0x0422, 0x0423, 0x0424};
   return std::ranges::count(kinds, kind);
 }
-bool liesOverThePicture(uint16_t kind) {
-  constexpr uint16_t kGuides = 0x0408, kSlices = 0x041A, kFirstPath = 0x07D0, kLastPath = 0x0BB7;
-  return kind == kGuides || kind == kSlices || (kind >= kFirstPath && kind <= kLastPath);
+bool holds(uint16_t kind, LXDrawingsThatHold drawings) {
+  constexpr uint16_t kGuides = 0x0408, kSlices = 0x041A, kFirstPath = 0x07D0, kClippingPath = 0x0BB7;
+  if (kind == kGuides || kind == kSlices) return drawings == LXDrawingsThatHold::All;
+  return drawings != LXDrawingsThatHold::None || kind < kFirstPath || kind > kClippingPath;
 }
 
 template <class Unwanted>
@@ -76,9 +77,8 @@ std::vector<uint8_t> LXResourcesInTags(const LXTagDirectory& tags) {
   return resources;
 }
 
-std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize) {
-  return resourcesWithout(
-      resources, [&](uint16_t kind) { return isOfTheOldFile(kind) || (liesOverThePicture(kind) && !sameSize); });
+std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, LXDrawingsThatHold drawings) {
+  return resourcesWithout(resources, [&](uint16_t kind) { return isOfTheOldFile(kind) || !holds(kind, drawings); });
 }
 
 std::vector<uint8_t> LXResourcesWithoutPressRecord(std::span<const uint8_t> resources) {

@@ -11,9 +11,10 @@ inline constexpr std::string_view kLXResourcesSignature("Photoshop 3.0\0", 14);
 inline constexpr uint16_t kLXResourcesTag = 34377, kLXPressRecordTag = 33723;
 std::vector<uint8_t> LXResourcesInTags(const LXTagDirectory&);
 
-// Without what describes the old file: its profile, its thumbnail, its resolution, copies of its other metadata. What
-// is drawn over the picture, such as a clipping path, goes where the picture has another size.
-std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, bool sameSize);
+// What is drawn over a picture still lies right: all, only what goes by shares of its sides, or nothing.
+enum class LXDrawingsThatHold : uint8_t { All, InShares, None };
+// Without what describes the old file: its profile, its thumbnail, its resolution, copies of its other metadata.
+std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, LXDrawingsThatHold);
 std::span<const uint8_t> LXPressRecordOf(std::span<const uint8_t> resources);  // empty when there is none
 std::vector<uint8_t> LXResourcesWithPressRecord(std::span<const uint8_t> record);
 std::vector<uint8_t> LXResourcesWithoutPressRecord(std::span<const uint8_t> resources);

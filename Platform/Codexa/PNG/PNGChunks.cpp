@@ -3,7 +3,6 @@
 #include <isa-l/crc.h>
 
 #include <algorithm>
-#include <map>
 #include <memory>
 #include <string>
 
@@ -79,21 +78,38 @@ bool isForPeople(std::string_view keyword) {
   return !keyword.empty() && !keyword.starts_with(kProfileKeyword) && keyword.find(':') == keyword.npos;
 }
 
-// In the order of their keywords, so that the proper place for XMP goes last, and before others.
-void readText(std::string_view keyword, std::string_view type, Bytes content, LXPNGChunks& chunks) {
-  std::vector<uint8_t> bytes = bytesOfText(type, content);
-  if (keyword == kXMPKeyword) {
+// Some programs write the press's record a second time, or change the copy that they know and put it first.
+void addResources(std::vector<uint8_t> more, std::vector<uint8_t>& resources) {
+  if (resources.empty()) return resources.swap(more);
+  const auto add = [&](const std::vector<uint8_t>& blocks) {
+    resources.insert(resources.end(), blocks.begin(), blocks.end());
+  };
+  const bool hasOthers = !LXResourcesWithoutPressRecord(resources).empty();
+  if (const auto record = LXPressRecordOf(more); LXPressRecordOf(resources).empty() && !record.empty())
+    add(LXResourcesWithPressRecord(record));
+  if (!hasOthers) add(LXResourcesWithoutPressRecord(more));
+}
+
+struct Text {
+  std::string_view keyword, type;
+  Bytes content;
+};
+
+// The first counts, but the proper place for XMP goes before others.
+void readText(const Text& text, LXPNGChunks& chunks) {
+  std::vector<uint8_t> bytes = bytesOfText(text.type, text.content);
+  if (text.keyword == kXMPKeyword) {
     if (!bytes.empty()) chunks.xmp = std::move(bytes);
     return;
   }
   bytes = bytesOfProfile(textOf(bytes));
-  const std::string_view kind = keyword.substr(kProfileKeyword.size());
+  const std::string_view kind = text.keyword.substr(kProfileKeyword.size());
   if (kind == "xmp" || textOf(bytes).starts_with(kLXXMPSignature))
-    chunks.xmp = without(kLXXMPSignature, bytes);
+    chunks.xmp = chunks.xmp.empty() ? without(kLXXMPSignature, bytes) : chunks.xmp;
   else if (kind == "exif" || kind == "APP1")
     chunks.exif = chunks.exif.empty() ? without(kLXExifSignature, bytes) : chunks.exif;
-  else if (chunks.resources.empty())
-    chunks.resources = textOf(bytes).starts_with("8BIM") ? bytes : LXResourcesWithPressRecord(bytes);
+  else
+    addResources(textOf(bytes).starts_with("8BIM") ? bytes : LXResourcesWithPressRecord(bytes), chunks.resources);
 }
 
 void readForPeople(std::string_view keyword, std::string_view type, Bytes content, size_t& left, LXFileTexts& texts) {
@@ -108,9 +124,9 @@ void readForPeople(std::string_view keyword, std::string_view type, Bytes conten
 
 std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   LXPNGChunks chunks;
-  std::map<std::string_view, std::pair<std::string_view, Bytes>> texts;  // the first of each keyword, with its type
-  std::optional<Bytes> profile;                                          // the first, whatever it holds
-  size_t left = kMostForPeople;                                          // to read
+  std::vector<Text> texts;       // the first of each keyword
+  std::optional<Bytes> profile;  // the first, whatever it holds
+  size_t left = kMostForPeople;  // to read
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = BWBigNumber(file, at);
     if (length > file.size() - at - 12) break;
@@ -128,8 +144,8 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     if (type == "tEXt" || type == "zTXt" || type == "iTXt") {
       Bytes rest = content;
       const auto keyword = takeText(rest);
-      if (isWanted(keyword))
-        texts.insert({keyword, {type, rest}});
+      if (isWanted(keyword) && !std::ranges::count(texts, keyword, &Text::keyword))
+        texts.push_back({keyword, type, rest});
       else if (isForPeople(keyword))
         readForPeople(keyword, type, rest, left, chunks.texts);
     }
@@ -142,7 +158,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     if (takeText(*profile) == "ITUR_2100_PQ_FULL" && chunks.color.empty()) chunks.color = kPQ;
     chunks.profile = unpacked(profile->subspan(std::min<size_t>(1, profile->size())), true);
   }
-  for (const auto& [keyword, text] : texts) readText(keyword, text.first, text.second, chunks);
+  for (const Text& text : texts) readText(text, chunks);
   return chunks;
 }
 

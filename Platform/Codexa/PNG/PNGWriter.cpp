@@ -96,7 +96,7 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   if (const auto xmp = LXXMPForFile(picture)) addXMP(before, *xmp);
   for (const LXFileText& t : LXTextsForFile(picture)) before.push_back(text(t));
   if (const Bytes resources = LXResourcesForFile(picture); !resources.empty())
-    before.push_back(LXPNGProfileChunk("8bim", resources));
+    before.push_back(LXPNGProfileChunk("iptc", resources));  // the one name that all programs look under
   const auto pixels = LXEncodePNGPixels(d.image, kind);
   if (pixels.empty()) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
   std::vector<std::span<const uint8_t>> pieces{before.begin(), before.end()};

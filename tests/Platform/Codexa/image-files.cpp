@@ -649,6 +649,20 @@ TEST(ImageFiles, DamageGivesNoImageAndAnError) {
   }
 }
 
+// As scanners of hospitals write them: without loss, or with 12 bits.
+TEST(ImageFiles, WhatNoDecoderKnowsIsNotCalledDamaged) {
+  const std::string file(written(kLXImageTypeJPEG, picture(kGray8, 8, 8))->text());
+  const size_t frame = file.find("\xFF\xC0");
+  for (const auto& [place, value] : {std::pair{frame + 1, '\xC3'}, {frame + 4, '\x0C'}}) {
+    std::string other = file;
+    other[place] = value;
+    Ref<BWError> error;
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(other.data(), other.size()), nullptr, &error);
+    EXPECT_FALSE(source && LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));
+    EXPECT_EQ(error->code(), kLXImageErrorUnsupported) << error->localizedDescription();
+  }
+}
+
 TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   const auto claim = [](const char* type, std::string_view before, uint64_t size, size_t digits) {
     std::string bytes(written(type, picture(kGray8, 8, 8))->text());

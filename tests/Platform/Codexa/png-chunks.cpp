@@ -7,6 +7,8 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Codexa/Metadata/FileRecord.h"
+#include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/PNG/PNGChunks.h"
 
 namespace {
@@ -189,4 +191,28 @@ TEST(PNGChunks, MetadataInTextsIsRead) {
   EXPECT_EQ((*as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]))["Make"]->description(), "Zed");
   const auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "h:Version")->text(), "7");
+}
+
+// Most programs know captions by this name alone. Where one has changed its copy, an older one may follow it.
+TEST(PNGChunks, CaptionsStandWhereOthersLookForThem) {
+  const auto blocks = [](std::string_view caption, std::string_view others) {
+    std::vector<uint8_t> all = LXResourcesWithPressRecord(bytesOf(caption));
+    all.insert(all.end(), others.begin(), others.end());
+    return all;
+  };
+  constexpr std::string_view kNew("\x1C\2\x78\0\3new", 8), kOld("\x1C\2\x78\0\3old", 8),
+      kPath("8BIM\7\xD0\0\0\0\0\0\2ab", 14);
+  const auto plain = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const auto own = LXPNGProfileChunk("iptc", bytesOf(kNew)), whole = LXPNGProfileChunk("8bim", blocks(kOld, kPath));
+  for (const auto& [first, second, caption] : {std::tuple{own, whole, kNew}, {whole, own, kOld}}) {
+    const auto source = sourceWith(plain, {first, second});
+    const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+    const auto& resources = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources;
+    EXPECT_EQ(resources, blocks(caption, kPath));
+    const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
+    LXImageDestinationAddImage(destination, LXImageSourceCreateImageAtIndex(source, 0), properties);
+    const auto again = LXImageDestinationFinalize(destination);
+    EXPECT_NE(again->text().find("Raw profile type iptc"), std::string_view::npos);
+    EXPECT_EQ(LXReadPNGChunks(*again)->resources, resources);
+  }
 }

@@ -127,6 +127,25 @@ TEST(SavingAgain, AdobeRGBIsToldByTagsAlone) {
     }
 }
 
+// Many programs write profiles of their own.
+TEST(SavingAgain, TagsTellOfTheColorsAndNotOfTheProfilesName) {
+  for (const auto& [space, told, rule] : {std::tuple{kLXColorSpaceSRGB, 1, false},
+                                          {kLXColorSpaceAdobeRGB1998, 65535, true},
+                                          {kLXColorSpaceDisplayP3, 65535, false}}) {
+    SCOPED_TRACE(space);
+    std::string profile(LXColorSpaceCopyICCData(LXColorSpaceCreateWithName(space))->text());
+    constexpr size_t kCreator = 80;
+    profile[kCreator] = 'X';
+    const auto own = LXColorSpaceCreateWithICCData(BWData::withBytes(profile.data(), profile.size()));
+    EXPECT_EQ(LXColorSpaceGetName(own), "");
+    const auto properties = propertiesOfPhoto(false);
+    as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->tags.interoperability[1].bytes = {'R', '0', '3', 0};
+    const auto tags = recordOf(savedAgain(kLXImageTypeJPEG, properties, LXDecodedPixels(16, 16, {}).image(own))).tags;
+    EXPECT_EQ(tags.exif.at(0xA001).number(), told);
+    EXPECT_EQ(!tags.interoperability.empty(), rule);
+  }
+}
+
 TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   const auto properties = propertiesOfPhoto(true);
   const auto exif = as<BWDictionary>(as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->copy());
@@ -263,6 +282,27 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
     EXPECT_EQ(recordOf(again).tags.exif.contains(kSubjectArea), area);
     EXPECT_EQ(recordOf(again).tags.exif.contains(kFocalPlane), scale > 0);
     if (scale > 0) EXPECT_NEAR(recordOf(again).tags.exif.at(kFocalPlane).number(), focalPlane * scale, 1e-6);
+  }
+}
+
+// Shops cut their goods out by such a path, in photos of all sizes.
+TEST(SavingAgain, AClippingPathGoesWithSmallerCopiesOfTheWholePicture) {
+  const auto properties = propertiesOfPhoto(false);
+  constexpr uint8_t kGuides[] = {'8', 'B', 'I', 'M', 4, 8, 0, 0, 0, 0, 0, 2, 7, 7},
+                    kPath[] = {'8', 'B', 'I', 'M', 7, 0xD0, 0, 0, 0, 0, 0, 2, 7, 7};
+  Bytes& old = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources;
+  old.assign(std::begin(kGuides), std::end(kGuides));
+  old.insert(old.end(), std::begin(kPath), std::end(kPath));
+  const Bytes all = old, path(std::begin(kPath), std::end(kPath)), none;
+  for (const auto& [side, turn, isCropped, expected] : {std::tuple{16, 1, false, all},
+                                                        {8, 1, false, path},
+                                                        {8, 3, false, none},
+                                                        {16, 2, false, none},
+                                                        {8, 1, true, none}}) {
+    properties->set(kLXImagePropertyTurn, turn);
+    properties->set(kLXImagePropertyIsCropped, isCropped);
+    for (const char* type : {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF})
+      EXPECT_EQ(recordOf(savedAgain(type, properties, picture(side))).resources, expected) << type << side << turn;
   }
 }
 

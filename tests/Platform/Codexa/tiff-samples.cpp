@@ -34,7 +34,7 @@ LXTag shorts(const std::vector<uint16_t>& values) {
 void appendSample(Bytes& to, Format format, int bits, double value) {
   const auto number = static_cast<int64_t>(value);
   if (format == Float && bits == 32) return append(to, static_cast<float>(value));
-  if (format == Float) return append(to, value);
+  if (format == Float && bits == 64) return append(to, value);
   for (int i = 0; i < bits; i += 8) to.push_back(static_cast<uint8_t>(number >> i));
 }
 
@@ -241,6 +241,15 @@ TEST(TIFFSamples, LabelsOf64BitsStayAsTheyAre) {
     EXPECT_EQ(read(file(Gray, Signed, 64, {-70000}, NoExtra, planar)), (Pixel{-70000, 0, 0, 1}));
     EXPECT_EQ(read(file(Gray, Unsigned, 64, {70000}, NoExtra, planar)), (Pixel{70000, 0, 0, 1}));
     EXPECT_EQ(read(file(RGB, Unsigned, 64, {7, 8589934592, 2}, NoExtra, planar)), (Pixel{7, 8589934592, 2, 1}));
+  }
+}
+
+// Given by their bits here.
+TEST(TIFFSamples, FloatsMayHave24Bits) {
+  for (const bool planar : {false, true}) {
+    EXPECT_EQ(read(file(RGB, Float, 24, {0x3F0000, 0xBF8000, 0x470001}, NoExtra, planar)),
+              (Pixel{1, -1.5, 256 + 1 / 256.0, 1}));
+    EXPECT_EQ(read(file(Gray, Float, 24, {0x000001}, NoExtra, planar)), (Pixel{0x1p-78f, 0, 0, 1}));
   }
 }
 

@@ -69,7 +69,7 @@ struct Layout {
     if (isGray() || isRGB()) {
       const bool isSigned = format == SAMPLEFORMAT_INT, floats = format == SAMPLEFORMAT_IEEEFP;
       if ((integers && (bits == 8 || bits == 16)) || (floats && (bits == 16 || bits == 32))) return Way::Copied;
-      if (bits == 64 && (isSigned || integers || floats)) return Way::MadeFloat;
+      if ((bits == 64 && (isSigned || integers || floats)) || (bits == 24 && floats)) return Way::MadeFloat;
       if (isSigned && (bits == 8 || bits == 16 || bits == 32)) return Way::MadeFloat;
       if (integers && bits > 16 && bits <= 32) return Way::MadeFloat;
     }

@@ -21,6 +21,17 @@ float largestSample(const Layout& l, const Target& to, size_t sample) {
   return largest;
 }
 
+// With 7 bits of exponent and 16 of fraction.
+float floatOf24Bits(uint32_t bits) {
+  constexpr int kBias = 63, kFractionBits = 16;
+  const int exponent = static_cast<int>(bits >> kFractionBits & 0x7F);
+  const auto fraction = static_cast<float>(bits & 0xFFFF), one = static_cast<float>(1 << kFractionBits);
+  const float size = exponent == 0x7F ? (fraction > 0 ? NAN : INFINITY)
+                                      : std::ldexp(exponent ? one + fraction : fraction,
+                                                   std::max(exponent, 1) - kBias - kFractionBits);
+  return bits >> 23 & 1 ? -size : size;
+}
+
 }  // namespace
 
 float numberAt(const uint8_t* row, size_t index, const Layout& l) {
@@ -31,6 +42,7 @@ float numberAt(const uint8_t* row, size_t index, const Layout& l) {
     return l.format == SAMPLEFORMAT_INT ? static_cast<float>(static_cast<int64_t>(sample)) : static_cast<float>(sample);
   }
   const uint32_t sample = sampleAt(row, index, l.bits);
+  if (l.format == SAMPLEFORMAT_IEEEFP) return floatOf24Bits(sample);
   if (l.format == SAMPLEFORMAT_UINT) return static_cast<float>(sample);
   const unsigned unused = 32 - l.bits;
   return static_cast<float>(static_cast<int32_t>(sample << unused) >> unused);
