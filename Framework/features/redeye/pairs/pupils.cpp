@@ -47,6 +47,16 @@ bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) 
   return double(overexposed) >= kLeastOverexposed * double(around.size());
 }
 
+// By its own colour and edge, by its light, and by where it lies: no lid opens as far as the corners of an eye lie
+// apart. The weights are those that part painted red pupils best from healthy eyes and from red marks beside them.
+double likelihoodOfPupil(const RedDisc& disc, LXPoint across) {
+  constexpr double kSurest = 8;
+  const LXPoint off = disc.center - kMiddle;
+  const double along = dot(off, across), up = HullEngine::cross(across, off);
+  return 7 + std::min(disc.certainty, kSurest) + (9.6 - 4.6 * disc.glow) * disc.glow - 0.34 * up * up -
+         0.07 * along * along - (disc.mayReflect ? 6.7 : 0);
+}
+
 RedDisc reddestDiscOf(const Change& change, const Bitmap& eye) {
   return redDiscNear(eye, change.center, change.radius / 2 + 1);
 }
@@ -77,20 +87,28 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
   return change;
 }
 
-double misfitOf(const Change& change, const Points& pupil) {
-  constexpr double kMostRadius = 6.5, kRound = 1.07;  // of a pupil
-  constexpr double kMostLeft = 0.12, kMostBeside = 0.15;
-  const auto countFarFrom = [](const Points& pixels, const Points& others, double distance) {
-    return double(std::ranges::count_if(pixels, [&](LXPoint p) {
-      return std::ranges::none_of(others, [&](LXPoint q) { return length(p - q) <= distance; });
-    }));
+Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
+  constexpr double kMostRadius = 6, kAsRed = 0.5;
+  const auto rednessAt = [&](LXPoint p) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    return double(c[0] - std::max(c[1], c[2]));
   };
-  const double area = double(pupil.size());
-  if (!change || area - countFarFrom(pupil, change.left, 0) > kMostLeft * area) return HUGE_VAL;
-  // A large catch-light hides much of the pupil. What is as round as that is one.
-  const bool isPupil = countFarFrom(change.pixels, pupil, 2.3 + change.spill) <= kMostBeside * area ||
-                       (change.radius <= kMostRadius && spreadOf(change.pixels) < kRound);
-  return isPupil ? countFarFrom(change.pixels, pupil, 1.5 + change.spill) : HUGE_VAL;
+  std::vector<double> reds;
+  for (const LXPoint& p : pupil) reds.push_back(rednessAt(p));
+  const double least = kAsRed * percentile(reds, 0.5);
+  const LXPoint center = HullEngine::meanOf(pupil);
+  Points whole = pupil;
+  for (const LXPoint& p : change.pixels)
+    if (length(p - center) <= kMostRadius && rednessAt(p) >= least && std::ranges::find(pupil, p) == pupil.end())
+      whole.push_back(p);
+  return whole;
+}
+
+bool covers(const Change& change, const Points& pupil) {
+  constexpr double kMostLeft = 0.12;
+  const auto left =
+      std::ranges::count_if(pupil, [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); });
+  return change && double(left) <= kMostLeft * double(pupil.size());
 }
 
 std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>& changes,
@@ -118,14 +136,13 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
   return discs;
 }
 
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
-  constexpr double kBoth = 1, kAlone = 3, kHealthy = -1.5;
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
+  constexpr double kAlone = 3, kHealthy = -1.5;
+  const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
+  if (!mayReflect && likelihoodOfPupil(discs[0], across) > 0 && likelihoodOfPupil(discs[1], across) > 0)
+    return {true, true};
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
-  if (other.certainty > kBoth) {
-    const bool areRed = !red.mayReflect || !other.mayReflect;
-    return {areRed, areRed};
-  }
   if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
     return {};
   return {redder == 0, redder == 1};
