@@ -5,6 +5,7 @@
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Codexa/Metadata.h"
 
 namespace {
 
@@ -58,10 +59,28 @@ void thumbnail(benchmark::State& state) {
                                                                  {{kLXImageSourceThumbnailMaxPixelSize, 512}}));
 }
 
+// Catalogues and agencies add thousands: the time is to grow with their number, and no faster.
+void saveKeywords(benchmark::State& state) {
+  LXImageMetadataTag::Content list{"http://purl.org/dc/elements/1.1/", "dc", "subject", LXImageMetadataTag::Kind::Bag};
+  for (int64_t i = 0; i < state.range(0); i++)
+    list.children.push_back(
+        make<LXImageMetadataTag>(LXImageMetadataTag::Content{.text = "keyword " + std::to_string(i)}));
+  const auto metadata = make<LXImageMetadata>(LXImageMetadataTag::Children{make<LXImageMetadataTag>(std::move(list))});
+  const auto save = [](const Ref<BWDictionary>& properties) {
+    const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
+    LXImageDestinationAddImage(destination, photograph(8, 8), properties);
+    return LXImageDestinationFinalize(destination);
+  };
+  const auto first = save(BWDictionary::of({{kLXImagePropertyMetadata, metadata}}));
+  const auto properties = LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(first), 0);
+  for (auto _ : state) benchmark::DoNotOptimize(save(properties));
+}
+
 BENCHMARK_CAPTURE(write, PNG, kLXImageTypePNG)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(write, JPEG, kLXImageTypeJPEG)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(read, PNG, kLXImageTypePNG)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(read, JPEG, kLXImageTypeJPEG)->Unit(benchmark::kMillisecond);
+BENCHMARK(saveKeywords)->Name("save keywords")->Arg(2000)->Arg(32000)->Unit(benchmark::kMillisecond);
 BENCHMARK(thumbnail)->Name("thumbnail of 96 megapixels")->Unit(benchmark::kMillisecond);
 
 }  // namespace

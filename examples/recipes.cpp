@@ -85,6 +85,15 @@ static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& pla
                                       {{"inputBackgroundImage", place}, {"inputMaskImage", mask}});
 }
 
+// `people` are cut out of the photo.
+static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& people, double radius) {
+  auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", people}});
+  auto soft = rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
+                  ->imageByApplyingFilter("VLUnpremultiply")
+                  ->imageBySettingAlphaOneInExtent(photo->extent());
+  return people->imageByCompositingOverImage(soft)->imageByCroppingToRect(photo->extent());
+}
+
 static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
   auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator",
                                         {{"inputExtent", photo->extent()}, {"inputRadius", radius}});
@@ -109,7 +118,14 @@ static Ref<VLImage> withoutScreen(const Ref<VLImage>& photo, const Ref<VLColor>&
       float green = clamp(part, 0.0, 1.0), alpha = max(s.a - green, 0.0);
       return vec4(clamp(s.rgb - green * screen.rgb, 0.0, alpha), alpha);
     })");
-  return key->applyWithExtent(photo->extent(), {photo, green});
+  static const auto edge = VLColorKernel::kernelWithString(R"(
+    kernel vec4 edge(__sample s, __sample near) {
+      float most = mix(0.5 * (s.r + s.b), max(s.r, s.b), near.a);
+      return vec4(s.r, min(s.g, most), s.b, s.a);
+    })");
+  auto cut = key->applyWithExtent(photo->extent(), {photo, green});
+  auto near = cut->imageByClampingToExtent()->imageByApplyingFilter("VLMorphologyMinimum", {{"inputRadius", 3}});
+  return edge->applyWithExtent(photo->extent(), {cut, near});
 }
 
 // `noise` is how much the pixels of one colour differ, from 0 to 1 as files store them.
@@ -223,10 +239,18 @@ int main(int count, char** words) {
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));
   write("elsewhere.jpg", elsewhere(photo, VLImage::whiteImage()->imageByCroppingToRect(photo->extent())));
+  const LXRect left{0, 0, photo->extent().width / 2, photo->extent().height};
+  write("soft.jpg", softBehind(beforeAndAfter(photo, VLImage::whiteImage()), photo->imageByCroppingToRect(left), 12));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));
   const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);
-  const auto screen = VLImage::imageWithColor(green)->imageByCroppingToRect(photo->extent());
+  const auto hair =
+      VLFilter::filterWithName("VLCircleGenerator", {{"inputCenter", LXPoint{192, 256}},
+                                                     {"inputRadius", 40},
+                                                     {"inputEdgeBlur", 5},
+                                                     {"inputColor", VLColor::colorWithRed(0.75, 0.6, 0.35)}});
+  const auto screen = hair->outputImage()->imageByCompositingOverImage(
+      VLImage::imageWithColor(green)->imageByCroppingToRect(photo->extent()));
   LXRect wall = photo->extent();
   wall.height += 20;
   write("keyed.jpg", withoutScreen(beforeAndAfter(photo, screen), green)

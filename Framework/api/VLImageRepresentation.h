@@ -34,8 +34,8 @@ inline constexpr const char* kVLImageRepresentationHDRGainMapImage = "kVLImageRe
 inline constexpr const char* kVLImageRepresentationHDRGainMapHeadroom =
     "kVLImageRepresentationHDRGainMapHeadroom";  // a number
 inline constexpr const char* kVLImageRepresentationISOGainMapImage = "kVLImageRepresentationISOGainMapImage";
-inline constexpr const char* kVLImageRepresentationHDRGainMapAsRGB =
-    "kVLImageRepresentationHDRGainMapAsRGB";  // flag: an ISO gain map has a gain for each colour
+// Flag: an ISO gain map has a gain for each colour. Unless given, one from a file is as it was there.
+inline constexpr const char* kVLImageRepresentationHDRGainMapAsRGB = "kVLImageRepresentationHDRGainMapAsRGB";
 inline constexpr const char* kVLImageRepresentationISOGainMapBaseHeadroom =
     "kVLImageRepresentationISOGainMapBaseHeadroom";  // numbers, all in stops; 0 unless given
 inline constexpr const char* kVLImageRepresentationISOGainMapAlternateHeadroom =

@@ -13,19 +13,12 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/Regions.h"
 
-// Across and down, as the file itself or its tags have them; 0 when neither does.
-static std::pair<double, double> dotsPerInch(const LXFileInfo& info) {
-  constexpr uint16_t kAcross = 0x011A, kDown = 0x011B, kUnit = 0x0128, kInches = 2, kCentimetres = 3;
-  const auto number = [&](uint16_t tag, double otherwise) {
-    const auto found = info.tags.main.find(tag);
-    return found == info.tags.main.end() ? otherwise : found->second.number();
-  };
-  const double unit = number(kUnit, kInches), factor = unit == kInches ? 1 : unit == kCentimetres ? 2.54 : 0;
-  const double across = factor * number(kAcross, 0), down = factor * number(kDown, number(kAcross, 0));
+// As the file itself or its tags have it.
+static LXResolution resolutionOf(const LXFileInfo& info) {
+  const LXResolution told = LXResolutionOfTags(info.tags.main);
   // Beside its tags, a JPEG file has room for whole numbers only.
-  const bool isRounded = std::round(across) == info.dotsPerInchX && std::round(down) == info.dotsPerInchY;
-  return info.dotsPerInchX > 0 && !isRounded ? std::pair(info.dotsPerInchX, info.dotsPerInchY)
-                                             : std::pair(across, down);
+  const bool isRounded = std::round(told.across) == info.dotsPerInchX && std::round(told.down) == info.dotsPerInchY;
+  return info.dotsPerInchX > 0 && !isRounded ? LXResolution{info.dotsPerInchX, info.dotsPerInchY} : told;
 }
 
 static const char* colorModel(const LXFileInfo& info) {
@@ -56,7 +49,7 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   if (const auto name = LXColorSpaceCopyICCProfileDescription(info.colorSpace); !name.empty())
     properties->set(kLXImagePropertyProfileName, name);
   LXAddTagProperties(info.tags, *properties);
-  const auto [across, down] = dotsPerInch(info);
+  const auto [across, down] = resolutionOf(info);
   const auto xmp = metadataOf(info);
   if (across > 0) {
     properties->set(kLXImagePropertyDPIWidth, across);

@@ -120,12 +120,15 @@ using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& r
 // Calls a function that starts up to so many threads; false, without the call, when they can't be had.
 using LendThreads = std::function<bool(size_t count, const std::function<void()>&)>;
 
+// What libheif has read of a file besides its pixels, for one call at a time. The first gets none and leaves it.
+using OpenHEIF = std::shared_ptr<void>;
+
 struct HEIFModule {
   // The pictures that stand for themselves, the main one first. `besideMain`, unless 0, is an item that goes to the
   // main one's auxiliaries although the file doesn't call it so.
   bool (*describe)(File, uint32_t besideMain, std::vector<HEIFPicture>&);
   // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
-  bool (*decode)(File, const HEIFPicture&, const MakePixels&);
+  bool (*decode)(File, const HEIFPicture&, const MakePixels&, OpenHEIF&);
   // The first is the main picture. `items` are their numbers in the file.
   bool (*encode)(std::span<const HEIFInput>, const LendThreads&, std::vector<uint8_t>& file,
                  std::vector<uint32_t>& items);

@@ -17,7 +17,6 @@ class LXColorFunction : public BWObject {
   LXColorFunction() = default;
   explicit LXColorFunction(uint32_t properties) : properties_(properties) {}
   uint32_t properties() const { return properties_; }
-  std::array<float, 2> outputRange() const { return {0, 1}; }
 
  private:
   uint32_t properties_ = 0;

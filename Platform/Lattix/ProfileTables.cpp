@@ -5,7 +5,6 @@
 #include <optional>
 
 #include "Lattix/Matrix3.h"
-#include "Lattix/ToneCurve.h"
 
 namespace {
 

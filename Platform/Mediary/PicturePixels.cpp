@@ -34,6 +34,34 @@ Ref<DQPixelBuffer> RQPixelBufferWithInfo(const Ref<BWDictionary>& info, std::ini
   return buffer;
 }
 
+Ref<DQPixelBuffer> RQPixelBufferMadeUpright(const Ref<DQPixelBuffer>& buffer, int orientation) {
+  if (!buffer || orientation < 2 || orientation > 8) return buffer;
+  const auto& from = buffer->plexa();
+  uint64_t width = PlexaGetWidth(from), height = PlexaGetHeight(from);
+  const uint64_t lastColumn = width - 1, lastRow = height - 1, element = PlexaGetBytesPerElement(from);
+  const bool liesOnItsSide = orientation >= 5;
+  if (liesOnItsSide) std::swap(width, height);
+  auto upright = DQPixelBufferCreate(width, height, PlexaGetPixelFormat(from));
+  if (!upright || PlexaLock(from, kPlexaLockReadOnly) != kPlexaSuccess) return nullptr;
+  const bool fromRight = orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8,
+             fromBottom = orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
+  const auto& to = upright->plexa();
+  PlexaLock(to, 0);
+  const auto* in = static_cast<const uint8_t*>(PlexaGetBaseAddress(from));
+  auto* out = static_cast<uint8_t*>(PlexaGetBaseAddress(to));
+  for (uint64_t y = 0; y < height; ++y)
+    for (uint64_t x = 0; x < width; ++x) {
+      const uint64_t column = liesOnItsSide ? y : x, row = liesOnItsSide ? x : y;
+      std::memcpy(out + y * PlexaGetBytesPerRow(to) + x * element,
+                  in + (fromBottom ? lastRow - row : row) * PlexaGetBytesPerRow(from) +
+                      (fromRight ? lastColumn - column : column) * element,
+                  element);
+    }
+  PlexaUnlock(to, 0);
+  PlexaUnlock(from, kPlexaLockReadOnly);
+  return upright;
+}
+
 Ref<BWDictionary> RQInfoWithPixelBuffer(const Ref<DQPixelBuffer>& buffer, const Ref<BWObject>& metadata) {
   const auto& surface = buffer->plexa();
   if (!surface || PlexaLock(surface, kPlexaLockReadOnly) != kPlexaSuccess) return nullptr;

@@ -1,7 +1,5 @@
 #include "Quarn/Device.h"
 
-#include <algorithm>
-
 #include "Quarn/CompilerModule.h"
 #include "Quarn/TextureFunctions.h"
 #include "Work/Limits.h"

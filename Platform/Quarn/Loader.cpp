@@ -83,6 +83,114 @@ struct Object {
   std::string_view name(const Elf64_Sym& s) const { return s.st_name < names.size() ? names.data() + s.st_name : ""; }
 };
 
+// Where the parts of an object file come to lie in memory: code and constants first, then the stubs. What can be
+// written has pages of its own.
+struct Layout {
+  std::vector<size_t> sections;
+  size_t stubs = 0, writable = 0, size = 0;
+
+  explicit Layout(const Object& object) : sections(object.sections.size()) {
+    addSections(object, false);
+    stubs = aligned(size, sizeof(Stub));
+    size = writable = aligned(stubs + object.symbols.size() * sizeof(Stub), kPage);
+    addSections(object, true);
+    size = aligned(size, kPage);
+  }
+
+ private:
+  void addSections(const Object& object, bool thatCanBeWritten) {
+    for (size_t i = 0; i < sections.size(); i++) {
+      const auto& s = object.sections[i];
+      if (!(s.sh_flags & SHF_ALLOC) || static_cast<bool>(s.sh_flags & SHF_WRITE) != thatCanBeWritten) continue;
+      sections[i] = aligned(size, std::max<size_t>(s.sh_addralign, 1));
+      size = sections[i] + s.sh_size;
+    }
+  }
+};
+
+constexpr const char* kDamaged = "The code is damaged.";
+
+// Puts an object file together in zeroed memory. Its steps answer what is wrong with the code, or nothing.
+class Linker {
+ public:
+  Linker(const Object& object, const Layout& layout, uint8_t* memory)
+      : object_(object), layout_(layout), memory_(memory), symbols_(object.symbols.size()) {}
+
+  std::string link() {
+    for (size_t i = 0; i < object_.sections.size(); i++)
+      if (const auto& s = object_.sections[i]; s.sh_flags & SHF_ALLOC && s.sh_type != SHT_NOBITS)
+        std::memcpy(sectionAt(i), object_.bytes.data() + s.sh_offset, s.sh_size);
+    for (size_t i = 1; i < symbols_.size(); i++)
+      if (std::string wrong = place(i); !wrong.empty()) return wrong;
+    for (const auto& s : object_.sections)
+      if (std::string wrong = relocate(s); !wrong.empty()) return wrong;
+    return program_ ? "" : "The code has no program in it.";
+  }
+  qrn_program* program() const { return program_; }
+
+ private:
+  uint8_t* sectionAt(size_t i) const { return memory_ + layout_.sections[i]; }
+  uint8_t* stubAt(size_t symbol) const { return memory_ + layout_.stubs + symbol * sizeof(Stub); }
+
+  std::string place(size_t symbol) {
+    const auto& s = object_.symbols[symbol];
+    const std::string_view name = object_.name(s);
+    const void* target = nullptr;
+    if (s.st_shndx == SHN_UNDEF) {
+      target = reinterpret_cast<void*>(deviceFunction(name));
+      if (!target) return "The code calls '" + std::string(name) + "', which the device does not have.";
+      symbols_[symbol] = stubAt(symbol);
+    } else if (s.st_shndx < object_.sections.size()) {
+      if (s.st_value > object_.sections[s.st_shndx].sh_size) return kDamaged;
+      target = symbols_[symbol] = sectionAt(s.st_shndx) + s.st_value;
+      if (name == "program" && s.st_size >= sizeof(qrn_program))
+        program_ = reinterpret_cast<qrn_program*>(symbols_[symbol]);
+    }
+    new (stubAt(symbol)) Stub(target);
+    return {};
+  }
+
+  std::string relocate(const Elf64_Shdr& table) {
+    if (table.sh_type != SHT_RELA || table.sh_info >= object_.sections.size()) return {};
+    const auto& section = object_.sections[table.sh_info];
+    if (!(section.sh_flags & SHF_ALLOC)) return {};
+    std::vector<Elf64_Rela> entries;
+    if (!object_.read(entries, table.sh_offset, table.sh_size / sizeof(Elf64_Rela))) return kDamaged;
+    for (const auto& r : entries) {
+      if (ELF64_R_SYM(r.r_info) >= symbols_.size() || r.r_offset > section.sh_size) return kDamaged;
+      std::string wrong = relocate(r, sectionAt(table.sh_info) + r.r_offset, section.sh_size - r.r_offset);
+      if (!wrong.empty()) return wrong;
+    }
+    return {};
+  }
+
+  std::string relocate(const Elf64_Rela& r, uint8_t* place, size_t room) {
+    const size_t symbol = ELF64_R_SYM(r.r_info);
+    const uint8_t* to = symbols_[symbol];
+    size_t size = 4;
+    int64_t value = 0;
+    switch (ELF64_R_TYPE(r.r_info)) {
+      case R_X86_64_64: value = reinterpret_cast<int64_t>(to) + r.r_addend, size = 8; break;
+      case R_X86_64_PC64: value = to - place + r.r_addend, size = 8; break;
+      case R_X86_64_PC32:
+      case R_X86_64_PLT32: value = to - place + r.r_addend; break;
+      case R_X86_64_GOTPCREL:
+      case R_X86_64_GOTPCRELX:
+      case R_X86_64_REX_GOTPCRELX: value = stubAt(symbol) + offsetof(Stub, address) - place + r.r_addend; break;
+      default: return "The code has a relocation of the unknown kind " + std::to_string(ELF64_R_TYPE(r.r_info)) + ".";
+    }
+    if (room < size) return kDamaged;
+    std::memcpy(place, &value, size);
+    return {};
+  }
+
+  const Object& object_;
+  const Layout& layout_;
+  uint8_t* const memory_;
+  std::vector<uint8_t*> symbols_;  // where they are
+  qrn_program* program_ = nullptr;
+};
+
 // Some hosts forbid memory that was ever written to run. There the finished pages go into a file without a name, which
 // is mapped over them.
 bool makeExecutable(uint8_t* pages, size_t size) {
@@ -103,90 +211,25 @@ bool makeExecutable(uint8_t* pages, size_t size) {
 }  // namespace
 
 std::unique_ptr<const LoadedCode> LoadedCode::load(std::string_view bytes, std::string& message) {
-  const auto refuse = [&](std::string why) {
-    message = std::move(why);
+  Object object{bytes, {}, {}, {}};
+  if (!object.open()) {
+    message = kDamaged;
     return nullptr;
-  };
-  Object o{bytes, {}, {}, {}};
-  if (!o.open()) return refuse("The code is damaged.");
-
-  // Code and constants first, then the stubs; what can be written has pages of its own.
-  std::vector<size_t> at(o.sections.size());
-  size_t size = 0, stubs = 0;
-  for (bool writable : {false, true}) {
-    for (size_t i = 0; i < o.sections.size(); i++) {
-      const auto& s = o.sections[i];
-      if (!(s.sh_flags & SHF_ALLOC) || static_cast<bool>(s.sh_flags & SHF_WRITE) != writable) continue;
-      at[i] = aligned(size, std::max<size_t>(s.sh_addralign, 1));
-      size = at[i] + s.sh_size;
-    }
-    if (!writable) {
-      stubs = aligned(size, 16);
-      size = stubs + o.symbols.size() * sizeof(Stub);
-    }
-    size = aligned(size, kPage);
-    if (!writable) at.push_back(size);  // where the writable pages begin
   }
-  const size_t fixed = at.back();
+  const Layout layout(object);
   auto code = std::unique_ptr<LoadedCode>(new LoadedCode);
-  void* memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  void* memory = mmap(nullptr, layout.size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   if (memory == MAP_FAILED) throw std::bad_alloc();
-  uint8_t* base = code->memory_ = static_cast<uint8_t*>(memory);
-  code->size_ = size;
-  for (size_t i = 0; i < o.sections.size(); i++)
-    if (const auto& s = o.sections[i]; s.sh_flags & SHF_ALLOC && s.sh_type != SHT_NOBITS)
-      std::memcpy(base + at[i], bytes.data() + s.sh_offset, s.sh_size);
-
-  std::vector<uint8_t*> values(o.symbols.size());
-  for (size_t i = 1; i < o.symbols.size(); i++) {
-    const auto& s = o.symbols[i];
-    const std::string_view name = o.name(s);
-    const void* target = nullptr;
-    if (s.st_shndx == SHN_UNDEF) {
-      target = reinterpret_cast<void*>(deviceFunction(name));
-      if (!target) return refuse("The code calls '" + std::string(name) + "', which the device does not have.");
-      values[i] = base + stubs + i * sizeof(Stub);
-    } else if (s.st_shndx < o.sections.size()) {
-      if (s.st_value > o.sections[s.st_shndx].sh_size) return refuse("The code is damaged.");
-      target = values[i] = base + at[s.st_shndx] + s.st_value;
-      if (name == "program" && s.st_size >= sizeof(qrn_program))
-        code->program_ = reinterpret_cast<qrn_program*>(values[i]);
-    }
-    new (base + stubs + i * sizeof(Stub)) Stub(target);
+  code->memory_ = static_cast<uint8_t*>(memory);
+  code->size_ = layout.size;
+  Linker linker(object, layout, code->memory_);
+  std::string wrong = linker.link();
+  if (wrong.empty() && !makeExecutable(code->memory_, layout.writable)) wrong = "There is no memory for the code.";
+  if (!wrong.empty()) {
+    message = std::move(wrong);
+    return nullptr;
   }
-
-  for (auto& s : o.sections) {
-    if (s.sh_type != SHT_RELA || s.sh_info >= o.sections.size() || !(o.sections[s.sh_info].sh_flags & SHF_ALLOC))
-      continue;
-    std::vector<Elf64_Rela> entries;
-    if (!o.read(entries, s.sh_offset, s.sh_size / sizeof(Elf64_Rela))) return refuse("The code is damaged.");
-    for (auto& r : entries) {
-      const size_t symbol = ELF64_R_SYM(r.r_info), room = o.sections[s.sh_info].sh_size;
-      if (symbol >= values.size() || r.r_offset > room || room - r.r_offset < 4) return refuse("The code is damaged.");
-      uint8_t* place = base + at[s.sh_info] + r.r_offset;
-      const uint8_t* to = values[symbol];
-      int size = 4;
-      int64_t value = 0;
-      switch (ELF64_R_TYPE(r.r_info)) {
-        case R_X86_64_64: value = reinterpret_cast<int64_t>(to) + r.r_addend, size = 8; break;
-        case R_X86_64_PC64: value = to - place + r.r_addend, size = 8; break;
-        case R_X86_64_PC32:
-        case R_X86_64_PLT32: value = to - place + r.r_addend; break;
-        case R_X86_64_GOTPCREL:
-        case R_X86_64_GOTPCRELX:
-        case R_X86_64_REX_GOTPCRELX:
-          value = base + stubs + symbol * sizeof(Stub) + offsetof(Stub, address) - place + r.r_addend;
-          break;
-        default:
-          return refuse("The code has a relocation of the unknown kind " + std::to_string(ELF64_R_TYPE(r.r_info)) +
-                        ".");
-      }
-      if (room - r.r_offset < static_cast<size_t>(size)) return refuse("The code is damaged.");
-      std::memcpy(place, &value, size);
-    }
-  }
-  if (!code->program_) return refuse("The code has no program in it.");
-  if (!makeExecutable(base, fixed)) return refuse("There is no memory for the code.");
+  code->program_ = linker.program();
   return code;
 }
 

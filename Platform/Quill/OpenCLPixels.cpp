@@ -32,27 +32,27 @@ const char* const kReadOpenCLPixels = R"(
     default: return (float4)(0.0f, 0.0f, 0.0f, _one(row, q.x, s.w));
   }
 }
+__attribute__((noinline)) static float4 _mixedAnywhere(global const uchar* i, int4 s, int2 p, float4 share) {
+  float4 sum = 0.0f;
+  for (int k = 0; k < 4; ++k) sum += share[k] * _pixel(i, s, p + (int2)(k & 1, k >> 1));
+  return sum;
+}
 __attribute__((noinline)) static float4 _mixed(global const uchar* i, int4 s, int2 p, float2 b) {
   b = min(b, 0x1.fffffep-1f);
   const float2 a = 1.0f - b;
   const float4 share = (float4)(a.y * a.x, a.y * b.x, b.y * a.x, b.y * b.x);
-  if ((s.w & 31) || any(p < 0 || p + 1 >= s.xy)) {
-    float4 sum = 0.0f;
-    for (int k = 0; k < 4; ++k) sum += share[k] * _pixel(i, s, p + (int2)(k & 1, k >> 1));
-    return sum;
-  }
+  const bool within = (uint)p.x < (uint)(s.x - 1) && (uint)p.y < (uint)(s.y - 1);
+  if ((s.w & 31) || !within) return _mixedAnywhere(i, s, p, share);
   global const half* row = (global const half*)(i + (long)p.y * s.z);
   global const half* next = (global const half*)(i + (long)(p.y + 1) * s.z);
   return share.x * vload_half4(p.x, row) + share.y * vload_half4(p.x + 1, row) + share.z * vload_half4(p.x, next) +
          share.w * vload_half4(p.x + 1, next);
 }
 @float4 _read(global const uchar* i, int4 s, float2 p) {
-  const float2 at = min(max(s.w & 32 ? p - 0.5f : p, -1e9f), 1e9f);
-  int2 first = convert_int2(at);
-  first += convert_float2(first) > at;
-  const float2 beyond = at - convert_float2(first);
-  if (!(s.w & 32) || all(beyond == 0.0f)) return _pixel(i, s, first);
-  return _mixed(i, s, first, beyond);
+  if (!(s.w & 32)) return _pixel(i, s, convert_int2(floor(min(max(p, -1e9f), 1e9f))));
+  const float2 at = min(max(p - 0.5f, -1e9f), 1e9f), whole = floor(at), beyond = at - whole;
+  const int2 first = convert_int2(whole);
+  return all(beyond == 0.0f) ? _pixel(i, s, first) : _mixed(i, s, first, beyond);
 }
 )";
 

@@ -17,8 +17,50 @@ namespace {
   "  r = t + t * z * (0.166667521 + z * (0.0749530248 + z * (0.0454700254 + z * r)));\n"                         \
   "  r = sign(x) * mix(r, 1.57079633 - 2.0 * r, steep);\n"
 
-// `@` begins a function. A text with `$T` is repeated for every vector type, one with `$N` for the
-// sizes of matrices that are asked for by name and size.
+// The processor has an instruction for each, of which the driver makes ten.
+constexpr const char* kOpenCLRounding = R"(
+#ifdef __has_builtin
+#if __has_builtin(__builtin_elementwise_floor)
+#define floor(x) __builtin_elementwise_floor(x)
+#define ceil(x) __builtin_elementwise_ceil(x)
+#endif
+#endif
+)";
+
+// As the device has it, in far fewer steps than the driver's, and wrong by at most 3e-7 of the result. A call, since
+// programs raise colours to powers in many places, and the driver would need twice as long to compile them.
+constexpr const char* kOpenCLPower = R"(
+__attribute__((overloadable, noinline)) static $T _pow($T x, $T y) {
+  const $T a = fabs(x);
+  const u$I b = as_u$I(a), e = (b - 0x3f3504f3u) & 0xff800000u;
+  const $T m = as_$T(b - e) - 1.0f;
+  $T whole = convert_$T(as_$I(e) >> 23), p = ($T)(-0.145811617f);
+  whole = a <= 0x1p-126f ? ($T)(-INFINITY) : whole;
+  whole = a <= 0x1.fffffep127f ? whole : a;
+  p = fma(p, m, ($T)(0.234042332f));
+  p = fma(p, m, ($T)(-0.24887687f));
+  p = fma(p, m, ($T)(0.287098706f));
+  p = fma(p, m, ($T)(-0.360239625f));
+  p = fma(p, m, ($T)(0.480923235f));
+  p = fma(p, m, ($T)(-0.721352816f));
+  p = fma(p, m, ($T)(1.4426949f));
+  $T t = y == 0.0f ? ($T)(0.0f) : y * fma(m, p, whole);
+  t = t < -127.0f ? ($T)(-127.0f) : t;
+  t = t > 128.0f ? ($T)(128.0f) : t;
+  const $T n = t + (0x1.8p23f + 127), f = t - (n - (0x1.8p23f + 127));
+  p = fma(($T)(0.00132647273f), f, ($T)(0.00967151299f));
+  p = fma(p, f, ($T)(0.0555073358f));
+  p = fma(p, f, ($T)(0.240222424f));
+  p = fma(p, f, ($T)(0.693147004f));
+  p = fma(p, f, ($T)(1.0f));
+  const $T r = p * as_$T(as_u$I(n) << 23), h = y * 0.5f;
+  if (all(x >= 0.0f)) return r;
+  return x >= 0.0f ? r : floor(h) == h ? r : floor(y) == y ? -r : ($T)(NAN);
+}
+)";
+
+// `@` begins a function. A text with `$T` is repeated for every vector type, `$I` being its whole numbers, and one with
+// `$N` for the sizes of matrices that are asked for by name and size.
 struct Helper {
   std::string_view name;
   const char *openCL, *glsl, *quarn;
@@ -27,11 +69,8 @@ struct Helper {
 constexpr Helper kHelpers[] = {
     {"_radians", nullptr, nullptr, "@$T _radians($T x) { return x * $T(M_PI_F / 180.0); }\n"},
     {"_degrees", nullptr, nullptr, "@$T _degrees($T x) { return x * $T(180.0 / M_PI_F); }\n"},
-    // Whole powers of negative numbers too. The first is three times as fast as the driver's. 0 to the power of 0 is 1.
-    {"_pow",
-     "@$T _pow($T x, $T y) {\n"
-     "  $T r = y == 0.0f ? ($T)(1.0f) : exp2(log2(fabs(x)) * y), h = y * 0.5f;\n"
-     "  return x >= 0.0f ? r : floor(h) == h ? r : floor(y) == y ? -r : ($T)(NAN);\n}\n",
+    // Whole powers of negative numbers too. 0 to the power of 0 is 1.
+    {"_pow", kOpenCLPower,
      "@$T _pow($T x, $T y) {\n"
      "  $T negative = 1.0 - step($T(0), x), whole = step(fract(y), $T(0));\n"
      "  $T r = pow(x * (1.0 - 2.0 * negative * whole) + step(abs(x) + abs(y), $T(0)), y);\n"
@@ -92,11 +131,20 @@ constexpr Helper kHelpers[] = {
      "@$T _refract($T i, $T n, float eta) {\n"
      "  float d = dot(n, i), k = 1.0f - eta * eta * (1.0f - d * d);\n"
      "  return k < 0.0f ? ($T)(0) : eta * i - (eta * d + sqrt(k)) * n;\n}\n"},
+    // Without loops, around which the driver would store the matrices for each pixel.
+    {"_mul2",
+     "@float2 _mul(mat2 m, float2 v) { return m.c[0] * v.x + m.c[1] * v.y; }\n"
+     "@float2 _mul(float2 v, mat2 m) { return (float2)(dot(v, m.c[0]), dot(v, m.c[1])); }\n"},
+    {"_mul3",
+     "@float3 _mul(mat3 m, float3 v) { return m.c[0] * v.x + m.c[1] * v.y + m.c[2] * v.z; }\n"
+     "@float3 _mul(float3 v, mat3 m) {\n"
+     "  return v.x * (float3)(m.c[0].x, m.c[1].x, m.c[2].x) + v.y * (float3)(m.c[0].y, m.c[1].y, m.c[2].y) +\n"
+     "         v.z * (float3)(m.c[0].z, m.c[1].z, m.c[2].z);\n}\n"},
+    {"_mul4",
+     "@float4 _mul(mat4 m, float4 v) { return m.c[0] * v.x + m.c[1] * v.y + m.c[2] * v.z + m.c[3] * v.w; }\n"
+     "@float4 _mul(float4 v, mat4 m) {\n"
+     "  return (float4)(dot(v, m.c[0]), dot(v, m.c[1]), dot(v, m.c[2]), dot(v, m.c[3]));\n}\n"},
     {"_mul",
-     "@float$N _mul(mat$N m, float$N v) {\n"
-     "  float$N r = m.c[0] * v[0];\n  for (int i = 1; i < $N; ++i) r += m.c[i] * v[i];\n  return r;\n}\n"
-     "@float$N _mul(float$N v, mat$N m) {\n"
-     "  float$N r;\n  for (int i = 0; i < $N; ++i) r[i] = dot(v, m.c[i]);\n  return r;\n}\n"
      "@mat$N _mul(mat$N a, mat$N b) {\n"
      "  mat$N r;\n  for (int i = 0; i < $N; ++i) r.c[i] = _mul(a, b.c[i]);\n  return r;\n}\n"
      "@mat$N _mul(mat$N m, float f) {\n  for (int i = 0; i < $N; ++i) m.c[i] *= f;\n  return m;\n}\n"
@@ -112,8 +160,8 @@ constexpr Helper kHelpers[] = {
     // backend and by tile.
     {"_sample",
      "@float4 _sample(" SAMPLER_OPENCL ", float2 p) {\n"
-     "  return _sampled(_read(i, s, (float2)(dot((float3)(p, 1.0f), t0.xyz), dot((float3)(p, 1.0f), "
-     "t1.xyz))));\n}\n",
+     "  return _sampled(_read(i, s, p.x * (float2)(t0.x, t1.x) + p.y * (float2)(t0.y, t1.y) + "
+     "(float2)(t0.z, t1.z)));\n}\n",
      "@vec4 _sample(" SAMPLER_GLSL ", vec2 p) { return _sampled(texture2D(i, (vec3(p, 1.0) * t).xy)); }\n",
      "@float4 _sample(" SAMPLER_QUARN ", float2 p) {\n"
      "  return _sampled(i.sample(s, float2(dot(float3(p, 1.0), t[0].xyz), dot(float3(p, 1.0), t[1].xyz))));\n}\n"},
@@ -162,6 +210,7 @@ std::string helperTexts(Target target, const std::set<std::string_view>& names, 
                                                   : target == Target::GLSL ? std::span<const std::string_view>(kGLSL)
                                                                            : std::span<const std::string_view>(kQuarn);
   std::string out;
+  if (target == Target::OpenCL) out += kOpenCLRounding;
   if (target == Target::OpenCL)
     for (const char* n : {"2", "3", "4"})
       out += "typedef struct { float" + std::string(n) + " c[" + n + "]; } mat" + n + ";\n";
@@ -178,7 +227,9 @@ std::string helperTexts(Target target, const std::set<std::string_view>& names, 
       if (once.find("$T") == once.npos)
         out += once;
       else
-        for (std::string_view type : types) out += replaced(once, "$T", type);
+        for (const std::string_view type : types)
+          out += replaced(replaced(once, "$I", "int" + std::string(type.substr(type.find_last_not_of("234") + 1))),
+                          "$T", type);
     }
   }
   return replaced(std::move(out), "@", target == Target::OpenCL ? "__attribute__((overloadable)) static inline " : "");

@@ -121,24 +121,21 @@ void Printer::declaration(const Statement& s) {
 
 void Printer::statement(const Statement& s, int indent) {
   using S = Statement::Kind;
-  const auto condition = [&](const char* word) {
-    out_ += word;
-    expression(*s.expression);
-  };
   const auto block = [&](const Statement& inner) {
-    out_ += ") {\n";
+    out_ += "{\n";
     body(inner, indent + 1);
     line(indent);
     out_ += "}";
   };
+  const auto conditional = [&](const char* word, const Statement& of) {
+    out_ += word;
+    expression(*of.expression);
+    out_ += ") ";
+    block(*of.body[0]);
+  };
   line(indent);
   switch (s.kind) {
-    case S::Block:
-      out_ += "{\n";
-      body(s, indent + 1);
-      line(indent);
-      out_ += "}";
-      break;
+    case S::Block: block(s); break;
     case S::Declare:
       declaration(s);
       out_ += ";";
@@ -148,33 +145,19 @@ void Printer::statement(const Statement& s, int indent) {
       out_ += ";";
       break;
     case S::If:
-      condition("if (");
-      block(*s.body[0]);
-      for (const Statement* rest = &s; rest->body.size() == 2;) {
-        rest = rest->body[1].get();
+      conditional("if (", s);
+      for (const Statement* choice = &s; choice->kind == S::If && choice->body.size() == 2;) {
+        choice = choice->body[1].get();
         out_ += " else ";
-        const bool chain = rest->kind == S::If;
-        if (chain) {
-          out_ += "if (";
-          expression(*rest->expression);
-          out_ += ")";
-        }
-        out_ += chain ? " {\n" : "{\n";
-        body(chain ? *rest->body[0] : *rest, indent + 1);
-        line(indent);
-        out_ += "}";
-        if (!chain) break;
+        choice->kind == S::If ? conditional("if (", *choice) : block(*choice);
       }
       break;
-    case S::While:
-      condition("while (");
-      block(*s.body[0]);
-      break;
+    case S::While: conditional("while (", s); break;
     case S::DoWhile:
-      out_ += "do {\n";
-      body(*s.body[0], indent + 1);
-      line(indent);
-      condition("} while (");
+      out_ += "do ";
+      block(*s.body[0]);
+      out_ += " while (";
+      expression(*s.expression);
       out_ += ");";
       break;
     case S::For:
@@ -185,6 +168,7 @@ void Printer::statement(const Statement& s, int indent) {
       if (s.expression) expression(*s.expression);
       out_ += "; ";
       if (s.step) expression(*s.step);
+      out_ += ") ";
       block(*s.body[0]);
       break;
     case S::Return:

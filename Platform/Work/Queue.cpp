@@ -1,6 +1,5 @@
 #include "Work/Queue.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 

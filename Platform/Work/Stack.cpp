@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <ucontext.h>
 
+#include <cstdint>
 #include <exception>
 #include <new>
 #include <utility>
@@ -77,9 +78,9 @@ void runHere(size_t bytes, Call& call) {
 
 }  // namespace
 
-uintptr_t stackEnd() {
+size_t stackLeft() {
   if (!ownEnd) ownEnd = endOfThread();
-  return ownEnd;
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - ownEnd;
 }
 
 void callOnStack(size_t bytes, const std::function<void()>& f) {
@@ -87,5 +88,7 @@ void callOnStack(size_t bytes, const std::function<void()>& f) {
   if (!runOnThread(bytes, call)) runHere(bytes, call);
   if (call.thrown) std::rethrow_exception(call.thrown);
 }
+
+void callWithStack(size_t bytes, const std::function<void()>& f) { stackLeft() < bytes ? callOnStack(bytes, f) : f(); }
 
 }  // namespace work

@@ -1,7 +1,6 @@
 // For functions that need more stack than an ordinary thread has.
 #pragma once
 #include <cstddef>
-#include <cstdint>
 #include <functional>
 
 namespace work {
@@ -10,6 +9,9 @@ namespace work {
 // done. What it throws is thrown here. std::bad_alloc when there is no memory for the stack.
 void callOnStack(size_t bytes, const std::function<void()>&);
 
-uintptr_t stackEnd();  // the least address of the stack that this runs on; 0 when the system doesn't tell
+// Calls it here where so much of the stack is left, as on most threads. Servers give their own little.
+void callWithStack(size_t bytes, const std::function<void()>&);
+
+size_t stackLeft();  // a huge number where the system doesn't tell, and on a stack that isn't the thread's own
 
 }  // namespace work

@@ -256,13 +256,22 @@ TEST_F(Example, recipes) {
   expectPart("watermark.jpg", corner, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(upright));
   expectPart("mask.jpg", left, upright);
   expectPart("mask.jpg", right, upright->imageByApplyingFilter("VLPhotoEffectTonal"));
+  expectPart("soft.jpg", {0, 0, 120, 512}, upright);
+  expectPart("soft.jpg", {136, 0, 16, 512}, VLImage::whiteImage(), 1);
   expectPart("rounded.jpg", {0, 0, 6, 6}, VLImage::whiteImage());
   expectPart("rounded.jpg", {60, 0, 100, 512}, upright);
   const LXRect redStripe{236, 490, 16, 16}, blueBadge{110, 332, 25, 25};
   expectPart("red.jpg", redStripe, upright);
   expectPart("red.jpg", blueBadge, upright->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0}}), 6);
   expectPart("keyed.jpg", left, upright);
-  for (const LXRect& part : {right, LXRect{0, 516, 256, 12}}) expectPart("keyed.jpg", part, VLImage::whiteImage());
+  for (const LXRect& part : {LXRect{128, 0, 128, 200}, LXRect{0, 516, 256, 12}})
+    expectPart("keyed.jpg", part, VLImage::whiteImage());
+  // Blond hair before the green screen has no greener outline on the white wall than it is itself.
+  const Photo outline = partOf("keyed.jpg", {228, 240, 8, 32});
+  double green = 0;
+  for (size_t i = 0; i < outline.bytes.size(); i += 4)
+    green += outline.bytes[i + 1] - (outline.bytes[i] + outline.bytes[i + 2]) / 2.0;
+  EXPECT_LT(green / double(outline.bytes.size() / 4), 6);
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
   for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);

@@ -28,8 +28,9 @@ constexpr const char* kKinds[] = {
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
     {"shrink it to the mean of the pixels that each new one covers (area)",
-     "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on; otherwise VLLanczosScaleTransform is "
-     "nearest"},
+     "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on, of a clamped picture that is cropped to "
+     "whole "
+     "pixels afterwards; otherwise VLLanczosScaleTransform is nearest"},
     {"enlarge (upscale)",
      "VLLanczosScaleTransform, or VLBicubicScaleTransform of a clamped picture, cropped afterwards"},
     {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
@@ -46,7 +47,8 @@ constexpr const char* kWishes[][2] = {
     {"turn, move or mirror",
      "VLAffineTransform; `imageByApplyingOrientation(6)` turns it clockwise, 8 the other way, 3 upside down, 2 mirrors "
      "it"},
-    {"reflect it in water", "VLMirror with an `inputAngle` of `M_PI / 2`"},
+    {"reflect it in water",
+     "VLMirror with an `inputAngle` of `M_PI / 2` and an `inputPoint` on the waterline, as (0, 0) at the lower edge"},
     {"level a tilted horizon", "VLStraightenFilter"},
     {"straighten lines that a wide lens has bent (barrel distortion)",
      "a [warp kernel](kernels.md#the-four-kinds) that answers `c + d * (1.0 - 0.1 * dot(d, d) / (r * r))`, where `d` "
@@ -70,9 +72,8 @@ constexpr const char* kWishes[][2] = {
      "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, the two points as its domain, such as 0.1 and 0.9, "
      "and sRGB as its space"},
     {"stretch the contrast (auto levels, normalize)",
-     "VLContrastEnhancer; just to the darkest and the brightest pixel VLAreaMinMaxNormalize of the whole extent, "
-     "between "
-     "VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
+     "VLAreaMinMaxNormalize with the photo's extent as its `inputExtent`, between VLLinearToSRGBToneCurve and "
+     "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
     {"change the hue, or only that of a shirt or a car (recolour)",
      "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 and from 0, since a range ends at "
@@ -91,7 +92,8 @@ constexpr const char* kWishes[][2] = {
     {"remove a green screen (chroma key)", "[recipe](recipes.md#a-green-screen)"},
     {"darken the corners (vignette)", "VLVignette"},
     {"invert it, or make a negative", "VLColorInvert"},
-    {"reduce the colours, or threshold", "VLColorPosterize, VLPalettize, VLColorThreshold"},
+    {"reduce the colours, or threshold",
+     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture"},
     {"keep a gradient or an edited sky free of bands (dither)",
      "VLDither with an `inputIntensity` of 0.01, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
     {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
@@ -107,14 +109,17 @@ constexpr const char* kWishes[][2] = {
     {"let lights glow", "VLBloom"},
     {"add a sun or a lens flare", "VLSunbeamsGenerator, VLStarShineGenerator, VLLenticularHaloGenerator"},
     {"pixelate (mosaic), or hide a face or a number plate",
-     "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face"},
+     "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face. It is hidden by "
+     "an "
+     "`inputScale` of a fifth of its width, a number plate by half of its height; smaller squares leave them readable"},
     {"make a sketch, a cartoon (comic) or a painting",
-     "VLLineOverlay over white, VLComicEffect, VLPointillize, VLCrystallize"},
+     "VLLineOverlay over white, for faces a blurred copy laid over the gray photo with VLDivideBlendMode; "
+     "VLComicEffect, VLPointillize, VLCrystallize"},
     {"emboss it (relief)",
      "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
     {"compare two pictures",
      "VLLabDeltaE, VLDifferenceBlendMode; `imageBySettingAlphaOneInExtent` makes the result opaque"},
-    {"draw a heat map", "VLColorMap, VLThermal"},
+    {"draw a heat map", "VLColorMap, VLThermal; VLSingleChannelColorMap of measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
@@ -139,7 +144,8 @@ constexpr const char* kWishes[][2] = {
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
     {"draw lines or a grid", "VLMeshGenerator"},
-    {"fade to another picture", "VLDissolveTransition, VLSwipeTransition"},
+    {"fade to another picture",
+     "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
     {"find the sharpest of several photos", "the one whose VLEdges have the highest VLAreaAverage"},
     {"draw a histogram",
@@ -164,6 +170,9 @@ slider's what is worth offering. [What other filters are made of](filter-steps.m
 What blurs, glows or moves pixels mixes in the clear around a picture, and may reach beyond it. JPEG files show that as dark edges:
 [clamp the picture before, and crop it afterwards](images.md#coordinates-and-extents). Gradients, most generators and tiles have no
 end, so what is made with them must be cropped, too, before it can be written.
+
+Sketches, comics, edges and printed dots are drawn in lines and dots of a few pixels, which become gray where a large photo is shown
+small: [make it as small](recipes.md#a-thumbnail) first.
 )";
 
 constexpr const char* kStepsIntroduction = R"(# Steps of other filters

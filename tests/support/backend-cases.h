@@ -84,6 +84,22 @@ TEST_P(OnBackend, ShowsWhatLiesFarOffAsClearlyAsTheRest) {
               computed(context, sceneAround({}), kShown), 0, 3.0 / 255);
 }
 
+// Below an opaque pixel anything may lie.
+TEST_P(OnBackend, HidesWhatIsNoNumber) {
+  const auto plain = [](auto color) { return floatPixels(24, 8, color).image({{kVLImageColorSpace, BWNull::null()}}); };
+  const auto cover = plain([](size_t x, size_t) { return x < 12 ? RGBA{0, 0, 0, 0} : RGBA{0.2f, 0.6f, 0.4f, 1}; });
+  const auto ground = plain([](size_t x, size_t) {
+    constexpr float kValues[] = {0.5f, NAN, INFINITY, -3e38f};
+    const float v = x < 12 ? 0.5f : kValues[x % 4];
+    return RGBA{v, v, v, 1};
+  });
+  const auto context = newContext(unmanaged(kVLFormatRGBAf));
+  const Pixels hidden = computed(context, cover->imageByCompositingOverImage(ground), {0, 0, 24, 8});
+  expectAlike(hidden, floatPixels(24, 8, [](size_t x, size_t) {
+                return x < 12 ? RGBA{0.5f, 0.5f, 0.5f, 1} : RGBA{0.2f, 0.6f, 0.4f, 1};
+              }));
+}
+
 // Filters.
 
 inline std::vector<std::string> comparedFilters() {

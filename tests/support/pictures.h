@@ -54,8 +54,7 @@ inline std::string renderInto(const Picture& p, const Ref<Context>& context, con
   const auto turned = image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * p.rect.y + p.rect.height});
   context->frameNumber++;
   context->renderRect = p.rect;
-  const auto task =
-      image_render_to_bitmap(context, turned->_internalRepresentation(), p.rect, nullptr, p.bitmap, nullptr);
+  const auto task = image_render_to_bitmap(context, turned->_internalRepresentation(), p.rect, p.bitmap, nullptr);
   task->waitUntilCompleted();
   return task->error() == "No need to render" ? "" : task->error();  // as where the picture isn't
 }

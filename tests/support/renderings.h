@@ -46,7 +46,7 @@ inline Rendering tryToRender(const Ref<Context>& context, const Ref<Image>& imag
   memset(r.bitmap->pixels, 0xff, w * h * 16);
   context->frameNumber++;
   context->renderRect = rect;
-  r.task = image_render_to_bitmap(context, image, rect, nullptr, r.bitmap, nullptr);
+  r.task = image_render_to_bitmap(context, image, rect, r.bitmap, nullptr);
   EXPECT_FALSE(r.task->waitUntilCompleted());
   return r;
 }

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <sstream>
 
-#include "Quill/Analysis.h"
 #include "Quill/Print.h"
 #include "cpp-printer.h"
 #include "taps.h"

@@ -9,7 +9,6 @@
 // that returns a vec2 is a warp, one with a `sampler` a general kernel, any other a colour kernel. Attributes say what
 // the render graph may rely on, as in `__attribute__((preservesAlpha, outputFormat(RGBAf)))`; kernel-object.cpp lists
 // them.
-#include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <iterator>

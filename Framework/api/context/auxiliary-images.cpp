@@ -65,6 +65,13 @@ Ref<LXImageMetadata> toneMapMetadata(const VLImage& map, const BWDictionary& opt
                                           {"ChannelMetadata[0].Gamma", "1"}});
 }
 
+// Unless somebody says so, it does if it did in its own file.
+bool hasGainsForColors(const VLImage& map, const BWDictionary& options) {
+  if (const auto told = options[kVLImageRepresentationHDRGainMapAsRGB]) return told->boolValue();
+  return ownMetadata(map) &&
+         (*map.properties())[kLXImagePropertyColorModel]->description() == kLXImagePropertyColorModelRGB;
+}
+
 // The pictures.
 
 struct PixelKind {
@@ -110,8 +117,8 @@ class AuxiliaryWriter {
     if (const auto map = imageOrComplaint(kVLImageRepresentationHDRGainMapImage))
       add(kLXImageAuxiliaryDataTypeHDRGainMap, map, kGray, gainMapMetadata(*map, main, options_));
     if (const auto map = imageOrComplaint(kVLImageRepresentationISOGainMapImage))
-      add(kLXImageAuxiliaryDataTypeISOGainMap, map,
-          options_[kVLImageRepresentationHDRGainMapAsRGB]->boolValue() ? kRGB : kGray, toneMapMetadata(*map, options_));
+      add(kLXImageAuxiliaryDataTypeISOGainMap, map, hasGainsForColors(*map, options_) ? kRGB : kGray,
+          toneMapMetadata(*map, options_));
   }
 
   void addSegmentationObjects() const {

@@ -6,7 +6,6 @@
 #include "device/context.h"
 #include "format/platform-format.h"
 #include "graph/nodes/affine-node.h"
-#include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "graph/nodes/swizzle-node.h"

@@ -6,7 +6,6 @@
 #include "Basework/AttributedString.h"
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
-#include "Basework/PropertyList.h"
 #include "Basework/Value.h"
 #include "Codexa/Metadata.h"
 #include "Velorin/VLColor.h"
@@ -16,6 +15,7 @@
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/stored-color-space.h"
 #include "core/log.h"
+#include "core/stack.h"
 
 static std::string keyOf(const char* prefix, std::string_view input) {
   return std::string(prefix) + std::string(input);
@@ -82,7 +82,7 @@ void VLFilter::encodeWithCoder(BWCoder& coder) const {
     else if (const BWObject* refused = refusedIn(value, archivedClassesOf(*this, key)))
       return coder.fail(bwFormat("%s can't be archived as the \"%s\" of %s", refused->isa().name, key, isa().name));
     else
-      coder.encodeObject(value, keyOf(kValue, key));
+      VL::with_stack_room([&] { coder.encodeObject(value, keyOf(kValue, key)); });
   }
   if (userInfo()) tellOfUserInfo("-[VLFilter encodeWithCoder:]");
   if (name() != isa().name) coder.encodeObject(name(), kName);
@@ -99,7 +99,9 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
       setValue(restoredColorSpace(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
       continue;
     }
-    if (const auto value = coder.decodeObject(archivedClassesOf(*this, key), keyOf(kValue, key))) setValue(value, key);
+    Ref<BWObject> value;  // which may be hundreds of filters within one another
+    VL::with_stack_room([&] { value = coder.decodeObject(archivedClassesOf(*this, key), keyOf(kValue, key)); });
+    if (value) setValue(value, key);
   }
   if (coder.containsValueForKey("VLUserInfo")) tellOfUserInfo("-[VLFilter initWithCoder:]");
   if (const auto name = coder.decode<BWString>(kName)) setName(name->str());

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Velorin/filter/generator-filter.h"
+#include "core/stack.h"
 
 BW_CLASS_IMPLEMENT(VLFilterGeneratorConnection, BWObject)
 BW_CLASS_IMPLEMENT(VLFilterGenerator, BWObject)
@@ -100,7 +101,7 @@ void VLFilterGenerator::sortConnections() {
     if (!visited.insert(object).second) return;
     const auto touching = connectionsForObject(object);
     for (const auto& c : touching)
-      if (c->targetObject().get() == object) self(self, c->sourceObject().get());
+      if (c->targetObject().get() == object) VL::with_stack_room([&] { self(self, c->sourceObject().get()); });
     for (const auto& c : touching)
       if (c->targetObject().get() == object) sorted.push_back(c);
   };

@@ -1,5 +1,3 @@
-#include <iterator>
-
 #include "Velorin/filter/filter-registry.h"
 
 // clang-format off

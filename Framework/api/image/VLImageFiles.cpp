@@ -68,7 +68,8 @@ class AuxiliaryPicture {
   Ref<VLImage> depth(uint32_t type) {
     if (!find({kLXImageAuxiliaryDataTypeDisparity, kLXImageAuxiliaryDataTypeDepth})) return nullptr;
     const auto depth = RQFDepthDataByConvertingToDepthDataType(RQFDepthDataFromDictionary(info_), type);
-    own_->set(kVLImageRQDepthData, depth);
+    own_->set(kVLImageRQDepthData,
+              RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(depth, upright(RQFDepthDataMap(depth))));
     return image(RQFDepthDataMap(depth));
   }
 
@@ -77,11 +78,11 @@ class AuxiliaryPicture {
     own_->set(kVLImageColorSpace, (*given_)[kVLImageColorSpace]);
     if (type == std::string_view(kLXImageAuxiliaryDataTypePortraitEffectsMatte)) {
       const auto matte = RQPortraitEffectsMatteFromDictionary(info_);
-      own_->set(kVLImageRQPortraitEffectsMatte, matte);
+      own_->set(kVLImageRQPortraitEffectsMatte, upright(matte));
       return image(linear(RQFPortraitEffectsMatteImage(matte)));
     }
     const auto matte = RQSemanticSegmentationMatteFromDictionary(info_, type);
-    own_->set(kVLImageRQSemanticSegmentationMatte, matte);
+    own_->set(kVLImageRQSemanticSegmentationMatte, upright(matte));
     return image(linear(RQSemanticSegmentationMatteImage(matte)));
   }
 
@@ -89,6 +90,10 @@ class AuxiliaryPicture {
     if (!find({kLXImageAuxiliaryDataTypeISOGainMap, kLXImageAuxiliaryDataTypeHDRGainMap})) return nullptr;
     const auto space = (*given_)[kVLImageColorSpace];
     own_->set(kVLImageColorSpace, space ? space : BWNull::null());
+    const auto description = as<BWDictionary>((*info_)[kLXImageAuxiliaryDataInfoDataDescription]);
+    properties_->set(kLXImagePropertyColorModel, (*description)["PixelFormat"]->integerValue() == 'L008'
+                                                     ? kLXImagePropertyColorModelGray
+                                                     : kLXImagePropertyColorModelRGB);
     const auto ready = as<DQPixelBuffer>((*info_)[kLXImageAuxiliaryDataInfoPixelBuffer]);
     return image(ready ? ready : linear(RQPixelBufferWithInfo(info_, {'L008'})));
   }
@@ -113,25 +118,37 @@ class AuxiliaryPicture {
     return buffer;
   }
 
-  // It lies over the main picture, so it is turned as that one is.
+  // That of the main picture, over which this one lies; 0 when it isn't applied, or isn't known.
+  int appliedOrientation() const {
+    if (!optionBool(given_.get(), {kVLImageApplyOrientationProperty}, false)) return 0;
+    const auto stored = (*propertiesOf(source_, index_))[kLXImagePropertyOrientation]->integerValue();
+    return stored >= 1 && stored <= 8 ? static_cast<int>(stored) : 0;
+  }
+
+  // What belongs to the image is saved beside a picture that lies as the image does.
+  Ref<DQPixelBuffer> upright(const Ref<DQPixelBuffer>& buffer) const {
+    return RQPixelBufferMadeUpright(buffer, appliedOrientation());
+  }
+  template <class Matte>
+  Ref<Matte> upright(const Ref<Matte>& matte) const {
+    if (!matte || appliedOrientation() < 2) return matte;
+    return make<Matte>(matte->matteType(), linear(upright(matte->mattingImage())), matte->metadata());
+  }
+
   Ref<VLImage> image(const Ref<DQPixelBuffer>& buffer) {
     if (!buffer) return nullptr;
-    auto properties = make<BWDictionary>();
-    if (optionBool(given_.get(), {kVLImageApplyOrientationProperty}, false)) {
-      const auto orientation = (*propertiesOf(source_, index_))[kLXImagePropertyOrientation];
-      if (orientation->integerValue() >= 1 && orientation->integerValue() <= 8) {
-        own_->set(kVLImageApplyOrientationProperty, true);
-        properties->set(kLXImagePropertyOrientation, orientation);
-      }
+    if (const int orientation = appliedOrientation()) {
+      own_->set(kVLImageApplyOrientationProperty, true);
+      properties_->set(kLXImagePropertyOrientation, orientation);
     }
-    properties->set(kLXImageAuxiliaryDataInfoMetadata, (*info_)[kLXImageAuxiliaryDataInfoMetadata]);
-    if (properties->count()) own_->set(kVLImageProperties, properties);
+    properties_->set(kLXImageAuxiliaryDataInfoMetadata, (*info_)[kLXImageAuxiliaryDataInfoMetadata]);
+    if (properties_->count()) own_->set(kVLImageProperties, properties_);
     return VLImage::imageWithDQPixelBuffer(buffer, own_);
   }
 
   const Ref<LXImageSource> source_;
   const size_t index_;
-  const Ref<BWDictionary> given_, own_ = make<BWDictionary>();
+  const Ref<BWDictionary> given_, own_ = make<BWDictionary>(), properties_ = make<BWDictionary>();
   Ref<BWDictionary> info_;
 };
 

@@ -27,8 +27,9 @@ Ref<VLImage> VLImage::imageByApplyingGaussianBlurWithSigma(double sigma) const {
   return sigma < 0.16 ? self() : imageByApplyingFilter("VLGaussianBlur", {{kVLInputRadiusKey, sigma}});
 }
 
+// Filters answer nil for an empty label or a shadow of no colour. That must not take the page with it.
 Ref<VLImage> VLImage::imageByCompositingOverImage(const Ref<VLImage>& background) const {
-  if (isNil()) return nullptr;
+  if (isNil()) return background;
   const bool nothing = LXRectIsEmpty(extent());
   if (LXRectIsEmpty(background->extent())) return nothing ? empty() : self();
   if (nothing) return background;

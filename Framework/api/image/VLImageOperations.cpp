@@ -14,7 +14,6 @@
 #include "image/geometric-images.h"
 #include "image/marker-images.h"
 #include "image/pixel-images.h"
-#include "image/switch-image.h"
 
 using VL::object_cast;
 

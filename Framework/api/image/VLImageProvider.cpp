@@ -137,15 +137,18 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
   o.modes.alpha = providerAlpha(format, options.get(), o.clearEdges);
   format = VL::format_for_codes_of(VL_NO_CM() ? nullptr : space, format);
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
-  const auto block = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
-                                                      uint64_t y, uint64_t w, uint64_t h) {
+  VL::Provider source{.name = as<BWString>((*options)[kVLImageProviderName])->str(),
+                      .size = size,
+                      .grid = tileGrid(options.get(), size, format),
+                      .format = format,
+                      .sharesFrames = surfaceCache,
+                      .memory = o.memory};
+  source.write = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
+                                                  uint64_t y, uint64_t w, uint64_t h) {
     if (plane == 0) provider(memory, rowBytes, x, y, w, h);
   };
-  const auto leaf =
-      make<VL::ProviderImage>(o.digest, as<BWString>((*options)[kVLImageProviderName])->str(), block, size,
-                              tileGrid(options.get(), size, format), format, o.headroom,
-                              (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes, surfaceCache);
-  leaf->memory = o.memory;
+  const auto leaf = make<VL::ProviderImage>(std::move(source), o.digest, o.headroom,
+                                            (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes);
   if (VL_NO_CM()) return finishedLeaf(leaf, size, nullptr, o);
   leaf->set_light(space);
   return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), size, space, o);

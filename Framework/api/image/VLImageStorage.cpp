@@ -19,10 +19,7 @@
 #include "color/color-space.h"
 #include "core/log.h"
 #include "image/color-match-image.h"
-#include "image/geometric-images.h"
-#include "image/kernel-images.h"
 #include "image/marker-images.h"
-#include "image/raster-image.h"
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kProperties = "VLLXImageProperties",
@@ -140,15 +137,11 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   coder.encodeInteger(0, "VLLXImageRI");
 }
 
-bool VLImage::initWithCoder(BWCoder& coder) {
-  coder.shareObject();
+// The picture checks the numbers against the data.
+static LXImageDescription decodeDescription(BWCoder& coder) {
   const auto number = [&](const char* key, size_t standard) {
     return coder.containsValueForKey(key) ? static_cast<size_t>(coder.decodeInteger(key)) : standard;
   };
-  if (!coder.containsValueForKey("VLLXImageData") && !coder.containsValueForKey("VLLXImageWidth")) {
-    image_ = emptyImage()->image_;  // nothing is stored of a picture without pixels
-    return true;
-  }
   LXImageDescription d;
   d.width = number("VLLXImageWidth", 0);
   d.height = number("VLLXImageHeight", 0);
@@ -157,46 +150,70 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   d.bytesPerRow = number("VLLXImageBPR", d.bitsPerPixel / 8 * d.width);
   d.bitmapInfo = static_cast<LXBitmapInfo>(number("VLLXImageAlphaInfo", kLXImageAlphaPremultipliedFirst));
   d.colorSpace = LXColorSpaceCreateDeviceRGB();
-  // The picture checks the numbers against the data.
+  return d;
+}
+
+static Ref<BWObject> decodePlain(BWCoder& coder, const char* key) {
+  return coder.decodeObject(
+      {&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_, &BWData::class_}, key);
+}
+
+static Ref<BWDictionary> decodeProperties(BWCoder& coder, const LXImageDescription& d) {
+  auto properties = as<BWDictionary>(decodePlain(coder, kProperties));
+  if (const auto metadata = as<BWDictionary>(decodePlain(coder, kMetadata))) {
+    if (!properties) properties = make<BWDictionary>();
+    LXRestoreMetadata(*metadata, d.width, d.height, *properties);
+  }
+  return properties;
+}
+
+static Ref<VLImage> decodeColors(BWCoder& coder, const LXImageDescription& d, const Ref<BWDictionary>& options) {
   const auto picture = LXImageCreate(d, LXDataProviderCreateWithData(coder.decode<BWData>("VLLXImageData")));
+  if (!picture) return nullptr;
+  const auto own = restoredColorSpace(decodePlain(coder, kColorSpace));
+  const bool isTagged = VL::ColorSpace_is_RGB_or_Gray_and_supports_output(own.get());
+  if (isTagged && coder.containsValueForKey(kStoredCodes.data))
+    return decodedPixels(coder, kStoredCodes, d, options, own);
+  auto image = coder.containsValueForKey(kStoredNumbers.data)
+                   ? decodedPixels(coder, kStoredNumbers, d, options, BWNull::null())
+                   : VLImage::imageWithLXImage(picture, options);
+  if (!image || !isTagged) return image;
+  // Files that are written of it keep its profile.
+  image = VLImage::imageWithInternalRepresentation(
+      make<VL::TagColorSpaceImage>(Ref<VL::Image>(image->_internalRepresentation()), own));
+  return coder.decodeDouble(kHeadroom) == 1 ? image->_imageWithLightUpTo(1) : image;
+}
+
+static Ref<VLImage> withStoredEdge(BWCoder& coder, const Ref<VLImage>& image) {
+  const auto missing = as<BWArray>(decodePlain(coder, kEdge));
+  const LXRect edge = missing ? edgeWithin(image->extent(), *missing) : LXRectNull;
+  if (LXRectIsNull(edge)) return image;
+  const Ref<VL::Image> pixels(image->_internalRepresentation());
+  const auto ending = make<VL::NoopImage>(pixels, edge, coder.decodeBool(kSlants));
+  ending->set_base_obj(Ref<BWObject>(pixels->base_obj()));  // which clients may ask for
+  return VLImage::imageWithInternalRepresentation(ending);
+}
+
+bool VLImage::initWithCoder(BWCoder& coder) {
+  coder.shareObject();
+  if (!coder.containsValueForKey("VLLXImageData") && !coder.containsValueForKey("VLLXImageWidth")) {
+    image_ = emptyImage()->image_;  // nothing is stored of a picture without pixels
+    return true;
+  }
   const double x = coder.decodeDouble(kOriginX), y = coder.decodeDouble(kOriginY);
   const double headroom = coder.decodeDouble(kHeadroom);
+  const LXImageDescription description = decodeDescription(coder);
   const auto options = make<BWDictionary>();
   if (headroom) options->set(kVLImageContentHeadroom, headroom);
-  const BWClassSet plain{&BWDictionary::class_, &BWArray::class_, &BWString::class_, &BWNumber::class_,
-                         &BWData::class_};
-  auto known = as<BWDictionary>(coder.decodeObject(plain, kProperties));
-  if (const auto metadata = as<BWDictionary>(coder.decodeObject(plain, kMetadata))) {
-    if (!known) known = make<BWDictionary>();
-    LXRestoreMetadata(*metadata, d.width, d.height, *known);
-  }
-  options->set(kVLImageProperties, known);
+  options->set(kVLImageProperties, decodeProperties(coder, description));
   decodeCompanions(coder, *options);
   const bool isNearest = coder.containsValueForKey(kInterpolated) && !coder.decodeBool(kInterpolated);
   const bool isSource = !coder.containsValueForKey(kCountedFrom);
   if (isNearest && isSource) options->set(kVLImageNearestSampling, true);
-  const auto own = restoredColorSpace(coder.decodeObject(plain, kColorSpace));
-  const bool isTagged = VL::ColorSpace_is_RGB_or_Gray_and_supports_output(own.get());
-  Ref<VLImage> image;
-  if (picture && isTagged && coder.containsValueForKey(kStoredCodes.data)) {
-    image = decodedPixels(coder, kStoredCodes, d, options, own);
-  } else if (picture) {
-    image = coder.containsValueForKey(kStoredNumbers.data)
-                ? decodedPixels(coder, kStoredNumbers, d, options, BWNull::null())
-                : imageWithLXImage(picture, options);
-    // Files that are written of it keep its profile.
-    if (isTagged) image = image->append<VL::TagColorSpaceImage>(own);
-    if (isTagged && headroom == 1) image = image->_imageWithLightUpTo(1);
-  }
+  auto image = decodeColors(coder, description, options);
   if (isNearest && !isSource) image = sampledNearest(image, coder.decodeInteger(kCountedFrom));
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
-  const auto missing = as<BWArray>(coder.decodeObject(plain, kEdge));
-  if (const LXRect edge = missing ? edgeWithin(image->extent(), *missing) : LXRectNull; !LXRectIsNull(edge)) {
-    const Ref<VL::Image> pixels = image->image_;
-    image = image->over(make<VL::NoopImage>(pixels, edge, coder.decodeBool(kSlants)));
-    image->image_->set_base_obj(Ref<BWObject>(pixels->base_obj()));  // which clients may ask for
-  }
-  image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
+  image_ = withStoredEdge(coder, image)->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;
   if (coder.containsValueForKey("VLUserInfo"))
     std::call_once(told, [] {

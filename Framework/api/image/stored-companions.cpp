@@ -1,6 +1,5 @@
 #include "Velorin/image/stored-companions.h"
 
-#include "Basework/Array.h"
 #include "Basework/Coder.h"
 #include "Codexa/AuxiliaryData.h"
 #include "Codexa/Metadata.h"

@@ -1,6 +1,5 @@
 // Kernel objects from functions of the GPU language.
 #include "Velorin/VLBlendKernel.h"
-#include "Velorin/VLConstants.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Velorin/kernel/kernel-creation.h"
 #include "core/hash.h"

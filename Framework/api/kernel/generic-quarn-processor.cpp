@@ -6,7 +6,6 @@
 #include "Quarn/Quarn.h"
 #include "Velorin/VLVector.h"
 #include "core/log.h"
-#include "gpu/kernel-set.h"
 
 namespace {
 

@@ -6,7 +6,6 @@
 
 #include "Codexa/ImageProperties.h"
 #include "Mediary/DepthData.h"
-#include "Velorin/VLDepthBlurEffect.h"
 #include "Velorin/VLDetector.h"
 #include "Velorin/VLFaceFunctions.h"
 #include "Velorin/VLImageOptions.h"

@@ -14,7 +14,9 @@ class VLContrastEnhancer final : public VLFilter {
             "Stretches the colours of a picture, or of each part of it, from black to white.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
-           .about = "0.5 stretches just to black and white; more goes beyond.");
+           .about =
+               "0.5 takes what is usually darkest and brightest in a part of the picture to black and white, and cuts "
+               "off what lies beyond. Less than that cuts off next to nothing.");
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 0.7, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
            .about = "The size of the parts: from the smallest to the whole picture.");
   VL_INPUT(BWNumber, inputLocal, .type = Boolean, .def = false, .about = "Whether each part has its own levels.");

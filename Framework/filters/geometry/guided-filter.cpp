@@ -3,7 +3,6 @@
 // guide at its full size.
 #include "filters/blur/box-blur.h"
 #include "filters/geometry/guided-filter.vlkl.h"
-#include "filters/geometry/scaling-pass.h"
 
 namespace {
 

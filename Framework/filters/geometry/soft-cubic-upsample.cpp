@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/geometry.h"
 #include "filters/geometry/cubic-upsample.vlkl.h"
 #include "filters/geometry/scaling-pass.h"

@@ -8,7 +8,7 @@ class VLStraightenFilter final : public VLFilter {
   VL_FILTER(VLStraightenFilter, VLFilter, "5", "10.7", {GeometryAdjustment, Video, StillImage, BuiltIn},
             "Turns a picture about its centre, and enlarges it just enough to fill its extent.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputAngle);
+  VL_INPUT(BWNumber, inputAngle, .about = "The turn; positive ones go counterclockwise.");
 
   Ref<VLImage> output() override {
     if (const auto made = madeBeforeClamp(*this)) return made;

@@ -1,6 +1,5 @@
 #include "filters/reduction/reduction-filter.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "core/log.h"

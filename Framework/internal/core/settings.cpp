@@ -3,12 +3,10 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
 
-#include "Basework/Any.h"
 #include "Basework/UserDefaults.h"
 #include "core/log.h"
 #include "core/setting.h"

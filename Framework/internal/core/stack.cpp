@@ -6,9 +6,8 @@
 namespace VL {
 
 bool stack_is_nearly_full() {
-  constexpr uintptr_t kRoom = 256 << 10;  // for what the deepest level calls, a client's processor for one
-  // On a stack that isn't the thread's own, such as a coroutine's, the difference is huge.
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - work::stackEnd() < kRoom;
+  constexpr size_t kRoom = 256 << 10;  // for what the deepest level calls, a client's processor for one
+  return work::stackLeft() < kRoom;
 }
 
 void run_on_fresh_stack(const std::function<void()>& f) {

@@ -3,7 +3,6 @@
 #include "core/log.h"
 #include "core/timer.h"
 #include "device/context.h"
-#include "format/platform-format.h"
 #include "surface/convert-pixels.h"
 #include "surface/planes.h"
 

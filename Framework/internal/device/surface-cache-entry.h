@@ -107,6 +107,9 @@ class SurfaceCache {
   SurfaceCache();
   bool add(const Ref<SurfaceCacheEntry>&);  // false without the memory for it
   void takeOut(const Ref<SurfaceCacheEntry>&);
+  // With a surface of its own, in the memory of a spent one if there is any; nil without memory.
+  SurfaceCacheEntry* addNew(const SurfaceContent&, ISize, uint64_t key, const Ref<Plexa>& spent);
+  void replaceContent(SurfaceCacheEntry&, const SurfaceContent&, uint64_t key);
   void rename(SurfaceCacheEntry&, const SurfaceContent&, uint64_t key);
   void forgetKey(const SurfaceCacheEntry&);
   Ref<Plexa> takeMemory(uint64_t bytes, Worth most);

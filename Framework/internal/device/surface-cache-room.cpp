@@ -117,17 +117,32 @@ void trimContext(SurfaceCache& cache, const SurfaceContent& content) {
 // For one more surface: also once those in use are given back, or only until then.
 enum class Room { None, Scarce, Ample };
 
-// An entry that may take the content, of a size between the two; none when a new surface is the better choice.
-SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, ISize least, ISize most, Room room,
-                          bool& inUse, const std::vector<Ref<Plexa>>* preferred) {
+Room roomFor(const SurfaceCache& cache, const SurfaceContent& content, uint64_t bytes) {
+  const uint64_t total = bytes + cache.sums().bytes;
+  const bool any =
+      total < VL_SURFACE_CACHE_CAPACITY() && cache.entries.size() < kRoomCount &&
+      bytes + cache.sums().unusedBytes <= mostUnusedBytes() &&
+      (!content.contextLimit || bytes + bytesOfContext(cache, content.contextIndex) <= content.contextLimit);
+  return !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
+}
+
+struct Choice {
+  SurfaceCacheEntry* entry = nullptr;
+  bool inUse = false;  // one that somebody uses would have done
+};
+
+// An entry with room for the content, but no larger than `most`; none when a new surface is the better choice.
+Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Room room,
+              const std::vector<Ref<Plexa>>* preferred) {
   SurfaceCacheEntry *inFlight = nullptr, *free = nullptr, *neverFound = nullptr, *ofNoImage = nullptr,
                     *ofAnImage = nullptr;
   ImageIndex liveImage = 0;
-  inUse = false;
+  bool inUse = false;
   for (auto& e : cache.entries) {
     const SurfaceContent& c = e->content;
-    if (!e->surface || e->size.width < least.width || e->size.width > most.width || e->size.height < least.height ||
-        e->size.height > most.height || c.format != content.format || !(c.properties == content.properties))
+    if (!e->surface || e->size.width < content.rect.width || e->size.width > most.width ||
+        e->size.height < content.rect.height || e->size.height > most.height || c.format != content.format ||
+        !(c.properties == content.properties))
       continue;
     if (e->useCount > 0) {
       // The work of one context runs in order, so what only waits for the last reader's end can be written after it.
@@ -151,12 +166,11 @@ SurfaceCacheEntry* choose(SurfaceCache& cache, const SurfaceContent& content, IS
     SurfaceCacheEntry*& fallback = preferred || !c.imageIndex ? ofNoImage : ofAnImage;
     if (!fallback) fallback = e.get();
   }
-  if (inFlight) return inFlight;
-  if (free) return free;
-  if (neverFound && room != Room::Ample) return neverFound;
-  if (room != Room::None) return nullptr;
-  if (ofNoImage) return ofNoImage;
-  return content.imageIndex && cache.entries.size() >= kImageCount ? ofAnImage : nullptr;
+  SurfaceCacheEntry* entry = inFlight ? inFlight : free;
+  if (!entry && room != Room::Ample) entry = neverFound;
+  if (!entry && room == Room::None) entry = ofNoImage;
+  if (!entry && room == Room::None && content.imageIndex && cache.entries.size() >= kImageCount) entry = ofAnImage;
+  return {entry, inUse};
 }
 
 }  // namespace
@@ -255,65 +269,65 @@ Ref<Plexa> SurfaceCache::takeMemory(uint64_t bytes, Worth most) {
   return surface;
 }
 
+SurfaceCacheEntry* SurfaceCache::addNew(const SurfaceContent& content, ISize size, uint64_t key,
+                                        const Ref<Plexa>& spent) {
+  const EntryRef made = make<SurfaceCacheEntry>(content, size, spent);
+  if (!made->surface) return nullptr;
+  if (spent) {
+    SurfaceSetNonVolatileForNewPixels(made->surface);
+    statistics.recycledMisses++;
+  } else {
+    statistics.countAllocated++;
+    statistics.bytesAllocated += made->memorySize;
+  }
+  made->key = key;
+  return add(made) ? made.get() : nullptr;
+}
+
+void SurfaceCache::replaceContent(SurfaceCacheEntry& entry, const SurfaceContent& content, uint64_t key) {
+  statistics.recycledMisses++;
+  if (!entry.content.identifier.empty() && !entry.useCount) lost.add(entry.key, entry.usedAt);
+  rename(entry, content, key);
+  entry.fillQueue = nullptr;
+  entry.fillFailed = entry.idle = entry.inFlight = entry.shared = entry.promised = entry.abandoned = false;
+  SurfaceSetNonVolatileForNewPixels(entry.surface);
+  moveToEnd(&entry);
+}
+
 SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize size, int32_t volatility,
                                          const std::vector<Ref<Plexa>>* preferred) {
   statistics.missed++;
-  const ISize least{content.rect.width, content.rect.height};
   const uint64_t bytes = CreateSurfaceMemorySize(size.width, size.height, 0, content.format);
-  const uint64_t total = bytes + sums_.bytes;
-  const bool any =
-      total < VL_SURFACE_CACHE_CAPACITY() && entries.size() < kRoomCount &&
-      bytes + sums_.unusedBytes <= mostUnusedBytes() &&
-      (!content.contextLimit || bytes + bytesOfContext(*this, content.contextIndex) <= content.contextLimit);
-  const Room room = !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
+  const Room room = roomFor(*this, content, bytes);
   const uint64_t key = content.digest(), reach = reachOfLost(key, bytes);
   clock += bytes;
-  bool inUse = false;
-  SurfaceCacheEntry* entry = preferred ? choose(*this, content, least, size, Room::None, inUse, preferred) : nullptr;
-  if (!entry) entry = choose(*this, content, least, size, room, inUse, nullptr);
-  statistics.inUseMisses += inUse;
+  Choice choice;
+  if (preferred) choice = choose(*this, content, size, Room::None, preferred);
+  if (!choice.entry) choice = choose(*this, content, size, room, nullptr);
+  statistics.inUseMisses += choice.inUse;
 
+  SurfaceCacheEntry* entry = choice.entry;
   Ref<Plexa> spent;
   if (!entry || (!entry->useCount && worthOf(*entry) > Worth::NeverFound))
     spent = takeMemory(bytes, room == Room::Ample ? Worth::None : Worth::NeverFound);
-  if (!entry || spent) {
-    const EntryRef made = make<SurfaceCacheEntry>(content, size, spent);
-    if (!made->surface) {
-      logAllocationFailure(content, size);
-      return nullptr;
-    }
-    if (spent) {
-      SurfaceSetNonVolatileForNewPixels(made->surface);
-      statistics.recycledMisses++;
-    } else {
-      statistics.countAllocated++;
-      statistics.bytesAllocated += made->memorySize;
-    }
-    made->volatility = volatility;
-    made->useCount = 1;
-    made->usedAt = clock;
-    made->reach = reach;
-    made->key = key;
-    if (!add(made)) {
-      logAllocationFailure(content, size);
-      return nullptr;
-    }
-    trimContext(*this, content);
-    evict();
-    return made.get();
+  const bool isNew = !entry || spent;
+  if (isNew)
+    entry = addNew(content, size, key, spent);
+  else
+    replaceContent(*entry, content, key);
+  if (!entry) {
+    logAllocationFailure(content, size);
+    return nullptr;
   }
-  statistics.recycledMisses++;
-  if (!entry->content.identifier.empty() && !entry->useCount) lost.add(entry->key, entry->usedAt);
-  rename(*entry, content, key);
   entry->volatility = volatility;
   entry->usedAt = clock;
   entry->reach = reach;
-  entry->fillQueue = nullptr;
-  entry->fillFailed = entry->idle = entry->inFlight = entry->shared = entry->promised = entry->abandoned = false;
   entry->useCount++;
   recount(*entry);
-  SurfaceSetNonVolatileForNewPixels(entry->surface);
-  moveToEnd(entry);
+  if (isNew) {
+    trimContext(*this, content);
+    evict();
+  }
   return entry;
 }
 

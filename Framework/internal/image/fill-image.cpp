@@ -1,7 +1,6 @@
 #include "image/fill-image.h"
 
 #include "core/hash.h"
-#include "core/print.h"
 #include "device/context.h"
 #include "graph/nodes/fill-node.h"
 #include "kernel/kernel.h"

@@ -5,7 +5,6 @@
 
 #include "color/color-space.h"
 #include "core/hash.h"
-#include "core/log.h"
 #include "core/print.h"
 #include "core/settings.h"
 #include "device/context.h"

@@ -3,7 +3,6 @@
 #include "Basework/Dictionary.h"
 #include "color/ycc-matrix.h"
 #include "core/hash.h"
-#include "core/log.h"
 #include "core/settings.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"

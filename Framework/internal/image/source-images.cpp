@@ -5,7 +5,6 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "device/surface-cache.h"
-#include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
@@ -93,17 +92,14 @@ void LXImageLeaf::print_for_graph_core(FILE* f) const {
   fprintf(f, " %s %ldx%ld%s", name_for_format(format_), size_.width, size_.height, modes_.words());
 }
 
-ProviderImage::ProviderImage(ImageLeafContentDigest digest, std::string name, ProviderBlock provider, ISize size,
-                             TileGrid grid, PixelFormat f, float headroom, int32_t yccMatrix,
-                             Ref<BWDictionary> properties, const SourceModes& modes, bool sharesFrames)
-    : RasterImage(digest, size, f, modes, headroom_or_default(headroom, f), std::move(properties)),
-      name_(std::move(name)),
+ProviderImage::ProviderImage(Provider provider, ImageLeafContentDigest digest, float headroom, int32_t yccMatrix,
+                             Ref<BWDictionary> properties, const SourceModes& modes)
+    : RasterImage(digest, provider.size, provider.format, modes, headroom_or_default(headroom, provider.format),
+                  std::move(properties)),
       provider_(std::move(provider)),
-      grid_(std::move(grid)),
-      fillQueue_(work::Queue::create("ProviderImageSurfaceCacheQueue")),
-      givenMatrix_(yccMatrix),
-      sharesFrames_(sharesFrames) {
-  if (format_is_ycc_or_ycca(f)) yccMatrix_ = yccMatrix ? yccMatrix : format_get_default_ycc_color_matrix(f);
+      givenMatrix_(yccMatrix) {
+  provider_.fillQueue = work::Queue::create("ProviderImageSurfaceCacheQueue");
+  if (format_is_ycc_or_ycca(format_)) yccMatrix_ = yccMatrix ? yccMatrix : format_get_default_ycc_color_matrix(format_);
   sourcePassthrough_ = true;
   make_digests();
 }
@@ -111,9 +107,10 @@ ProviderImage::ProviderImage(ImageLeafContentDigest digest, std::string name, Pr
 ProviderImage::~ProviderImage() { PurgeCacheEntriesForImage(index()); }
 
 void ProviderImage::set_light(Ref<LXColorSpace> space) {
-  const bool isPlain = sharesFrames_ && !memory.first && modes_.edge == EdgeMode::Black && !modes_.nearest &&
+  const bool isPlain = provider_.sharesFrames && !provider_.memory.first && modes_.edge == EdgeMode::Black &&
+                       !modes_.nearest &&
                        (modes_.alpha == AlphaMode::Premultiplied || modes_.alpha == AlphaMode::Opaque);
-  hasReducibleSource_ = isPlain && SmallerTiles::exist(format_, grid_, size_, space);
+  hasReducibleSource_ = isPlain && SmallerTiles::exist(format_, provider_.grid, size_, space);
   if (hasReducibleSource_) light_ = std::move(space);
 }
 
@@ -127,23 +124,26 @@ Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
   const std::lock_guard guard(lock_);
   Ref<ProviderImage>& made = smaller_[halvings];
   if (made) return made;
-  const auto whole = make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_, grid_, format_,
-                                        format_, modes_, sharesFrames_);
+  const auto whole = make<ProviderNode>(index(), contentDigest_, provider_, format_, modes_);
   const auto tiles = std::make_shared<const SmallerTiles>(whole, format_, size_, light_, halvings);
-  const auto block = [tiles](void* memory, uint64_t, uint64_t rowBytes, uint64_t x, uint64_t y, uint64_t width,
-                             uint64_t height) {
+  Provider reduced{.name = provider_.name,
+                   .size = tiles->size(),
+                   .grid = tiles->grid(),
+                   .format = SmallerTiles::kFormat,
+                   .sharesFrames = provider_.sharesFrames};
+  reduced.write = [tiles](void* memory, uint64_t, uint64_t rowBytes, uint64_t x, uint64_t y, uint64_t width,
+                          uint64_t height) {
     tiles->write(static_cast<uint8_t*>(memory), rowBytes,
                  {static_cast<int32_t>(x), static_cast<int32_t>(y), width, height});
   };
-  made = make<ProviderImage>(digest_of_smaller(halvings), name_, block, tiles->size(), tiles->grid(),
-                             SmallerTiles::kFormat, headroom_, 0, nullptr, modes_, sharesFrames_);
+  made = make<ProviderImage>(std::move(reduced), digest_of_smaller(halvings), headroom_, 0, nullptr, modes_);
   return made;
 }
 
 void ProviderImage::add_delivery_to_hash(XXHashHelper& hash) const {
   RasterImage::add_delivery_to_hash(hash);
-  hash.add(uint32_t{sharesFrames_});
-  grid_.add_to_hash(hash);
+  hash.add(uint32_t{provider_.sharesFrames});
+  provider_.grid.add_to_hash(hash);
 }
 
 Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
@@ -151,11 +151,8 @@ Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMa
   if (const Halvings h = nodes.halvings_of(*this)) return read_smaller(context, *smaller(h), h, useCount);
   return read_with(context, regions, ProviderNode::FormatConversion(format_),
                    [&](PixelFormat requested, SourceModes modes) -> Ref<Node> {
-                     modes.cache &= !sharesFrames_;
-                     const auto node = make<ProviderNode>(index(), contentDigest_, name_, provider_, fillQueue_, size_,
-                                                          grid_, format_, requested, modes, sharesFrames_);
-                     node->set_memory(memory);
-                     return node;
+                     modes.cache &= !provider_.sharesFrames;
+                     return make<ProviderNode>(index(), contentDigest_, provider_, requested, modes);
                    });
 }
 
@@ -164,21 +161,20 @@ bool ProviderImage::restore_resources(Node& node) const {
   if (!own) return false;
   const Ref<ProviderImage> small = own->halvings() ? smaller(own->halvings()) : nullptr;
   const ProviderImage& source = small ? *small : *this;
-  own->set_provider(source.index(), source.contentDigest_, source.provider_, source.fillQueue_);
-  own->set_memory(source.memory);
+  own->set_provider(source.index(), source.contentDigest_, source.provider_);
   return true;
 }
 
 void ProviderImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "provider");
   print_identity(f, contentDigest_, bwFormat(" %d", index()));
-  if (!name_.empty()) fprintf(f, ":%s", name_);
+  if (!provider_.name.empty()) fprintf(f, ":%s", provider_.name);
   fprintf(f, " %s", name_for_format(format_));
   if (givenMatrix_) fprintf(f, "-%d", givenMatrix_);
-  if (grid_.columns()) {
-    const uint64_t width = grid_.widestTile(), height = grid_.tallestTile();
-    const char* words = grid_.findHasVaryingTileSizes() ? " tiles of varying sizes with max" : " tile";
-    if (width == height && !grid_.findHasVaryingTileSizes())
+  if (const TileGrid& grid = provider_.grid; grid.columns()) {
+    const uint64_t width = grid.widestTile(), height = grid.tallestTile();
+    const char* words = grid.findHasVaryingTileSizes() ? " tiles of varying sizes with max" : " tile";
+    if (width == height && !grid.findHasVaryingTileSizes())
       fprintf(f, "%s %zu", words, width);
     else
       fprintf(f, "%s %zu,%zu", words, width, height);

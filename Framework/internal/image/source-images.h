@@ -42,11 +42,11 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
 class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderImage> {
  public:
   static constexpr Type kType = Type::ProviderImage;
-  // A Y'CbCr matrix of 0 is the format's usual one. `sharesFrames`: the content stays the same from frame to frame.
-  ProviderImage(ImageLeafContentDigest, std::string name, ProviderBlock, ISize, TileGrid, PixelFormat, float headroom,
-                int32_t yccMatrix, Ref<BWDictionary> properties, const SourceModes&, bool sharesFrames);
+  // A Y'CbCr matrix of 0 is the format's usual one.
+  ProviderImage(Provider, ImageLeafContentDigest, float headroom, int32_t yccMatrix, Ref<BWDictionary> properties,
+                const SourceModes&);
 
-  PixelMemory memory;                 // from which the provider copies, if it is known
+  const PixelMemory& memory() const { return provider_.memory; }
   void set_light(Ref<LXColorSpace>);  // in which the pixels are: a large picture in tiles can be read smaller then
 
   Type type() const override { return kType; }
@@ -63,12 +63,8 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
  private:
   Ref<ProviderImage> smaller(const Halvings&) const;
 
-  const std::string name_;
-  const ProviderBlock provider_;
-  const TileGrid grid_;
-  const Queue fillQueue_;
+  Provider provider_;
   const int32_t givenMatrix_;
-  const bool sharesFrames_;
   Ref<LXColorSpace> light_;
   mutable std::mutex lock_;
   mutable std::map<Halvings, Ref<ProviderImage>> smaller_;

@@ -1,7 +1,6 @@
 #include "image/switch-image.h"
 
 #include "core/hash.h"
-#include "core/print.h"
 #include "device/context.h"
 #include "graph/node.h"
 #include "image/image-to-node-map.h"

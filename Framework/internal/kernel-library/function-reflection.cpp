@@ -1,6 +1,5 @@
 // Kernels by the functions of a GPU library: parameters of images and of the destination come as structures, or as the
 // members of such.
-#include <algorithm>
 
 #include "core/log.h"
 #include "kernel-library/kernel-reflection.h"

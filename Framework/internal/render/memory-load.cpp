@@ -9,7 +9,6 @@
 #include "graph/nodes/sources/provider-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "render/direct-output.h"
-#include "surface/surface.h"
 
 namespace VL {
 

@@ -1,6 +1,5 @@
 #include "render/output-image.h"
 
-#include "color/color-space.h"
 #include "core/settings.h"
 #include "device/context.h"
 #include "image/color-match-image.h"

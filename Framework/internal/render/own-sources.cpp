@@ -46,7 +46,7 @@ bool reads(const Image& image, const PixelMemory& memory) {
   GraphObject::traverse_unique(&image, [&](const Image* each, int32_t) {
     if (const auto* source = object_cast<SurfaceImage>(each)) found |= memory_of(source->surface()).overlaps(memory);
     if (const auto* source = object_cast<LXImageLeaf>(each)) found |= memory_of(source->image()).overlaps(memory);
-    if (const auto* source = object_cast<ProviderImage>(each)) found |= source->memory.overlaps(memory);
+    if (const auto* source = object_cast<ProviderImage>(each)) found |= source->memory().overlaps(memory);
     if (const auto* source = object_cast<TextureImage>(each)) found |= source->texture().memory.overlaps(memory);
   });
   return found;

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <unordered_map>
 
-#include "core/geometry.h"
 #include "graph/tile-policy.h"
 #include "image/kernel-images.h"
 #include "image/processor-image.h"

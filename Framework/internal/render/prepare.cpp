@@ -142,9 +142,6 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
 
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "prepare_initial_graph", 1);
   const Ref<Image> output = output_image(context, image, request);
-  if (cached && output != image) {
-    for (auto& [index, digest] : gather_digests(context, output.get())) digests.try_emplace(index, digest);
-  }
   const auto graph = make<OptimizedGraph>();
   build_nodes(context, output.get(), request, digests, graph->nodes);
   Ref<Node> root = graph->nodes.findAndRef(output->digest());

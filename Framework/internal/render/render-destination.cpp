@@ -9,7 +9,6 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "image/geometric-images.h"
-#include "image/source-images.h"
 #include "render/own-sources.h"
 #include "render/render-task.h"
 #include "render/render.h"
@@ -45,12 +44,10 @@ Ref<RenderTask> RenderToBitmap::render(const Ref<Image>& image, const Ref<Contex
   const LXRect inside{0, 0, static_cast<double>(width()), static_cast<double>(height())};
   const LXRect rect = LXRectIntersection(renderRectangle(*image), inside);
   if (LXRectIsEmpty(rect)) return RenderTask::failed("No need to render");
-  const auto x = static_cast<uint64_t>(rect.x), y = static_cast<uint64_t>(rect.y);
-  const Ref<LXColorSpace> space(image->colorspace());
-  const auto part = make<Bitmap>(
-      static_cast<uint8_t*>(bitmap_->pixels) + y * bitmap_->rowBytes + format_bytes_per_row(bitmap_->format, x),
-      static_cast<uint64_t>(rect.width), static_cast<uint64_t>(rect.height), bitmap_->rowBytes, bitmap_->format, space);
-  return image_render_to_bitmap(context, image, rect, space, part, this);
+  const auto part = bitmap_->part(static_cast<uint64_t>(rect.x), static_cast<uint64_t>(rect.y),
+                                  static_cast<uint64_t>(rect.width), static_cast<uint64_t>(rect.height));
+  part->colorSpace = Ref<LXColorSpace>(image->colorspace());
+  return image_render_to_bitmap(context, image, rect, part, this);
 }
 
 RenderToSurface::RenderToSurface(Ref<Plexa> s) : surface_(std::move(s)) {}

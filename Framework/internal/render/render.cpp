@@ -56,7 +56,7 @@ Ref<RenderTask> render_by_way(const Ref<Context>& context, const GraphWithDepth&
 
 // One request from preparation to the release of what it borrowed. None where a bitmap can't take the picture because
 // it is read from there.
-Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, OutputRequest& request,
+Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, const OutputRequest& request,
                     const std::function<bool()>& set_destination, bool isBitmap = false) {
   const double start = now();
   context->isAwaited = request.isAwaited;
@@ -147,6 +147,107 @@ bool needs_bitmap_route(const Context& context, PixelFormat f) {
          (f == kVLFormatRGB8 || f == kVLFormatRGB16 || f == kVLFormatRGBh || f == kVLFormatRGBf);
 }
 
+// Straight into the surface, in as many parts as its content asks for.
+Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                    const Ref<Plexa>& surface, const RenderDestination* destination,
+                                    const output_swizzle_info& swizzle) {
+  const PixelFormat format = format_from_Plexa(surface);
+  if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
+  const LXSize size = texture_size(PlexaGetWidth(surface), PlexaGetHeight(surface), swizzle);
+  TextureDescriptor texture;
+  RenderGraphDigestMap digests;
+  OutputRequest request{.name = "render_to_surface",
+                        .destination = destination,
+                        .format = format,
+                        .swizzle = swizzle,
+                        .texture = &texture,
+                        .isAwaited = destination && destination->isAwaited,
+                        .isPart = true,
+                        .memory = memory_of(surface),
+                        .digests = &digests};
+  const auto set_destination = [&] { return context->set_surface_destination(surface.get(), size, texture); };
+  JoinedTask joined;
+  for (const LXRect& part : reads(*image, request.memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
+    request.rect = scaled(part, swizzle);
+    texture = {swizzle.format};
+    if (!joined.add(run(context, image, request, set_destination))) break;
+  }
+  const Ref<RenderTask> task = joined.finished();
+  if (request.isAwaited) context->waitForCompletion();
+  dump_output(*context, *task,
+              [&] { return SurfaceCreateLXImage(surface, destination ? destination->colorspace : nullptr); });
+  return task;
+}
+
+// Into the surface's memory, where no texture can show it.
+Ref<RenderTask> render_through_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                      const Ref<Plexa>& surface, const RenderDestination* destination) {
+  if (PlexaGetPlaneCount(surface) >= 2) return RenderTask::failed("Unsupported format for large or biplanar surfaces");
+  const LXRect shown = LXRectIntersection(rect, image->extent());
+  Ref<RenderTask> task;
+  const PlexaStatus status = SurfaceApplyPlaneBlock(surface, [&](uint8_t*, size_t, uint64_t, uint64_t, uint64_t) {
+    const auto bitmap = make<Bitmap>(surface, IRectFromLXRect(shown), format_from_Plexa(surface));
+    task = image_render_to_bitmap(context, image, shown, bitmap, destination);
+    task->waitUntilCompleted();
+  });
+  return status == kPlexaSuccess && task ? task : RenderTask::failed("Could not access memory of destination surface.");
+}
+
+PixelMemory memory_of(const Bitmap& b) {
+  return {static_cast<const uint8_t*>(b.pixels), b.length(), b.rowBytes, static_cast<uint64_t>(b.bytesPerPixel)};
+}
+
+// The most of a bitmap that is rendered at once. A texture must hold it, and also what is read beyond its edges, or the
+// passes are cut once more.
+ISize largest_part(const Context& context, const Image& image, const LXRect& rect, const Bitmap& bitmap,
+                   const output_swizzle_info& swizzle) {
+  const uint64_t most = std::min<uint64_t>(context.max_texture_size(), INT32_MAX);
+  const LXSize read = std::max(bitmap.width, bitmap.height) > most / 2 ? largest_read(image, rect) : LXSize{};
+  const auto side = [](uint64_t length, double read, uint64_t most, uint64_t step) {
+    if (read > static_cast<double>(most)) most -= most / 8;
+    return length <= most ? length : std::min(length_of_parts(length, most, step), most);
+  };
+  constexpr uint64_t kStep = 64;
+  const uint64_t mostPacked = std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv;
+  return {side(bitmap.width, read.width, mostPacked, kStep * swizzle.xdiv),
+          side(bitmap.height, read.height, most, kStep)};
+}
+
+// The request says what all parts of the bitmap have in common, the rectangle what this one shows. None where it can't
+// take the picture, because that is read from there.
+Ref<RenderTask> render_part(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                            const Ref<Bitmap>& part, OutputRequest request) {
+  const output_swizzle_info& swizzle = request.swizzle;
+  TextureDescriptor texture{swizzle.format};
+  request.rect = scaled({0, 0, rect.width, rect.height}, swizzle);
+  request.transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y);
+  request.texture = &texture;
+  request.memory = memory_of(*part);
+  const LXSize size = texture_size(part->width, part->height, {.xdiv = swizzle.xdiv});
+  const auto set_destination = [&] { return context->set_bitmap_destination(part.get(), size, texture, swizzle.xmul); };
+  const Ref<RenderTask> task = run(context, image, request, set_destination, true);
+  if (!task) return nullptr;
+  // Also after a failure: the tiles before it are still being written, and the memory is the caller's.
+  context->readback_bitmap(part.get(), swizzle);
+  dump_output(*context, *task, [&] { return part->create_LXImage(); });
+  return task;
+}
+
+// The picture is read from the bitmap's memory, and goes there when it is whole.
+Ref<RenderTask> render_and_copy(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
+                                const Ref<Bitmap>& bitmap, const RenderDestination* destination) {
+  const auto made =
+      make<Bitmap>(bitmap->width, bitmap->height, bitmap->format, true, bitmap->colorSpace, bitmap->rowBytes);
+  if (!made->pixels) return RenderTask::failed("Could not allocate memory.");
+  const Ref<RenderTask> task = image_render_to_bitmap(context, image, rect, made, destination);
+  if (!task->error().empty()) return task;
+  const uint64_t row = format_bytes_per_row(bitmap->format, bitmap->width);
+  for (uint64_t y = 0; y < bitmap->height; ++y)
+    std::memcpy(static_cast<uint8_t*>(bitmap->pixels) + y * bitmap->rowBytes,
+                static_cast<const uint8_t*>(made->pixels) + y * made->rowBytes, row);
+  return task;
+}
+
 }  // namespace
 
 void clear_around(const Bitmap& bitmap, const LXRect& rect, const LXRect& covered) {
@@ -181,156 +282,58 @@ Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<I
                                         const Ref<Plexa>& surface, const RenderDestination* destination) {
   if (!context) return RenderTask::failed("Invalid context");
   const uint32_t code = PlexaGetPixelFormat(surface);
-  const PixelFormat format = format_from_Plexa(surface);
   if (!plexa_destination_format_supported_p(code)) {
     if (code < 41) return RenderTask::failed("render:toPlexa: failed because format was %ld.", code);
     const char text[] = {char(code >> 24), char(code >> 16), char(code >> 8), char(code), 0};
     return RenderTask::failed("render:toPlexa: failed because format was %.4s.", text);
   }
-  const bool goesThroughBitmap = needs_bitmap_route(*context, format);
-  output_swizzle_info swizzle =
-      goesThroughBitmap ? output_swizzle_info() : context->swizzler_for_output(format, DestinationType::Surface);
+  const PixelFormat format = format_from_Plexa(surface);
+  if (needs_bitmap_route(*context, format)) return render_through_bitmap(context, image, rect, surface, destination);
+  output_swizzle_info swizzle = context->swizzler_for_output(format, DestinationType::Surface);
   use_kernels_for_odd_sizes(swizzle, rect);
-
   const uint64_t width = PlexaGetWidth(surface), height = PlexaGetHeight(surface);
   const LXSize size = texture_size(width, height, swizzle);
-  const bool direct = !goesThroughBitmap && width % swizzle.xdiv == 0 && height % swizzle.ydiv == 0 &&
-                      std::max(size.width, size.height) <= static_cast<double>(context->max_texture_size());
-  if (direct) {
-    if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
-    TextureDescriptor texture{swizzle.format};
-    const bool isAwaited = destination && destination->isAwaited;
-    JoinedTask joined;
-    RenderGraphDigestMap digests;
-    const PixelMemory memory = memory_of(surface);
-    for (const LXRect& part : reads(*image, memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
-      OutputRequest request{.name = "render_to_surface",
-                            .rect = scaled(part, swizzle),
-                            .destination = destination,
-                            .format = format,
-                            .swizzle = swizzle,
-                            .texture = &texture,
-                            .isAwaited = isAwaited,
-                            .isPart = true,
-                            .memory = memory,
-                            .digests = &digests};
-      texture = {swizzle.format};
-      if (!joined.add(run(context, image, request,
-                          [&] { return context->set_surface_destination(surface.get(), size, texture); })))
-        break;
-    }
-    const Ref<RenderTask> task = joined.finished();
-    if (isAwaited) context->waitForCompletion();
-    dump_output(*context, *task,
-                [&] { return SurfaceCreateLXImage(surface, destination ? destination->colorspace : nullptr); });
-    return task;
-  }
-  if (PlexaGetPlaneCount(surface) >= 2) return RenderTask::failed("Unsupported format for large or biplanar surfaces");
-  const LXRect shown = LXRectIntersection(rect, image->extent());
-  Ref<RenderTask> task;
-  const PlexaStatus status = SurfaceApplyPlaneBlock(surface, [&](uint8_t*, size_t, uint64_t, uint64_t, uint64_t) {
-    const auto bitmap = make<Bitmap>(surface, IRectFromLXRect(shown), format);
-    task = image_render_to_bitmap(context, image, shown, nullptr, bitmap, destination);
-    task->waitUntilCompleted();
-  });
-  return status == kPlexaSuccess && task ? task : RenderTask::failed("Could not access memory of destination surface.");
-}
-
-static PixelMemory memory_of(const Bitmap& b) {
-  return {static_cast<const uint8_t*>(b.pixels), b.length(), b.rowBytes, static_cast<uint64_t>(b.bytesPerPixel)};
-}
-
-static Ref<RenderTask> render_to_whole_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
-                                              const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                              const output_swizzle_info& swizzle, const RenderDestination* destination,
-                                              RenderGraphDigestMap& digests) {
-  TextureDescriptor texture{swizzle.format};
-  // The bitmap's first pixel is the rectangle's origin.
-  OutputRequest request{.name = "get_bitmap",
-                        .rect = scaled({0, 0, rect.width, rect.height}, swizzle),
-                        .destination = destination,
-                        .colorSpace = colorSpace,
-                        .format = bitmap->format,
-                        .swizzle = swizzle,
-                        .transform = Affine(1, 0, 0, 1, -rect.x / static_cast<double>(swizzle.xdiv), -rect.y),
-                        .texture = &texture,
-                        .isAwaited = true,
-                        .isPart = true,
-                        .memory = memory_of(*bitmap),
-                        .digests = &digests};
-  const auto set_destination = [&] {
-    return context->set_bitmap_destination(
-        bitmap.get(), texture_size(bitmap->width, bitmap->height, {.xdiv = swizzle.xdiv}), texture, swizzle.xmul);
-  };
-  const Ref<RenderTask> task = run(context, image, request, set_destination, true);
-  if (!task) return nullptr;
-  // Also after a failure: the tiles before it are still being written, and the memory is the caller's.
-  context->readback_bitmap(bitmap.get(), swizzle);
-  dump_output(*context, *task, [&] { return bitmap->create_LXImage(); });
-  return task;
-}
-
-// The picture is read from the bitmap's memory, and goes there when it is whole.
-static Ref<RenderTask> render_and_copy(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
-                                       const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                       const RenderDestination* destination) {
-  const auto made = make<Bitmap>(bitmap->width, bitmap->height, bitmap->format, true, colorSpace, bitmap->rowBytes);
-  if (!made->pixels) return RenderTask::failed("Could not allocate memory.");
-  const Ref<RenderTask> task = image_render_to_bitmap(context, image, rect, colorSpace, made, destination);
-  if (!task->error().empty()) return task;
-  const uint64_t row = format_bytes_per_row(bitmap->format, bitmap->width);
-  for (uint64_t y = 0; y < bitmap->height; ++y)
-    std::memcpy(static_cast<uint8_t*>(bitmap->pixels) + y * bitmap->rowBytes,
-                static_cast<const uint8_t*>(made->pixels) + y * made->rowBytes, row);
-  return task;
+  const bool fits = width % swizzle.xdiv == 0 && height % swizzle.ydiv == 0 &&
+                    std::max(size.width, size.height) <= static_cast<double>(context->max_texture_size());
+  return fits ? render_into_surface(context, image, rect, surface, destination, swizzle)
+              : render_through_bitmap(context, image, rect, surface, destination);
 }
 
 Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
-                                       const Ref<LXColorSpace>& colorSpace, const Ref<Bitmap>& bitmap,
-                                       const RenderDestination* destination) {
+                                       const Ref<Bitmap>& bitmap, const RenderDestination* destination) {
   if (!context) return RenderTask::failed("Invalid context");
-  const LXRect covered = LXRectIntersection(rect, image->extent());
   const bool readsItself = reads(*image, memory_of(*bitmap));
-  if (!readsItself) clear_around(*bitmap, rect, covered);
+  if (!readsItself) clear_around(*bitmap, rect, LXRectIntersection(rect, image->extent()));
   const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
-  // What a part reads beyond its edges must fit a texture too, or its passes are cut once more.
-  const auto side = [](uint64_t length, double read, uint64_t most, uint64_t step) {
-    if (read > static_cast<double>(most)) most -= most / 8;
-    return length <= most ? length : std::min(length_of_parts(length, most, step), most);
-  };
-  constexpr uint64_t kStep = 64;
-  const uint64_t most = std::min<uint64_t>(context->max_texture_size(), INT32_MAX);
-  const LXSize read = std::max(bitmap->width, bitmap->height) > most / 2 ? largest_read(*image, rect) : LXSize{};
-  const uint64_t rows = side(bitmap->height, read.height, most, kStep);
-  const uint64_t columns =
-      side(bitmap->width, read.width, std::max<uint64_t>(most / swizzle.xmul, 1) * swizzle.xdiv, kStep * swizzle.xdiv);
+  const ISize most = largest_part(*context, *image, rect, *bitmap, swizzle);
   RenderGraphDigestMap digests;
+  const OutputRequest request{.name = "get_bitmap",
+                              .destination = destination,
+                              .colorSpace = bitmap->colorSpace,
+                              .format = bitmap->format,
+                              .swizzle = swizzle,
+                              .isAwaited = true,
+                              .isPart = true,
+                              .digests = &digests};
   if (readsItself) {
-    // Its first part would replace what the others read.
-    const bool isOne = bitmap->width <= columns && bitmap->height <= rows;
-    const auto task =
-        isOne ? render_to_whole_bitmap(context, image, rect, colorSpace, bitmap, swizzle, destination, digests)
-              : nullptr;
-    return task ? task : render_and_copy(context, image, rect, colorSpace, bitmap, destination);
+    // The first of several parts would replace what the others read.
+    const bool isOne = bitmap->width <= most.width && bitmap->height <= most.height;
+    const auto task = isOne ? render_part(context, image, rect, bitmap, request) : nullptr;
+    return task ? task : render_and_copy(context, image, rect, bitmap, destination);
   }
 
-  // Each part of the bitmap is a destination of its own: no texture is larger than those.
   JoinedTask joined;
-  for (uint64_t y = 0; y < bitmap->height; y += rows)
-    for (uint64_t x = 0; x < bitmap->width; x += columns) {
+  for (uint64_t y = 0; y < bitmap->height; y += most.height)
+    for (uint64_t x = 0; x < bitmap->width; x += most.width) {
       const LXRect fits = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
-                                                    static_cast<double>(columns), static_cast<double>(rows)});
+                                                    static_cast<double>(most.width), static_cast<double>(most.height)});
       if (LXRectIsEmpty(LXRectIntersection(fits, renderRectangle(*image)))) continue;
       for (const LXRect& place : parts_of(*image, fits, swizzle)) {
-        const auto left = static_cast<uint64_t>(place.x - rect.x), top = static_cast<uint64_t>(place.y - rect.y);
-        uint8_t* first =
-            static_cast<uint8_t*>(bitmap->pixels) + top * bitmap->rowBytes + format_bytes_per_row(bitmap->format, left);
         const auto part =
-            make<Bitmap>(first, static_cast<uint64_t>(std::ceil(place.width)),
-                         static_cast<uint64_t>(std::ceil(place.height)), bitmap->rowBytes, bitmap->format, colorSpace);
-        if (!joined.add(render_to_whole_bitmap(context, image, place, colorSpace, part, swizzle, destination, digests)))
-          return joined.finished();
+            bitmap->part(static_cast<uint64_t>(place.x - rect.x), static_cast<uint64_t>(place.y - rect.y),
+                         static_cast<uint64_t>(std::ceil(place.width)), static_cast<uint64_t>(std::ceil(place.height)));
+        if (!joined.add(render_part(context, image, place, part, request))) return joined.finished();
       }
     }
   return joined.finished();

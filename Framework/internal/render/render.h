@@ -6,7 +6,6 @@
 #include "format/pixel-format.h"
 #include "surface/pixel-memory.h"
 
-class LXColorSpace;
 class Plexa;
 
 namespace VL {
@@ -26,8 +25,8 @@ void image_render_to_display(const Ref<Context>&, const Ref<Image>&, const LXRec
 Ref<RenderTask> image_render_to_surface(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<Plexa>&,
                                         const RenderDestination*);
 // The bitmap's first pixel is the rectangle's origin. What the image doesn't cover becomes zero.
-Ref<RenderTask> image_render_to_bitmap(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<LXColorSpace>&,
-                                       const Ref<Bitmap>&, const RenderDestination*);
+Ref<RenderTask> image_render_to_bitmap(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<Bitmap>&,
+                                       const RenderDestination*);
 
 // Writes zeroes where the bitmap, which shows the rectangle, has pixels that are not wholly covered.
 void clear_around(const Bitmap&, const LXRect& rect, const LXRect& covered);

@@ -5,7 +5,6 @@
 #include "core/stack.h"
 #include "core/timer.h"
 #include "device/context.h"
-#include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "render/direct-output.h"
 #include "render/memory-load.h"

@@ -2,8 +2,6 @@
 
 #include <fstream>
 
-#include "Basework/Number.h"
-#include "Lattix/ColorSpace.h"
 #include "device/context.h"
 
 namespace VL {

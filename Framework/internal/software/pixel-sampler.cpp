@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "core/log.h"
-#include "software/kernel-math.h"
 #include "software/processor.h"
 
 namespace VL {

@@ -1,5 +1,4 @@
 // One tile of one program: its inputs as samplers, its region in bands.
-#include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 #include "Work/ForEach.h"
 #include "core/clock.h"

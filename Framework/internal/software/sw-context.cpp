@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Lattix/ColorSpace.h"
 #include "Plexa/Plexa.h"
 #include "Work/Limits.h"
 #include "core/log.h"

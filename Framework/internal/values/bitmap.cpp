@@ -85,6 +85,11 @@ uint64_t Bitmap::length() const {
   return data_ ? data_->length() : buffer_size_for_format(format, width, height, rowBytes);
 }
 
+Ref<Bitmap> Bitmap::part(uint64_t left, uint64_t top, uint64_t partWidth, uint64_t partHeight) const {
+  uint8_t* first = static_cast<uint8_t*>(pixels) + top * rowBytes + format_bytes_per_row(format, left);
+  return make<Bitmap>(first, partWidth, partHeight, rowBytes, format, colorSpace);
+}
+
 void Bitmap::print(FILE* stream, int) const {
   fprintf(stream, "bitmap %p %s %zux%zu", pixels, name_for_format(format), width, height);
 }

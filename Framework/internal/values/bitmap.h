@@ -34,6 +34,8 @@ class Bitmap : public Object, InstanceCounted<Type::Bitmap> {
   Type type() const override { return kType; }
   void print(FILE*, int indent) const override;
   uint64_t length() const;  // bytes from the first pixel to the end of the last
+  // A rectangle of the same pixels, which stay this bitmap's.
+  Ref<Bitmap> part(uint64_t left, uint64_t top, uint64_t partWidth, uint64_t partHeight) const;
   // Shows the bitmap's own memory, or a copy of another's. Nil for formats that no image has.
   Ref<LXImage> create_LXImage() const;
 

@@ -87,7 +87,19 @@ inline bool isPicture(std::string_view type) {
   return std::ranges::find(all, type) != std::end(all);
 }
 
-// Calls f with each item, the count of its properties, and a function that gives the number, from 1, of each of them.
+// Gives the number, from 1, of each of an item's properties.
+struct PropertyNumbers {
+  Bytes table;
+  size_t first, size;
+  uint32_t operator()(size_t i) const { return stored(i) & (essential() - 1); }
+  bool isEssential(size_t i) const { return stored(i) & essential(); }
+
+ private:
+  uint32_t essential() const { return size == 2 ? 0x8000 : 0x80; }
+  uint32_t stored(size_t i) const { return BWBigNumber(table, first + i * size, size); }
+};
+
+// Calls f with each item, the count of its properties, and their numbers.
 template <class F>
 void forEachItem(Bytes meta, F f) {
   const Bytes table = find(find(meta, "iprp"), "ipma");
@@ -96,9 +108,7 @@ void forEachItem(Bytes meta, F f) {
   for (uint32_t entries = BWBigNumber(table, 4, 4); entries > 0 && at + itemSize < table.size(); entries--) {
     const uint32_t item = BWBigNumber(table, at, itemSize);
     const size_t count = table[at + itemSize], first = at + itemSize + 1;
-    f(item, count, [&](size_t i) {
-      return BWBigNumber(table, first + i * indexSize, indexSize) & (indexSize == 2 ? 0x7fff : 0x7f);
-    });
+    f(item, count, PropertyNumbers{table, first, indexSize});
     at = first + count * indexSize;
   }
 }

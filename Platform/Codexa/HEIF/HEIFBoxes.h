@@ -54,6 +54,9 @@ bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
 // What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read: it
 // refuses the file otherwise. False when there was nothing to do.
 bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file);
+// What belongs to a picture that is cropped shows the whole of it where only the picture's own properties tell the
+// crop. Now it is cropped alike. False when there was nothing to do.
+bool LXCropWhatBelongsToHEIFPictures(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {
   uint32_t item = 0;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <mutex>
 #include <string_view>
 
 #include "Basework/BigEndian.h"
@@ -35,7 +36,9 @@ class Reader : public LXFileReader {
     std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
     // Pictures are given as they are stored; to turn them is the client's choice.
     const bool isTurned = LXRemoveHEIFOrientations(changed);
-    if (LXGiveHEIFItemsOneMaster(changed) || isTurned) file_ = LXDataWithVector(std::move(changed));
+    const bool haveOneMaster = LXGiveHEIFItemsOneMaster(changed);
+    if (LXCropWhatBelongsToHEIFPictures(changed) || haveOneMaster || isTurned)
+      file_ = LXDataWithVector(std::move(changed));
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;
@@ -193,7 +196,8 @@ class Reader : public LXFileReader {
     // they may run short, this thread decodes alone. Decoders of AV1 can't, but say so.
     constexpr size_t kMostThreads = 10;
     bool isDecoded = false, lacksThreads = false;
-    const auto decode = [&] { isDecoded = module_.decode(*file_, p, make); };
+    codexa::OpenHEIF opened = pictures_.size() > 1 ? opened_.take() : nullptr;
+    const auto decode = [&] { isDecoded = module_.decode(*file_, p, make, opened); };
     if (p.oneByOne || !work::giveThreads(kMostThreads, decode, bytes)) {
       p.oneByOne = true;
       const bool isAV1 = LXDescribeHEIFItem(*file_, p.item).isAV1;
@@ -204,11 +208,33 @@ class Reader : public LXFileReader {
     if (!isDecoded && lacksThreads) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
     if (!isDecoded)
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
+    if (pictures_.size() > 1 && !p.oneByOne) opened_.keep(std::move(opened));
     return pixels->image(spaceOf(p));
   }
 
+  // To read how a file is made up takes longer than a picture of one that has thousands.
+  class Opened {
+   public:
+    codexa::OpenHEIF take() {
+      const std::lock_guard lock(mutex_);
+      if (idle_.empty()) return nullptr;
+      auto last = std::move(idle_.back());
+      idle_.pop_back();
+      return last;
+    }
+    void keep(codexa::OpenHEIF opened) {
+      const std::lock_guard lock(mutex_);
+      idle_.push_back(std::move(opened));
+    }
+
+   private:
+    std::mutex mutex_;
+    std::vector<codexa::OpenHEIF> idle_;  // as many as threads were decoding at once
+  };
+
   const codexa::HEIFModule& module_;
   Ref<BWData> file_;
+  mutable Opened opened_;  // refers to the file
   std::vector<codexa::HEIFPicture> pictures_;
   std::vector<uint8_t> orientations_;  // of each picture
   Ref<LXImageMetadata> gainMap_;

@@ -15,6 +15,7 @@ extern "C" {
 #include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/JPEGBands.h"
 #include "Codexa/JPEG/JPEGSegments.h"
+#include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
@@ -235,7 +236,8 @@ class Reader : public LXFileReader {
       if (!LXReadJPEGSegments(file, other) || (other.components != 1 && other.components != 3)) continue;
       if (!isOfUsualSize(other.info)) continue;
       const auto metadata = LXImageMetadataCreateFromXMPData(other.info.xmp);
-      const auto ofGainMap = LXGainMapFromCommonForm(metadata);
+      auto ofGainMap = LXGainMapFromCommonForm(metadata);
+      if (!ofGainMap && LXAuxiliaryTypeOf(metadata).empty()) ofGainMap = LXReadGainMapNumbers(other.gainMapNumbers);
       if ((ofGainMap ? kLXImageAuxiliaryDataTypeISOGainMap : LXAuxiliaryTypeOf(metadata)) != type) continue;
       return LXAuxiliaryInfo(type, decode(file, other.info, 1, nullptr), ofGainMap ? ofGainMap : metadata);
     }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "Basework/BigEndian.h"
+#include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
 
@@ -60,6 +61,30 @@ void readDensity(std::span<const uint8_t> s, LXFileInfo& info) {
   info.dotsPerInchY = unit * BWBigNumber(s, 10, 2);
 }
 
+// A further picture behind the first, by the index.
+struct Indexed {
+  size_t from, size;
+
+  std::span<const uint8_t> in(std::span<const uint8_t> file) const {
+    return from >= file.size() || size > file.size() - from ? std::span<const uint8_t>() : file.subspan(from, size);
+  }
+  bool isJPEG(std::span<const uint8_t> file) const { return LXIsJPEG(in(file)); }
+};
+
+// Whoever adds a comment or another profile behind the index moves the pictures, and the index doesn't tell. The last
+// one still ends with the file.
+void findMoved(std::vector<Indexed>& pictures, std::span<const uint8_t> file) {
+  const auto areThere = [&](const auto& all) {
+    return std::ranges::all_of(all, [&](const Indexed& p) { return p.isJPEG(file); });
+  };
+  if (pictures.empty() || areThere(pictures)) return;
+  size_t end = 0;
+  for (const Indexed& p : pictures) end = std::max(end, p.from + p.size);
+  auto moved = pictures;
+  for (Indexed& p : moved) p.from += file.size() - end;  // round the largest number when it is less
+  if (areThere(moved)) pictures = std::move(moved);
+}
+
 // The index is a directory of tags whose offsets count from its own start.
 void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LXJPEGSegments& out) {
   constexpr uint16_t kEntries = 0xB002;
@@ -75,13 +100,16 @@ void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LX
     return size_t{v};
   };
   const size_t start = index.data() - file.data();
+  std::vector<Indexed> pictures;
+  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize)  // the first is this file
+    if (const size_t size = number(at + 4)) pictures.push_back({start + number(at + 8), size});
+  findMoved(pictures, file);
   size_t left = 2 * file.size();  // to read: thousands of entries can name the same bytes
-  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize) {  // the first is this file
-    const size_t size = number(at + 4), from = start + number(at + 8);
-    if (size == 0 || from >= file.size() || size > file.size() - from) continue;
-    if (size > left) break;
-    left -= size;
-    out.others.push_back(file.subspan(from, size));
+  for (const Indexed& p : pictures) {
+    const auto found = p.in(file);
+    if (found.size() > left) break;
+    left -= found.size();
+    if (!found.empty()) out.others.push_back(found);
   }
 }
 
@@ -128,6 +156,7 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
       LXAddText(out.info.texts, kLXCommentKeyword, {reinterpret_cast<const char*>(s.data()), s.size()});
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
     if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
+    if (marker == APP2 && take(s, kLXGainMapNumbersSignature)) out.gainMapNumbers = s;
   }
   readTags(tags, out);
   out.info.moreXMP = continuations.of(out.info.xmp);

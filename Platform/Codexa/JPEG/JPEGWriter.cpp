@@ -44,6 +44,13 @@ struct Segment {
   Bytes bytes;
 };
 
+// What stands before the pixels of a file, in this order.
+struct Head {
+  std::span<const Segment> segments;
+  Ref<BWData> profile;
+  const Segment* index = nullptr;  // of the pictures in the file
+};
+
 Segment segment(int marker, std::string_view signature, std::span<const uint8_t> bytes) {
   Segment s{JPEG_APP0 + marker, {signature.begin(), signature.end()}};
   s.bytes.insert(s.bytes.end(), bytes.begin(), bytes.end());
@@ -80,8 +87,7 @@ class Encoder {
   Encoder(const Encoder&) = delete;
   Encoder& operator=(const Encoder&) = delete;
 
-  bool start(size_t width, size_t height, bool gray, const Settings& settings, std::span<const Segment> segments,
-             const BWData* profile, const Segment* last, size_t restartRows) {
+  bool start(size_t width, size_t height, bool gray, const Settings& settings, size_t restartRows) {
     if (setjmp(jump_)) return false;
     jpeg_create_compress(&jpeg_);
     jpeg_.client_data = this;
@@ -103,9 +109,14 @@ class Encoder {
       jpeg_.Y_density = settings.dotsPerInchY;
     }
     jpeg_start_compress(&jpeg_, TRUE);
-    for (auto& s : segments) write(s);
-    if (profile) jpeg_write_icc_profile(&jpeg_, profile->bytes(), static_cast<unsigned>(profile->length()));
-    if (last) write(*last);
+    return true;
+  }
+  bool head(const Head& head) {
+    if (setjmp(jump_)) return false;
+    for (auto& s : head.segments) write(s);
+    if (const BWData* profile = head.profile.get())
+      jpeg_write_icc_profile(&jpeg_, profile->bytes(), static_cast<unsigned>(profile->length()));
+    if (head.index) write(*head.index);
     return true;
   }
   bool row(const uint8_t* bytes) {
@@ -147,24 +158,20 @@ Bytes joined(const Pieces& pieces) {
   return file;
 }
 
-Pieces encode(const Ref<LXImage>& image, const Settings& settings, std::span<const Segment> segments, bool tagged,
-              Ref<BWError>* error, const Segment* last = nullptr) {
+Pieces encode(const Ref<LXImage>& image, const Settings& settings, const Head& head, Ref<BWError>* error) {
   const auto fail = [&](LXImageError code, const char* why) { return LXImageFail(error, code, why), Pieces(); };
   if (std::max(image->width(), image->height()) > JPEG_MAX_DIMENSION)
     return fail(kLXImageErrorUnsupported, "The picture doesn't fit into a JPEG file.");
   const LXPixelKind kind{LXSample::Integer8, LXPixelKindOf(image).gray, LXAlpha::None};
-  const auto profile = tagged ? LXColorSpaceCopyEquivalentICCData(image->colorSpace()) : nullptr;
   const size_t unitHeight = DCTSIZE * (kind.gray ? 1 : settings.samplingY);
   const LXStrips strips(image, kind, unitHeight);
   const size_t restartRows = strips.count() > 1 ? strips.height() / unitHeight : 0;
   Pieces pieces(strips.count());
   std::atomic<bool> refused = false;
   const bool done = strips.encode([&](LXStrip& strip) {
-    const bool first = strip.index == 0;
     Encoder encoder;
-    bool good =
-        encoder.start(image->width(), strip.height, kind.gray, settings, segments.first(first ? segments.size() : 0),
-                      first ? profile.get() : nullptr, first ? last : nullptr, restartRows);
+    bool good = encoder.start(image->width(), strip.height, kind.gray, settings, restartRows) &&
+                (strip.index > 0 || encoder.head(head));
     for (size_t y = 0; good && y < strip.height; y++) {
       const uint8_t* row = strip.rows.next();
       if (!row) return false;
@@ -222,7 +229,7 @@ Bytes thumbnail(const Ref<LXImage>& image) {
   const auto side = [&](size_t whole) { return std::max<size_t>(1, std::lround(static_cast<double>(whole) * scale)); };
   const LXSize whole{static_cast<double>(image->width()), static_cast<double>(image->height())};
   const auto small = LXImageCreateReduced(image, whole, side(image->width()), side(image->height()));
-  return small ? joined(encode(small, {}, {}, false, nullptr)) : Bytes();
+  return small ? joined(encode(small, {}, {}, nullptr)) : Bytes();
 }
 
 Settings settingsOf(const LXImageDestination& d) {
@@ -315,7 +322,7 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
     const Segment xmp = segment(1, kLXXMPSignature, *LXImageMetadataCreateXMPData(common ? common : picture->metadata));
     if (xmp.bytes.size() > kLargestSegment)
       return LXImageFail(error, kLXImageErrorUnsupported, "An auxiliary image has too much metadata for a JPEG file.");
-    auto file = joined(encode(picture->image, {kAuxiliaryQuality, 1, 1}, {&xmp, 1}, false, error));
+    auto file = joined(encode(picture->image, {kAuxiliaryQuality, 1, 1}, {.segments = {&xmp, 1}}, error));
     if (file.empty()) return nullptr;
     if (common) announcement = LXGainMapAnnouncement(file.size());
     others.insert(common ? others.begin() : others.end(), std::move(file));
@@ -326,7 +333,9 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
 
   // Its places count from itself. So it comes last, where they hold whatever other programs change before it.
   const Segment index = pictureIndex(1 + others.size());
-  Pieces pieces = encode(d.image, settingsOf(d), segments, true, error, others.empty() ? nullptr : &index);
+  Pieces pieces = encode(
+      d.image, settingsOf(d),
+      {segments, LXColorSpaceCopyEquivalentICCData(d.image->colorSpace()), others.empty() ? nullptr : &index}, error);
   if (pieces.empty()) return nullptr;
   if (!others.empty()) fillIndex(pieces, others);
   std::ranges::move(others, std::back_inserter(pieces));

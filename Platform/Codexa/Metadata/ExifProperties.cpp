@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstring>
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
@@ -148,7 +147,8 @@ constexpr size_t kMostNumbers = 256;
 
 Any objectOf(const LXTag& tag) {
   const char* bytes = reinterpret_cast<const char*>(tag.bytes.data());
-  if (tag.type == Text) return LXTextInUTF8({bytes, strnlen(bytes, tag.bytes.size())});
+  if (tag.type == Text)
+    return LXTextInUTF8(std::string_view(bytes, std::ranges::find(tag.bytes, 0) - tag.bytes.begin()));
   if (tag.type == Bytes || tag.count() > kMostNumbers) return BWData::withBytes(bytes, tag.bytes.size());
   const auto number = [&](size_t i) -> Any {
     const double v = tag.number(i);
@@ -357,11 +357,12 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
   else if (block.main[kOrientation].number() != orientation)
     block.main[kOrientation] = LXTagWithNumber(Short, orientation);
   // Files can tell one resolution here and another beside their tags; who changes it means both.
-  const auto [across, down] = LXResolutionOf(*properties);
+  const LXResolution resolution = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);
-  if (across > 0 && !(unchanged && block.main.contains(kResolutionX))) {
-    block.main[kResolutionX] = LXTagWithNumber(Ratio, across);
-    block.main[kResolutionY] = LXTagWithNumber(Ratio, down);
+  if (resolution.across > 0 && resolution != LXResolutionOfTags(block.main) &&
+      !(unchanged && block.main.contains(kResolutionX))) {
+    block.main[kResolutionX] = LXTagWithNumber(Ratio, resolution.across);
+    block.main[kResolutionY] = LXTagWithNumber(Ratio, resolution.down);
     block.main[kResolutionUnit] = LXTagWithNumber(Short, kInch);
   }
   // Some programs' photos have a unit that no TIFF file knows. They mean the usual one.

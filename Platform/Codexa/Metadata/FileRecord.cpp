@@ -25,18 +25,43 @@ constexpr Range kForm[] = {
     {0xFE00, 0xFE00},                    // links
 };
 
+constexpr double kUsualUnit = 2;  // of a resolution without one: inches
+
 }  // namespace
 
 bool LXFileRecord::hasResolutionOf(const BWDictionary& properties) const {
-  return properties[kLXImagePropertyDPIWidth]->doubleValue() == dotsPerInchX &&
-         properties[kLXImagePropertyDPIHeight]->doubleValue() == dotsPerInchY;
+  return LXResolutionOf(properties) == LXResolution{dotsPerInchX, dotsPerInchY};
+}
+
+static LXResolution forBothSides(double across, double down) {
+  const double either = std::fmax(std::fmax(across, down), 0);
+  return {across > 0 ? across : either, down > 0 ? down : either};
+}
+static LXResolution inInches(double unit, double across, double down) {
+  constexpr double kNone = 1, kCentimetres = 3;  // some photos have a number that no TIFF file knows, and mean inches
+  const double factor = unit == kNone ? 0 : unit == kCentimetres ? 2.54 : 1;
+  return forBothSides(factor * across, factor * down);
+}
+
+LXResolution LXResolutionOfTags(const LXTagDirectory& tags) {
+  constexpr uint16_t kAcross = 0x011A, kDown = 0x011B, kUnit = 0x0128;
+  const auto number = [&](uint16_t tag, double otherwise) {
+    const auto found = tags.find(tag);
+    return found == tags.end() ? otherwise : found->second.number();
+  };
+  return inInches(number(kUnit, kUsualUnit), number(kAcross, 0), number(kDown, 0));
 }
 
 LXResolution LXResolutionOf(const BWDictionary& properties) {
-  const double across = properties[kLXImagePropertyDPIWidth]->doubleValue(),
-               down = properties[kLXImagePropertyDPIHeight]->doubleValue();
-  const double either = std::fmax(std::fmax(across, down), 0);
-  return {across > 0 ? across : either, down > 0 ? down : either};
+  const LXResolution told = forBothSides(properties[kLXImagePropertyDPIWidth]->doubleValue(),
+                                         properties[kLXImagePropertyDPIHeight]->doubleValue());
+  const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
+  if (told != (record ? LXResolution{record->dotsPerInchX, record->dotsPerInchY} : LXResolution())) return told;
+  const auto tags = as<BWDictionary>(properties[kLXImagePropertyTIFFDictionary]);
+  const auto across = (*tags)["XResolution"], down = (*tags)["YResolution"], unit = (*tags)["ResolutionUnit"];
+  if (!across && !down) return told;
+  const auto again = inInches(unit ? unit->doubleValue() : kUsualUnit, across->doubleValue(), down->doubleValue());
+  return again == (record ? LXResolutionOfTags(record->tags.main) : LXResolution()) ? told : again;
 }
 
 int LXOrientationOf(const BWDictionary& properties) {

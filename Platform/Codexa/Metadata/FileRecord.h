@@ -20,11 +20,15 @@ class LXFileRecord : public BWObject {
 // Dots per inch. Who tells it for one side means both; 0 when nobody does.
 struct LXResolution {
   double across = 0, down = 0;
+  bool operator==(const LXResolution&) const = default;
 };
+LXResolution LXResolutionOfTags(const LXTagDirectory& main);
+// It stands at the top and again in "{TIFF}". That one counts only where it was changed since the file was read, and
+// the one at the top wasn't.
 LXResolution LXResolutionOf(const BWDictionary& properties);
 
-// 1 to 8, or 0 when none is told. It stands at the top and again in "{TIFF}", where it stays behind when a picture is
-// turned upright. So that one counts only where it was changed since the file was read, and the one at the top wasn't.
+// 1 to 8, or 0 when none is told. It too stands in both places; the one in "{TIFF}" stays behind when a picture is
+// turned upright, and counts by the same rule.
 int LXOrientationOf(const BWDictionary& properties);
 
 // The tags without those that describe how their file holds its pixels, or point to parts of it.

@@ -1,6 +1,7 @@
 #include "Codexa/Metadata/GainMapNumbers.h"
 
 #include <cmath>
+#include <utility>
 
 #include "Basework/BigEndian.h"
 #include "Basework/Format.h"
@@ -11,8 +12,8 @@ namespace {
 // After a version of one byte and two of two bytes, and the flags: the headrooms, then these for each channel.
 constexpr const char* kHeadrooms[] = {"BaseHeadroom", "AlternateHeadroom"};
 constexpr const char* kOfChannel[] = {"GainMapMin", "GainMapMax", "Gamma", "BaseOffset", "AlternateOffset"};
-constexpr size_t kStart = 6, kFraction = 8, kChannels = 3;
-constexpr uint8_t kSeveralChannels = 0x80, kBaseColor = 0x40;
+constexpr size_t kStart = 6, kWord = 4, kChannels = 3;
+constexpr uint8_t kSeveralChannels = 0x80, kBaseColor = 0x40, kOneDenominator = 8;
 
 std::string pathOf(const char* name, size_t channel) { return bwFormat("ChannelMetadata[%zu].%s", channel, name); }
 
@@ -21,12 +22,15 @@ std::string pathOf(const char* name, size_t channel) { return bwFormat("ChannelM
 Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t> bytes) {
   if (bytes.size() < kStart || bytes[0] || bytes[1] || bytes[2]) return {};
   const size_t channels = bytes[5] & kSeveralChannels ? kChannels : 1;
-  if (bytes.size() < kStart + kFraction * (std::size(kHeadrooms) + channels * std::size(kOfChannel))) return {};
+  const bool one = bytes[5] & kOneDenominator;  // which stands before all numerators
+  const size_t count = std::size(kHeadrooms) + channels * std::size(kOfChannel);
+  if (bytes.size() < kStart + kWord * (one ? 1 + count : 2 * count)) return {};
   size_t at = kStart;
+  const auto word = [&] { return BWBigNumber(bytes, std::exchange(at, at + kWord)); };
+  const uint32_t ofAll = one ? word() : 0;
   const auto next = [&] {
-    const auto above = static_cast<int32_t>(BWBigNumber(bytes, at));
-    const uint32_t below = BWBigNumber(bytes, at + 4);
-    at += kFraction;
+    const auto above = static_cast<int32_t>(word());
+    const uint32_t below = one ? ofAll : word();
     return bwFormat("%.9g", below ? above / static_cast<double>(below) : 0);
   };
   std::vector<std::pair<std::string, std::string>> values = {

@@ -1,5 +1,5 @@
-// What HEIF files tell of a gain map by ISO 21496-1, as fractions. Clients see the same values as "HDRToneMap" tags.
-// For this layer.
+// What HEIF files, and JPEG files of newer programs, tell of a gain map by ISO 21496-1, as fractions. Clients see the
+// same values as "HDRToneMap" tags. For this layer.
 #pragma once
 #include <span>
 

@@ -23,12 +23,12 @@ Ref<Tag> tagOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::str
   return nullptr;
 }
 
-std::vector<std::string> keywordsOf(const Ref<LXImageMetadata>& xmp) {
+std::set<std::string> keywordsOf(const Ref<LXImageMetadata>& xmp) {
   const auto list = tagOf(xmp, "http://purl.org/dc/elements/1.1/", "subject");
-  std::vector<std::string> keywords;
-  if (list && !list->isArray()) keywords.push_back(list->text());
+  std::set<std::string> keywords;
+  if (list && !list->isArray()) keywords.insert(list->text());
   if (list)
-    for (const auto& keyword : list->children()) keywords.push_back(keyword->text());
+    for (const auto& keyword : list->children()) keywords.insert(keyword->text());
   return keywords;
 }
 
@@ -36,8 +36,7 @@ std::vector<std::string> keywordsOf(const Ref<LXImageMetadata>& xmp) {
 
 LXRemovedKeywords::LXRemovedKeywords(const Ref<LXImageMetadata>& before, const Ref<LXImageMetadata>& now)
     : before_(before), keywords_(keywordsOf(before)) {
-  const auto left = keywordsOf(now);
-  std::erase_if(keywords_, [&](const std::string& keyword) { return std::ranges::count(left, keyword) > 0; });
+  for (const std::string& left : keywordsOf(now)) keywords_.erase(left);
 }
 
 Ref<Tag> LXRemovedKeywords::leftOutOf(const Ref<Tag>& tag) const {
@@ -50,8 +49,7 @@ Ref<Tag> LXRemovedKeywords::leftOutOf(const Ref<Tag>& tag) const {
   auto kept = tag->children();
   std::erase_if(kept, [&](const Ref<Tag>& path) {
     const std::string& text = path->text();
-    return std::ranges::count(keywords_, text) ||
-           std::ranges::count(keywords_, text.substr(text.rfind(paths->separator) + 1));
+    return keywords_.contains(text) || keywords_.contains(text.substr(text.rfind(paths->separator) + 1));
   });
   if (kept.empty()) return nullptr;
   return make<Tag>(Tag::Content{tag->space(), tag->prefix(), tag->name(), tag->kind(), "", std::move(kept), ""});

@@ -1,5 +1,7 @@
 // Catalogues of photos keep keywords a second time, with the albums above them: "Places|Garden". For this layer.
 #pragma once
+#include <set>
+
 #include "Codexa/Metadata.h"
 
 // Finds what the photo's own list told before and doesn't tell now, and leaves it out of such a copy, which becomes nil
@@ -11,5 +13,5 @@ class LXRemovedKeywords {
 
  private:
   Ref<LXImageMetadata> before_;
-  std::vector<std::string> keywords_;
+  std::set<std::string> keywords_;
 };

@@ -1,6 +1,7 @@
 #include "Codexa/Metadata/PressProperties.h"
 
 #include <algorithm>
+#include <set>
 
 #include "Codexa/Metadata/FileTexts.h"
 
@@ -100,9 +101,14 @@ Ref<Tag> completed(const Tag& list, const Tag& others) {
   Tag::Content all{list.space(), list.prefix(), list.name(), Kind::Bag, "", list.children(), ""};
   if (!list.isArray())
     all.children = {make<Tag>(Tag::Content{list.space(), list.prefix(), list.name(), Kind::Text, list.text(), {}, ""})};
-  for (auto& other : others.children())
-    if (std::ranges::none_of(all.children, [&](auto& t) { return LXIsCutFrom(other->text(), t->text()); }))
-      all.children.push_back(other);
+  std::set<std::string_view> texts;
+  for (const auto& tag : all.children) texts.insert(tag->text());
+  for (const auto& other : others.children()) {
+    const auto next = texts.lower_bound(other->text());  // where those that begin with this text stand
+    if (next != texts.end() && LXIsCutFrom(other->text(), *next)) continue;
+    texts.insert(next, other->text());
+    all.children.push_back(other);
+  }
   return make<Tag>(std::move(all));
 }
 

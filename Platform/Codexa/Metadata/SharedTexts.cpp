@@ -60,8 +60,9 @@ std::vector<std::string> textsOf(const Ref<LXImageMetadata>& xmp, std::string_vi
     if (!tag->isArray() && tag->children().empty()) return {tag->text()};
     const bool inLanguages = tag->kind() == LXImageMetadataTag::Kind::Alternatives;
     std::vector<std::string> texts;
-    for (const auto& child : tag->children())
-      texts.insert(inLanguages && child->language() == "x-default" ? texts.begin() : texts.end(), child->text());
+    for (const bool first : {true, false})
+      for (const auto& child : tag->children())
+        if ((inLanguages && child->language() == "x-default") == first) texts.push_back(child->text());
     if (!inLanguages || texts.empty()) return {LXJoinedTexts(texts)};
     return texts;
   }
@@ -95,9 +96,9 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
   for (const auto& r : kRepeated) {
     const bool isMain = r.directory == &LXTagBlock::main;
     if (!properties[isMain ? kLXImagePropertyTIFFDictionary : kLXImagePropertyExifDictionary]) continue;
-    const std::string text = textOf(before.tags.*r.directory, r.tag);
-    const bool changed = text != textOf(tags.*r.directory, r.tag);
-    if (text.empty() || (!changed && !r.zone)) continue;
+    const std::string text = textOf(before.tags.*r.directory, r.tag), newText = textOf(tags.*r.directory, r.tag);
+    const bool changed = text != newText, isFirst = text.empty(), isDate = r.zone;
+    if (isFirst ? !isDate || !changed : !isDate && !changed) continue;
     // Whether somebody changed that part of the date, and the copy tells another.
     const auto isOld = [&](uint16_t part, const std::string& told) {
       const std::string now = textOf(tags.exif, part);
@@ -106,14 +107,18 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
     };
     const auto repeats = [&](const std::string& other) {
       const std::string digits = digitsOf(other);
-      return r.zone ? !digits.empty() && digitsOf(text).starts_with(digits) : other == text;
+      // A first date takes the place of another that only the copies told.
+      if (isFirst) return !digits.empty() && !digitsOf(newText).starts_with(digits);
+      return isDate ? !digits.empty() && digitsOf(text).starts_with(digits) : other == text;
     };
-    const std::string inXMP = textOf(xmp, r.space, r.property);
+    const std::string told = textOf(xmp, r.space, r.property);
+    const std::string inXMP = isFirst && told != textOf(before.xmp, r.space, r.property) ? "" : told;
     const auto [fraction, zone] = afterSeconds(inXMP);
     if (repeats(inXMP) && (changed || isOld(r.zone, zone) || isOld(r.fraction, fraction)))
       old.properties.emplace_back(r.space, r.property);
-    if (!r.pressDay || !repeats(LXPressTextOf(press, r.pressDay))) continue;
+    if (!r.pressDay) continue;
     std::string pressZone = LXPressTextOf(press, r.pressTime);  // 130500+0100
+    if (!repeats(LXPressTextOf(press, r.pressDay) + (isFirst ? pressZone.substr(0, 6) : ""))) continue;
     pressZone = pressZone.size() == 11 ? pressZone.substr(6).insert(3, ":") : "";
     if (changed) old.pressFields.push_back(r.pressDay);
     if (changed || isOld(r.zone, pressZone)) old.pressFields.push_back(r.pressTime);

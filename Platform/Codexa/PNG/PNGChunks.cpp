@@ -137,7 +137,9 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   }
   if (chunks.pixels.empty()) return {};
   if (profile) {
-    takeText(*profile);
+    // By its name alone, as files told it before there were numbers for it. No profile can hold that curve.
+    static constexpr uint8_t kPQ[] = {9, 16, 0, 1};
+    if (takeText(*profile) == "ITUR_2100_PQ_FULL" && chunks.color.empty()) chunks.color = kPQ;
     chunks.profile = unpacked(profile->subspan(std::min<size_t>(1, profile->size())), true);
   }
   for (const auto& [keyword, text] : texts) readText(keyword, text.first, text.second, chunks);

@@ -17,6 +17,7 @@
 #include "Work/Fork.h"
 #include "Work/LentThreads.h"
 #include "Work/Limits.h"
+#include "Work/Stack.h"
 #include "Work/Thread.h"
 
 namespace {
@@ -26,6 +27,8 @@ constexpr size_t kMostPixelsInAByte = 1024;
 // are made half as large have the colours of every fourth pixel.
 constexpr uint64_t kSensorBytes = 2, kDevelopedBytes = kSensorBytes + 8 + 3, kHalvedBytes = kSensorBytes + (8 + 3) / 4;
 constexpr const char* kNoMemory = "There is no memory for the picture.";
+// LibRaw has large tables on its stack, and goes down into headers that lie within one another.
+constexpr size_t kStackBytes = 1 << 20;
 
 // LibRaw takes 0 for a turn.
 bool isOrientation(double v) { return v >= 1 && v <= 8; }
@@ -137,7 +140,9 @@ class Reader : public LXFileReader {
 
   Ref<LXImage> thumbnail(size_t) const override try {
     const Turn turn(lock_);
-    const auto jpeg = LXDataWithVector(decoder_->previewJPEG());
+    std::vector<uint8_t> preview;
+    work::callWithStack(kStackBytes, [&] { preview = decoder_->previewJPEG(); });
+    const auto jpeg = LXDataWithVector(std::move(preview));
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
     if (reader) {
       const auto form = reader->form(0);
@@ -146,9 +151,10 @@ class Reader : public LXFileReader {
                                                                                          : nullptr;
     }
     Ref<LXImage> image;
-    decoder_->previewPicture([&](const uint8_t* colors, size_t width, size_t height) {
+    const auto take = [&](const uint8_t* colors, size_t width, size_t height) {
       image = pictureOf(colors, width, height, {0, 0, width, height}, 1);
-    });
+    };
+    work::callWithStack(kStackBytes, [&] { decoder_->previewPicture(take); });
     return image;
   } catch (const std::bad_alloc&) {
     return nullptr;
@@ -174,7 +180,7 @@ class Reader : public LXFileReader {
     const auto call = [&](bool alone) {
       return [&, alone] {
         decoder_->setAlone(alone);
-        good = f();
+        work::callWithStack(kStackBytes, [&] { good = f(); });
       };
     };
     const work::ForkDelay delay;  // as LibRaw's loops have locks that all files share
@@ -235,7 +241,8 @@ std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>& file, Ref<BWError>* e
   if (LXIsTIFF(*file) && !LXTIFFMayBeRAW(*file)) return nullptr;
   const auto* module = LXGetRAWModule(error);
   if (!module) return nullptr;
-  auto decoder = module->open(*file);
+  std::unique_ptr<codexa::RAWDecoder> decoder;
+  work::callWithStack(kStackBytes, [&] { decoder = module->open(*file); });
   if (!decoder && LXIsTIFF(*file) && LXTIFFHasOnlySensorsPicture(*file)) {
     const char* why = LXDNGTags(*file, LXReadTags(*file).main).whyUnsupported();
     return LXImageFail(error, kLXImageErrorUnsupported, why ? why : "The RAW file is of a kind that can't be read.");

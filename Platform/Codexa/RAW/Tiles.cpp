@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "Basework/Number.h"
-
 std::optional<std::vector<uint8_t>> LXRowsOfTiles(std::span<const uint8_t> file, const LXTagDirectory& picture) {
   const auto number = [&](uint16_t tag, size_t otherwise = 0, size_t index = 0) -> size_t {
     const auto found = picture.find(tag);

@@ -129,6 +129,39 @@ void bindRest(FunctionCode& f) {
   for (size_t i = 0; i < f.parameters.size(); i++) f.arguments[i].index = f.parameters[i].index;
 }
 
+// Where the attributes of a kernel's parameter bind it.
+void bind(QRNArgument& a, Parameter& p, const ParmVarDecl* decl, const Declarations& all) {
+  p.place = a.type == QRNArgumentTypeTexture   ? Place::Texture
+            : a.type == QRNArgumentTypeSampler ? Place::Sampler
+                                               : Place::Buffer;
+  p.index = ~0u;
+  if (p.place == Place::Buffer) a.type = QRNArgumentTypeBuffer;
+  const auto found = all.attributes.find(decl);
+  if (found == all.attributes.end()) return;
+  for (auto& attribute : found->second)
+    for (auto& known : kPlaces)
+      if (attribute.name == known.attribute) {
+        p.place = known.place, a.type = known.type;
+        p.index = attribute.argument >= 0 ? attribute.argument : known.place > Place::ThreadgroupMemory ? 0 : ~0u;
+      }
+}
+
+// A plain function is handed the members of a structure one by one.
+std::vector<QRNArgument> withMembersApart(const std::vector<QRNArgument>& arguments) {
+  std::vector<QRNArgument> flat;
+  for (auto& a : arguments) {
+    if (a.dataType != QRNDataTypeStruct) {
+      flat.push_back(a);
+      continue;
+    }
+    for (size_t i = 0; i < a.members.size(); i++) {
+      flat.emplace_back().name = a.name + ".coerce" + std::to_string(i);
+      flat.back().dataType = a.members[i].dataType;
+    }
+  }
+  return flat;
+}
+
 }  // namespace
 
 FunctionCode describe(const FunctionDecl* decl, QRNFunctionType type, const Declarations& all) {
@@ -155,38 +188,12 @@ FunctionCode describe(const FunctionDecl* decl, QRNFunctionType type, const Decl
         type != QRNFunctionTypeKernel && p->getType()->isReferenceType() && a.type == QRNArgumentTypeValue;
     if (inBuffer) a.type = QRNArgumentTypePointer, a.dataType = QRNDataTypePointer;
     if (a.dataType == QRNDataTypeStruct) describeMembers(c, t, a, q);
-    if (type == QRNFunctionTypeKernel) {
-      q.place = a.type == QRNArgumentTypeTexture   ? Place::Texture
-                : a.type == QRNArgumentTypeSampler ? Place::Sampler
-                                                   : Place::Buffer;
-      q.index = ~0u;
-      a.type = a.type == QRNArgumentTypeTexture || a.type == QRNArgumentTypeSampler ? a.type : QRNArgumentTypeBuffer;
-      if (auto found = all.attributes.find(p); found != all.attributes.end())
-        for (auto& attribute : found->second)
-          for (auto& known : kPlaces)
-            if (attribute.name == known.attribute) {
-              q.place = known.place, a.type = known.type;
-              q.index = attribute.argument >= 0 ? attribute.argument : known.place > Place::ThreadgroupMemory ? 0 : ~0u;
-            }
-    }
+    if (type == QRNFunctionTypeKernel) bind(a, q, p, all);
     f.arguments.push_back(std::move(a));
     f.parameters.push_back(std::move(q));
   }
   if (type == QRNFunctionTypeKernel) bindRest(f);
-  if (type == QRNFunctionTypeExtern) {
-    std::vector<QRNArgument> flat;
-    for (auto& a : f.arguments) {
-      if (a.dataType != QRNDataTypeStruct) {
-        flat.push_back(a);
-        continue;
-      }
-      for (size_t i = 0; i < a.members.size(); i++) {
-        flat.emplace_back().name = a.name + ".coerce" + std::to_string(i);
-        flat.back().dataType = a.members[i].dataType;
-      }
-    }
-    f.arguments = std::move(flat);
-  }
+  if (type == QRNFunctionTypeExtern) f.arguments = withMembersApart(f.arguments);
   return f;
 }
 

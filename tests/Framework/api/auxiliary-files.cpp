@@ -114,17 +114,16 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   }
 }
 
-// A photo is cropped, and its map with it.
+// A photo is cropped, and its map with it. Nobody has to know whether that one has colours.
 TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
   for (const bool asRGB : {false, true}) {
     const auto with = [&](const char* key, const Ref<VLImage>& image) {
-      return Ref<BWDictionary>{{key, image},
-                               {kVLImageRepresentationHDRGainMapAsRGB, asRGB},
-                               {kLXImageDestinationLossyCompressionQuality, 1}};
+      return Ref<BWDictionary>{{key, image}, {kLXImageDestinationLossyCompressionQuality, 1}};
     };
     const Colors bright = brightened(asRGB ? 0.5 : 1);
-    const auto file =
-        heif(with(kVLImageRepresentationHDRImage, picture(160, 120, bright, 4)), picture(160, 120, scene));
+    const auto ofFile = with(kVLImageRepresentationHDRImage, picture(160, 120, bright, 4));
+    ofFile->set(kVLImageRepresentationHDRGainMapAsRGB, asRGB);
+    const auto file = heif(ofFile, picture(160, 120, scene));
     const auto rightHalf = [&](const Ref<BWDictionary>& options) {
       return VLImage::imageWithData(file, options)->imageByCroppingToRect({80, 0, 80, 120});
     };
@@ -260,6 +259,38 @@ TEST_P(AuxiliaryFiles, HoldDepthAndMattesOfImagesAndOfObjects) {
   const auto third = jpeg(
       {{kVLImageRepresentationDisparityImage, halved}, {kVLImageRepresentationRQDepthData, disparity->depthData()}});
   EXPECT_NEAR(valueIn(third, kVLImageAuxiliaryDisparity), 2, 0.01);
+}
+
+// Opened upright, depth and mattes go beside a photo that was opened so, also as objects.
+TEST_P(AuxiliaryFiles, LieAsThePictureDoesOnceItIsUpright) {
+  const auto ramp = [](double u, double v) { return RGBA{0.2 + 0.3 * u + 0.4 * v, 0, 0, 1}; };
+  for (int orientation = 1; orientation <= 8; orientation++) {
+    const auto map = picture(40, 24, ramp);
+    const auto photo = picture(80, 48, scene)
+                           ->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyOrientation, orientation}}));
+    const auto first = jpeg(
+        {{kVLImageRepresentationDisparityImage, map}, {kVLImageRepresentationPortraitEffectsMatteImage, map}}, photo);
+    const auto open = [](const Ref<BWData>& file, const char* option) {
+      return VLImage::imageWithData(
+          file, {{option, true}, {kVLImageApplyOrientationProperty, true}, {kVLImageColorSpace, BWNull::null()}});
+    };
+    const auto disparity = open(first, kVLImageAuxiliaryDisparity),
+               matte = open(first, kVLImageAuxiliaryPortraitEffectsMatte);
+    const auto second = jpeg({{kVLImageRepresentationRQDepthData, disparity->depthData()},
+                              {kVLImageRepresentationRQPortraitEffectsMatte, matte->portraitEffectsMatte()}},
+                             open(first, kVLImageApplyOrientationProperty));
+    for (const auto& [option, before] :
+         {std::pair{kVLImageAuxiliaryDisparity, disparity}, {kVLImageAuxiliaryPortraitEffectsMatte, matte}}) {
+      const auto after = open(second, option);
+      ASSERT_TRUE(LXRectEqualToRect(after->extent(), before->extent())) << option << orientation;
+      for (const LXPoint at : {LXPoint{2, 3}, {20, 3}, {3, 20}}) {
+        const auto value = [&](const Ref<VLImage>& image) {
+          return Pixels(1, 1, kVLFormatRGBAf).render(context, image, at).at<float>(0, 0)[0];
+        };
+        EXPECT_NEAR(value(after), value(before), 0.02) << option << orientation;
+      }
+    }
+  }
 }
 
 }  // namespace

@@ -326,14 +326,17 @@ TEST(BlendKernel, MakesNothingMoreThanOpaque) {
 }
 
 // Or it takes it away. That holds beside the other picture and under its clear pixels, for colours beyond black and
-// white too.
-TEST(BlendKernel, LeavesAPictureAsItIsWhereTheOtherIsClear) {
+// white too, however bright.
+struct BlendsOfLight : testing::TestWithParam<float> {};
+INSTANTIATE_TEST_SUITE_P(, BlendsOfLight, testing::Values(2.5f, INFINITY));
+
+TEST_P(BlendsOfLight, LeaveAPictureAsItIsWhereTheOtherIsClear) {
   constexpr LXRect kFrame{0, 0, 12, 4};
   const auto colors = [](int first) -> VL::Colors {
     return [=](int x, int y) {
-      if (x < first || x >= first + 8) return vec4{};
       const float alpha = float((x + 2 * y + first) % 3) / 2;
-      return vec4{-0.4f, 0.2f + float(x) / 20, 2.5f, 1} * alpha;
+      if (x < first || x >= first + 8 || alpha == 0) return vec4{};
+      return vec4{-0.4f, 0.2f + float(x) / 20, GetParam(), 1} * alpha;
     };
   };
   const auto laid = [&](int first) {

@@ -12,6 +12,7 @@
 #include "Velorin/VLPlugIn.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/stored-color-space.h"
+#include "Work/Stack.h"
 #include "core/metadata-property.h"
 #include "support/device.h"
 #include "support/folder.h"
@@ -82,6 +83,33 @@ TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
   EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which take more of a stack for all
+TEST(StoredFilter, MayHoldHundredsOfOthersOnAServersThread) {
+  static constexpr int kDepth = 400;
+  constexpr size_t kServersStack = 128 << 10;
+  work::callOnStack(kServersStack, [] {
+    auto filter = VLFilter::filterWithName("VLColorControls");
+    for (int i = 0; i < kDepth; i++) filter = VLFilter::filterWithName("VLColorControls", {{"inputContrast", filter}});
+    Ref<BWObject> back = archivedAndBack(filter);
+    int depth = 0;
+    while ((back = as<VLFilter>(back->valueForKey("inputContrast")))) depth++;
+    EXPECT_EQ(depth, kDepth);
+
+    const auto generator = make<VLFilterGenerator>();
+    const auto first = filter = VLFilter::filterWithName("VLColorInvert");
+    for (int i = 0; i < 10 * kDepth; i++) {
+      const auto next = VLFilter::filterWithName("VLColorInvert");
+      generator->connectObject(filter, kVLOutputImageKey, next, kVLInputImageKey);
+      filter = next;
+    }
+    generator->exportKey(kVLInputImageKey, first);
+    generator->exportKey(kVLOutputImageKey, filter);
+    const auto composed = generator->filter();
+    composed->setValue(VLImage::redImage(), kVLInputImageKey);
+    EXPECT_TRUE(composed->outputImage());
+  });
+}
+#endif
 TEST(StoredFilter, SharesItsPictureWithOthers) {
   const auto photo = VLImage::noiseImage()->imageByCroppingToRect({0, 0, 128, 128});
   const auto layers = BWArray::of();

@@ -30,27 +30,75 @@ TEST(Compositing, FollowsTheOperators) {
   const struct {
     const char* name;
     std::function<vec4(vec4, vec4)> formula;
+    bool leavesOther = false;  // when one is empty
   } cases[] = {
-      {"VLSourceOverCompositing", [](vec4 s, vec4 d) { return s + d * (1 - s.w); }},
+      {"VLSourceOverCompositing", [](vec4 s, vec4 d) { return s + d * (1 - s.w); }, true},
       {"VLSourceInCompositing", [](vec4 s, vec4 d) { return s * d.w; }},
       {"VLSourceOutCompositing", [](vec4 s, vec4 d) { return s * (1 - d.w); }},
       {"VLSourceAtopCompositing", [](vec4 s, vec4 d) { return s * d.w + d * (1 - s.w); }},
-      {"VLAdditionCompositing", sum},
+      {"VLAdditionCompositing", sum, true},
       {"VLMultiplyCompositing", [](vec4 s, vec4 d) { return s * d; }},
       {"VLMinimumCompositing", each([](float a, float b) { return std::min(a, b); })},
       {"VLMaximumCompositing", each([](float a, float b) { return std::max(a, b); })},
-      {"VLPlusLighterCompositing", sum},
+      {"VLPlusLighterCompositing", sum, true},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     expectPicture(fore()->imageByApplyingFilter(c.name, {{"inputBackgroundImage", back()}}), kRect,
                   [&](int x, int y) { return c.formula(foreAt(x, y), backAt(x, y)); });
     EXPECT_FALSE(fore()->imageByApplyingFilter(c.name));
+    const auto b = back();
+    if (c.leavesOther)
+      EXPECT_EQ(VLImage::emptyImage()->imageByApplyingFilter(c.name, {{"inputBackgroundImage", b}}), b);
   }
-  const auto background = back();
-  EXPECT_EQ(
-      VLImage::emptyImage()->imageByApplyingFilter("VLSourceOverCompositing", {{"inputBackgroundImage", background}}),
-      background);
+}
+
+// An empty label, for one, is nil.
+TEST(Compositing, NothingOverAPageIsThePage) {
+  const auto page = back(), none = VLFilter::filterWithName("VLTextImageGenerator", {{"inputText", ""}})->outputImage();
+  EXPECT_FALSE(none);
+  EXPECT_EQ(none->imageByCompositingOverImage(page), page);
+  EXPECT_EQ(page->imageByCompositingOverImage(none), page);
+  EXPECT_FALSE(none->imageByCompositingOverImage(none));
+}
+
+// The marks of an elevation model for "no data", say, or the light of a lamp beyond all measure: where no other colour
+// in their place would make a difference, they make none.
+TEST(Compositing, HiddenPixelsThatAreNoNumbersHaveNoInfluence) {
+  constexpr LXRect kAll{0, 0, 48, 12};
+  const auto cover = picture(48, 12, [](int x, int) {
+    const float a = float(x / 16) / 2;  // clear, half transparent and opaque
+    return vec4{0.8f, 0.4f, 0.3f, 1} * a;
+  });
+  const auto mask = picture(48, 12, [](int, int y) {
+    const float v = float(y / 4) / 2;
+    return vec4{v, v, v, v};
+  });
+  constexpr const char* kKeys[] = {"inputImage", "inputBackgroundImage"};
+  for (const char* name : {"VLSourceOverCompositing", "VLSourceInCompositing", "VLSourceOutCompositing",
+                           "VLSourceAtopCompositing", "VLMultiplyCompositing", "VLBlendWithMask", "VLBlendWithRedMask",
+                           "VLBlendWithBlueMask", "VLBlendWithAlphaMask"})
+    for (const int hidden : {0, 1}) {
+      SCOPED_TRACE(std::string(name) + ", " + kKeys[hidden]);
+      const auto with = [&](Renderer renderer, vec4 color) {
+        const auto filter = VLFilter::filterWithName(name);
+        filter->setValue(picture(48, 12, [=](int, int) { return color; }), kKeys[hidden]);
+        filter->setValue(cover, kKeys[1 - hidden]);
+        if (filter->inputKeys().size() > 2) filter->setValue(mask, "inputMaskImage");
+        return rendered(renderer, filter->outputImage(), kAll, kVLFormatRGBAf);
+      };
+      for (const Renderer renderer : kRenderers) {
+        const Picture black = with(renderer, {0, 0, 0, 1}), white = with(renderer, {1, 1, 1, 1});
+        for (const float value : {NAN, INFINITY, -1e38f}) {
+          const Picture broken = with(renderer, {value, value, value, 1});
+          const auto expected = [&](int x, int y) {
+            const vec4 c = black.at(x, y);
+            return c == white.at(x, y) ? c : broken.at(x, y);
+          };
+          EXPECT_EQ(differences(broken, expected, 0).first, "") << nameOf(renderer) << ", " << value;
+        }
+      }
+    }
 }
 
 TEST(BlendModes, MixWhereBothAre) {

@@ -64,8 +64,8 @@ inline void expectRegionsToHold(const Warp& warp, const Ref<VLImage>& input, con
 inline uint64_t passesBelowColorFilter(const Warp& warp) {
   const auto image = places()->imageByApplyingFilter(warp.name, warp.inputs)->imageByApplyingFilter("VLSepiaTone");
   const Picture p = blankPicture(kShown);
-  const auto task = image_render_to_bitmap(plainContext(Renderer::GPU), image->_internalRepresentation(), kShown,
-                                           nullptr, p.bitmap, nullptr);
+  const auto task =
+      image_render_to_bitmap(plainContext(Renderer::GPU), image->_internalRepresentation(), kShown, p.bitmap, nullptr);
   task->waitUntilCompleted();
   return task->totals().passes;
 }

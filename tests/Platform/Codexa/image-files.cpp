@@ -383,10 +383,10 @@ TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
     }
 }
 
-// As other programs write one. It moves whatever lies behind it.
-static Ref<BWData> withCommentBehindProfile(const BWData& file) {
+// As other programs write one behind the segment with the signature. It moves whatever lies behind it.
+static Ref<BWData> withCommentBehind(std::string_view signature, const BWData& file) {
   std::string bytes(reinterpret_cast<const char*>(file.bytes()), file.length());
-  const size_t length = bytes.find("ICC_PROFILE") - 2;
+  const size_t length = bytes.find(signature) - 2;
   bytes.insert(length + size_t(uint8_t(bytes[length]) << 8 | uint8_t(bytes[length + 1])), "\xFF\xFE\0\4hi"s);
   return BWData::withBytes(bytes.data(), bytes.size());
 }
@@ -405,7 +405,9 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
          BWDictionary::of({{"Width", width}, {"Height", height}, {"BytesPerRow", rowBytes}, {"PixelFormat", format}})},
         {kLXImageAuxiliaryDataInfoMetadata, LXImageMetadataCreateWithValues("http://g/", "g", {{"Version", "7"}})}};
   };
-  for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC}) {
+  // The index of a JPEG file stands behind the profile, and in older ones before it.
+  for (const auto& [type, before] :
+       {std::pair{kLXImageTypeJPEG, "ICC_PROFILE"s}, {kLXImageTypeJPEG, "MPF\0"s}, {kLXImageTypeHEIC, ""s}}) {
     const auto destination = LXImageDestinationCreate(type);
     LXImageDestinationAddImage(destination, picture(kRGB8, 120, 80), cameraProperties());
     const auto add = [&](const char* kind, const Ref<BWDictionary>& i) {
@@ -417,7 +419,7 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
     add(kLXImageAuxiliaryDataTypeHDRGainMap, info(matte, 6400, 'L008'));  // more than there is: left out
     Ref<BWError> error;
     auto file = LXImageDestinationFinalize(destination, &error);
-    if (type == kLXImageTypeJPEG) file = withCommentBehindProfile(*file);
+    if (!before.empty()) file = withCommentBehind(before, *file);
     const auto source = LXImageSourceCreateWithData(file, nullptr, &error);
     EXPECT_TRUE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error)) << type << error->description();
     if (const char* folder = getenv("CODEXA_FILES"); folder && file)
@@ -452,6 +454,49 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
         [&](const uint8_t* row, size_t x) { return 1.0 * row[4 * x] - gains[4 * x]; }, 4);
     EXPECT_TRUE((*gain)[kLXImageAuxiliaryDataInfoPixelBuffer]);
     EXPECT_FALSE(LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kLXImageAuxiliaryDataTypeHDRGainMap));
+  }
+}
+
+// Newer programs tell of a gain map in ISO's numbers alone, whose fractions may share a denominator.
+TEST(ImageFiles, GainMapsInJPEGAreKnownByTheirNumbers) {
+  constexpr size_t kSide = 64;
+  const std::vector<uint8_t> gains(kSide * kSide, 99);
+  const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
+  LXImageDestinationAddImage(destination, picture(kRGB8, kSide, kSide), nullptr);
+  const auto description =
+      BWDictionary::of({{"Width", kSide}, {"Height", kSide}, {"BytesPerRow", kSide}, {"PixelFormat", 'L008'}});
+  LXImageDestinationAddAuxiliaryDataInfo(
+      destination, kLXImageAuxiliaryDataTypeISOGainMap,
+      {{kLXImageAuxiliaryDataInfoData, BWData::withBytes(gains.data(), gains.size())},
+       {kLXImageAuxiliaryDataInfoDataDescription, description}});
+  const auto written = LXImageDestinationFinalize(destination);
+  for (const bool shared : {false, true}) {
+    std::string numbers = std::string(kLXGainMapNumbersSignature) + "\0\0\0\0\0"s + (shared ? '\x48' : '\x40');
+    const auto add = [&](int32_t value) {
+      for (const int shift : {24, 16, 8, 0}) numbers += static_cast<char>(value >> shift);
+    };
+    constexpr int32_t kDenominator = 4, kNumerators[] = {0, 8, -1, 10, 4, 1, 2};
+    if (shared) add(kDenominator);
+    for (const int32_t numerator : kNumerators) {
+      add(numerator);
+      if (!shared) add(kDenominator);
+    }
+    std::string file(reinterpret_cast<const char*>(written->bytes()), written->length());
+    const size_t xmp = file.rfind(kLXXMPSignature);  // the map's
+    ASSERT_NE(xmp, file.npos);
+    file[xmp - 3] = '\xE2';
+    file.replace(xmp, numbers.size(), numbers);
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+    const auto found = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source, 0, kLXImageAuxiliaryDataTypeISOGainMap);
+    const auto metadata = as<LXImageMetadata>((*found)[kLXImageAuxiliaryDataInfoMetadata]);
+    for (const auto& [path, value] : {std::pair{"BaseHeadroom", "0"},
+                                      {"AlternateHeadroom", "2"},
+                                      {"ChannelMetadata[0].GainMapMin", "-0.25"},
+                                      {"ChannelMetadata[0].GainMapMax", "2.5"},
+                                      {"ChannelMetadata[0].Gamma", "1"},
+                                      {"ChannelMetadata[0].BaseOffset", "0.25"},
+                                      {"ChannelMetadata[0].AlternateOffset", "0.5"}})
+      EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "HDRToneMap:"s + path)->text(), value) << path << shared;
   }
 }
 

@@ -128,6 +128,15 @@ TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
   }
 }
 
+TEST(PNGChunks, TheNameOfAProfileCanMeanPQ) {
+  const auto file = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020));
+  const auto named = LXPNGChunk("iCCP", bytesOf("ITUR_2100_PQ_FULL"));
+  const uint8_t code[] = {12, 13, 0, 1};
+  for (const auto& [source, name] : {std::pair{sourceWith(file, {named}), kLXColorSpaceITUR_2100_PQ},
+                                     {sourceWith(file, {named, LXPNGChunk("cICP", code)}), kLXColorSpaceDisplayP3}})
+    EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), name);
+}
+
 // In steps of 1/10000 cd/m². White has 203.
 TEST(PNGChunks, StatedLightIsBelievedWhereItIsLikely) {
   const char *pq = kLXColorSpaceITUR_2100_PQ, *hlg = kLXColorSpaceITUR_2100_HLG;

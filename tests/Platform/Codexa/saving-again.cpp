@@ -414,6 +414,39 @@ TEST(SavingAgain, AnyScaleIsKept) {
       }
 }
 
+// It stands at the top of the properties, among the tags, and in most files beside these.
+TEST(SavingAgain, AResolutionThatWasChangedIsTheSameInAllPlaces) {
+  constexpr double kAtFirst = 300;
+  for (const char* type : kTypes)
+    for (const bool isPhoto : {true, false}) {
+      const auto properties = isPhoto ? propertiesOfPhoto(false) : make<BWDictionary>();
+      if (isPhoto) {
+        auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+        record.dotsPerInchX = record.dotsPerInchY = kAtFirst;
+        properties->set(kLXImagePropertyDPIWidth, kAtFirst);
+        properties->set(kLXImagePropertyDPIHeight, kAtFirst);
+      }
+      const auto inTags =
+          isPhoto ? as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]->copy()) : make<BWDictionary>();
+      inTags->set("XResolution", 100);
+      inTags->set("YResolution", 50);
+      inTags->set("ResolutionUnit", 3);
+      properties->set(kLXImagePropertyTIFFDictionary, inTags);
+      const auto again = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*again)[kLXImagePropertyDPIWidth]->doubleValue(), 254, 0.02) << type << isPhoto;
+      EXPECT_NEAR((*again)[kLXImagePropertyDPIHeight]->doubleValue(), 127, 0.02) << type << isPhoto;
+      // Other tags in place of all that were there leave it as it was.
+      properties->set(kLXImagePropertyTIFFDictionary, BWDictionary::of({{"Artist", "Eve"}}));
+      const auto other = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*other)[kLXImagePropertyDPIWidth]->doubleValue(), isPhoto ? kAtFirst : 0, 0.02) << type;
+      // Whoever changes the one at the top means that.
+      properties->set(kLXImagePropertyDPIWidth, 72);
+      properties->set(kLXImagePropertyDPIHeight, 72);
+      const auto third = savedAgain(type, properties, picture());
+      EXPECT_NEAR((*third)[kLXImagePropertyDPIWidth]->doubleValue(), 72, 0.02) << type << isPhoto;
+    }
+}
+
 TEST(SavingAgain, KeepsTextsForPeople) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
@@ -624,13 +657,21 @@ TEST(SavingAgain, CaptionsOfTIFFFilesHaveNoByteOrder) {
     }
 }
 
-// XMP may have keywords of its own.
+// XMP may have keywords of its own, and tell in full what the record has room for the start of.
 TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   const auto properties = propertiesOfPhoto(false);
-  setXMP(properties, {{"subject[0]", "sky"}, {"subject[1]", "sun"}});
+  const std::string lighthouse = "the lighthouse at the end of the harbour";
+  Bytes record;
+  for (const std::string& keyword :
+       {std::string("su"), lighthouse.substr(0, 32), std::string("sea"), std::string("sun"), std::string("sea")}) {
+    record.insert(record.end(), {0x1C, 2, 25, 0, static_cast<uint8_t>(keyword.size())});
+    record.insert(record.end(), keyword.begin(), keyword.end());
+  }
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->resources = LXResourcesWithPressRecord(record);
+  setXMP(properties, {{"subject[0]", lighthouse}, {"subject[1]", "sun"}});
   const auto again = savedAgain(kLXImageTypeHEIC, properties, picture());
-  const char* expected[] = {"sky", "sun", "sea"};
-  for (int i = 0; i < 3; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
+  const std::string expected[] = {lighthouse, "sun", "su", "sea", ""};
+  for (int i = 0; i < 5; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
 }
 
 TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
@@ -766,8 +807,8 @@ TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
 TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   constexpr uint8_t kPressDay = 55;
   constexpr const char* kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
-  const auto copies = [&](const char* inXMP, const char* inPress, const char* now) {
-    const std::string old = "2026:12:27 13:05:00";
+  const auto copies = [&](const char* inXMP, const char* inPress, const char* now,
+                          const std::string& old = "2026:12:27 13:05:00") {
     const auto properties = propertiesOfPhoto(false);
     const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
     record->tags.exif[0x9003] = {LXTagType::Text, {old.begin(), old.end()}};
@@ -786,6 +827,10 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|");
   EXPECT_EQ(copies(kSame, "20261227", nullptr), "|");
   EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
+  // The first date of a scan takes the place of what only the copies told.
+  EXPECT_EQ(copies(kOther, "19540601", "1957:08:04 12:00:00", ""), "|");
+  EXPECT_EQ(copies(kOther, "19540601", "1954:06:01 12:00:00", ""), std::string(kOther) + "|19540601");
+  EXPECT_EQ(copies(kOther, "19540601", nullptr, ""), std::string(kOther) + "|19540601");
 }
 
 TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {

@@ -126,6 +126,30 @@ Bytes stack(size_t pages, bool bigEndian, bool big) {
 
 }  // namespace
 
+// Programs for maps leave out what is blank, and may tell what stands for that.
+TEST(TIFFSamples, PartsThatWereLeftOutAreBlank) {
+  const auto withoutStrips = [](const std::vector<size_t>& strips, const LXTagDirectory& more = {}) {
+    Bytes bytes = file(RGB, Unsigned, 8, {51, 102, 153}, NoExtra, true, more);
+    constexpr uint32_t kStrip = kWidth * kHeight;
+    const auto end = static_cast<uint32_t>(bytes.size());
+    for (const auto& values :
+         {std::array{kStrip, kStrip, kStrip}, {end - 3 * kStrip, end - 2 * kStrip, end - kStrip}}) {
+      Bytes list;
+      for (const uint32_t value : values) append(list, value);
+      const auto found = std::ranges::search(bytes, list);
+      for (const size_t strip : strips) std::fill_n(found.begin() + 4 * strip, 4, uint8_t{0});
+    }
+    return bytes;
+  };
+  constexpr Pixel kNone = {-1, -1, -1, -1};
+  const LXTagDirectory zero = {{42113, {LXTagType::Text, {'0', 0}}}},
+                       other = {{42113, {LXTagType::Text, {'2', '5', '5', 0}}}};
+  EXPECT_EQ(read(withoutStrips({1})), (Pixel{0.2f, 0, 0.6f, 1}));
+  EXPECT_EQ(read(withoutStrips({0, 2}, zero)), (Pixel{0, 0.4f, 0, 1}));
+  EXPECT_EQ(read(withoutStrips({1}, other)), (Pixel{0.2f, 1, 0.6f, 1}));
+  EXPECT_EQ(read(withoutStrips({0, 1, 2})), kNone);
+}
+
 TEST(TIFFSamples, EachPageOfAStackHasItsOwnPixelsAndTags) {
   constexpr size_t kPages = 10100;
   for (const bool bigEndian : {false, true})

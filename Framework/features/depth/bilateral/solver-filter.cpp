@@ -2,7 +2,6 @@
 
 #include "core/log.h"
 #include "depth/bilateral/processors.h"
-#include "depth/maps.h"
 #include "filters/filter-kit.h"
 
 namespace {

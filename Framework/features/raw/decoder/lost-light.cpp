@@ -1,7 +1,6 @@
 #include "raw/decoder/lost-light.h"
 
 #include "raw/decoder/lost-light.vlkl.h"
-#include "raw/decoder/stage.h"
 
 Ref<VLImage> withLostLight(const Ref<VLImage>& image, Ref<VLImage> lost, double noise) {
   double size = kLostLightSpacing;

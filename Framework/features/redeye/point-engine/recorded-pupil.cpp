@@ -1,5 +1,8 @@
 #include "redeye/point-engine/recorded-pupil.h"
 
+#include <array>
+#include <cmath>
+
 #include "redeye/bitmap/spot-color.h"
 
 namespace VL::RedEye::PointEngine {

@@ -8,7 +8,6 @@
 #include "graph/append.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
-#include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/noop-node.h"
@@ -281,6 +280,24 @@ static LXPoint first_pixel(const LXRect& picture, const Affine& m) {
           is_flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
 }
 
+// The picture after as many halvings as the transform asks for, from that pixel on. What is left of the transform then
+// is for the smaller picture, and so is the edge.
+static Ref<Node> halved(Ref<Node> node, LXPoint first, Affine& transform, LXRect& edge) {
+  int32_t x = halvings_of(std::hypot(transform.a, transform.b)), y = halvings_of(std::hypot(transform.c, transform.d));
+  for (; x > 0 || y > 0; --x, --y) {
+    const double oddX = x > 0 ? std::fabs(std::fmod(first.x, 2)) : 0;
+    const double oddY = y > 0 ? std::fabs(std::fmod(first.y, 2)) : 0;
+    const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
+    node = make<AffineNode>(std::move(node), half, edge);
+    edge = half.applyToRect(edge);
+    transform = half.inverse() * transform;
+    if (x > 0) first.x = (first.x + oddX) / 2;
+    if (y > 0) first.y = (first.y + oddY) / 2;
+    node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);
+  }
+  return node;
+}
+
 Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {
   if (m.isIdentity() || child->type() == Type::FillNode) return child;
   if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
@@ -314,24 +331,8 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;
   if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
-    int32_t x = halvings_of(std::hypot(rest.a, rest.b)), y = halvings_of(std::hypot(rest.c, rest.d));
     const LXRect own = LXRectIsInfinite(end) ? (frame.placement * rest.inverse()).applyToRect(frame.own) : end;
-    LXPoint first = first_pixel(own, rest);
-    while (x > 0 || y > 0) {
-      const int32_t both = std::min(x, y);
-      const bool halveX = both > 0 || x > 0, halveY = both > 0 || x <= 0;
-      const double oddX = halveX ? std::fabs(std::fmod(first.x, 2)) : 0;
-      const double oddY = halveY ? std::fabs(std::fmod(first.y, 2)) : 0;
-      const Affine half{halveX ? 0.5 : 1, 0, 0, halveY ? 0.5 : 1, oddX / 2, oddY / 2};
-      child = make<AffineNode>(std::move(child), half, end);
-      end = half.applyToRect(end);
-      rest = half.inverse() * rest;
-      x -= halveX;
-      y -= halveY;
-      if (halveX) first.x = (first.x + oddX) / 2;
-      if (halveY) first.y = (first.y + oddY) / 2;
-      child = NoopNode::append_to_tree_and_unref(std::move(child), NoopReason::Affine);
-    }
+    child = halved(std::move(child), first_pixel(own, rest), rest, end);
   }
   if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);

@@ -1,7 +1,6 @@
 #include "graph/nodes/fill-node.h"
 
 #include "core/hash.h"
-#include "core/print.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 

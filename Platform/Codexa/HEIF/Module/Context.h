@@ -16,7 +16,7 @@ using ColorProfile = BWOwned<heif_color_profile_nclx, heif_nclx_color_profile_fr
 inline bool isGood(const heif_error& e) { return e.code == heif_error_Ok; }
 
 bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture>&);
-bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&);
+bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&, codexa::OpenHEIF&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 std::vector<heif_item_id> standingAlone(heif_context*);
 void addHEVCDecoder();

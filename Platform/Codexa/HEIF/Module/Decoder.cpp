@@ -8,6 +8,7 @@
 
 #include "Context.h"
 #include "LibraryUse.h"
+#include "StretchedAlpha.h"
 
 namespace {
 
@@ -23,6 +24,11 @@ Context open(codexa::File file) {
   const bool good =
       isGoodWithMemory(heif_context_read_from_memory_without_copy(context.get(), file.data(), file.size(), nullptr));
   return good ? std::move(context) : nullptr;
+}
+
+// Not once the process ends.
+void release(void* opened) {
+  if (const BWLibraryUse<HEIF> use{std::nothrow}; use) heif_context_free(static_cast<heif_context*>(opened));
 }
 
 // What the pictures of a file have in common.
@@ -69,7 +75,7 @@ codexa::HEIFPicture describe(const heif_image_handle* h, uint32_t item, Album& a
   p.bits = heif_image_handle_get_luma_bits_per_pixel(h);
   if (p.bits < 8) p.bits = 8;
   p.kind.sample = p.bits > 8 ? LXSample::Integer16 : LXSample::Integer8;
-  if (heif_image_handle_has_alpha_channel(h))
+  if (heif_image_handle_has_alpha_channel(h) || alphaOfAnotherSize(h))
     p.kind.alpha = heif_image_handle_is_premultiplied_alpha(h) ? LXAlpha::Premultiplied : LXAlpha::Straight;
   readMetadata(h, p, album);
   return p;
@@ -193,22 +199,23 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
   return !pictures.empty();
 }
 
-bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make) {
+bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make, codexa::OpenHEIF& opened) {
   const LibraryUse use;
-  const Context context = open(file);
-  const Handle handle = context ? handleOf(context.get(), p) : nullptr;
+  if (!opened) opened = {open(file).release(), release};
+  auto* const context = static_cast<heif_context*>(opened.get());
+  const Handle handle = context ? handleOf(context, p) : nullptr;
   if (!handle) return false;
   // A picture of tiles tells its size a second time. What belongs to another is no larger than the master, or told.
   constexpr double kLargestBlock = 64;
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
-  heif_context_set_maximum_image_size_limit(context.get(),
+  heif_context_set_maximum_image_size_limit(context,
                                             static_cast<int>(std::min(side, double{codexa::kLongestHEIFSide})));
   const BWOwned<heif_decoding_options, heif_decoding_options_free> options(heif_decoding_options_alloc());
   options->strict_decoding = 1;
   std::optional<HEVCOnThisThread> alone;
   if (p.oneByOne) {
-    heif_context_set_max_decoding_threads(context.get(), 0);
+    heif_context_set_max_decoding_threads(context, 0);
     alone.emplace();
   }
   // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
@@ -225,12 +232,15 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const int height = heif_image_get_height(decoded, heif_channel_interleaved);
   const int bits = heif_image_get_bits_per_pixel_range(decoded, heif_channel_interleaved);
   if (!plane || width < 1 || height < 1 || bits > 16 || (bits > 8) != wide) return false;
+  const StretchedAlpha alpha(handle.get(), width, height, *options);
+  if (alpha.isDamaged()) return false;
   size_t rowBytes = 0;
   uint8_t* pixels = make(width, height, rowBytes);
   if (!pixels) return false;
   for (int y = 0; y < height; y++) {
     copyRow(plane + ptrdiff_t{y} * stride, width, bits, p.kind.components(), pixels + y * rowBytes);
     if (p.black > 0) stretch(pixels + y * rowBytes, width, p, bits);
+    if (p.kind.alpha != LXAlpha::None) alpha.fill(y, pixels + y * rowBytes, p.kind);
   }
   return true;
 }

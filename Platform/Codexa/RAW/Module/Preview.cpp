@@ -1,6 +1,7 @@
-#include <cstdint>
+#include <algorithm>
+#include <climits>
 
-#include "Shot.h"
+#include "Parser.h"
 
 // LibRaw believes what a file tells of its preview: it would write beyond the memory that it makes for one, and show
 // what lay there before where the file has nothing.

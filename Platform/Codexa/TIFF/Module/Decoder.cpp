@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "Lengths.h"
@@ -30,13 +31,32 @@ struct Division {
     }
     bytes = tiled ? TIFFTileSize(t) : TIFFStripSize(t);
   }
-  bool read(TIFF* t, uint32_t x, uint32_t y, uint16_t plane, size_t needed, std::vector<uint8_t>& to) const {
+  uint32_t partAt(TIFF* t, uint32_t x, uint32_t y, uint16_t plane) const {
+    return tiled ? TIFFComputeTile(t, x, y, 0, plane) : TIFFComputeStrip(t, y, plane);
+  }
+  bool read(TIFF* t, uint32_t index, size_t needed, std::vector<uint8_t>& to) const {
     const auto size = static_cast<tmsize_t>(to.size());
-    const tmsize_t got = tiled ? TIFFReadEncodedTile(t, TIFFComputeTile(t, x, y, 0, plane), to.data(), size)
-                               : TIFFReadEncodedStrip(t, TIFFComputeStrip(t, y, plane), to.data(), size);
+    const tmsize_t got =
+        tiled ? TIFFReadEncodedTile(t, index, to.data(), size) : TIFFReadEncodedStrip(t, index, to.data(), size);
     return got >= 0 && static_cast<size_t>(got) >= needed;
   }
 };
+
+// With samples of one value. False for one that they can't have.
+bool fill(std::vector<uint8_t>& part, const Layout& l, double value) {
+  constexpr double kMost = 1L << 62;
+  const size_t bytes = l.bits / 8;
+  uint64_t sample = 0;
+  if (value != 0) {
+    if (l.bits % 8 != 0 || (l.isFloat() ? l.bits < 32 : !(std::fabs(value) < kMost))) return false;
+    sample = !l.isFloat()   ? static_cast<uint64_t>(static_cast<int64_t>(value))
+             : l.bits == 32 ? std::bit_cast<uint32_t>(static_cast<float>(value))
+                            : std::bit_cast<uint64_t>(value);
+  }
+  if (sample == 0) std::ranges::fill(part, uint8_t{0});
+  for (size_t at = 0; sample && at + bytes <= part.size(); at += bytes) std::memcpy(&part[at], &sample, bytes);
+  return true;
+}
 
 template <class Take>
 bool forEachRun(TIFF* t, const Layout& l, Take take) {
@@ -47,15 +67,23 @@ bool forEachRun(TIFF* t, const Layout& l, Take take) {
   const size_t partRow = bytesOf(division.width);
   if (division.width == 0 || division.height == 0 || division.bytes / division.height < partRow) return false;
   std::vector<uint8_t> part(division.bytes);
+  bool isThere = false;  // any of it: a file without any was never finished
   for (uint16_t plane = 0; plane < (separate ? taken : 1); plane++)
     for (uint32_t y = 0; y < l.height; y += division.height)
       for (uint32_t x = 0; x < l.width; x += division.width) {
         const uint32_t rows = std::min(division.height, l.height - y), columns = std::min(division.width, l.width - x);
-        if (!division.read(t, x, y, plane, (rows - 1) * partRow + bytesOf(columns), part)) return false;
+        const uint32_t index = division.partAt(t, x, y, plane);
+        if (const auto blank = blankOfPartLeftOut(t, index)) {
+          if (!fill(part, l, *blank)) return false;
+        } else if (division.read(t, index, (rows - 1) * partRow + bytesOf(columns), part)) {
+          isThere = true;
+        } else {
+          return false;
+        }
         for (uint32_t row = 0; row < rows; row++)
           take(Run{part.data() + row * partRow, x, y + row, columns, stride, plane, separate ? 1 : taken});
       }
-  return true;
+  return isThere;
 }
 
 void copy(const Run& run, const Target& to) {

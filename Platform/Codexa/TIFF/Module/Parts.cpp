@@ -1,6 +1,7 @@
 #include "Parts.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 #include <string_view>
 
@@ -51,6 +52,16 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
 }
 
 }  // namespace
+
+std::optional<double> blankOfPartLeftOut(TIFF* t, uint32_t index) {
+  if (TIFFGetStrileOffset(t, index) != 0 || TIFFGetStrileByteCount(t, index) != 0) return {};
+  constexpr uint32_t kNoValue = 42113;  // as a text
+  uint32_t length = 0;
+  const char* text = nullptr;
+  double value = 0;
+  if (TIFFGetField(t, kNoValue, &length, &text) && text) std::from_chars(text, text + length, value);
+  return value;
+}
 
 bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) {
   uint16_t compression = COMPRESSION_NONE, fillOrder = FILLORDER_MSB2LSB;

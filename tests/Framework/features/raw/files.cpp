@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "Codexa/ImageSource.h"
+#include "Work/Stack.h"
 #include "shots.h"
 #include "showcase/showcase.h"
 #include "support/dice.h"
@@ -404,7 +405,10 @@ TEST(RAWFiles, HeadersWithinHeadersComeToAnEnd) {
       "RIFF\xFF\xFF\xFF\x7F"
       "AVI ";
   for (int i = 0; i < kLists; i++) film += "LIST\xFF\xFF\xFF\x7Flist";
-  EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(film.data(), film.size())));
+  const auto data = BWData::withBytes(film.data(), film.size());
+  EXPECT_FALSE(LXImageSourceCreateWithData(data));
+  constexpr size_t kServersStack = 256 << 10;
+  work::callOnStack(kServersStack, [&] { EXPECT_FALSE(LXImageSourceCreateWithData(data)); });
 }
 
 // In each of these files something about the preview is told in two ways, or the file has less than it tells.

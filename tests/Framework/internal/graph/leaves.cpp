@@ -42,10 +42,16 @@ ProviderBlock provider(std::vector<IRect>* asked) {
         reinterpret_cast<uint32_t*>(static_cast<uint8_t*>(memory) + j * rowBytes)[i] = pixelAt(x + i, y + j);
   };
 }
-Ref<ProviderNode> providerNode(ProviderBlock block, TileGrid grid, PixelFormat source = kVLFormatRGBA8) {
+Ref<ProviderNode> providerNode(ProviderBlock block, TileGrid grid, PixelFormat format = kVLFormatRGBA8,
+                               const PixelMemory& memory = {}) {
   static ImageIndex image = 1000;
-  return make<ProviderNode>(++image, 0, "", std::move(block), queue(), ISize{100, 60}, std::move(grid), source,
-                            ProviderNode::FormatConversion(source), SourceModes(), false);
+  const Provider provider{.write = std::move(block),
+                          .size = {100, 60},
+                          .grid = std::move(grid),
+                          .format = format,
+                          .memory = memory,
+                          .fillQueue = queue()};
+  return make<ProviderNode>(++image, 0, provider, ProviderNode::FormatConversion(format), SourceModes());
 }
 
 }  // namespace
@@ -185,8 +191,9 @@ TEST(ProviderNode, AsksForWholeTiles) {
   asked.clear();
   std::vector<uint32_t> memory(100 * 60);
   for (uint64_t i = 0; i < memory.size(); i++) memory[i] = pixelAt(i % 100, i / 100);
-  const Ref<ProviderNode> inMemory = providerNode(provider(&asked), {});
-  inMemory->set_memory({reinterpret_cast<const uint8_t*>(memory.data()), 4 * memory.size(), 400, 4});
+  const Ref<ProviderNode> inMemory =
+      providerNode(provider(&asked), {}, kVLFormatRGBA8,
+                   {reinterpret_cast<const uint8_t*>(memory.data()), 4 * memory.size(), 400, 4});
   EXPECT_EQ(pixel(inMemory->surfaceForROI(*context, {30, 10, 20, 20}, stats), 19, 19), pixelAt(49, 29));
   EXPECT_TRUE(asked.empty()) << "what lies in memory is read there";
 }

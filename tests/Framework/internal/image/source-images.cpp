@@ -103,9 +103,11 @@ TEST(SourceImages, KnowTheirAlphaHeadroomAndSpace) {
   EXPECT_EQ(surfaceImage(kVLFormatRGBAh)->headroom(), 0);
 
   const auto provider = [](PixelFormat f, int32_t matrix) {
-    return make<ProviderImage>(0, "name", ProviderBlock(), ISize{100, 60},
-                               Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(32, 32, 100, 60), f, 4.f, matrix,
-                               nullptr, SourceModes(), false);
+    const Provider source{.name = "name",
+                          .size = {100, 60},
+                          .grid = Tileable::TileRectGridMakeEqualSizedTilesWithImageSize(32, 32, 100, 60),
+                          .format = f};
+    return make<ProviderImage>(source, 0, 4.f, matrix, nullptr, SourceModes());
   };
   EXPECT_EQ(provider(kVLFormatRGBA8, 0)->headroom(), 1);
   EXPECT_EQ(provider(kVLFormatRGBAh, 0)->headroom(), 4);

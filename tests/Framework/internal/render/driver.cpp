@@ -129,7 +129,7 @@ TEST(Driver, WritesEveryFormat) {
   for (const PixelFormat f : {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatARGB8, kVLFormatRGBX8, kVLFormatRGBA16,
                               kVLFormatRGBAh, kVLFormatRGBf, kVLFormatR8, kVLFormatRG8}) {
     const auto bitmap = make<Bitmap>(64, 33, f, true, nullptr, format_bytes_per_row(f, 64));
-    const auto task = image_render_to_bitmap(context(), image, rect, nullptr, bitmap, nullptr);
+    const auto task = image_render_to_bitmap(context(), image, rect, bitmap, nullptr);
     ASSERT_EQ(task->error(), "") << name_for_format(f);
     const auto read = make<BitmapSampler>(bitmap->pixels, 64, 33, bitmap->rowBytes, f, nullptr);
     const bool native = f != kVLFormatARGB8 && f != kVLFormatRGBX8;

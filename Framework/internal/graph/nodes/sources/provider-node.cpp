@@ -121,39 +121,34 @@ std::string makeCacheID(ImageLeafContentDigest digest, const Queue& queue, uint6
 
 }  // namespace
 
-ProviderNode::ProviderNode(ImageIndex image, ImageLeafContentDigest digest, std::string name, ProviderBlock provider,
-                           Queue fillQueue, ISize size, TileGrid grid, PixelFormat source, PixelFormat requested,
-                           const SourceModes& modes, bool sharesFrames)
-    : LeafNode(image, digest, requested, size, modes),
-      Tileable(std::move(grid), size),
-      name_(std::move(name)),
-      provider_(std::move(provider)),
-      fillQueue_(std::move(fillQueue)),
-      sourceFormat_(source),
-      sharesFrames_(sharesFrames) {
-  if (sharesFrames_) updateCacheIdentity(makeCacheID(contentDigest_, fillQueue_, 0));
+ProviderNode::ProviderNode(ImageIndex image, ImageLeafContentDigest digest, const Provider& provider,
+                           PixelFormat requested, const SourceModes& modes)
+    : LeafNode(image, digest, requested, provider.size, modes),
+      Tileable(provider.grid, provider.size),
+      provider_(provider) {
+  if (provider_.sharesFrames) updateCacheIdentity(makeCacheID(contentDigest_, provider_.fillQueue, 0));
 }
 
-void ProviderNode::set_provider(ImageIndex image, ImageLeafContentDigest digest, ProviderBlock provider, Queue queue) {
+void ProviderNode::set_provider(ImageIndex image, ImageLeafContentDigest digest, const Provider& provider) {
   imageIndex_ = image;
   contentDigest_ = digest;
-  provider_ = std::move(provider);
-  fillQueue_ = std::move(queue);
-  if (sharesFrames_) updateCacheIdentity(makeCacheID(contentDigest_, fillQueue_, 0));
+  provider_ = provider;
+  if (provider_.sharesFrames) updateCacheIdentity(makeCacheID(contentDigest_, provider_.fillQueue, 0));
 }
 
 void ProviderNode::release_resources() {
-  provider_ = nullptr;
-  fillQueue_ = nullptr;
+  provider_.write = nullptr;
+  provider_.fillQueue = nullptr;
   updateCacheIdentity({});
 }
 
 std::string ProviderNode::cacheIdentity(uint64_t frame) const {
-  return sharesFrames_ && !identity().empty() ? identity() : makeCacheID(contentDigest_, fillQueue_, frame);
+  return provider_.sharesFrames && !identity().empty() ? identity()
+                                                       : makeCacheID(contentDigest_, provider_.fillQueue, frame);
 }
 
 bool ProviderNode::may_be_extended_range() const {
-  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
+  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(provider_.format);
 }
 
 uint32_t ProviderNode::surfaceFormat() const { return PixelFormatType_from_format(texture_.format); }
@@ -165,7 +160,7 @@ ISize ProviderNode::roiAlignment() const {
 
 vec2 ProviderNode::chroma_scale_fix() const {
   if (plane_count() != 2) return {1, 1};
-  return chroma_scale(sourceFormat_, size_, {(size_.width + 1) / 2, (size_.height + 1) / 2});
+  return chroma_scale(provider_.format, size_, {(size_.width + 1) / 2, (size_.height + 1) / 2});
 }
 
 SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const {
@@ -178,7 +173,7 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
 
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
   const IRect all{0, 0, size_.width, size_.height};
-  Filler filler{clientName(), provider_, sourceFormat_, texture_.format, {}, {}};
+  Filler filler{clientName(), provider_.write, provider_.format, texture_.format, {}, {}};
   if (plane_count() == 1 && !lies_in_memory()) {
     filler.tiles = is_one_tile() ? std::vector{all} : tilesIn(rect);
     // A request for exactly one tile needs no copy.
@@ -186,23 +181,25 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
     // What had to make all of the picture for one part is kept for the others.
     if (is_made_whole() && !filler.tiles.empty()) filler.made.push_back(surfaceOf(frame, all, pixels));
   }
-  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
-    pixels = rect.width * rect.height;
-    const bool filled = filler(surface, rect);
-    if (!filler.made.empty() && filler.made[0] && !GetValidSurfaceFromCache(contentOf(frame, all), 1))
-      ForgetSurfaceContent(surface);
-    return filled;
-  });
+  return GetSurfaceFromClient(
+      clientName(), contentOf(frame, rect), provider_.fillQueue, [&](const Ref<Plexa>& surface) {
+        pixels = rect.width * rect.height;
+        const bool filled = filler(surface, rect);
+        if (!filler.made.empty() && filler.made[0] && !GetValidSurfaceFromCache(contentOf(frame, all), 1))
+          ForgetSurfaceContent(surface);
+        return filled;
+      });
 }
 
 Ref<Plexa> ProviderNode::view(const Context& context, const IRect& r) const {
-  if (!memory_.first || texture_.format != sourceFormat_) return nullptr;
+  const PixelMemory& memory = provider_.memory;
+  if (!memory.first || texture_.format != provider_.format) return nullptr;
   const uint8_t* first =
-      memory_.first + static_cast<uint64_t>(r.y) * memory_.rowBytes + static_cast<uint64_t>(r.x) * memory_.pixelBytes;
+      memory.first + static_cast<uint64_t>(r.y) * memory.rowBytes + static_cast<uint64_t>(r.x) * memory.pixelBytes;
   const auto part =
-      CreateSurfaceWrapped(r.width, r.height, surfaceFormat(), memory_.rowBytes, const_cast<uint8_t*>(first));
-  if (!part || !reads_in_place(context, part, sourceFormat_)) return nullptr;
-  PlexaAddReleaseBlock(part, [owner = provider_] {});
+      CreateSurfaceWrapped(r.width, r.height, surfaceFormat(), memory.rowBytes, const_cast<uint8_t*>(first));
+  if (!part || !reads_in_place(context, part, provider_.format)) return nullptr;
+  PlexaAddReleaseBlock(part, [owner = provider_.write] {});
   return part;
 }
 
@@ -235,7 +232,7 @@ SurfaceUse ProviderNode::surfaceOfNewTiles(const Context& context, const IRect& 
   const auto isInside = [&](const IRect& tile) { return intersection(tile, rect) == tile; };
   const auto isMost = [&](uint64_t some) { return 2 * some > rect.width * rect.height; };
 
-  Filler filler{clientName(), provider_, sourceFormat_, texture_.format, tilesIn(rect), {}};
+  Filler filler{clientName(), provider_.write, provider_.format, texture_.format, tilesIn(rect), {}};
   uint64_t inside = 0, fresh = 0;
   for (const IRect& tile : filler.tiles) inside += isInside(tile) ? tile.width * tile.height : 0;
   if (!isMost(inside)) return {};
@@ -251,10 +248,11 @@ SurfaceUse ProviderNode::surfaceOfNewTiles(const Context& context, const IRect& 
     if (!filler.made[i]) return {};
     pixels += made;
   }
-  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), fillQueue_, [&](const Ref<Plexa>& surface) {
-    pixels += fresh;
-    return filler(surface, rect);
-  });
+  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), provider_.fillQueue,
+                              [&](const Ref<Plexa>& surface) {
+                                pixels += fresh;
+                                return filler(surface, rect);
+                              });
 }
 
 void ProviderNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
@@ -262,9 +260,9 @@ void ProviderNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
     hash.add(contentDigest_);
   } else {
     hash.add(imageIndex_);
-    if (!sharesFrames_) hash.add(frame);
+    if (!provider_.sharesFrames) hash.add(frame);
   }
-  hash.add(sourceFormat_);
+  hash.add(provider_.format);
   add_modes_to_hash(hash);
 }
 
@@ -274,8 +272,8 @@ void ProviderNode::print_for_graph_core(FILE* f, const NodeText& text) const {
     fprintf(f, "provider content:%016llX", contentDigest_);
   else
     fprintf(f, "provider %d", imageIndex_);
-  if (!name_.empty()) fprintf(f, ":%s", name_.substr(0, 63));
-  fprintf(f, " %s%s %ldx%ld", texture_.srgb ? "s" : "", name_for_format(sourceFormat_), size_.width, size_.height);
+  if (!provider_.name.empty()) fprintf(f, ":%s", provider_.name.substr(0, 63));
+  fprintf(f, " %s%s %ldx%ld", texture_.srgb ? "s" : "", name_for_format(provider_.format), size_.width, size_.height);
   if (grid().columns())
     fprintf(f, "%ctile=%s%zux%zu", separator, grid().findHasVaryingTileSizes() ? "varying with max " : "",
             grid().widestTile(), grid().tallestTile());

@@ -1,7 +1,5 @@
 #include "graph/nodes/sources/source-failure.h"
 
-#include "core/print.h"
-
 namespace VL {
 
 bool run_client(const std::string& name, const std::function<bool()>& code) {

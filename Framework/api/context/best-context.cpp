@@ -1,0 +1,115 @@
+#include "Velorin/context/best-context.h"
+
+#include <atomic>
+#include <optional>
+
+#include "Velorin/context/turn.h"
+#include "gpu/quarn-context.h"
+#include "render/parts.h"
+#include "render/render-destination.h"
+
+namespace {
+
+// Whether the device's compiler, though installed, couldn't be opened when a program first needed it.
+std::atomic<bool> lostCompiler = false;
+
+// The device's context, where it does a render of the software renderer's better or is the only one that can; or that
+// of the software renderer, where the device has lost its compiler.
+Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
+  if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return lostCompiler ? gpu->SWShadow() : nullptr;
+  if (context.type() == VL::Type::GLContext || lostCompiler) return nullptr;
+  if (context.cpuOnly) return nullptr;
+  // Blurs and the like need more than they show, and read far more than they need, which is what takes the time.
+  constexpr double kMargins = 2, kReads = 64;
+  const double side = VL_MAX_CPU_RENDER_SIZE(), most = side * side;
+  const LXRect extent = image.extent();
+  const bool small = extent.width * extent.height <= most;
+  if (small && image.cpu_renderable()) {
+    const VL::PixelsMade made = VL::pixels_made(image, extent);
+    if (made.most <= kMargins * most && made.reads <= kReads * most) return nullptr;
+  }
+  return VL::QuarnContext::QRNShadow(context);
+}
+
+// The device's context, for a render that reads more of a picture at once than the textures of OpenCL or OpenGL hold.
+// The device's are larger, but it has none of a client's.
+Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& to) {
+  if (context.type() != VL::Type::CLContext && context.type() != VL::Type::GLContext) return nullptr;
+  const VL::Type kind = to._internalRenderDestination()->type();
+  if (kind != VL::Type::RenderToBitmap && kind != VL::Type::RenderToSurface) return nullptr;
+  bool readsTextures = false;
+  VL::GraphObject::traverse_unique(
+      &image, [&](const VL::Image* at, int32_t) { readsTextures |= at->type() == VL::Type::TextureImage; });
+  return readsTextures ? nullptr : VL::QuarnContext::QRNShadow(context);
+}
+
+// For one render, in its turn.
+class WithoutCaching {
+ public:
+  explicit WithoutCaching(VL::Context& context) : context_(context), before_(context.cacheVolatility()) {
+    context_.setCacheVolatility(-1);
+  }
+  ~WithoutCaching() { context_.setCacheVolatility(before_); }
+
+ private:
+  VL::Context& context_;
+  const int32_t before_;
+};
+
+struct Job {
+  const VLImage& image;
+  const VLRenderDestination& destination;
+  VL::Context::RenderMode mode;
+  bool waits;
+
+  const VL::Image& recipe() const { return *image._internalRepresentation(); }
+
+  Ref<VL::RenderTask> renderOn(const Ref<VL::Context>& context) const {
+    context->beginFrame(image.extent());
+    context->renderMode = mode;
+    std::optional<WithoutCaching> once;
+    if (!destination._keepsIntermediates()) once.emplace(*context);
+    Ref<VL::RenderTask> task;
+    try {
+      task = destination._internalRenderDestination()->render(image._internalRepresentation(), context);
+    } catch (...) {
+      windUp(*context);
+      throw;
+    }
+    context->renderMode = VL::Context::RenderMode::Render;
+    if (!context->traits().compilesBesideRenders) task->compilePrepared();
+    if (waits) task->waitUntilScheduled();
+    return task;
+  }
+
+  Ref<VL::RenderTask> renderInsteadOn(const Ref<VL::Context>& other) const {
+    Ref<VL::RenderTask> task;
+    make<VLContext>(other)->_renderInTurn([&] { task = renderOn(other); });
+    return task;
+  }
+
+  Ref<VL::RenderTask> renderFor(VLContext& client) const {
+    const Ref<VL::Context>& own = client._internalContext();
+    Ref<VL::RenderTask> task;
+    client._renderInTurn([&] {
+      const Ref<VL::Context> shadow = shadowFor(*own, recipe());
+      task = shadow ? renderInsteadOn(shadow) : renderOn(own);
+      if (shadow || !task->outgrowsTextures) return;
+      if (const Ref<VL::Context> wider = widerContextFor(*own, recipe(), destination)) task = renderInsteadOn(wider);
+    });
+    if (task) task->compilePrepared();  // while others may render
+    return task;
+  }
+};
+
+}  // namespace
+
+Ref<VL::RenderTask> renderInBestContext(VLContext& client, const VLImage& image, const VLRenderDestination& destination,
+                                        VL::Context::RenderMode mode, bool waits) {
+  const Job job{image, destination, mode, waits};
+  const bool known = lostCompiler;
+  const Ref<VL::RenderTask> task = job.renderFor(client);
+  if ((task && task->error().empty()) || known || QRNCreateSystemDefaultDevice()->canCompile()) return task;
+  lostCompiler = true;
+  return job.renderFor(client);
+}

@@ -1,0 +1,22 @@
+// libheif takes alpha of another size than its picture for something else. Here it is stretched to the picture.
+#pragma once
+#include "Context.h"
+
+Handle alphaOfAnotherSize(const heif_image_handle*);  // null when there is none
+
+class StretchedAlpha {
+ public:
+  StretchedAlpha(const heif_image_handle*, int width, int height, const heif_decoding_options&);
+  bool isDamaged() const { return isDamaged_; }
+  // Puts it into a finished row, if there is any.
+  void fill(int y, uint8_t* row, const LXPixelKind&) const;
+
+ private:
+  double at(int x, int y) const;
+
+  int width_, height_;
+  bool isDamaged_ = false;
+  Image alpha_;
+  const uint8_t* plane_ = nullptr;
+  int stride_ = 0, alphaWidth_ = 0, alphaHeight_ = 0, bits_ = 8;
+};

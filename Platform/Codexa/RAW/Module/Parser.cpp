@@ -1,0 +1,223 @@
+#include "Parser.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "PhaseOne.h"
+
+namespace {
+
+constexpr unsigned kMostSamples = 4;
+
+template <class T>
+class Replaced {
+ public:
+  Replaced(T& place, T value) : place_(place), before_(std::exchange(place, value)) {}
+  ~Replaced() { place_ = before_; }
+
+ private:
+  T& place_;
+  const T before_;
+};
+
+void setArea(libraw_image_sizes_t& sizes, ushort left, ushort top, ushort width, ushort height) {
+  sizes.left_margin = left;
+  sizes.top_margin = top;
+  sizes.width = width;
+  sizes.height = height;
+}
+
+// The process ends when a loop that is spread over threads is refused its memory, also on one thread. So that is asked
+// for ahead: glibc gives the first large block back to the system, and the next ones of its size to the heap of this
+// thread.
+void keepRoomForLoop() {
+  constexpr size_t kMostForLoop = 26 << 20;
+  for (int i = 0; i < 2; i++) {
+    void* volatile room = std::malloc(kMostForLoop);
+    if (!room) throw std::bad_alloc();
+    std::free(room);
+  }
+}
+
+}  // namespace
+
+// Without its handlers, which would print.
+Parser::Parser() : LibRaw(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK) {}
+
+bool Parser::open(codexa::File file) {
+  whole_ = file;
+  clearStack();
+  file_.emplace(file).readHeader(true);
+  const bool good = isGood(open_datastream(&*file_));
+  file_->readHeader(false);
+  return good;
+}
+
+bool Parser::isGood(int result) {
+  if (result == LIBRAW_UNSUFFICIENT_MEMORY || result == ENOMEM) throw std::bad_alloc();
+  return result == LIBRAW_SUCCESS;
+}
+
+int Parser::withinTime(auto&& work) {
+  int result;
+  {
+    const TimeLimit::Scope limited(timeLimit_, whole_.size(), pixelCount());
+    result = work();
+  }
+  clearCancelFlag();
+  return result;
+}
+
+void Parser::endIfEndless() {
+  timeLimit_.whenOver([&] {
+    file_->refuse();
+    setCancelFlag();
+  });
+}
+
+// LibRaw goes on to the next row where the picture ends, even in a tile that is wider, as sides of tiles are often
+// rounded up. What lies beyond gets room beside the picture.
+bool Parser::makeRoomForTile(size_t tile) {
+  constexpr size_t kWidest = 4096;
+  auto& width = imgdata.sizes.raw_width;
+  if (tile > std::clamp<size_t>(2 * size_t{width}, kWidest, USHRT_MAX)) return false;
+  width = std::max(width, static_cast<ushort>(tile));
+  return true;
+}
+
+bool Parser::readPixels(size_t tileWidth) {
+  constexpr size_t kMostPixelsInAByte = 1024;  // with the covered ones, of which a file can tell of any number
+  if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
+  file_->clear(&imgdata.rawdata.raw_alloc);
+  keepRoomForLoop();
+  clearStack();
+  const auto told = imgdata.sizes;
+  libraw_decoder_info_t decoder{};
+  get_decoder_info(&decoder);
+  const auto isDecoder = [&](std::string_view name) { return decoder.decoder_name == name; };
+  // Of lossy files LibRaw would read as much as is to be seen, but from the first pixel, which may be covered.
+  const bool isLossy = isDecoder("lossy_dng_load_raw()"), isLossless = isDecoder("lossless_dng_load_raw()");
+  if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
+  const auto& tiles = libraw_internal_data.unpacker_data;
+  file_->refuseLossyTiles(isLossless && tiles.tiff_samples != 1);
+  file_->clearBehind(isDecoder("sony_arw2_load_raw()"));
+  if (isLossless && tiles.tiff_samples <= kMostSamples && tiles.tile_width < told.raw_width)
+    readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
+  const int result = withinTime([&] { return unpack(); });
+  file_->clear(nullptr);
+  file_->refuseLossyTiles(false);
+  file_->clearBehind(false);
+  for (auto* sizes : {&imgdata.sizes, &imgdata.rawdata.sizes})
+    if (isLossy) setArea(*sizes, told.left_margin, told.top_margin, told.width, told.height);
+  return isGood(result);
+}
+
+bool Parser::readPixelsFrom(codexa::File rows) {
+  if (rows.empty()) return false;
+  auto& place = libraw_internal_data.unpacker_data;
+  place.data_offset = 0;
+  place.tile_width = place.tile_length = INT_MAX;
+  file_.emplace(rows);
+  const bool good = readPixels();
+  file_.emplace(whole_);
+  return good;
+}
+
+libraw_processed_image_t* Parser::develop() {
+  const auto& place = libraw_internal_data.unpacker_data;
+  if (is_phaseone_compressed() && place.meta_length &&
+      !areCorrectionsSound(whole_, static_cast<size_t>(place.meta_offset)))
+    return nullptr;
+  callbacks.pre_subtractblack_cb = [](void* raw) { static_cast<Parser*>(static_cast<LibRaw*>(raw))->checkPixels(); };
+  callbacks.pre_interpolate_cb = [](void*) { keepRoomForLoop(); };
+  file_->readLists(true);
+  int result = withinTime([&] { return dcraw_process(); });
+  file_->readLists(false);
+  if (!isGood(result)) return nullptr;
+  auto* const picture = dcraw_make_mem_image(&result);
+  return isGood(result) ? picture : nullptr;
+}
+
+// LibRaw goes on without any when it can't correct them, or has no memory for them: then it has forgotten the file.
+void Parser::checkPixels() {
+  if (!imgdata.image) throw imgdata.rawdata.raw_alloc ? LIBRAW_EXCEPTION_IO_CORRUPT : LIBRAW_EXCEPTION_ALLOC;
+}
+
+void Parser::measureBlackAgain() {
+  if (imgdata.sizes.mask[0][3] <= 0 || !imgdata.rawdata.raw_image) return;
+  auto &measured = imgdata.color, &levels = imgdata.rawdata.color;
+  measured.black = 0;
+  std::fill_n(measured.cblack, 4, 0);
+  crop_masked_pixels();
+  levels.black = measured.black;
+  std::copy_n(measured.cblack, 6, levels.cblack);
+}
+
+// Fuji's and Canon's compressed pixels are read on several threads, where LibRaw would end the process at the file's
+// end.
+void Parser::readOn(auto&& loop) {
+  file_->readOn(true);
+  loop();
+  file_->readOn(false);
+  if (file_->lacksData()) throw LIBRAW_EXCEPTION_IO_EOF;
+}
+
+void Parser::fuji_decode_loop(const fuji_compressed_params* all, int count, INT64* places, unsigned*) {
+  const auto size = static_cast<INT64>(whole_.size());
+  if (std::any_of(places, places + count, [&](INT64 place) { return place < 0 || place >= size; }))
+    throw LIBRAW_EXCEPTION_IO_EOF;
+  std::vector<unsigned> untold(static_cast<size_t>(count), INT_MAX);  // as files may tell less than is needed
+  readOn([&] { LibRaw::fuji_decode_loop(all, count, places, untold.data()); });
+}
+
+void Parser::crxLoadDecodeLoop(void* picture, int count) {
+  readOn([&] { LibRaw::crxLoadDecodeLoop(picture, count); });
+}
+
+// It makes room for the pixels by what it knows of the function that will read them.
+int Parser::get_decoder_info(libraw_decoder_info_t* info) {
+  const Replaced known(load_raw, readTiles_ ? readTiles_ : load_raw);
+  return LibRaw::get_decoder_info(info);
+}
+
+// A row of a tile may be stored as half as many pairs of values. LibRaw goes by the width of the picture there: it
+// reads twice as much where two tiles are side by side, and half of gray ones. That is right if a picture is as wide
+// as its tiles, so it gets each tile as a picture.
+void Parser::readTileByTile() {
+  load_raw = readTiles_;
+  auto& sizes = imgdata.sizes;
+  // Pixels with all colours have four values each.
+  auto* const mosaic = imgdata.rawdata.raw_image;
+  auto* const colors = imgdata.image;
+  const size_t samples = mosaic ? 1 : kMostSamples;
+  auto* const values = mosaic ? mosaic : colors[0];
+  auto& tiles = libraw_internal_data.unpacker_data;
+  const size_t width = sizes.raw_width, height = sizes.raw_height;
+  const size_t tileWidth = tiles.tile_width, tileHeight = std::min<size_t>(tiles.tile_length, height);
+  const std::unique_ptr<ushort, decltype(&std::free)> tile(
+      static_cast<ushort*>(std::malloc(tileWidth * tileHeight * samples * sizeof(ushort))), &std::free);
+  if (!tile) throw LIBRAW_EXCEPTION_ALLOC;
+  constexpr INT64 kPlaceBytes = 4;
+  INT64 place = tiles.data_offset;
+  for (size_t top = 0; top < height; top += tileHeight)
+    for (size_t left = 0; left < width; left += tileWidth, place += kPlaceBytes) {
+      if (place + kPlaceBytes > static_cast<INT64>(whole_.size())) throw LIBRAW_EXCEPTION_IO_EOF;
+      std::fill_n(tile.get(), tileWidth * tileHeight * samples, ushort{0});  // damaged ones leave gaps
+      file_->seek(place, SEEK_SET);
+      {
+        const Replaced pictureOfMosaic(imgdata.rawdata.raw_image, mosaic ? tile.get() : nullptr);
+        const Replaced pictureOfColors(imgdata.image, mosaic ? colors : reinterpret_cast<ushort(*)[4]>(tile.get()));
+        const Replaced pictureWidth(sizes.raw_width, static_cast<ushort>(tileWidth));
+        const Replaced pictureHeight(sizes.raw_height, static_cast<ushort>(tileHeight));
+        (this->*readTiles_)();
+      }
+      if (file_->tell() != place + kPlaceBytes) tiles.data_error++;  // it never came to the next one
+      for (size_t y = 0; y < std::min(tileHeight, height - top); y++)
+        std::copy_n(tile.get() + samples * y * tileWidth, samples * std::min(tileWidth, width - left),
+                    values + samples * ((top + y) * width + left));
+    }
+}

@@ -1,0 +1,49 @@
+// LibRaw at work on one file, which may be damaged or made to do harm.
+#pragma once
+#include <memory>
+#include <new>
+#include <optional>
+
+#include "CleanStream.h"
+#include "Codexa/RAW/RAWModule.h"
+#include "TimeLimit.h"
+
+class Parser : public LibRaw {
+ public:
+  Parser();
+  bool open(codexa::File);
+  bool hasFile() const { return libraw_internal_data.internal_data.input; }
+  bool readPixels(size_t tileWidth = 0);
+  // The same from uncompressed rows, which for that time take the file's place.
+  bool readPixelsFrom(codexa::File rows);
+  bool readPreview();  // spoils the parser for the picture
+  libraw_processed_image_t* develop();
+  // On any thread, while another reads or develops pixels.
+  void endIfEndless();
+  // In the covered pixels of files that name them, after their values have changed.
+  void measureBlackAgain();
+
+  // Pixels that aren't square or stand on their corners: only LibRaw's own processing makes a picture of them.
+  bool isResampled() { return is_fuji_rotated() || imgdata.sizes.pixel_aspect != 1; }
+  bool hasPlainLevels() { return !is_phaseone_compressed(); }
+  bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }
+
+ private:
+  bool hasStrips(INT64 place, size_t bytes) const;
+  size_t pixelCount() const { return size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height; }
+  bool makeRoomForTile(size_t width);
+  int withinTime(auto&& work);
+  void checkPixels();
+  static bool isGood(int result);  // throws for want of memory; LibRaw has forgotten the file then
+
+  void fuji_decode_loop(const fuji_compressed_params*, int count, INT64* places, unsigned*) override;
+  void crxLoadDecodeLoop(void* picture, int count) override;
+  void readOn(auto&& loop);
+  int get_decoder_info(libraw_decoder_info_t*) override;
+  void readTileByTile();
+
+  void (LibRaw::*readTiles_)() = nullptr;
+  codexa::File whole_;
+  std::optional<CleanStream> file_;
+  TimeLimit timeLimit_;
+};
