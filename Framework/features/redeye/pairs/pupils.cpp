@@ -88,7 +88,7 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
 }
 
 Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
-  constexpr double kMostRadius = 6, kAsRed = 0.5;
+  constexpr double kMostRadius = 6, kAsRed = 0.8;
   const auto rednessAt = [&](LXPoint p) {
     const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
     return double(c[0] - std::max(c[1], c[2]));
@@ -101,7 +101,7 @@ Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
   for (const LXPoint& p : change.pixels)
     if (length(p - center) <= kMostRadius && rednessAt(p) >= least && std::ranges::find(pupil, p) == pupil.end())
       whole.push_back(p);
-  return whole;
+  return elongationOf(whole) <= elongationOf(pupil) ? whole : pupil;
 }
 
 bool covers(const Change& change, const Points& pupil) {

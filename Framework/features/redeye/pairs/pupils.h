@@ -24,7 +24,8 @@ struct Change {
 };
 Change changeBetween(const Bitmap& before, const Bitmap& after);
 
-// The pupil with what else an engine takes for a part of it, as far as that is as red: a catch-light may part them.
+// The pupil with what else an engine takes for a part of it, if that is as red and makes it rounder: a catch-light may
+// part them.
 Points withRedOf(const Change&, const Points& pupil, const Bitmap& eye);
 
 // Whether the change leaves no red in a pupil. What little is left looks like a rim.
