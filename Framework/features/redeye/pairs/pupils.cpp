@@ -28,6 +28,17 @@ double lumaAt(const Bitmap& eye, LXPoint p) {
   return lumaOf(c[0], c[1], c[2]);
 }
 
+double rednessAt(const Bitmap& eye, LXPoint p) {
+  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+  return c[0] - std::max(c[1], c[2]);
+}
+
+double usualRednessOf(const Points& pupil, const Bitmap& eye) {
+  std::vector<double> reds;
+  for (const LXPoint& p : pupil) reds.push_back(rednessAt(eye, p));
+  return percentile(reds, 0.5);
+}
+
 // Overexposed skin has lost its colour, and looks red wherever it lies in the shade.
 bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) {
   constexpr double kReddestSkin = 0.53, kLeastOverexposed = 0.3;  // green as a part of red; a part of what lies around
@@ -89,19 +100,29 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
 
 Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
   constexpr double kMostRadius = 6, kAsRed = 0.8;
-  const auto rednessAt = [&](LXPoint p) {
-    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-    return double(c[0] - std::max(c[1], c[2]));
-  };
-  std::vector<double> reds;
-  for (const LXPoint& p : pupil) reds.push_back(rednessAt(p));
-  const double least = kAsRed * percentile(reds, 0.5);
+  const double least = kAsRed * usualRednessOf(pupil, eye);
   const LXPoint center = HullEngine::meanOf(pupil);
   Points whole = pupil;
   for (const LXPoint& p : change.pixels)
-    if (length(p - center) <= kMostRadius && rednessAt(p) >= least && std::ranges::find(pupil, p) == pupil.end())
+    if (length(p - center) <= kMostRadius && rednessAt(eye, p) >= least && std::ranges::find(pupil, p) == pupil.end())
       whole.push_back(p);
   return elongationOf(whole) <= elongationOf(pupil) ? whole : pupil;
+}
+
+bool endsAllAround(const Points& pupil, const Bitmap& eye) {
+  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03;
+  const double least = kAsRed * usualRednessOf(pupil, eye);
+  int beside = 0, red = 0;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      double distance = HUGE_VAL;
+      for (const LXPoint& q : pupil) distance = std::min(distance, length(p - q));
+      if (distance <= kSoftEdge || distance > kBeside) continue;
+      beside++;
+      red += rednessAt(eye, p) >= least;
+    }
+  return red <= kMostRed * beside;
 }
 
 bool covers(const Change& change, const Points& pupil) {

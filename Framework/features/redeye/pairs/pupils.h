@@ -28,6 +28,9 @@ Change changeBetween(const Bitmap& before, const Bitmap& after);
 // part them.
 Points withRedOf(const Change&, const Points& pupil, const Bitmap& eye);
 
+// Whether hardly anything right beside a pupil is nearly as red. Made-up lids that touch it are.
+bool endsAllAround(const Points& pupil, const Bitmap& eye);
+
 // Whether the change leaves no red in a pupil. What little is left looks like a rim.
 bool covers(const Change&, const Points& pupil);
 

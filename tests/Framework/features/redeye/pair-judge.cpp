@@ -83,6 +83,29 @@ TEST(PairJudge, TellsPalePupilsFromReflectionsByTheirWidth) {
     }
 }
 
+TEST(PairJudge, TellsPupilsFromTheRedLinesThatTouchThem) {
+  struct Case {
+    double edge;  // how soft it is
+    double line;  // how far below the middle a made-up lid runs, if any
+    bool endsAllAround;
+  };
+  for (const Case& c : {Case{1, 0, true}, Case{3, 0, true}, Case{1, 10, true}, Case{1, 4, false}, Case{3, 4, false}}) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    Points pupil;
+    for (int y = 0; y < 53; y++)
+      for (int x = 0; x < 53; x++) {
+        const LXPoint p{double(x), double(y)};
+        const double inside = std::clamp((5 - distanceBetween(p, {26, 26})) / c.edge + 0.5, 0.0, 1.0);
+        const double red = c.line > 0 && std::abs(y - 26 - c.line) <= 1 ? 1 : inside;
+        uint8_t* pixel = eye.pixel(x, y);
+        pixel[0] = uint8_t(60 + 140 * red);
+        pixel[1] = pixel[2] = 60;
+        if (inside >= 0.5) pupil.push_back(p);
+      }
+    EXPECT_EQ(Pairs::endsAllAround(pupil, eye), c.endsAllAround) << c.edge << " " << c.line;
+  }
+}
+
 // A catch-light may hide most of the red, but what can be seen of it must go.
 TEST(PairJudge, TellsRepairsOfWholePupils) {
   struct Case {
