@@ -121,8 +121,7 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
 Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const Ref<BWObject>& given, size_t side,
                                   const PupilRepairs& others) const {
-  constexpr double kRim = 1;     // of a pupil, from the middles of its outermost pixels
-  constexpr double kSure = 1.5;  // where red goes on beside the pupil, and its outline may hold a part of a lid
+  constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pixels
   const LXSize size{picture_->extent().width, picture_->extent().height};
   std::optional<Ref<BWObject>> found;
   for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
@@ -130,7 +129,7 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
     const auto within = [&](const Ref<BWObject>& repair) -> Ref<BWObject> {
       if (!repair) return nullptr;
       const Points whole = withRedOf(changeBy(repair, view), pupil, view.pixels);
-      if (disc.certainty < kSure && !endsAllAround(whole, view.pixels)) return nullptr;
+      if (!isWholePupil(whole, disc, view.pixels)) return nullptr;
       const Ref<BWObject> limited = repairWithinOutline(repair, view.outlineAround(whole, kRim), size);
       const Change change = changeBy(limited, view);
       return covers(change, pupil) && covers(change, whole) ? limited : nullptr;

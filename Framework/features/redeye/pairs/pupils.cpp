@@ -109,7 +109,12 @@ Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
   return elongationOf(whole) <= elongationOf(pupil) ? whole : pupil;
 }
 
-bool endsAllAround(const Points& pupil, const Bitmap& eye) {
+bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
+  constexpr size_t kLeastArea = 12, kWide = 24;
+  constexpr double kSure = 1.5;
+  const bool isSure = disc.certainty >= kSure;
+  if (isSure && pupil.size() >= std::max(kWide, disc.pupil.size())) return true;
+  if (!isSure && pupil.size() < kLeastArea) return false;
   constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03;
   const double least = kAsRed * usualRednessOf(pupil, eye);
   int beside = 0, red = 0;

@@ -28,8 +28,9 @@ Change changeBetween(const Bitmap& before, const Bitmap& after);
 // part them.
 Points withRedOf(const Change&, const Points& pupil, const Bitmap& eye);
 
-// Whether hardly anything right beside a pupil is nearly as red. Made-up lids that touch it are.
-bool endsAllAround(const Points& pupil, const Bitmap& eye);
+// Whether hardly anything right beside a pupil is nearly as red. Otherwise it may be a part of one, or hold a part of a
+// made-up lid, unless the disc is surely a pupil and no wider.
+bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye);
 
 // Whether the change leaves no red in a pupil. What little is left looks like a rim.
 bool covers(const Change&, const Points& pupil);

@@ -87,7 +87,7 @@ TEST(PairJudge, TellsPupilsFromTheRedLinesThatTouchThem) {
   struct Case {
     double edge;  // how soft it is
     double line;  // how far below the middle a made-up lid runs, if any
-    bool endsAllAround;
+    bool isWhole;
   };
   for (const Case& c : {Case{1, 0, true}, Case{3, 0, true}, Case{1, 10, true}, Case{1, 4, false}, Case{3, 4, false}}) {
     Bitmap eye = initBitmap(53, 53, 4);
@@ -102,7 +102,7 @@ TEST(PairJudge, TellsPupilsFromTheRedLinesThatTouchThem) {
         pixel[1] = pixel[2] = 60;
         if (inside >= 0.5) pupil.push_back(p);
       }
-    EXPECT_EQ(Pairs::endsAllAround(pupil, eye), c.endsAllAround) << c.edge << " " << c.line;
+    EXPECT_EQ(Pairs::isWholePupil(pupil, {}, eye), c.isWhole) << c.edge << " " << c.line;
   }
 }
 
