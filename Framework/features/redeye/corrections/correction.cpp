@@ -10,6 +10,7 @@
 #include "redeye/bitmap/complaint.h"
 #include "redeye/bitmap/processor-bitmap.h"
 #include "redeye/corrections/pair-of-eyes.h"
+#include "redeye/corrections/pupil-outline.h"
 #include "redeye/hull-engine/engine.h"
 #include "redeye/point-engine/engine.h"
 
@@ -66,17 +67,25 @@ struct Replay {
 };
 
 // Laid over the picture, a pixel that isn't opaque would add its alpha to itself.
-void writeChanges(const Bitmap& before, const Bitmap& after, const LXRect& rect, VLImageProcessorOutput& output) {
-  const LXRect &region = output.region(), shared = LXRectIntersection(rect, region);
+void writeChanges(const Bitmap& before, const Bitmap& after, const Replay& replay, VLImageProcessorOutput& output) {
+  const LXRect &rect = replay.support, &region = output.region(), shared = LXRectIntersection(rect, region);
   const PixelsInMemory pixels(output);
   if (!pixels || LXRectIsEmpty(shared)) return;
+  std::vector<PupilOutline> pupils;
+  for (const Ref<BWObject>& r : *replay.repairs)
+    pupils.emplace_back(r, LXSize{replay.picture.width, replay.picture.height});
   const auto firstColumn = int32_t(shared.x - rect.x), bottomRow = int32_t(LXRectGetMaxY(rect) - 1 - shared.y);
   const auto left = size_t(shared.x - region.x), bottom = size_t(shared.y - region.y);
   for (int32_t y = 0; y < int32_t(shared.height); y++) {
     const uint8_t *was = before.pixel(firstColumn, bottomRow - y), *is = after.pixel(firstColumn, bottomRow - y);
     for (size_t x = 0; x < size_t(shared.width); x++, was += 4, is += 4) {
       if (was[3] < 255 || !std::memcmp(was, is, 3)) continue;
-      const vec4 color = vec4{float(is[2]), float(is[1]), float(is[0]), 255} / 255;
+      const LXPoint place{shared.x + double(x), replay.picture.height - 1 - shared.y - y};
+      double share = 0;
+      for (const PupilOutline& pupil : pupils) share = std::max(share, pupil.share(place));
+      if (share == 0) continue;
+      const auto changed = [&](int i) { return float(std::lerp(double(was[i]), double(is[i]), share)) / 255; };
+      const vec4 color{changed(2), changed(1), changed(0), 1};
       pixels.write(left + x, bottom + size_t(y), 1, &color);
     }
   }
@@ -104,7 +113,7 @@ class RedEyeCorrectionProcessor final : public VLImageProcessorKernel {
     Bitmap after = copyOfBitmap(before);
     if (!after) return false;
     replay.run(after);
-    writeChanges(before, after, replay.support, *output.get());
+    writeChanges(before, after, replay, *output.get());
     return true;
   }
 };

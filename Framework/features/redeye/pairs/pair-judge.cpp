@@ -2,6 +2,7 @@
 
 #include "redeye/bitmap/percentile.h"
 #include "redeye/corrections/correction.h"
+#include "redeye/corrections/pupil-outline.h"
 #include "redeye/pairs/pupils.h"
 
 namespace VL::RedEye {
@@ -22,8 +23,8 @@ struct PairJudge::View {
   Bitmap pixels;
 
   LXPoint inPicture(LXPoint p) const { return eye + (p - kMiddle) * (1 / scale); }
-  Points outlineAround(const Points& region) const {
-    Points outline = Pairs::outlineAround(region);
+  Points outlineAround(const Points& region, double margin = 0.9) const {
+    Points outline = Pairs::outlineAround(region, margin);
     for (LXPoint& p : outline) p = inPicture(p);
     return outline;
   }
@@ -49,9 +50,7 @@ Change PairJudge::changeBy(const Ref<BWObject>& repair, const View& view) const 
   if (!repair || !view.pixels) return {};
   const Ref<VLImage> repaired = picture_->imageByApplyingFilter(
       "VLRedEyeCorrections", {{"inputCameraModel", cameraModel_}, {"inputCorrectionInfo", BWArray::of(repair)}});
-  Change change = changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
-  change.spill = 0.75 * std::max(view.scale - 1, 0.0);
-  return change;
+  return changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
 }
 
 // So large that the change has this radius.
@@ -119,6 +118,35 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
   }
 }
 
+// The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
+Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const Ref<BWObject>& given, size_t side,
+                                  const PupilRepairs& others) const {
+  constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pixels
+  const LXSize size{picture_->extent().width, picture_->extent().height};
+  std::optional<Ref<BWObject>> found;
+  for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
+    if (isEdgeOfLid(pupil)) continue;
+    const auto within = [&](const Ref<BWObject>& repair) -> Ref<BWObject> {
+      if (!repair) return nullptr;
+      const Points whole = withRedOf(changeBy(repair, view), pupil, view.pixels);
+      if (!isWholePupil(whole, disc, view.pixels)) return nullptr;
+      const Ref<BWObject> limited = repairWithinOutline(repair, view.outlineAround(whole, kRim), size);
+      const Change change = changeBy(limited, view);
+      return covers(change, pupil) && covers(change, whole) ? limited : nullptr;
+    };
+    const auto search = [&] {
+      if (!found) found = others.found(side, view.inPicture(disc.center));
+      return within(*found);
+    };
+    const auto trace = [&] { return within(others.traced(side, view.outlineAround(pupil), disc.color)); };
+    if (const Ref<BWObject> repair = within(given)) return repair;
+    // What is traced without lids may hold a brown iris.
+    if (const Ref<BWObject> repair = others.knowLids ? trace() : search()) return repair;
+    if (const Ref<BWObject> repair = others.knowLids ? search() : trace()) return repair;
+  }
+  return nullptr;
+}
+
 void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   if (!(pair.iod > 0)) return;
   if (pair.pointedAt) return settleOnlyEye(pair);
@@ -134,59 +162,14 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     if (change) confirmations[side] = confirmationBy(pair.repairs[side]);
     areWhite &= change && isWhitePupil(change, view.pixels);
   }
-  std::array<RedDisc, 2> discs = redDiscsOf({&views[0].pixels, &views[1].pixels}, changes, confirmations);
-  // Paint on the skin can be as red and round as a pupil, but no pupil lies above or below the lids. Points that are
-  // handed over may be that far off.
-  constexpr double kHalfOpening = 6;
-  if (repairs.knowLids && pair.places[0] && pair.places[1]) {
-    const LXPoint across = HullEngine::unit(*pair.places[1] - *pair.places[0]);
-    for (RedDisc& disc : discs)
-      if (std::abs(HullEngine::cross(across, disc.center - kMiddle)) > kHalfOpening)
-        disc.certainty = std::min(disc.certainty, 0.0);
-  }
-
-  constexpr double kClose = 3, kPassable = 12, kLastResort = 1000;  // misfits
-  const std::array<bool, 2> areRed = redPupilsOf(discs);
+  const std::array<RedDisc, 2> discs = redDiscsOf({&views[0].pixels, &views[1].pixels}, changes, confirmations);
+  const LXPoint across =
+      pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
+  const std::array<bool, 2> areRed = redPupilsOf(discs, across);
   if (areWhite && !areRed[0] && !areRed[1]) return;
   for (const size_t side : {0, 1}) {
-    Ref<BWObject>& repair = pair.repairs[side];
-    if (!areRed[side]) {
-      repair = nullptr;
-      continue;
-    }
-    const View& view = views[side];
-    const RedDisc& disc = discs[side];
-    const Ref<BWObject> given = repair;
-    double least = HUGE_VAL;
-    // Where nothing fits well, the iris may have been taken for a part of the pupil.
-    for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
-      if (isEdgeOfLid(pupil)) continue;
-      const auto tryRepair = [&](const Ref<BWObject>& other, const Change& change, double doubt = 0) {
-        double misfit = misfitOf(change, pupil);
-        if (misfit > kClose) misfit += doubt;
-        if (misfit < least) least = misfit, repair = other;
-      };
-      const auto tryInstead = [&](const Ref<BWObject>& other, double doubt = 0) {
-        tryRepair(other, changeBy(other, view), doubt);
-      };
-      const auto search = [&] {
-        if (least > kLastResort) tryInstead(repairs.found(side, view.inPicture(disc.center)));
-      };
-      const auto trace = [&](double doubt) {
-        if (least > std::max(kClose, doubt))
-          tryInstead(repairs.traced(side, view.outlineAround(pupil), disc.color), doubt);
-      };
-      tryRepair(given, changes[side]);
-      if (repairs.knowLids) {
-        trace(0);
-        search();
-      } else {
-        search();
-        trace(kLastResort);  // over a brown iris, maybe, where a repair in part looks better, but not a red pupil
-      }
-      if (least <= kPassable) break;
-    }
-    if (std::isfinite(least)) continue;
+    pair.repairs[side] = areRed[side] ? repairOf(discs[side], views[side], pair.repairs[side], side, repairs) : nullptr;
+    if (!areRed[side] || pair.repairs[side]) continue;
     pair.repairs = {};  // two red pupils look better than one
     return;
   }

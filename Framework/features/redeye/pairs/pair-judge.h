@@ -41,6 +41,8 @@ class PairJudge {
   bool isFace(const Pairs::Change&, const View&) const;
   bool isCatchLight(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
+  Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
+                         const PupilRepairs& others) const;
 
   Ref<VLContext> context_;
   Ref<VLImage> picture_;

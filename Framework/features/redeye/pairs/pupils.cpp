@@ -28,6 +28,17 @@ double lumaAt(const Bitmap& eye, LXPoint p) {
   return lumaOf(c[0], c[1], c[2]);
 }
 
+double rednessAt(const Bitmap& eye, LXPoint p) {
+  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+  return c[0] - std::max(c[1], c[2]);
+}
+
+double usualRednessOf(const Points& pupil, const Bitmap& eye) {
+  std::vector<double> reds;
+  for (const LXPoint& p : pupil) reds.push_back(rednessAt(eye, p));
+  return percentile(reds, 0.5);
+}
+
 // Overexposed skin has lost its colour, and looks red wherever it lies in the shade.
 bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) {
   constexpr double kReddestSkin = 0.53, kLeastOverexposed = 0.3;  // green as a part of red; a part of what lies around
@@ -45,6 +56,16 @@ bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) 
     }
   const auto overexposed = std::ranges::count_if(around, [&](int red) { return red >= most - kNearlyMost; });
   return double(overexposed) >= kLeastOverexposed * double(around.size());
+}
+
+// By its own colour and edge, by its light, and by where it lies: no lid opens as far as the corners of an eye lie
+// apart. The weights are those that part painted red pupils best from healthy eyes and from red marks beside them.
+double likelihoodOfPupil(const RedDisc& disc, LXPoint across) {
+  constexpr double kSurest = 8;
+  const LXPoint off = disc.center - kMiddle;
+  const double along = dot(off, across), up = HullEngine::cross(across, off);
+  return 7 + std::min(disc.certainty, kSurest) + (9.6 - 4.6 * disc.glow) * disc.glow - 0.34 * up * up -
+         0.07 * along * along - (disc.mayReflect ? 6.7 : 0);
 }
 
 RedDisc reddestDiscOf(const Change& change, const Bitmap& eye) {
@@ -77,20 +98,43 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
   return change;
 }
 
-double misfitOf(const Change& change, const Points& pupil) {
-  constexpr double kMostRadius = 6.5, kRound = 1.07;  // of a pupil
-  constexpr double kMostLeft = 0.12, kMostBeside = 0.15;
-  const auto countFarFrom = [](const Points& pixels, const Points& others, double distance) {
-    return double(std::ranges::count_if(pixels, [&](LXPoint p) {
-      return std::ranges::none_of(others, [&](LXPoint q) { return length(p - q) <= distance; });
-    }));
-  };
-  const double area = double(pupil.size());
-  if (!change || area - countFarFrom(pupil, change.left, 0) > kMostLeft * area) return HUGE_VAL;
-  // A large catch-light hides much of the pupil. What is as round as that is one.
-  const bool isPupil = countFarFrom(change.pixels, pupil, 2.3 + change.spill) <= kMostBeside * area ||
-                       (change.radius <= kMostRadius && spreadOf(change.pixels) < kRound);
-  return isPupil ? countFarFrom(change.pixels, pupil, 1.5 + change.spill) : HUGE_VAL;
+Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
+  constexpr double kMostRadius = 6, kAsRed = 0.8;
+  const double least = kAsRed * usualRednessOf(pupil, eye);
+  const LXPoint center = HullEngine::meanOf(pupil);
+  Points whole = pupil;
+  for (const LXPoint& p : change.pixels)
+    if (length(p - center) <= kMostRadius && rednessAt(eye, p) >= least && std::ranges::find(pupil, p) == pupil.end())
+      whole.push_back(p);
+  return elongationOf(whole) <= elongationOf(pupil) ? whole : pupil;
+}
+
+bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
+  constexpr size_t kLeastArea = 12, kWide = 24;
+  constexpr double kSure = 1.5;
+  const bool isSure = disc.certainty >= kSure;
+  if (isSure && pupil.size() >= std::max(kWide, disc.pupil.size())) return true;
+  if (!isSure && pupil.size() < kLeastArea) return false;
+  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03;
+  const double least = kAsRed * usualRednessOf(pupil, eye);
+  int beside = 0, red = 0;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      double distance = HUGE_VAL;
+      for (const LXPoint& q : pupil) distance = std::min(distance, length(p - q));
+      if (distance <= kSoftEdge || distance > kBeside) continue;
+      beside++;
+      red += rednessAt(eye, p) >= least;
+    }
+  return red <= kMostRed * beside;
+}
+
+bool covers(const Change& change, const Points& pupil) {
+  constexpr double kMostLeft = 0.12;
+  const auto left =
+      std::ranges::count_if(pupil, [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); });
+  return change && double(left) <= kMostLeft * double(pupil.size());
 }
 
 std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>& changes,
@@ -118,14 +162,13 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
   return discs;
 }
 
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs) {
-  constexpr double kBoth = 1, kAlone = 3, kHealthy = -1.5;
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
+  constexpr double kAlone = 3, kHealthy = -1.5;
+  const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
+  if (!mayReflect && likelihoodOfPupil(discs[0], across) > 0 && likelihoodOfPupil(discs[1], across) > 0)
+    return {true, true};
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
-  if (other.certainty > kBoth) {
-    const bool areRed = !red.mayReflect || !other.mayReflect;
-    return {areRed, areRed};
-  }
   if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
     return {};
   return {redder == 0, redder == 1};

@@ -19,23 +19,30 @@ struct Change {
   LXPoint center;
   double radius = 0;  // of a disc of as many pixels
   Points left;        // what is nearly as red as it was, anywhere
-  double spill = 0;   // how much farther it may reach beyond a pupil, as pixels are changed as a whole
 
   explicit operator bool() const { return radius > 0; }
 };
 Change changeBetween(const Bitmap& before, const Bitmap& after);
 
-// How many pixels change beside the pupil. Infinite when a part of the pupil stays red, or
-// the change is no pupil.
-double misfitOf(const Change&, const Points& pupil);
+// The pupil with what else an engine takes for a part of it, if that is as red and makes it rounder: a catch-light may
+// part them.
+Points withRedOf(const Change&, const Points& pupil, const Bitmap& eye);
+
+// Whether hardly anything right beside a pupil is nearly as red. Otherwise it may be a part of one, or hold a part of a
+// made-up lid, unless the disc is surely a pupil and no wider.
+bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye);
+
+// Whether the change leaves no red in a pupil. What little is left looks like a rim.
+bool covers(const Change&, const Points& pupil);
 
 // The reddest disc in each eye of a face. One that has no pixels isn't seen. What a repair changes is looked at as
 // well, and so much surer to be a pupil.
 std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>&,
                                   const std::array<double, 2>& confirmations);
 
-// Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is.
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&);
+// Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is. The way from one eye to the
+// other has a length of 1.
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&, LXPoint across);
 
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.
 Points outlineAround(const Points& region, double margin = 0.9);

@@ -305,7 +305,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
       isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
     certainty = -HUGE_VAL;
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
-  RedDisc disc{best.center, best.radius, color, certainty};
+  RedDisc disc{best.center, best.radius, color, certainty, glow};
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);

@@ -11,6 +11,7 @@ struct RedDisc {
   double radius = 0;
   MeanColor color;
   double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
+  double glow = 0;               // how much more red it has than the whole eye, in steps of exposure
   bool isPale = false;           // as a reflection may be
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it

@@ -25,11 +25,7 @@ Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye) {
 
 // Its edge may lie anywhere, as long as no red is left.
 bool covers(const Change& change, const RedDisc& disc) {
-  constexpr double kMostLeft = 0.12;
-  const auto left = std::ranges::count_if(
-      disc.pupil, [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); });
-  return change && length(change.center - disc.center) <= disc.radius &&
-         double(left) <= kMostLeft * double(disc.pupil.size());
+  return Pairs::covers(change, disc.pupil) && length(change.center - disc.center) <= disc.radius;
 }
 
 // Nothing is painted outside, and half a pupil is worse than a red one.
@@ -74,7 +70,8 @@ class PupilSettlingProcessor final : public EyeProcessor {
     const auto areCovered = [&] { return covers(changes[0], discs[0]) && covers(changes[1], discs[1]); };
     // Masks that miss a pupil don't tell that it is one.
     if (!areCovered()) discs = discsWith(0);
-    std::array<bool, 2> areRed = redPupilsOf(discs);
+    const LXPoint across = as<VLVector>(eye.arguments["across"])->LXPointValue();
+    std::array<bool, 2> areRed = redPupilsOf(discs, across);
     if (areRed[0] && areRed[1] && !areWideAlike(discs)) areRed = {};
     for (const size_t side : {0, 1}) {
       const LXRect rect = as<VLVector>((*as<BWArray>(eye.arguments["rects"]))[side])->LXRectValue();
@@ -116,7 +113,9 @@ SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>
   const ImageRef settled = PupilSettlingProcessor::shared().applyToEye(
       {0, 0, kViewSize, kViewSize},
       {seen(0), seen(1), closeUpOf(masks[0], places[0], scale), closeUpOf(masks[1], places[1], scale)},
-      {{"rects", BWArray::of(rectInView(0), rectInView(1))}});
+      {{"rects", BWArray::of(rectInView(0), rectInView(1))},
+       {"across", vec((places[1].x - places[0].x) / std::max(distance, 1.0),
+                      (places[0].y - places[1].y) / std::max(distance, 1.0))}});
   const auto inPicture = [&](const ImageRef& mask, LXPoint eye) {
     const double half = kViewSize / 2.0;
     return mask->imageByApplyingTransform({1 / scale, 0, 0, 1 / scale, eye.x - half / scale, eye.y - half / scale},

@@ -132,9 +132,25 @@ TEST(AutoRedEye, LeavesRedMarksBelowHealthyEyes) {
         for (LXPoint& p : eye->contour) p.y += below * iod;
       }
       paintRedEyes(face.photo, marks, {0.07});
-      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face.record))))
-          << iod << " " << below;
+      for (const auto& features : {faceWithContours(face.record), faceWithEyePoints(face)})
+        EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(features))) << iod << " " << below;
     }
+}
+
+// They hide most of the red, which is far brighter than such a face.
+TEST(AutoRedEye, RepairsPupilsWithLargeCatchLightsInDarkFaces) {
+  for (const double iod : {70, 160}) {
+    DrawnFace face = drawFace(iod);
+    for (size_t i = 0; i < face.photo.bytes.size(); i++)
+      if (i % 4 != 3) face.photo.bytes[i] = uint8_t(face.photo.bytes[i] * 0.4);
+    const Coverage pupils = paintRedEyes(face.photo, face.record, {0.1, {235, 60, 70}});
+    paintRedEyes(face.photo, face.record, {0.05, {255, 250, 250}});
+    for (const auto& features : {faceWithContours(face.record), faceWithEyePoints(face)}) {
+      const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(features));
+      ASSERT_TRUE(filter) << iod;
+      EXPECT_LE(redness(photoOf(filter->outputImage()), pupils), 0.2 * redness(face.photo, pupils)) << iod;
+    }
+  }
 }
 
 TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {

@@ -83,31 +83,52 @@ TEST(PairJudge, TellsPalePupilsFromReflectionsByTheirWidth) {
     }
 }
 
-// A catch-light may hide most of the red, but what can be seen of it must go, and healthy parts stay.
-TEST(PairJudge, TellsRepairsOfWholePupils) {
+TEST(PairJudge, TellsPupilsFromTheRedLinesThatTouchThem) {
   struct Case {
-    double width, height;  // half of the repair's, about (26, 26)
-    LXPoint pupil;
-    double radius;  // of what can be seen of it
-    bool fits;
+    double edge;  // how soft it is
+    double line;  // how far below the middle a made-up lid runs, if any
+    bool isWhole;
   };
-  for (const Case& c : {Case{5, 5, {26, 26}, 5, true}, Case{6, 6, {26, 28.5}, 3, true},  // red only below a catch-light
-                        Case{9, 4, {26, 27}, 2, false},       // the repair leaks into the corners of the eye
-                        Case{9, 9, {26, 26}, 3, false},       // it hides the iris
-                        Case{4, 4, {28, 26}, 4, false},       // a red crescent would stay
-                        Case{3, 3, {26, 26.5}, 5, false}}) {  // or a ring
+  for (const Case& c : {Case{1, 0, true}, Case{3, 0, true}, Case{1, 10, true}, Case{1, 4, false}, Case{3, 4, false}}) {
+    Bitmap eye = initBitmap(53, 53, 4);
     Points pupil;
-    Pairs::Change change{.center = {26, 26}, .radius = std::sqrt(c.width * c.height)};
     for (int y = 0; y < 53; y++)
       for (int x = 0; x < 53; x++) {
         const LXPoint p{double(x), double(y)};
-        const bool isRed = distanceBetween(p, c.pupil) <= c.radius;
-        const bool isRepaired = std::hypot((x - 26) / c.width, (y - 26) / c.height) <= 1;
+        const double inside = std::clamp((5 - distanceBetween(p, {26, 26})) / c.edge + 0.5, 0.0, 1.0);
+        const double red = c.line > 0 && std::abs(y - 26 - c.line) <= 1 ? 1 : inside;
+        uint8_t* pixel = eye.pixel(x, y);
+        pixel[0] = uint8_t(60 + 140 * red);
+        pixel[1] = pixel[2] = 60;
+        if (inside >= 0.5) pupil.push_back(p);
+      }
+    EXPECT_EQ(Pairs::isWholePupil(pupil, {}, eye), c.isWhole) << c.edge << " " << c.line;
+  }
+}
+
+// A catch-light may hide most of the red, but what can be seen of it must go.
+TEST(PairJudge, TellsRepairsOfWholePupils) {
+  struct Case {
+    double repair;  // the radius, about (26, 26)
+    LXPoint pupil;
+    double radius;  // of what can be seen of it
+    bool covers;
+  };
+  for (const Case& c : {Case{5, {26, 26}, 5, true}, Case{6, {26, 28.5}, 3, true},  // red only below a catch-light
+                        Case{4, {28, 26}, 4, false},                               // a red crescent would stay
+                        Case{3, {26, 26.5}, 5, false}}) {                          // or a ring
+    Points pupil;
+    Pairs::Change change{.center = {26, 26}, .radius = c.repair};
+    for (int y = 0; y < 53; y++)
+      for (int x = 0; x < 53; x++) {
+        const LXPoint p{double(x), double(y)};
+        const bool isRed = distanceBetween(p, c.pupil) <= c.radius,
+                   isRepaired = distanceBetween(p, {26, 26}) <= c.repair;
         if (isRed) pupil.push_back(p);
         if (isRepaired) change.pixels.push_back(p);
         if (isRed && !isRepaired) change.left.push_back(p);
       }
-    EXPECT_EQ(std::isfinite(Pairs::misfitOf(change, pupil)), c.fits) << c.width << " " << c.radius;
+    EXPECT_EQ(Pairs::covers(change, pupil), c.covers) << c.repair << " " << c.radius;
   }
 }
 

@@ -296,8 +296,8 @@ TEST_F(Sessions, RepairOneRedEyeBesideAHealthyOne) {
   }
 }
 
-// As when the detector is a little off.
-TEST_F(Sessions, LeavePupilsThatReachBeyondTheRectanglesOfTheEyes) {
+// As when the detector is off, which then may have found something else.
+TEST_F(Sessions, LeaveRedDiscsFarAboveTheEyes) {
   const RedEyedFace& face = faceOf(250);
   const auto image = face.photo.image();
   const auto moved = image->imageByClampingToExtent()
@@ -305,7 +305,6 @@ TEST_F(Sessions, LeavePupilsThatReachBeyondTheRectanglesOfTheEyes) {
                          ->imageByCroppingToRect(image->extent());
   const Photo after = photoOf(repaired(moved, observationsOf(250), flash()));
   EXPECT_EQ(reachOfChanges(photoOf(moved), after, face.record), 0);
-  EXPECT_TRUE(log.has("cuts the pupil"));
 }
 
 TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
