@@ -40,7 +40,7 @@ struct Measure {
 };
 
 struct DrawModule {
-  bool (*measure)(const Passage&, Measure&);  // false where fonts are missing, or can't be opened
+  bool (*measure)(const Passage&, Measure&);  // false where fonts are missing, or can't be opened in that size
   // Over 32-bit pixels as cairo has them, which are BGRA8. (x, y) is where the top left corner comes, in pixels from
   // the top left.
   bool (*draw)(const Passage&, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,

@@ -179,7 +179,7 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   }
   if (isMeasured) return make<GYFrame>(std::move(passage), colorSpace, measure);
   BWError::set(error, kGYErrorDomain, kGYErrorNoLayout,
-               "There are no fonts to draw the text with, or they can't be opened.");
+               "There are no fonts to draw the text with, or they can't be opened in its size.");
   return nullptr;
 }
 

@@ -107,6 +107,7 @@ bool lend(size_t count, const std::function<void()>& call, uint64_t bytes, bool 
     uint64_t bytes;
     ~Return() { loans.giveBack(count, bytes); }
   } const atEnd{count, bytes};
+  const ForkDelay delay;  // what libraries hold locks for, a child would wait for in vain
   call();
   return true;
 }

@@ -75,10 +75,14 @@ size_t processorCount() {
   return count;
 }
 
+// A sandbox may keep it secret.
+static uint64_t machineMemory() {
+  const int64_t pages = sysconf(_SC_PHYS_PAGES);
+  return pages > 0 ? static_cast<uint64_t>(pages) * static_cast<uint64_t>(getpagesize()) : UINT64_MAX;
+}
+
 uint64_t usableMemory() {
-  static const uint64_t lasting =
-      std::min(static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)),
-               ownGroups().memory);
+  static const uint64_t lasting = std::min(machineMemory(), ownGroups().memory);
   rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
   getrlimit(RLIMIT_AS, &addresses);
   return std::min<uint64_t>(lasting, addresses.rlim_cur);
@@ -101,7 +105,8 @@ uint64_t addressesLeft() {
   rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
   getrlimit(RLIMIT_AS, &addresses);
   if (addresses.rlim_cur == RLIM_INFINITY) return UINT64_MAX;
-  uint64_t taken = UINT64_MAX;  // pages
+  if (access("/proc/self", F_OK) != 0) return addresses.rlim_cur / 2;  // a guess, where nobody tells
+  uint64_t taken = UINT64_MAX;                                         // pages
   std::ifstream("/proc/self/statm") >> taken;
   return addresses.rlim_cur - std::min<uint64_t>(addresses.rlim_cur, taken * static_cast<uint64_t>(getpagesize()));
 }

@@ -177,6 +177,46 @@ TEST(Host, MayForkWhileItsThreadsRender) {
   for (auto& thread : threads) thread.join();
 }
 
+// The libraries that do this have locks that all texts and all pictures share.
+TEST(Host, MayForkWhileItsThreadsLayOutTextAndWriteHEIF) {
+  const auto context = VLContext::context();
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto drawText = [](int size) {  // a size that is new takes the most locks
+    const auto font = GYFontCreateWithName("Sans", 10 + size % 200);
+    return !!VLImage::imageWithAttributedString(
+        make<BWAttributedString>("Velorin", BWDictionary::of({{kGYFontAttributeName, font}})), kVLFormatRGBA8);
+  };
+  const auto writeHEIF = [&](int) {
+    const auto picture = blurredSquare()->imageByCroppingToRect({0, 0, 64, 64});
+    return !!context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB);
+  };
+  const struct {
+    std::function<bool(int)> work;
+    int forks;
+  } cases[] = {{drawText, 25}, {writeHEIF, 3}};
+  for (const auto& [work, forks] : cases) {
+    ASSERT_TRUE(work(0));
+    std::atomic<bool> ends{false};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 2; ++i)
+      threads.emplace_back([&, i] {
+        for (int n = 50 * i; !ends; ++n) EXPECT_TRUE(work(n));
+      });
+    for (int i = 0; i < forks; ++i) {
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(120);
+        _exit(!work(3 * i));
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      EXPECT_EQ(status, 0);
+    }
+    ends = true;
+    for (auto& thread : threads) thread.join();
+  }
+}
+
 // Loops over a camera's picture run on threads that a child doesn't have, and take turns at locks.
 TEST(Host, MayForkOnceItHasReadRAWFilesAndWhileItReadsThem) {
   const auto file = Shot{.scene = [](double x, double) { return gray(x); }, .width = 600, .height = 400}.dng();

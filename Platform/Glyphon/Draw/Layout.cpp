@@ -90,10 +90,12 @@ std::string validText(const std::string& text) {
   return BWOwned<char, g_free>(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size()))).get();
 }
 
-// Pango opens a font's file to choose glyphs, and cairo to draw them.
+// Pango opens a font's file to choose glyphs, and cairo to draw them. Cairo shares a font between its sizes: one that
+// it once couldn't draw stays broken in all of them, until they are forgotten.
 static bool isOpen(PangoFont* font) {
-  return font && hb_face_get_glyph_count(hb_font_get_face(pango_font_get_hb_font(font))) > 0 &&
-         pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font));
+  if (!font || hb_face_get_glyph_count(hb_font_get_face(pango_font_get_hb_font(font))) == 0) return false;
+  cairo_scaled_font_t* drawn = pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font));
+  return drawn && cairo_font_face_status(cairo_scaled_font_get_font_face(drawn)) == CAIRO_STATUS_SUCCESS;
 }
 
 bool hasItsFonts(PangoLayout* layout) {

@@ -26,7 +26,15 @@ double outsideOf(const Passage& passage) {
   return outside;
 }
 
+// FreeType knows no larger letters, in pixels. Where one is asked for, cairo leaves out those of other sizes as well,
+// on all threads.
+bool canBeDrawn(const Passage& passage, double scale) {
+  constexpr double kLargest = 65535;
+  return std::ranges::all_of(passage.runs, [=](const Run& run) { return run.size * std::max(scale, 1.0) <= kLargest; });
+}
+
 bool measure(const Passage& passage, Measure& m) {
+  if (!canBeDrawn(passage, 1)) return false;
   const Layout layout = layoutOf(passage);
   if (!hasItsFonts(layout.get())) return false;
   PangoRectangle ink, all;
@@ -118,6 +126,7 @@ bool fitOnRows(PangoLayout* layout, double outside, double y, double scale, doub
 bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
           size_t rowBytes) {
   if (width > kLongestBitmapSide || height > kLongestBitmapSide || rowBytes > INT_MAX) return false;
+  if (!canBeDrawn(passage, scale)) return false;
   const Surface surface(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, static_cast<int>(width),
                                                             static_cast<int>(height), static_cast<int>(rowBytes)));
   const Cairo cairo(cairo_create(surface.get()));

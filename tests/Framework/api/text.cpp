@@ -86,6 +86,28 @@ TEST(Text, IsNeverCutOff) {
   }
 }
 
+// Sizes of one font share what draws them, on all threads, and once it has failed for one it fails for all.
+TEST(Text, LettersTooLargeToDrawSpoilNoOthers) {
+  const auto isDrawn = [](const char* words) {
+    const Pixels p = Pixels(100, 30, kVLFormatRGBAf).render(VLContext::context(), image(words, 1, 0));
+    double ink = 0;
+    for (size_t y = 0; y < p.height; ++y)
+      for (size_t x = 0; x < p.width; ++x) ink += static_cast<double>(p.at<float>(x, y)[3]);
+    return ink > 20;
+  };
+  EXPECT_TRUE(isDrawn("before"));
+  const struct {
+    double size, scale;
+    const char* next;  // another each time: a text that was drawn is kept
+  } cases[] = {{1e5, 1, "one"}, {66000, 0.1, "two"}};
+  for (const auto& [size, scale, next] : cases) {
+    const auto large =
+        VLImage::imageWithAttributedString(text("i", size), kVLFormatRGBA8, {{kVLImageTextScaleFactor, scale}});
+    if (large) Pixels(10, 10, kVLFormatRGBA8).render(VLContext::context(), large);
+    EXPECT_TRUE(isDrawn(next)) << size;
+  }
+}
+
 // On whole columns small letters would stand unevenly, and off their outlines. Lines stand on whole rows, with those.
 TEST(Text, LettersStandAlikeAtEachScale) {
   constexpr size_t kWidth = 80, kHeight = 25;
