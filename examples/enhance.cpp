@@ -51,6 +51,21 @@ static Ref<VLImage> applied(const Ref<VLFilter>& filter, const Ref<VLImage>& ima
   return filter->outputImage();
 }
 
+// What a perspective filter fills of the photo's frame, without the clear corners.
+static LXRect filledBy(const Ref<VLFilter>& filter, const LXRect& photo) {
+  const auto matrix = as<VLVector>(filter->valueForKey("outputTransform"));  // row after row
+  const auto moved = [&](double x, double y) {
+    const auto row = [&](size_t i) {
+      return matrix->valueAtIndex(3 * i) * x + matrix->valueAtIndex(3 * i + 1) * y + matrix->valueAtIndex(3 * i + 2);
+    };
+    return LXPoint{row(0) / row(2), row(1) / row(2)};
+  };
+  const double right = photo.x + photo.width, top = photo.y + photo.height;
+  const LXPoint a = moved(photo.x, photo.y), b = moved(right, photo.y), c = moved(right, top), d = moved(photo.x, top);
+  const double x = std::ceil(std::max(a.x, d.x)), y = std::ceil(std::max(a.y, b.y));
+  return {x, y, std::floor(std::min(b.x, c.x)) - x, std::floor(std::min(c.y, d.y)) - y};
+}
+
 static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
   const auto result = image->autoPerspectiveResultWithOptions();
   const auto filter = as<VLFilter>((*result)["filter"]);
@@ -58,7 +73,9 @@ static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
   std::printf("Pitch %.1f°, yaw %.1f°, roll %.1f°, confidence %.2f\n", angle("inputPitch"), angle("inputYaw"),
               angle("inputRoll"), (*result)["confidence"]->doubleValue());
   // Portraits and landscapes have straight lines, too, which tell nothing.
-  return (*result)["confidence"]->doubleValue() < 0.5 ? image : applied(filter, image);
+  if ((*result)["confidence"]->doubleValue() < 0.5) return image;
+  const auto upright = applied(filter, image);
+  return upright->imageByCroppingToRect(filledBy(filter, image->extent()));
 }
 
 // An editor would keep the statistics, and do only the rest while a slider moves.

@@ -22,7 +22,11 @@ static Ref<VLImage> filtered(const Ref<VLImage>& image, const std::string& words
     if (equals < next) inputs->set(words.substr(at + 1, equals - at - 1), std::atof(words.c_str() + equals + 1));
     at = next;
   }
-  return image->imageByApplyingFilter(words.substr(0, end), inputs);
+  const auto apply = [&](const Ref<VLImage>& to) { return to->imageByApplyingFilter(words.substr(0, end), inputs); };
+  const auto result = apply(image);
+  const LXRect all = image->extent();
+  // What blurs or glows mixes in the clear around a picture, and widens it. A JPEG would have a dark frame.
+  return result->extent().x < all.x ? apply(image->imageByClampingToExtent())->imageByCroppingToRect(all) : result;
 }
 
 static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, const std::string& path, bool deep,

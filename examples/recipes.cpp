@@ -38,15 +38,17 @@ static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& word
   Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", photo->extent().height / 16)},
                              {kGYForegroundColorAttributeName, white}};
   auto text = VLImage::imageWithAttributedString(make<BWAttributedString>(words, style), kVLFormatRGBA8);
-  return text->imageByApplyingTransform(LXAffineTransformMakeTranslation(20, 20))
+  double scale = std::min(1.0, (photo->extent().width - 40) / text->extent().width);
+  return text->imageByApplyingTransform({scale, 0, 0, scale, 20, 20})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }
 
 static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& logo) {
-  double x = photo->extent().width - logo->extent().width - 20;
+  double scale = std::min(1.0, (photo->extent().width - 40) / logo->extent().width);
+  double x = photo->extent().width - scale * logo->extent().width - 20;
   return logo->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}})
-      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, 20))
+      ->imageByApplyingTransform({scale, 0, 0, scale, x, 20})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }
@@ -81,8 +83,10 @@ static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& pla
   auto size = photo->extent(), small = people->extent();
   auto mask = people->imageByApplyingTransform(
       LXAffineTransformMakeScale(size.width / small.width, size.height / small.height));
+  auto ground = place->imageByApplyingFilter(
+      "VLStretchCrop", {{"inputSize", VLVector::vectorWithX(size.width, size.height)}, {"inputCropAmount", 1}});
   return photo->imageByApplyingFilter("VLBlendWithRedMask",
-                                      {{"inputBackgroundImage", place}, {"inputMaskImage", mask}});
+                                      {{"inputBackgroundImage", ground}, {"inputMaskImage", mask}});
 }
 
 // `people` are cut out of the photo.
@@ -234,11 +238,11 @@ int main(int count, char** words) {
   };
   write("thumbnail.jpg", thumbnail(words[1], 320));
   write("sheet.jpg", contactSheet({words[1], words[2], words[3]}, 2, 100));
-  write("caption.jpg", captioned(photo, "Summer"));
+  write("caption.jpg", captioned(photo, "A summer by the sea"));
   write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));
-  write("elsewhere.jpg", elsewhere(photo, VLImage::whiteImage()->imageByCroppingToRect(photo->extent())));
+  write("elsewhere.jpg", elsewhere(photo, VLImage::whiteImage()->imageByCroppingToRect({0, 0, 64, 48})));
   const LXRect left{0, 0, photo->extent().width / 2, photo->extent().height};
   write("soft.jpg", softBehind(beforeAndAfter(photo, VLImage::whiteImage()), photo->imageByCroppingToRect(left), 12));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));

@@ -196,6 +196,9 @@ TEST_F(Example, photo) {
   for (const char* file : {"out.png", "out.tif", "deep.png", "out.exr"})
     EXPECT_LT(differenceTo(file, sepia), 0.5) << file;
   for (const char* file : {"out.jpg", "out.heic"}) EXPECT_LT(differenceTo(file, sepia), 3) << file;
+  run("photo.png VLGaussianBlur,inputRadius=6 soft.jpg");
+  const auto soft = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(6);
+  EXPECT_LT(differenceTo("soft.jpg", soft->imageByCroppingToRect(photo->extent())), 2);
   run("--part 4 out.jpg small.png");
   EXPECT_LT(differenceTo("small.png", sepia->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.25}})),
             4);
@@ -287,7 +290,10 @@ TEST_F(Example, recipes) {
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceDisplayP3) << file;
   }
 
+  write("logo.png", VLImage::whiteImage()->imageByCroppingToRect({0, 0, 700, 50}));
   run("photo.png logo.png mask.png");  // has somebody in it
+  for (const char* file : {"caption.jpg", "watermark.jpg"})
+    EXPECT_TRUE(LXRectEqualToRect(VLImage::imageWithContentsOfFile(folder / file)->extent(), photo->extent())) << file;
   expectPart("elsewhere.jpg", {200, 380, 50, 50}, photo);
   expectPart("elsewhere.jpg", {0, 460, 50, 50}, VLImage::whiteImage());
 
