@@ -85,6 +85,12 @@ void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview
       from = LXRectApplyAffineTransform(from, t);
       t.tx *= scale;
       t.ty *= scale;
+      if (isStraight(t)) {  // each side has a scale of its own, and whole pixels stay whole
+        t.tx = t.ty = 0;
+        const LXRect turned = LXRectApplyAffineTransform(to, t);
+        t.tx = std::round(from.x * turned.width / from.width) - std::round(turned.x);
+        t.ty = std::round(from.y * turned.height / from.height) - std::round(turned.y);
+      }
       to = LXRectApplyAffineTransform(to, t);
       f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
     } else if (isFilter(*f, "VLCrop")) {
@@ -128,12 +134,16 @@ bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   LXAffineTransform m = LXAffineTransformInvert(LXAffineTransformMakeRotation(-theta));
   m.tx = p0.x + along * v.x;
   m.ty = p0.y + along * v.y;
+  // Whole pixels stay whole, and the outermost ones wholly covered: other programs keep any part of a pixel.
+  if (isStraight(m)) m.tx = std::round(m.tx), m.ty = std::round(m.ty);
+  const auto whole = [](double length) { return std::floor(length + 0.01); };
   const LXAffineTransform toCrop = LXAffineTransformInvert(m);
   const LXPoint a = LXPointApplyAffineTransform(p0, toCrop), b = LXPointApplyAffineTransform(s, toCrop);
 
   const LXAffineTransform toCorner = LXAffineTransformMakeTranslation(-extent.x, -extent.y);
   affine->setValue(VLObjectFromTransform(LXAffineTransformConcat(toCorner, toCrop)), kVLInputTransformKey);
-  cropper->setValue(VLVector::vectorWithX(0, 0, std::fabs(b.x - a.x), std::fabs(a.y - b.y)), "inputRectangle");
+  cropper->setValue(VLVector::vectorWithX(0, 0, whole(std::max(a.x, b.x)), whole(std::max(a.y, b.y))),
+                    "inputRectangle");
   filters.push_back(affine);
   filters.push_back(cropper);
   return true;

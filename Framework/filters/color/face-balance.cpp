@@ -52,8 +52,12 @@ class VLFaceBalance final : public VLFilter {
   bool _initFromProperties(const Ref<BWArray>& properties) override {
     const auto numbers = numbersOf(properties, kProperties);
     if (!numbers) return false;
-    for (size_t i = 0; const char* key : {"inputOrigI", "inputOrigQ", "inputStrength", "inputWarmth"})
-      setValue((*numbers)[i++], key);
+    const auto all = attributes();
+    for (size_t i = 0; const char* key : {"inputOrigI", "inputOrigQ", "inputStrength", "inputWarmth"}) {
+      const auto limits = as<BWDictionary>((*all)[key]);  // the numbers are anybody's
+      const double least = (*limits)[kVLAttributeMin]->doubleValue(), most = (*limits)[kVLAttributeMax]->doubleValue();
+      setValue(std::fmin(std::fmax((*numbers)[i++], least), most), key);
+    }
     return true;
   }
 };

@@ -238,8 +238,9 @@ TEST(StoredFilter, APreviewsCropAndTurnFitTheWholePhoto) {
   } cases[] = {
       {{crop(preview)}, photo, 0},
       {{crop({0, 0, 307, 100})}, {0, 0, 3072, 999}, 0},
-      {{turn({0, 1, -1, 0, 205, 0}), crop({0, 0, 205, 307})}, {0, 0, 2048, 3072}, 3},
-      {{crop({0, 0, 307, 100}), turn({0, 1, -1, 0, 100, 0})}, {0, 0, 999, 3072}, 3},
+      {{turn({0, 1, -1, 0, 205, 0})}, {0, 0, 2048, 3072}, 0},
+      {{turn({0, 1, -1, 0, 205, 0}), crop({0, 0, 205, 307})}, {0, 0, 2048, 3072}, 0},
+      {{crop({0, 0, 307, 100}), turn({0, 1, -1, 0, 100, 0})}, {0, 0, 999, 3072}, 0},
       {{turn(level), crop({11, 7, 285, 191})}, {110, 70, 2850, 1910}, 12},
   };
   for (const auto& c : cases) {
@@ -494,6 +495,40 @@ TEST(StoredFilter, ACopyKeepsItsLists) {
   as<BWArray>((*list)[1])->push_back(BWNumber::box(3));
   list->push_back(BWNumber::box(4));
   EXPECT_EQ(copy->valueForKey("inputList")->description(), BWArray::of(1, BWArray::of(2))->description());
+}
+
+// Other programs keep any part of a pixel. In a JPEG that would be a dark line.
+TEST(StoredFilter, AnotherProgramsCropHasWholePixels) {
+  const auto number = [](const char* name, double value) {
+    return metadataPropertyWithDouble({"http://ns.velorin.org/camera-raw-settings/1.0/", "crs", name}, value);
+  };
+  const auto flag = [](const char* name, bool value) {
+    return metadataPropertyWithBool({"http://ns.velorin.org/camera-raw-settings/1.0/", "crs", name}, value);
+  };
+  for (const double angle : {0, 3}) {
+    const auto properties = BWArray::of(flag("HasCrop", true), flag("AlreadyApplied", false), number("CropTop", 0.1234),
+                                        number("CropLeft", 0.2345), number("CropBottom", 0.8765),
+                                        number("CropRight", 0.8123), number("CropAngle", angle));
+    Ref<VLImage> image = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 300, 200});
+    for (const auto& f : VLFilter::_filterArrayFromProperties(properties, image->extent())) {
+      f->setValue(image, kVLInputImageKey);
+      image = f->outputImage();
+    }
+    const LXRect all = image->extent();
+    EXPECT_TRUE(LXRectEqualToRect(all, LXRectIntegral(all))) << angle;
+    const auto shown =
+        Pixels(size_t(all.width), size_t(all.height), kVLFormatRGBA8).render(VLContext::context(), image);
+    for (size_t y = 0; y < shown.height; y++)
+      for (size_t x = 0; x < shown.width; x++) ASSERT_EQ(shown.at<uint8_t>(x, y)[3], 255) << x << " " << y;
+  }
+}
+
+TEST(StoredFilter, ImpossibleNumbersOfStrangersAreLimited) {
+  const auto filter = VLFilter::filterWithName("VLFaceBalance", {{"inputOrigI", NAN}, {"inputStrength", 1e300}});
+  const auto again = VLFilter::_filterArrayFromProperties(filter->_outputProperties(), {0, 0, 9, 9});
+  ASSERT_EQ(again.size(), 1u);
+  for (const char* key : {"inputOrigI", "inputStrength"})
+    EXPECT_LE(std::fabs(again[0]->valueForKey(key)->doubleValue()), 2) << key;
 }
 
 TEST(StoredFilter, DescribesTheCropOfAPhoto) {
