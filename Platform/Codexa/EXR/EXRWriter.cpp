@@ -55,7 +55,7 @@ struct Frame {
 };
 
 bool writeHeader(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixelKind& kind, const Frame& frame,
-                 const BWDictionary& properties) {
+                 const Ref<BWDictionary>& properties) {
   int part;
   if (!isGood(exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part)) ||
       !isGood(exr_initialize_required_attr(f, part, &frame.window, &frame.window, frame.pixelAspect, &frame.center,
@@ -71,7 +71,8 @@ bool writeHeader(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixel
       return false;
   if (!kind.gray && !isGood(exr_attr_set_chromaticities(f, part, "chromaticities", LXChromaticitiesForEXR(image))))
     return false;
-  return LXWriteEXRAttributes(f, properties) && isGood(exr_write_header(f));
+  return LXWriteEXRAttributes(f, {properties, image->width(), image->height(), image->colorSpace()}) &&
+         isGood(exr_write_header(f));
 }
 
 // Readers take a chunk of as many bytes as its pixels have for the pixels themselves. The library stores those for
@@ -119,9 +120,9 @@ class ChunkWriter {
   decltype(pipeline_.compress_fn) ofLibrary_ = nullptr;
 };
 
-bool encode(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
-            bool& havePixels) {
-  const Frame frame(*image, as<LXFileRecord>(properties[kLXImagePropertyFileRecord]));
+bool encode(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixelKind& kind,
+            const Ref<BWDictionary>& properties, bool& havePixels) {
+  const Frame frame(*image, as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]));
   int32_t lines = 0;
   if (!writeHeader(f, image, kind, frame, properties) || !isGood(exr_get_scanlines_per_chunk(f, kPart, &lines)))
     return false;
@@ -153,7 +154,7 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
   bool havePixels = true;
   std::vector<uint8_t> bytes;
   int32_t chunks = 0;
-  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels) &&
+  if (f.openToWrite() && encode(f, image, kind, d.properties, havePixels) &&
       isGood(exr_get_chunk_count(f, kPart, &chunks)))
     bytes = f.close();
   if (!havePixels) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");

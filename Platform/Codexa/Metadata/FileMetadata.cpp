@@ -359,15 +359,18 @@ LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
 }
 
 LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture& p,
-                                                     const LXImageMetadataTag::Children& there) {
-  constexpr uint16_t kNote = 0x9286;
+                                                     const LXImageMetadataTag::Children& there, bool withComments) {
+  constexpr uint16_t kNote = 0x9286, kDate = 0x9003;
   LXFileTexts texts = LXTextsForFile(p);
   if (texts.empty()) return {};
   // Programs take the note in XMP for a copy of the one in the tags, and some show it instead.
   const LXTagBlock tags = LXTagsForFile(p);
   const auto note = tags.exif.find(kNote);
-  if (note != tags.exif.end() && LXTextOfNote(note->second.bytes, tags.bigEndian) != "")
-    std::erase_if(texts, [](const LXFileText& t) { return t.keyword == kLXCommentKeyword; });
+  withComments &= note == tags.exif.end() || LXTextOfNote(note->second.bytes, tags.bigEndian) == "";
+  std::erase_if(texts, [&](const LXFileText& t) {
+    return (t.keyword == kLXCommentKeyword && !withComments) ||
+           (t.keyword == kLXDateKeyword && tags.exif.contains(kDate));
+  });
   return LXPropertiesOfTexts(texts, there);
 }
 

@@ -26,10 +26,13 @@ Ref<LXImage> picture(size_t side = 16, const char* space = kLXColorSpaceSRGB) {
   return pixels.image(LXColorSpaceCreateWithName(space));
 }
 
-Ref<BWDictionary> savedAgain(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
+Ref<BWData> fileOf(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
   const auto destination = LXImageDestinationCreate(type);
   LXImageDestinationAddImage(destination, image, properties);
-  return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(LXImageDestinationFinalize(destination)), 0);
+  return LXImageDestinationFinalize(destination);
+}
+Ref<BWDictionary> savedAgain(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
+  return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(fileOf(type, properties, image)), 0);
 }
 
 void addSegment(Bytes& to, uint8_t marker, std::string_view signature, std::span<const uint8_t> bytes) {
@@ -671,9 +674,10 @@ TEST(SavingAgain, NoTagOfAnotherFileChangesThePixels) {
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   const auto first = propertiesOfPhoto(false);
-  for (const char* type : kTypes) {
+  for (const char* type :
+       {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
     const auto again = savedAgain(type, first, picture());
-    if (type == std::string_view(kLXImageTypeHEIC)) {  // which has no place for them but XMP
+    if (type == std::string_view(kLXImageTypeHEIC) || type == std::string_view(kLXImageTypeOpenEXR)) {  // in XMP alone
       EXPECT_EQ(textAt(again, "dc:subject[0]"), "sea");
       EXPECT_EQ(textAt(again, "dc:description[0]"), "café");
       EXPECT_EQ(textAt(again, "photoshop:DateCreated"), "2026-12");
@@ -683,6 +687,19 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
       EXPECT_FALSE(record(again).empty()) << type;
     }
   }
+}
+
+// Programs for films read plain attributes, and write no others.
+TEST(SavingAgain, OpenEXRFilesTellCaptionsAndKeywordsInPlainWordsToo) {
+  std::string file(fileOf(kLXImageTypeOpenEXR, propertiesOfPhoto(false), picture())->text());
+  const std::string xmp("xmp\0string", 10);
+  ASSERT_NE(file.find(xmp), file.npos);
+  file.replace(file.find(xmp), xmp.size(), std::string("abc\0string", 10));
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+  EXPECT_EQ(textAt(properties, "dc:subject[0]"), "sea");
+  EXPECT_EQ((*as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]))["ImageDescription"]->description(),
+            "café");
 }
 
 // Some programs call the record numbers of 4 bytes, and write them with or without the order of the file's others.
@@ -877,6 +894,31 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   EXPECT_EQ(copies(kOther, "19540601", "1957:08:04 12:00:00", ""), "|");
   EXPECT_EQ(copies(kOther, "19540601", "1954:06:01 12:00:00", ""), std::string(kOther) + "|19540601");
   EXPECT_EQ(copies(kOther, "19540601", nullptr, ""), std::string(kOther) + "|19540601");
+}
+
+// PNG files tell it as their writers please.
+TEST(SavingAgain, DatesInTextsAreDatesForAllFiles) {
+  const struct {
+    const char *text, *date;
+  } cases[] = {{"2026:05:04 10:11:12+02:00", "2026-05-04T10:11:12+02:00"},
+               {"2026-05-04T10:11:12.25Z", "2026-05-04T10:11:12.25Z"},
+               {"2026-05-04", "2026-05-04"},
+               {"Mon, 4 May 2026 10:11:12 -0330", "2026-05-04T10:11:12-03:30"},
+               {"Mon 04 May 2026 10:11:12 PM CEST", "2026-05-04T22:11:12"},
+               {"Mon May  4 10:11:12 2026", "2026-05-04T10:11:12"},
+               {"2026:13:04 10:11:12", ""},
+               {"in May", ""}};
+  for (const auto& c : cases) {
+    const auto properties = propertiesOfPhoto(false);
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    record->resources.clear();
+    record->texts = {{"Creation Time", c.text}};
+    for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC})
+      EXPECT_EQ(textAt(savedAgain(type, properties, picture()), "photoshop:DateCreated"), c.date) << c.text;
+    EXPECT_EQ(recordOf(savedAgain(kLXImageTypePNG, properties, picture())).texts, record->texts);
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("DateTimeOriginal", "2025:01:02 03:04:05");
+    EXPECT_TRUE(recordOf(savedAgain(kLXImageTypePNG, properties, picture())).texts.empty()) << c.text;
+  }
 }
 
 TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
