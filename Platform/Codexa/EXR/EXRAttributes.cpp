@@ -145,7 +145,8 @@ Ref<BWData> LXXMPOfEXR(exr_const_context_t file, int part) {
   if (const std::string xmp = textOf(file, part, kXMP); !xmp.empty()) return BWData::withBytes(xmp.data(), xmp.size());
   Tag::Content keywords{kDublinCore, "dc", "subject", Tag::Kind::Bag};
   std::istringstream list(LXTextInUTF8(textOf(file, part, "Keywords")));
-  for (std::string word; std::getline(list >> std::ws, word, ';');)
+  constexpr size_t kMost = 10'000;  // of a file with more than anybody wrote
+  for (std::string word; keywords.children.size() < kMost && std::getline(list >> std::ws, word, ';');)
     keywords.children.push_back(make<Tag>(Tag::Content{kDublinCore, "dc", "subject", Tag::Kind::Text, word}));
   if (keywords.children.empty()) return nullptr;
   return LXImageMetadataCreateXMPData(make<LXImageMetadata>(Tag::Children{make<Tag>(std::move(keywords))}));

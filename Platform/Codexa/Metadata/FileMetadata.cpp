@@ -268,6 +268,12 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
                      : LXRegionsMadeUpright(tag, turn,
                                             static_cast<double>(record->width) / static_cast<double>(record->height));
   };
+  const auto onThisPicture = [&](const Ref<LXImageMetadataTag>& tag, const Ref<LXImageMetadataTag>& before) {
+    const auto size = std::pair(static_cast<double>(record->width), static_cast<double>(record->height));
+    const auto [width, height] = turn < 5 ? size : std::pair(size.second, size.first);
+    return LXRegionsOfPicture(tag, before, turn, static_cast<double>(p.width) / width,
+                              static_cast<double>(p.height) / height);
+  };
   const MarksOfTheFile marks(record.get());
   const bool areCutOff = wasTurned || isCropped(p),
              areMoved = (*p.properties)[kLXImagePropertyIsMovedSinceMetadata]->boolValue();
@@ -277,14 +283,16 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
     if (!tag) continue;
     if (liesOverThePicture(*tag)) {
       const bool isRegion = tellsOfRegions(*tag);
+      const auto first = marks.before(*tag);
       if (marks.has(*tag)) {
         if (areCutOff || (turn > 1 && !isRegion)) continue;
         if (isRegion) tag = placed(tag);
       } else {
         if (areMoved) continue;
-        if (const auto first = marks.before(*tag); first && isRegion)
+        if (first && isRegion)
           tag = LXRegionsWithOldOnes(tag, first, [&](const auto& r) { return areCutOff ? nullptr : placed(r); });
       }
+      if (first && isRegion && !liesTheSame) tag = onThisPicture(tag, first);
     }
     tags.push_back(tag);
   }

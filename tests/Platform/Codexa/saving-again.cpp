@@ -406,15 +406,31 @@ TEST(SavingAgain, NewFacesAreWhereTheProgramSawThemAndOldOnesGoAlong) {
                {tag("Area", Tag::Kind::Structure, "", {tag("x", Tag::Kind::Text, x), tag("y", Tag::Kind::Text, y)})});
   };
   const auto listOf = [&](Tag::Children faces) {
+    const auto size = tag("AppliedToDimensions", Tag::Kind::Structure, "",
+                          {tag("w", Tag::Kind::Text, "16"), tag("h", Tag::Kind::Text, "12")});
     return make<LXImageMetadata>(Tag::Children{
-        tag("Regions", Tag::Kind::Structure, "", {tag("RegionList", Tag::Kind::Bag, "", std::move(faces))})});
+        tag("Regions", Tag::Kind::Structure, "", {size, tag("RegionList", Tag::Kind::Bag, "", std::move(faces))})});
   };
   const auto old = face("0.25", "0.1"), added = face("0.3", "0.4");
   const auto properties = propertiesOfPhoto(false);
   auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
   record.tags.main[0x0112] = {LXTagType::Short, {6, 0}};
+  record.width = 16, record.height = 12;
   record.xmp = listOf({old});
-  properties->set(kLXImagePropertyMetadata, listOf({old, added}));
+  const auto sizeOf = [](const auto& of) {
+    return textAt(of, "r:Regions.AppliedToDimensions.w") + "x" + textAt(of, "r:Regions.AppliedToDimensions.h");
+  };
+  for (const auto& list : {record.xmp, listOf({old, added})}) {
+    properties->set(kLXImagePropertyMetadata, list);
+    properties->set(kLXImagePropertyTurn, 1);
+    const LXDecodedPixels larger(32, 24, {}), upright(6, 8, {});
+    const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    EXPECT_EQ(sizeOf(savedAgain(kLXImageTypePNG, properties, larger.image(space))), "32x24");
+    properties->set(kLXImagePropertyTurn, 6);
+    EXPECT_EQ(sizeOf(savedAgain(kLXImageTypePNG, properties, upright.image(space))), "6x8");
+    properties->set(kLXImagePropertyTurn, nullptr);
+  }
+  record.width = record.height = 16;
   const auto upright = savedAgain(kLXImageTypePNG, properties, picture());
   EXPECT_EQ(textAt(upright, "r:Regions.RegionList[0].Area.x"), "0.9");
   EXPECT_EQ(textAt(upright, "r:Regions.RegionList[1].Area.x"), "0.3");
