@@ -6,6 +6,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
 #include "image/raster-image.h"
 
@@ -13,8 +14,9 @@ namespace {
 
 // How a picture lies over what it was when a property was given to it.
 struct Place {
-  bool isCropped;  // or lies within a larger one
-  int turn;        // as an orientation that was applied; 0 when it is none of them, or nobody knows
+  bool isCropped;                     // or lies within a larger one
+  int turn;                           // as an orientation that was applied; 0 when it is none of them, or nobody knows
+  std::optional<LXPoint> firstPixel;  // of a part of the file's whole picture that kept its size
 };
 
 // The children that lead down to the first source that is wanted; none where there is no such source.
@@ -69,7 +71,7 @@ bool liesAsInItsFile(const VL::Image& source) {
 // What an image shows of one that it is made from: as a whole, and at each of its sides.
 class View {
  public:
-  explicit View(const VL::Image* image) : image_(image), shown_(image->extent()) {
+  explicit View(const VL::Image* image) : image_(image), shown_(image->extent()), size_{shown_.width, shown_.height} {
     const LXRect& e = shown_;
     const double width = e.width / 4, height = e.height / 4;
     parts_ = {e,
@@ -92,7 +94,8 @@ class View {
   Place place() const {
     const bool isCropped = isPartOfAnother_ || !isNearlyAll(seen(Whole), image_->extent());
     const int turn = this->turn();
-    return {isCropped, turn == 1 && !liesAsInItsFile(*image_) ? 0 : turn};
+    return {isCropped, turn == 1 && !liesAsInItsFile(*image_) ? 0 : turn,
+            isCropped && turn == 1 ? firstPixel() : std::nullopt};
   }
 
  private:
@@ -115,8 +118,20 @@ class View {
     return 0;
   }
 
+  std::optional<LXPoint> firstPixel() const {
+    const Ref<BWDictionary> properties(image_->properties());
+    const LXRect whole = image_->extent();
+    const LXSize ofFile{(*properties)[kLXImagePropertyPixelWidth]->doubleValue(),
+                        (*properties)[kLXImagePropertyPixelHeight]->doubleValue()};
+    const bool isWhole = LXSize{whole.width, whole.height} == ofFile,
+               keptSize = LXSize{shown_.width, shown_.height} == size_;
+    if (image_->child(0) || isPartOfAnother_ || !isWhole || !keptSize) return std::nullopt;
+    return LXPoint{shown_.x - whole.x, shown_.y - whole.y};
+  }
+
   const VL::Image* image_;
   LXRect shown_;
+  const LXSize size_;
   std::array<LXRect, Count> parts_;
   bool isPartOfAnother_ = false;
 };
@@ -153,6 +168,7 @@ Ref<BWDictionary> propertiesForFile(const VLImage& image) {
   properties->addEntriesFrom(*image.properties());
   const Place file = placeSince(image, kLXImagePropertyFileRecord), told = placeSince(image, kLXImagePropertyMetadata);
   if (file.isCropped) properties->set(kLXImagePropertyIsCropped, true);
+  if (file.firstPixel) properties->set(kLXImagePropertyFirstPixel, BWArray::of(file.firstPixel->x, file.firstPixel->y));
   if (file.turn) properties->set(kLXImagePropertyTurn, file.turn);
   if (told.isCropped || told.turn > 1) properties->set(kLXImagePropertyIsMovedSinceMetadata, true);
   return properties;

@@ -14,6 +14,7 @@
 #include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PicturesInNotes.h"
+#include "Codexa/Metadata/PlaceOnMap.h"
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
@@ -87,6 +88,17 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
   }
 }
 
+static void placeOnMap(LXTagDirectory& main, const LXWrittenPicture& p) {
+  if (liesAsInItsFile(p)) return;
+  const auto record = recordOf(p);
+  const auto first = as<BWArray>((*p.properties)[kLXImagePropertyFirstPixel]);
+  if (!record || turnOf(p) != 1 || (isCropped(p) && !first)) return LXForgetPlaceOnMap(main);
+  if (first) return LXMoveOnMap(main, {(*first)[0]->doubleValue(), (*first)[1]->doubleValue()}, {1, 1});
+  LXMoveOnMap(main, {},
+              {static_cast<double>(record->width) / static_cast<double>(p.width),
+               static_cast<double>(record->height) / static_cast<double>(p.height)});
+}
+
 static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
   return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
 }
@@ -126,9 +138,7 @@ static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
-  constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
-  if (!liesAsInItsFile(p))
-    for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
+  placeOnMap(block.main, p);
   // In pixels.
   constexpr uint16_t kSubject[] = {0x9214, 0xA214};
   if (const auto record = recordOf(p); record && !liesAsInItsFile(p))

@@ -937,6 +937,18 @@ TEST(SavingAgain, DatesInTextsAreDatesForAllFiles) {
   }
 }
 
+// Programs for maps keep a list of their own, in which they repeat a photo's tags.
+TEST(SavingAgain, NoListOfMapProgramsTellsAPlaceThatWasRemoved) {
+  constexpr uint16_t kList = 0xA480;
+  LXTagBlock tags = cameraTags(false);
+  const std::string own = "<GDALMetadata><Item name=\"A\">1</Item>", end = "<Item name=\"B\">2</Item></GDALMetadata>",
+                    place = "<Item name=\"EXIF_GPSLatitude\">(47)</Item>", all = own + place + place + end;
+  tags.main[kList] = {LXTagType::Text, {all.begin(), all.end()}};
+  const std::string left = own + end;
+  const auto again = savedAgain(kLXImageTypeTIFF, propertiesOfPhoto(tags), picture());
+  EXPECT_EQ(recordOf(again).tags.main.at(kList).bytes, Bytes(left.begin(), left.end()));
+}
+
 TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
   constexpr uint8_t kDay = 55, kTime = 60;
   const auto copies = [&](const char* key, const char* now) {
