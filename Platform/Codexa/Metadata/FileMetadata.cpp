@@ -404,6 +404,10 @@ LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture& p) {
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {
-  const auto quality = (*p.properties)[kLXImageDestinationLossyCompressionQuality];
-  return quality ? static_cast<int>(std::lround(100 * std::clamp(quality->doubleValue(), 0.0, 1.0))) : fallback;
+  const auto given = (*p.properties)[kLXImageDestinationLossyCompressionQuality];
+  if (!given) return fallback;
+  const double quality = given->doubleValue();
+  if (quality > 1)
+    BWLog("codexa", "quality").log(BWLog::Error, "The quality of a file goes from 0 to 1; %g counts as 1.", quality);
+  return static_cast<int>(std::lround(100 * std::clamp(quality, 0.0, 1.0)));
 }

@@ -193,7 +193,8 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
   return {.format = surfaceFormat(),
           .rect = rect,
           .identifier = cacheIdentity(frame),
-          .imageIndex = contentDigest_ ? 0 : imageIndex_};
+          .imageIndex = contentDigest_ ? 0 : imageIndex_,
+          .holder = imageIndex_};
 }
 
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
