@@ -62,6 +62,8 @@ void* bwLoadModule(const std::string& file, std::string& problem) try {
     problem = path + " is damaged.";
     return nullptr;
   }
+  // Threads that try again and again must not keep the exit busy with what follows.
+  if (BWLoading::isOver()) throw BWProcessEnds();
   std::atexit(BWLoading::refuseOthers);
   const BWLoading use;
   void* module = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
