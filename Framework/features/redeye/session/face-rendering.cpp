@@ -26,7 +26,7 @@ bool render(const RepairTarget& target, std::string_view part, const ImageRef& i
   if (!task)
     return part == kBothEyes ? log("Error in startTaskToRender: %@", error)
                              : log("Error in startTaskToRender (%s): %@", part, error);
-  if (!target.commandBuffer) {
+  if (!target.queue) {
     const Ref<VLRenderInfo> info = task->waitUntilCompleted(&error);
     if (!info) return log("Error in waitUntilCompletedAndReturnError: %@", error);
     log("Kernel execution took %.3fms", 1000 * info->kernelExecutionTime());
@@ -35,21 +35,34 @@ bool render(const RepairTarget& target, std::string_view part, const ImageRef& i
   return true;
 }
 
+// All that a repair reads of the photo: what its filters reach from the eyes, and the close-ups of the pupils.
+LXRect surroundings(const RedEyeFace& face) {
+  const auto& [left, right] = face.eyes;
+  const LXPoint a = left.pupil->LXPointValue(), b = right.pupil->LXPointValue();
+  const double reach = 32 + left.rect.width / 8, closeUp = std::hypot(a.x - b.x, a.y - b.y) / 3 + 2;
+  const auto square = [&](LXPoint p) { return LXRect{p.x - closeUp, p.y - closeUp, 2 * closeUp, 2 * closeUp}; };
+  return LXRectIntegral(LXRectUnion(LXRectInset(face.aroundEyes(), -reach, -reach), LXRectUnion(square(a), square(b))));
+}
+
+Ref<QRNCommandBuffer> commandsFor(const RepairTarget& target) {
+  return target.queue ? target.queue->commandBuffer() : nullptr;
+}
+
 // The same pixels in memory of their own. A render in tiles would else read eyes that it has half repaired.
-ImageRef renderedAside(const RepairTarget& target, const ImageRef& image) {
+ImageRef renderedAside(const RepairTarget& target, const Ref<QRNCommandBuffer>& commands, const ImageRef& image) {
   const LXRect rect = image->extent();
   const auto width = size_t(rect.width), height = size_t(rect.height);
   Ref<VLRenderDestination> aside;
   Ref<QRNTexture> texture;
   Ref<BWData> bytes;
   const size_t rowBytes = width * 8;
-  if (target.commandBuffer) {
+  if (commands) {
     texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
         {.pixelFormat = QRNPixelFormatRGBA16Float,
          .width = width,
          .height = height,
          .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite});
-    aside = VLRenderDestination::withQRNTexture(texture, target.commandBuffer);
+    aside = VLRenderDestination::withQRNTexture(texture, commands);
   } else {
     uint8_t* memory = nullptr;
     bytes = BWData::withLength(rowBytes * height, &memory);
@@ -60,16 +73,14 @@ ImageRef renderedAside(const RepairTarget& target, const ImageRef& image) {
   const ImageRef copy = texture ? VLImage::imageWithQRNTexture(texture)
                                 : VLImage::imageWithBitmapData(bytes, rowBytes, {rect.width, rect.height},
                                                                ::kVLFormatRGBAh, Ref<LXColorSpace>());
-  return copy->imageByApplyingTransform(LXAffineTransformMakeTranslation(rect.x, rect.y));
+  // Sampled as the pictures of a capture are.
+  return copy->imageBySamplingNearest()->imageByApplyingTransform(LXAffineTransformMakeTranslation(rect.x, rect.y));
 }
 
 }  // namespace
 
-Ref<VLFilter> repairFilter(const VLDualRedEyeRepairTuning& tuning, const Ref<VLImage>& primary,
-                           const Ref<VLImage>& secondary) {
+Ref<VLFilter> repairFilter(const VLDualRedEyeRepairTuning& tuning) {
   const Ref<VLFilter> filter = VLFilter::filterWithName("VLRedEyeRaw", tuning.repairTuning);
-  filter->setValue(primary, "inputPrimary");
-  filter->setValue(secondary, "inputSecondary");
   filter->setValue((*tuning.sessionTuning)["kUseFaceSegmentationMask"], "inputUseFaceSegmentationMask");
   return filter;
 }
@@ -94,27 +105,40 @@ void customizeRepairFilter(const Ref<VLFilter>& filter, const RedEyeFace& face) 
   for (const auto& [key, value] : inputs) filter->setValue(value, key);
 }
 
-bool repairFace(const RedEyeFace& face, const Ref<VLFilter>& filter, const RepairTarget& target) {
+bool repairFace(const RedEyeFace& face, const RepairSources& sources, const Ref<VLFilter>& filter,
+                const RepairTarget& target) {
   const LXRect left = face.eyes[0].rect, right = face.eyes[1].rect, shared = LXRectIntersection(left, right);
   log("Intersection: %f,%f,%f,%f", shared.x, shared.y, shared.width, shared.height);
   const double start = now();
   customizeRepairFilter(filter, face);
+  // The recipe reads nothing but these copies, so that its programs are the same wherever the face lies, and however
+  // the photo is stored.
+  const Ref<QRNCommandBuffer> copying = commandsFor(target);
+  const auto around = [&](const ImageRef& image) {
+    return renderedAside(target, copying, image->imageByClampingToExtent()->imageByCroppingToRect(surroundings(face)));
+  };
+  const ImageRef primary = around(sources.primary), secondary = around(sources.secondary);
+  // Also after a failure: what was encoded holds its memory until it has run.
+  if (copying) copying->commit();
+  if (!primary || !secondary) return false;
+  filter->setValue(primary, "inputPrimary");
+  filter->setValue(secondary, "inputSecondary");
   const ImageRef eyes = filter->outputImage();
   log("Output image took %.3fms", 1000 * (now() - start));
   if (!eyes) return false;
 
   // What lies between the eyes comes from the primary.
-  const ImageRef primary = as<VLImage>(filter->valueForKey("inputPrimary"));
-  ImageRef image = eyes->imageByCompositingOverImage(primary)->imageByCroppingToRect(
-      LXRectIntersection(face.aroundEyes(), primary->extent()));
-  if (target.isAlsoRead) image = renderedAside(target, image);
+  const ImageRef image = eyes->imageByCompositingOverImage(primary)->imageByCroppingToRect(face.aroundEyes());
+  const Ref<QRNCommandBuffer> writing = commandsFor(target);
+  const Ref<VLRenderDestination> destination = writing ? VLRenderDestination::withQRNTexture(target.texture, writing)
+                                                       : VLRenderDestination::withPixelBuffer(target.buffer);
+  if (writing) destination->setColorSpace(nullptr);  // values are written as they were read
   const auto write = [&](std::string_view part, const LXRect& rect) {
-    return render(target, part, image, rect, target.destination, {rect.x, rect.y});
+    return render(target, part, image, rect, destination, {rect.x, rect.y});
   };
   const bool written =
-      image && (target.fullRect ? write(kBothEyes, face.aroundEyes()) : write("left", left) && write("right", right));
-  // Also after a failure: what was encoded holds its memory until it has run.
-  if (target.commandBuffer) target.commandBuffer->commit();
+      target.fullRect ? write(kBothEyes, face.aroundEyes()) : write("left", left) && write("right", right);
+  if (writing) writing->commit();
   return written;
 }
 

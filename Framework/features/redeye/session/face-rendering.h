@@ -9,17 +9,20 @@
 namespace VL::RedEye {
 
 // One filter serves all faces of a capture.
-Ref<VLFilter> repairFilter(const VLDualRedEyeRepairTuning&, const Ref<VLImage>& primary, const Ref<VLImage>& secondary);
+Ref<VLFilter> repairFilter(const VLDualRedEyeRepairTuning&);
 void customizeRepairFilter(const Ref<VLFilter>&, const RedEyeFace&);
 
+struct RepairSources {
+  Ref<VLImage> primary, secondary;
+};
 struct RepairTarget {
   Ref<VLContext> context;
-  Ref<VLRenderDestination> destination;
-  Ref<QRNCommandBuffer> commandBuffer;  // is committed; without one, renders are waited for
-  bool isAlsoRead;                      // the destination is the primary or the secondary
-  bool fullRect;                        // what lies between the eyes is written too
+  Ref<DQPixelBuffer> buffer;
+  Ref<QRNTexture> texture;     // instead of the buffer, with a queue
+  Ref<QRNCommandQueue> queue;  // without one, renders are waited for
+  bool fullRect;               // what lies between the eyes is written too
 };
 
-bool repairFace(const RedEyeFace&, const Ref<VLFilter>&, const RepairTarget&);
+bool repairFace(const RedEyeFace&, const RepairSources&, const Ref<VLFilter>&, const RepairTarget&);
 
 }  // namespace VL::RedEye

@@ -1,5 +1,4 @@
-// Compiles the programs of a repair before there is a capture: by repairing a made-up one, with faces of all three
-// sizes.
+// Compiles the programs of a repair before there is a capture: by repairing made-up ones.
 #include <cmath>
 
 #include "Basework/Null.h"
@@ -13,10 +12,45 @@ using namespace VL::RedEye;
 
 namespace {
 
-constexpr LXRect kPicture{0, 0, 1024, 768};
-
 Ref<DQPixelBuffer> blankBuffer(double width, double height, uint32_t format) {
   return DQPixelBufferCreate(uint64_t(width), uint64_t(height), format);
+}
+
+// All that decides on the programs. What a session reads is rendered into pictures of their own before the eyes are
+// repaired, so these don't multiply: one capture tries each of them.
+struct MadeUpCapture {
+  int tuning = 5;
+  double axis = 40;  // from the middle of an eye to its corner, in pixels
+
+  double distance = 4.4;         // of the eyes, in axes; of those that stand close, the close-ups end within them
+  double segmentsBegin = -40;    // in pixels, from where the left eye does; from some on, it lies over their edge
+  bool isAsLargeAsMaps = false;  // the face, so that its segments aren't scaled
+
+  uint32_t format = 'BGRA';
+  bool isOdd = false;  // in its sides, so that the last chroma belongs to half as many pixels
+  bool isAtEdge = false;
+  bool fullRect = true;
+
+  RedEyeFace face() const;
+  double width() const { return 2048 - isOdd; }
+  double height() const { return 1024 - isOdd; }
+};
+
+std::vector<MadeUpCapture> madeUpCaptures() {
+  std::vector<MadeUpCapture> captures;
+  // Two of each size: small, medium and large.
+  for (const int tuning : {0, 3, 4, 5})
+    for (const double axis : {17, 30, 40, 80, 135, 270}) captures.push_back({.tuning = tuning, .axis = axis});
+  captures.push_back({.distance = 3.2});
+  for (const bool isAsLargeAsMaps : {false, true})
+    for (const double begin : {-40.0, -2.3, -1.0, -0.3, 0.3, 1.3, 20.0})
+      captures.push_back({.segmentsBegin = begin, .isAsLargeAsMaps = isAsLargeAsMaps});
+  for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')})
+    for (const bool isOdd : {false, true})
+      for (const bool isAtEdge : {false, true})
+        for (const bool fullRect : {false, true})
+          captures.push_back({.format = format, .isOdd = isOdd, .isAtEdge = isAtEdge, .fullRect = fullRect});
+  return captures;
 }
 
 // As those of detected faces come.
@@ -26,18 +60,20 @@ ImageRef blankSegment() {
                                          {{kVLImageColorSpace, BWNull::null()}});
 }
 
-// Segments end between pixels. When a face is turned away, an eye lies over their edge, which takes other programs.
-RedEyeFace faceWithEyesOfWidth(double width, bool isTurned) {
-  const double height = std::trunc(float(width) * 0.7), y = std::round(kPicture.height * 0.6);
+RedEyeFace MadeUpCapture::face() const {
+  const LXPoint size{2 * std::round(1.2 * axis), 2 * std::round(0.75 * axis)};
+  const double half = std::round(distance * axis / 2);
+  const LXPoint middle = isAtEdge ? LXPoint{half, 0} : LXPoint{std::round(width() / 2), std::round(height() / 2)};
   const auto eyeAt = [&](double x) {
-    return EyeGeometry{{x, y, width, height}, vec(width, 0), vec(0, height), vec(x + width / 2, y + height / 2)};
+    return EyeGeometry{
+        {x - size.x / 2, middle.y - size.y / 2, size.x, size.y}, vec(axis, 0), vec(0, 0.4 * axis), vec(x, middle.y)};
   };
-  const double middle = kPicture.width / 2, gap = std::round(width / 2);
-  const double side = 4.3 * width, left = middle - side / 2 + (isTurned ? width : 0) + 0.3;
+  const double side = isAsLargeAsMaps ? kMapSide : 10.3 * axis;
+  const double left = middle.x - half - size.x / 2 + segmentsBegin, bottom = std::round(middle.y - side / 2);
   const auto placed = [&](const ImageRef& segment) {
-    return segment->imageByApplyingTransform({side / kMapSide, 0, 0, side / kMapSide, left, y - side / 2 + 0.3});
+    return segment->imageByApplyingTransform({side / kMapSide, 0, 0, side / kMapSide, left, bottom});
   };
-  return {.eyes = {eyeAt(middle - gap - width), eyeAt(middle + gap)},
+  return {.eyes = {eyeAt(middle.x - half), eyeAt(middle.x + half)},
           .segmentation = {placed(blankSegment()), placed(RRmaximumRh(blankSegment(), blankSegment())),
                            placed(RRmaximumRh(blankSegment(), blankSegment()))}};
 }
@@ -54,25 +90,16 @@ bool VLDualRedEyeRepairSession::prewarm() {
   if (!context) return failed("no context available");
   if (context->addArchive(kVLRedEyeRepairBinaryArchive)) return true;
 
-  for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
-    const auto buffer = [&] { return blankBuffer(kPicture.width, kPicture.height, format); };
+  for (const MadeUpCapture& made : madeUpCaptures()) {
+    const auto buffer = [&] { return blankBuffer(made.width(), made.height(), made.format); };
     const Ref<DQPixelBuffer> primary = buffer(), secondary = buffer();
     if (!primary || !secondary) return failed("could not allocate the pixel buffers");
-    const RepairTarget target{.context = context,
-                              .destination = VLRenderDestination::withPixelBuffer(primary),
-                              .isAlsoRead = true,
-                              .fullRect = true};
-    for (const int number : {0, 5}) {
-      const auto filter = repairFilter(*make<VLDualRedEyeRepairTuning>(number), capture_->imageOf(primary, nullptr),
-                                       capture_->imageOf(secondary, nullptr));
-      // The first two are both small, but take different programs.
-      for (const double width : {17, 30, 40, 135})
-        for (const bool isTurned : {false, true}) {
-          const RedEyeFace face = faceWithEyesOfWidth(width, isTurned);
-          focusStatsForRegion(primary, context, capture_->imageOf(primary, nullptr), face.aroundEyes());
-          if (!repairFace(face, filter, target)) return failed("a face was not repaired");
-        }
-    }
+    const RepairSources sources{capture_->imageOf(primary, nullptr), capture_->imageOf(secondary, nullptr)};
+    const RepairTarget target{.context = context, .buffer = primary, .fullRect = made.fullRect};
+    const RedEyeFace face = made.face();
+    focusStatsForRegion(primary, context, sources.primary, face.aroundEyes());
+    if (!repairFace(face, sources, repairFilter(*make<VLDualRedEyeRepairTuning>(made.tuning)), target))
+      return failed("a face was not repaired");
   }
   return true;
 }

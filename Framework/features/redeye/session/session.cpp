@@ -29,11 +29,6 @@ void logFace(const RedEyeFace& face) {
             bwBox(LXPoint{left.rect.width, left.rect.height}), origin(left), axes(left), origin(right), axes(right));
 }
 
-bool sharePixels(const Ref<DQPixelBuffer>& a, const Ref<DQPixelBuffer>& b) { return a && a->plexa() == b->plexa(); }
-bool sharePixels(const Ref<QRNTexture>& a, const Ref<QRNTexture>& b) {
-  return a && (a == b || (a->plexa() && a->plexa() == b->plexa()));
-}
-
 }  // namespace
 
 VLDualRedEyeRepairSession::VLDualRedEyeRepairSession()
@@ -164,24 +159,19 @@ bool VLDualRedEyeRepairSession::_repairPrimaryWithSecondary(const Ref<DQPixelBuf
 bool VLDualRedEyeRepairSession::repairFaces() {
   const Capture& capture = *capture_;
   const double start = VL::now();
-  const Ref<VLFilter> filter = repairFilter(*tuning, capture.primaryImage, capture.secondaryImage);
-  RepairTarget target{
-      .context = context,
-      .destination = capture.output ? VLRenderDestination::withPixelBuffer(capture.output) : nullptr,
-      .isAlsoRead = sharePixels(capture.output, capture.primary) || sharePixels(capture.output, capture.secondary) ||
-                    sharePixels(outputTexture, primaryTexture) || sharePixels(outputTexture, secondaryTexture),
-      .fullRect = (*tuning->sessionTuning)["kRenderFullRect"]->boolValue()};
+  const Ref<VLFilter> filter = repairFilter(*tuning);
+  const RepairSources sources{capture.primaryImage, capture.secondaryImage};
+  const RepairTarget target{.context = context,
+                            .buffer = capture.output,
+                            .texture = outputTexture,
+                            .queue = commandQueue,
+                            .fullRect = (*tuning->sessionTuning)["kRenderFullRect"]->boolValue()};
 
   const size_t count = capture.faces.size();
   for (size_t i = 0; i < count; i++) {
     const VL::Signpost signpost = interval(this, "repairFace", "face:%d", i);
     logRepair(kRepair, "Repair %d/%d", i + 1, count);
-    if (commandQueue) {
-      target.commandBuffer = commandQueue->commandBuffer();
-      target.destination = VLRenderDestination::withQRNTexture(outputTexture, target.commandBuffer);
-      target.destination->setColorSpace(nullptr);  // values are written as they were read
-    }
-    if (!repairFace(capture.faces[i], filter, target)) {
+    if (!repairFace(capture.faces[i], sources, filter, target)) {
       logRepair(kRepair, "Error while repairing face");
       return false;
     }

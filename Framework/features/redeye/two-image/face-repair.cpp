@@ -49,11 +49,13 @@ ImageRef blurredTwice(const ImageRef& image) { return withRadius(withRadius(imag
 ImageRef irisProtectionMask(const SegmentMasks& masks, const SegmentThresholds& t) {
   return kernelImage(_drr_extract_iris, LXRectInfinite,
                      {masks.iris, masks.sclera, masks.skin, t.iris, t.sclera, t.skin})
-      ->imageByCroppingToRect(masks.iris->extent());
+      ->imageByCroppingToRect(masks.iris->extent())
+      ->_imageByRenderingToIntermediate();
 }
 ImageRef skinProtectionMask(const SegmentMasks& masks, float threshold) {
   return kernelImage(_drr_extract_skin, LXRectInfinite, {masks.skin, threshold})
-      ->imageByCroppingToRect(masks.skin->extent());
+      ->imageByCroppingToRect(masks.skin->extent())
+      ->_imageByRenderingToIntermediate();
 }
 
 // Each step replaces what it refines.

@@ -412,6 +412,36 @@ TEST_F(Sessions, PrewarmAllThreeSizes) {
   for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(isCompiled || log.has(size));
 }
 
+// Wherever a face lies, and however large it and its picture are.
+TEST_F(Sessions, CompileNothingOncePrewarmed) {
+  if (!VLContext::loadArchive(kVLRedEyeRepairBinaryArchive)) GTEST_SKIP() << "this build has no archive";
+  session->context = VLContext::contextWithOptions({{kVLContextWorkingFormat, ::kVLFormatRGBAh}});
+  ASSERT_TRUE(session->prewarm());
+  for (const int iod : {75, 133, 250, 500})
+    for (const double cut : {-1.0, 0.26, 0.4}) {
+      const RedEyedFace& face = faceOf(iod);
+      const LXRect extent = face.photo.image()->extent();
+      const double x = cut < 0 ? 0 : std::floor(face.record.leftEye.center.x - cut * iod);
+      const auto image = face.photo.image()
+                             ->imageByCroppingToRect({x, 0, extent.width - x, extent.height - (cut > 0.3)})
+                             ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-x, 0));
+      const Ref<BWArray> observations = observationsIn(image);
+      for (const int tuning : {0, 5})
+        for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
+          const auto primary = bufferOf(image, format), secondary = bufferOf(darker(image), format);
+          const SettingOverride misses("VL_LOG_BIN_ARCHIVE_MISS", "1");
+          const size_t start = log.text().size();
+          const bool isRepaired = session->setPrimary(primary, observations, flash(tuning)) &&
+                                  session->repairPrimaryWithSecondary(secondary);
+          const std::string text = log.text().substr(start);
+          const size_t miss = text.find("find PSO for function");
+          EXPECT_TRUE(isRepaired) << refusals();
+          EXPECT_EQ(miss, text.npos) << text.substr(std::min(miss, text.size()), 200) << " for eyes " << iod
+                                     << " pixels apart, cut " << cut << ", tuning " << tuning;
+        }
+    }
+}
+
 TEST(SessionDumps, ArePrivateAndFollowNoLink) {
   namespace fs = std::filesystem;
   const std::string tag = bwFormat("-test-%d", getpid());
