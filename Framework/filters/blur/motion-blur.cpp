@@ -12,7 +12,8 @@
 namespace {
 
 // Calls `pass` with steps of 1, 2, 4… pixels, and a strength, until the variances add up to the square of the radius.
-// Only the last has a strength below 1, so that the blur grows evenly with the radius.
+// Only the last has a strength below 1, so that the blur grows with the radius. It spreads a little less than its
+// share.
 void forEachPass(float radius, const std::function<void(float step, float strength)>& pass) {
   radius = std::min<float>(radius, kMostBlurReach);
   const float variance = radius * radius;
@@ -46,7 +47,7 @@ class VLMotionBlur final : public VLFilter {
             "Smears a picture along a direction, as a moving camera does.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 20, .min = 0, .sliderMin = 0, .sliderMax = 100,
-           .identity = 0, .about = "The standard deviation of the blur, in pixels.");
+           .identity = 0, .about = "The standard deviation of the blur in pixels, which may be up to a tenth less.");
   VL_INPUT(BWNumber, inputAngle, .about = "The direction of the motion.");
 
   bool isIdentity() override { return !(inputRadius->floatValue() >= 0.001); }

@@ -30,31 +30,15 @@ static ContextOptions withFormat(ContextOptions o) {
   return o;
 }
 
-QuarnContext::QuarnContext(Ref<QRNCommandQueue> queue, const char* label, const ContextOptions& o)
-    : Context(withFormat(o)),
+template <class From>
+QuarnContext::QuarnContext(const From& from, Ref<QRNCommandQueue> queue, const char* label)
+    : Context(from),
       queue_(std::move(queue)),
       device_(queue_->device()),
       label_(label),
       limits_(VLQuarnDeviceGetLimits(device_)),
       archive_(KernelArchive::ofAllNamed(index())),
       textures_(std::make_unique<QuarnTextureManager>(*this)) {
-  begin();
-}
-QuarnContext::QuarnContext(const Context& other, const char* label)
-    : QuarnContext(other, VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice({other.allowLowPower})), label) {}
-QuarnContext::QuarnContext(const QuarnContext& other) : QuarnContext(other, other.queue_, other.label_) {}
-QuarnContext::QuarnContext(const Context& other, Ref<QRNCommandQueue> queue, const char* label)
-    : Context(other),
-      queue_(std::move(queue)),
-      device_(queue_->device()),
-      label_(label),
-      limits_(VLQuarnDeviceGetLimits(device_)),
-      archive_(KernelArchive::ofAllNamed(index())),
-      textures_(std::make_unique<QuarnTextureManager>(*this)) {
-  begin();
-}
-
-void QuarnContext::begin() {
   for (const SampleMode sample : {SampleMode::Nearest, SampleMode::Linear})
     for (const EdgeMode edge : {EdgeMode::Black, EdgeMode::Clamp})
       samplers_[sample == SampleMode::Linear][edge == EdgeMode::Clamp] =
@@ -63,6 +47,12 @@ void QuarnContext::begin() {
   device_->prepareCompiler();
   KernelSet::prepare();
 }
+QuarnContext::QuarnContext(Ref<QRNCommandQueue> queue, const char* label, const ContextOptions& o)
+    : QuarnContext(withFormat(o), std::move(queue), label) {}
+QuarnContext::QuarnContext(const Context& other, const char* label)
+    : QuarnContext(other, VLQuarnCommandQueueCreate(label, VLQuarnCopyDefaultDevice({other.allowLowPower})), label) {}
+QuarnContext::QuarnContext(const QuarnContext& other)
+    : QuarnContext(static_cast<const Context&>(other), other.queue_, other.label_) {}
 
 QuarnContext::~QuarnContext() { clearMainProgramCache(); }
 

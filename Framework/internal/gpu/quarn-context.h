@@ -129,8 +129,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
     const LXRect place;  // in working space
   };
 
-  QuarnContext(const Context&, Ref<QRNCommandQueue>, const char* label);
-  void begin();
+  template <class From>  // options, or another context
+  QuarnContext(const From&, Ref<QRNCommandQueue>, const char* label);
   void begin_pass(const parentROI&, bool own);
   bool comes_too_early(ProgramNode&) const;  // for pixels that it reads
   void commit(Ref<QRNCommandBuffer>);

@@ -138,31 +138,8 @@ Pixway_Buffer samples(Pixway_Buffer b, PixelFormat format) {
   return b;
 }
 
-}  // namespace
-
-void convert_pixels(const Pixway_Buffer& source, const Pixway_Buffer& chroma, int64_t x, int64_t y,
-                    const Pixway_Buffer& destination, ConvertType conversion) {
-  const PixelFormat format = input_format_for_conversion(conversion);
-  if (format == kVLFormatNil || !source.data || !destination.data || x < 0 || y < 0) return;
-  const uint64_t left = x, top = y;
-  if (left >= source.width || top >= source.height) return;
-  Pixway_Buffer to = destination;
-  to.width = std::min(to.width, source.width - left);
-  to.height = std::min(to.height, source.height - top);
-
-  switch (conversion) {
-    case kConvert_rgbf_to_rgbah: return floatsToHalvesWithAlpha(source, x, y, to);
-    case kConvert_r10p_to_rh: return packedToHalves(source, x, y, to, 1);
-    case kConvert_rg10p_to_rgh: return packedToHalves(source, x, y, to, 2);
-    case kConvert_YCYC_to_YCC1: return interleavedTo444(source, x, y, to, 0);
-    case kConvert_CYCY_to_YCC1: return interleavedTo444(source, x, y, to, 1);
-    default: break;
-  }
-  if (format_is_ycc_biplanar(format)) return planesTo444(source, chroma, x, y, to, format);
-
-  const Pixway_Buffer from = {
-      static_cast<char*>(source.data) + top * source.rowBytes + format_bytes_per_row(format, left), to.height, to.width,
-      source.rowBytes};
+// Where each pixel becomes another, from the corners of both on.
+void pixelsOneByOne(const Pixway_Buffer& from, const Pixway_Buffer& to, PixelFormat format, ConvertType conversion) {
   const Pixway_Buffer in = samples(from, format), out = samples(to, format);
   switch (conversion) {
     case kConvert_rgb8_to_rgba8: PixwayConvert_RGB888toRGBA8888(from, 255, to); break;
@@ -205,6 +182,34 @@ void convert_pixels(const Pixway_Buffer& source, const Pixway_Buffer& chroma, in
     }
     default: break;
   }
+}
+
+}  // namespace
+
+void convert_pixels(const Pixway_Buffer& source, const Pixway_Buffer& chroma, int64_t x, int64_t y,
+                    const Pixway_Buffer& destination, ConvertType conversion) {
+  const PixelFormat format = input_format_for_conversion(conversion);
+  if (format == kVLFormatNil || !source.data || !destination.data || x < 0 || y < 0) return;
+  const uint64_t left = x, top = y;
+  if (left >= source.width || top >= source.height) return;
+  Pixway_Buffer to = destination;
+  to.width = std::min(to.width, source.width - left);
+  to.height = std::min(to.height, source.height - top);
+
+  switch (conversion) {
+    case kConvert_rgbf_to_rgbah: return floatsToHalvesWithAlpha(source, x, y, to);
+    case kConvert_r10p_to_rh: return packedToHalves(source, x, y, to, 1);
+    case kConvert_rg10p_to_rgh: return packedToHalves(source, x, y, to, 2);
+    case kConvert_YCYC_to_YCC1: return interleavedTo444(source, x, y, to, 0);
+    case kConvert_CYCY_to_YCC1: return interleavedTo444(source, x, y, to, 1);
+    default: break;
+  }
+  if (format_is_ycc_biplanar(format)) return planesTo444(source, chroma, x, y, to, format);
+
+  const Pixway_Buffer from = {
+      static_cast<char*>(source.data) + top * source.rowBytes + format_bytes_per_row(format, left), to.height, to.width,
+      source.rowBytes};
+  pixelsOneByOne(from, to, format, conversion);
 }
 
 }  // namespace VL
