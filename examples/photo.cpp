@@ -34,8 +34,11 @@ static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, cons
   const auto url = BWURL::fileURLWithPath(path);
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
   const std::string type = url->pathExtension();
-  if (type == "jpg" || type == "jpeg")
-    return context->writeJPEGRepresentationOfImage(image, url, space, nullptr, error);
+  if (type == "jpg" || type == "jpeg") {  // without transparency, what is clear would be black
+    const auto page = VLImage::whiteImage()->imageByCroppingToRect(image->extent());
+    return context->writeJPEGRepresentationOfImage(image->imageByCompositingOverImage(page), url, space, nullptr,
+                                                   error);
+  }
   if (type == "exr") return context->writeOpenEXRRepresentationOfImage(image, url, nullptr, error);
   const VLFormat format = deep ? kVLFormatRGBA16 : kVLFormatRGBA8;
   if (type == "png") return context->writePNGRepresentationOfImage(image, url, format, space, nullptr, error);
