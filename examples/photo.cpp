@@ -74,7 +74,12 @@ int main(int count, char** words) {
     if (word == "--deep") {
       deep = true;
     } else if (word.starts_with("VL")) {
-      image = filtered(image, word);
+      try {
+        image = filtered(image, word);
+      } catch (const BWException& mistake) {  // an input that the filter doesn't have
+        std::fprintf(stderr, "%s\n", mistake.what());
+        return 1;
+      }
       if (!image) {
         std::fprintf(stderr, "There is no filter %s.\n", words[i]);
         return 1;
