@@ -74,8 +74,11 @@ static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
               angle("inputRoll"), (*result)["confidence"]->doubleValue());
   // Portraits and landscapes have straight lines, too, which tell nothing.
   if ((*result)["confidence"]->doubleValue() < 0.5) return image;
-  const auto upright = applied(filter, image);
-  return upright->imageByCroppingToRect(filledBy(filter, image->extent()));
+  const LXRect filled = filledBy(filter, image->extent());
+  return applied(filter, image)
+      ->imageByCroppingToRect(filled)
+      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-filled.x, -filled.y))
+      ->imageBySettingProperties(image->properties());
 }
 
 // An editor would keep the statistics, and do only the rest while a slider moves.
@@ -113,8 +116,10 @@ int main(int count, char** words) {
     switches[name] = name == word ? std::nullopt : std::optional(std::atof(&word[name.size() + 1]));
   }
   // Upright lines are looked for in an upright picture.
-  const auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
+  auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
   if (!photo) return fail(std::string("Can't read ") + words[1]);
+  // First, since changed tones would show other lines.
+  if (switches.contains("--perspective")) photo = withPerspectiveUndone(photo);
 
   const auto filters =
       photo->autoAdjustmentFiltersWithOptions({{kVLImageAutoAdjustLevel, switches.contains("--level")},
@@ -123,7 +128,6 @@ int main(int count, char** words) {
   Ref<VLImage> image = photo;
   for (const auto& filter : *filters) image = applied(as<VLFilter>(filter), image);
   image = withSliders(image, switches);
-  if (switches.contains("--perspective")) image = withPerspectiveUndone(image);
 
   Ref<BWError> error;
   if (!VLContext::context()->writeJPEGRepresentationOfImage(

@@ -2,6 +2,8 @@
 // texture and in its own framebuffer. The file shows that framebuffer: the two textures as the program draws them, and
 // on the right what the library drew.
 //   opengl-textures [file.png]
+//
+// Beside the library it is linked with -lEGL and -lGL.
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
 #include <GL/gl.h>

@@ -14,7 +14,7 @@ class SoftGlow final : public VLFilter {
   Ref<VLImage> output() override {
     static const auto glow = VLColorKernel::kernelWithString(R"(
       kernel vec4 glow(__sample sharp, __sample soft, float amount) {
-        return vec4(sharp.rgb + amount * soft.rgb * (sharp.a - sharp.rgb), sharp.a);
+        return vec4(sharp.rgb + amount * soft.rgb * max(sharp.a - sharp.rgb, 0.0), sharp.a);
       })");
     if (!inputImage) return nullptr;
     const auto soft =

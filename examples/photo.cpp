@@ -34,8 +34,11 @@ static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, cons
   const auto url = BWURL::fileURLWithPath(path);
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
   const std::string type = url->pathExtension();
-  if (type == "jpg" || type == "jpeg")
-    return context->writeJPEGRepresentationOfImage(image, url, space, nullptr, error);
+  if (type == "jpg" || type == "jpeg") {  // without transparency, what is clear would be black
+    const auto page = VLImage::whiteImage()->imageByCroppingToRect(image->extent());
+    return context->writeJPEGRepresentationOfImage(image->imageByCompositingOverImage(page), url, space, nullptr,
+                                                   error);
+  }
   if (type == "exr") return context->writeOpenEXRRepresentationOfImage(image, url, nullptr, error);
   const VLFormat format = deep ? kVLFormatRGBA16 : kVLFormatRGBA8;
   if (type == "png") return context->writePNGRepresentationOfImage(image, url, format, space, nullptr, error);
@@ -71,7 +74,12 @@ int main(int count, char** words) {
     if (word == "--deep") {
       deep = true;
     } else if (word.starts_with("VL")) {
-      image = filtered(image, word);
+      try {
+        image = filtered(image, word);
+      } catch (const BWException& mistake) {  // an input that the filter doesn't have
+        std::fprintf(stderr, "%s\n", mistake.what());
+        return 1;
+      }
       if (!image) {
         std::fprintf(stderr, "There is no filter %s.\n", words[i]);
         return 1;

@@ -179,6 +179,13 @@ TEST_F(Example, own_filter) {
   const auto dimmed = soft->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", std::log2(0.8)}});
   const auto screened = VLBlendKernel::screen()->applyWithForeground(dimmed, photo);
   EXPECT_LT(differenceTo("out.png", screened->imageByCroppingToRect(photo->extent())), 0.5);
+
+  // What is brighter than white has no room for a glow, and gets no darker by it.
+  const auto bright = VLImage::withColorR(4, 4, 4, 1)->imageByCroppingToRect({0, 0, 64, 64});
+  ASSERT_TRUE(VLContext::_singletonContext()->writeOpenEXRRepresentationOfImage(
+      bright, BWURL::fileURLWithPath(folder / "bright.exr")));
+  run("bright.exr out.png");
+  EXPECT_LT(differenceTo("out.png", VLImage::whiteImage()->imageByCroppingToRect(bright->extent())), 0.5);
 }
 
 TEST_F(Example, own_kernel) {
@@ -205,6 +212,9 @@ TEST_F(Example, photo) {
   run("photo.png VLGaussianBlur,inputRadius=6 soft.jpg");
   const auto soft = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(6);
   EXPECT_LT(differenceTo("soft.jpg", soft->imageByCroppingToRect(photo->extent())), 2);
+  write("logo.png", VLImage::clearImage()->imageByCroppingToRect({0, 0, 64, 64}));
+  run("logo.png logo.jpg");
+  EXPECT_LT(differenceTo("logo.jpg", VLImage::whiteImage()->imageByCroppingToRect({0, 0, 64, 64})), 0.5);
   run("--part 4 out.jpg small.png");
   EXPECT_LT(differenceTo("small.png", sepia->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.25}})),
             4);
