@@ -214,5 +214,7 @@ std::string GYFrame::description() const {
     for (const auto& color : {std::optional(run.color), run.background, run.outline}) add(color);
     all += run.text + '\n';
   }
-  return all;
+  // A font may have been added since another text of the same words.
+  return all +
+         bwFormat("%.17g %.17g %.17g %.17g", measure_.width, measure_.inkRight, measure_.inkTop, measure_.inkBottom);
 }

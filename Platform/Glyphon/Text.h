@@ -25,7 +25,7 @@ class GYFont : public BWObject {
   double size_ = 12;
 };
 // Whichever font is nearest when there is none of that name. Programs with font files of their own tell fontconfig of
-// them, by FcConfigAppFontAddFile, before the first text.
+// them, by FcConfigAppFontAddFile.
 Ref<GYFont> GYFontCreateWithName(std::string_view name, double size);
 
 // The attributes of text. Lengths are numbers of points.

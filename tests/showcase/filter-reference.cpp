@@ -127,7 +127,7 @@ constexpr const char* kWishes[][2] = {
     {"repeat it as tiles or in a kaleidoscope", "VLAffineTile, VLKaleidoscope"},
     {"write a caption",
      "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption). A font file of your own is "
-     "made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`, before the first text"},
+     "made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
     {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
     {"make a collage or a contact sheet",

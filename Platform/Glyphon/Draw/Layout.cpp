@@ -8,6 +8,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace glyphon {
 
@@ -46,13 +47,12 @@ static PangoContext* fonts() {
   return static_cast<PangoContext*>(context.get());
 }
 
-static bool knowsFonts() {
+static int numberOfFonts() {
   const BWOwned<FcConfig, FcConfigDestroy> current(FcConfigReference(nullptr));
-  const auto has = [&](FcSetName set) {
-    const FcFontSet* fonts = FcConfigGetFonts(current.get(), set);
-    return fonts && fonts->nfont > 0;
-  };
-  return current && (has(FcSetSystem) || has(FcSetApplication));
+  int number = 0;
+  for (const FcSetName set : {FcSetSystem, FcSetApplication})
+    if (const FcFontSet* fonts = current ? FcConfigGetFonts(current.get(), set) : nullptr) number += fonts->nfont;
+  return number;
 }
 
 // By its PostScript name, such as "DejaVuSerif-Bold".
@@ -80,11 +80,20 @@ static bool drawsSymbols(const PangoFontDescription* wanted) {
   return length > kClass && bytes[kClass] == kSymbolic;
 }
 
+static thread_local std::map<std::string, FontDescription> fontsByName;
+
+// A program may add fonts of its own at any time. Pango looks only once, and so for each thread.
+static void lookForNewFonts(int number) {
+  static thread_local int before = number;
+  if (std::exchange(before, number) == number) return;
+  pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(pango_context_get_font_map(fonts())));
+  fontsByName.clear();
+}
+
 // Whoever asks for a PostScript name that isn't installed still gets its style.
 static const PangoFontDescription* fontNamed(const std::string& name) {
-  static thread_local std::map<std::string, FontDescription> known;
-  if (known.size() > kMostKept) known.clear();
-  FontDescription& font = known[name];
+  if (fontsByName.size() > kMostKept) fontsByName.clear();
+  FontDescription& font = fontsByName[name];
   if (!font && name.find(' ') == name.npos) font = installedFont(name);
   if (!font) {
     std::string words;
@@ -175,7 +184,8 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
 
 // Whoever once had no file descriptor left to look for fonts, or to open them, would never have them again.
 Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
-  if (!knowsFonts()) FcInitReinitialize();
+  if (!numberOfFonts()) FcInitReinitialize();
+  lookForNewFonts(numberOfFonts());
   forgetFonts(runs, fonts());
   Layout layout = laidOut(runs, ends);
   if (hasItsFonts(layout.get())) return layout;

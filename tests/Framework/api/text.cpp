@@ -1,9 +1,11 @@
 // Text as images. Fonts differ between machines, so sizes are compared with one another only.
 #include "Glyphon/Text.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <filesystem>
 #include <set>
 #include <thread>
 
@@ -349,14 +351,16 @@ TEST(Text, IsDrawnAgainOnceThereAreFileDescriptors) {
 }
 #endif
 
+double widthOf(const char* words, const char* font) {
+  return VLFilter::filterWithName("VLTextImageGenerator",
+                                  {{"inputText", words}, {"inputFontName", font}, {"inputFontSize", 50}})
+      ->outputImage()
+      ->extent()
+      .width;
+}
+
 TEST(Text, FontsAreFoundByTheirPostScriptNames) {
-  const auto widthIn = [](const char* font) {
-    return VLFilter::filterWithName("VLTextImageGenerator",
-                                    {{"inputText", "minimum"}, {"inputFontName", font}, {"inputFontSize", 50}})
-        ->outputImage()
-        ->extent()
-        .width;
-  };
+  const auto widthIn = [](const char* font) { return widthOf("minimum", font); };
   EXPECT_EQ(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif Bold"));
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif"));
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Sans Bold"));
@@ -366,15 +370,30 @@ TEST(Text, FontsAreFoundByTheirPostScriptNames) {
 // Whatever stands in for a font that isn't installed, letters stay letters: the symbols of a font of dingbats are
 // almost equally wide.
 TEST(Text, IsLegibleWithoutItsFont) {
-  const auto widthOf = [](const char* words, const char* font) {
-    return VLFilter::filterWithName("VLTextImageGenerator",
-                                    {{"inputText", words}, {"inputFontName", font}, {"inputFontSize", 50}})
-        ->outputImage()
-        ->extent()
-        .width;
-  };
   for (const char* font : {"Impact", "Cooper Std Bold", "NotInstalled"})
     EXPECT_LT(2 * widthOf("iiii", font), widthOf("mmmm", font)) << font;
+}
+
+TEST(Text, FontsMayBeAddedAtAnyTime) {
+  const auto fileOf = [](const char* name) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator("/usr/share/fonts"))
+      if (entry.path().filename() == name) return entry.path().string();
+    return std::string();
+  };
+  const std::string sans = fileOf("DejaVuSans.ttf"), serif = fileOf("DejaVuSerif.ttf");
+  if (sans.empty() || serif.empty()) GTEST_SKIP();
+  const auto isFound = [&] {
+    const TestFolder folder;
+    std::filesystem::copy(sans, folder.path);
+    const std::string config = "<fontconfig><dir>" + folder.path.string() + "</dir></fontconfig>";
+    setenv("FONTCONFIG_FILE", folder.write("fonts.conf", config).c_str(), true);
+    const double before = widthOf("minimum", "DejaVu Serif");
+    const auto add = reinterpret_cast<int (*)(void*, const char*)>(
+        dlsym(dlopen("libfontconfig.so.1", RTLD_NOW), "FcConfigAppFontAddFile"));
+    return add(nullptr, serif.c_str()) && widthOf("minimum", "DejaVu Serif") > before;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(_exit(isFound()), testing::ExitedWithCode(1), "");
 }
 
 TEST(Text, IsKnownAgain) {
