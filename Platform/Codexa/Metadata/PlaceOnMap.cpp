@@ -18,10 +18,11 @@ static void changeNumbers(LXTagDirectory& main, uint16_t tag, size_t group, Chan
   const auto found = main.find(tag);
   if (found == main.end()) return;
   std::vector<double> numbers(found->second.count() / group * group);
+  if (numbers.empty()) return void(main.erase(found));
   for (size_t i = 0; i < numbers.size(); i++) numbers[i] = found->second.number(i);
   for (size_t i = 0; i < numbers.size(); i += group) change(&numbers[i]);
   found->second = {LXTagType::Double, std::vector<uint8_t>(numbers.size() * sizeof(double))};
-  if (!numbers.empty()) std::memcpy(found->second.bytes.data(), numbers.data(), found->second.bytes.size());
+  std::memcpy(found->second.bytes.data(), numbers.data(), found->second.bytes.size());
 }
 
 void LXMoveOnMap(LXTagDirectory& main, LXPoint first, LXSize pixel) {
