@@ -84,6 +84,9 @@ void heedForks() {
   [[maybe_unused]] static const int registered = pthread_atfork(prepare, [] { resume(false); }, [] { resume(true); });
 }
 
+// Before there are threads: a fork would wait for none of them while the first one gets here.
+[[maybe_unused]] static const bool heedsFirstFork = (heedForks(), true);
+
 void takeAtForks(std::mutex& m) {
   heedForks();
   Forks& f = forks();

@@ -130,6 +130,33 @@ TEST(Host, MayForkWorkersAfterItHasRendered) {
     }
 }
 
+TEST(Host, MayForkWhileAnotherThreadMakesTheFirstFilter) {
+  for (const auto delay : {0us, 20us, 100us, 400us}) {
+    const auto forkMeanwhile = [delay] {
+      const auto make = [] { return !!VLFilter::filterWithName("VLColorInvert"); };
+      std::atomic<bool> isThere{false}, begins{false};
+      std::thread other([&] {
+        isThere = true;
+        while (!begins) continue;
+        make();
+      });
+      while (!isThere) continue;
+      begins = true;
+      std::this_thread::sleep_for(delay);
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(120);
+        _exit(!make());
+      }
+      int status = -1;
+      waitpid(child, &status, 0);
+      other.join();
+      EXPECT_EQ(status, 0);
+    };
+    EXPECT_GOOD_PROCESS(forkMeanwhile);
+  }
+}
+
 // What MemoryDenyWriteExecute= does to a service of systemd.
 bool forbidWrittenCode() {
   constexpr uint32_t kNumber = offsetof(seccomp_data, nr), kProtection = offsetof(seccomp_data, args[2]);
