@@ -113,7 +113,6 @@ TEST(Text, LargeSlantedAndLightPrintIsRead) {
   EXPECT_EQ(textOf(linesIn(light.image->imageByApplyingFilter("VLColorInvert"))), "Light on dark");
 }
 
-// Capitals fill their line up to its edges, and bold ones cover more of it than they leave.
 // By which a page is laid straight.
 TEST(Text, LinesSlopeAsTheirPrintDoes) {
   const auto page = Page().write("File Edit View Help", 150).write("Invoice 2026-0117", 100, 24).write("Menu", 40, 24);
@@ -131,6 +130,7 @@ TEST(Text, LinesSlopeAsTheirPrintDoes) {
   }
 }
 
+// Capitals fill their line up to its edges, and bold ones cover more of it than they leave.
 TEST(Text, HeadlinesAreRead) {
   const struct {
     const char *font, *words;
