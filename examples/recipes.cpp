@@ -34,27 +34,33 @@ static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int colu
 }
 
 static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {
-  auto white = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::vector{1.0, 1.0, 1.0, 1.0});
-  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", photo->extent().height / 16)},
-                             {kGYForegroundColorAttributeName, white}};
+  auto frame = photo->extent();
+  double height = frame.height / 16, margin = std::round(std::min(frame.width, frame.height) / 30);
+  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", height)},
+                             {kGYForegroundColorAttributeName, LXColorCreate(sRGB, std::vector{1.0, 1.0, 1.0, 1.0})},
+                             {kGYOutlineColorAttributeName, LXColorCreate(sRGB, std::vector{0.0, 0.0, 0.0, 1.0})},
+                             {kGYOutlineWidthAttributeName, height / 8}};
   auto text = VLImage::imageWithAttributedString(make<BWAttributedString>(words, style), kVLFormatRGBA8);
-  double scale = std::min(1.0, (photo->extent().width - 40) / text->extent().width);
-  return text->imageByApplyingTransform({scale, 0, 0, scale, 20, 20})
+  double scale = std::min(1.0, (frame.width - 2 * margin) / text->extent().width);
+  return text->imageByApplyingTransform({scale, 0, 0, scale, margin, margin})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }
 
 static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& logo) {
-  double scale = std::min(1.0, (photo->extent().width - 40) / logo->extent().width);
-  double x = photo->extent().width - scale * logo->extent().width - 20;
+  auto frame = photo->extent(), size = logo->extent();
+  double scale = std::min(frame.width / size.width, frame.height / size.height) / 3;
+  double margin = std::round(std::min(frame.width, frame.height) / 30);
+  double x = frame.width - scale * size.width - margin;
   return logo->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}})
-      ->imageByApplyingTransform({scale, 0, 0, scale, x, 20})
+      ->imageByApplyingTransform({scale, 0, 0, scale, x, margin})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }
 
 static Ref<VLImage> described(const Ref<VLImage>& photo, const std::string& title, const std::string& keyword) {
-  auto properties = photo->properties();
+  auto properties = photo->properties() ? photo->properties() : make<BWDictionary>();
   auto metadata = as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]);
   auto texts = LXImageMetadataCreateWithValues("http://purl.org/dc/elements/1.1/", "dc",
                                                {{"title", title}, {"subject[0]", keyword}});
@@ -63,19 +69,31 @@ static Ref<VLImage> described(const Ref<VLImage>& photo, const std::string& titl
   return photo->imageBySettingProperties(properties);
 }
 
+// The photo's own colour space, unless 8 bits are too few for its light.
+static Ref<LXColorSpace> spaceForJPEG(const Ref<VLImage>& photo) {
+  auto space = photo->colorSpace();
+  bool bright = LXColorSpaceIsHDR(space) || LXColorSpaceUsesExtendedRange(space);
+  return LXColorSpaceSupportsOutput(space) && !bright ? space : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+}
+
 static void convert(const Ref<VLContext>& context, const std::vector<std::string>& paths) {
   for (const std::string& path : paths) {
     auto photo = VLImage::imageWithContentsOfFile(path);
+    auto page = VLImage::whiteImage()->imageByCroppingToRect(photo->extent());
     auto url = BWURL::fileURLWithPath(path + ".jpg");
-    if (!context->writeJPEGRepresentationOfImage(photo, url, photo->colorSpace()))
+    if (!photo ||
+        !context->writeJPEGRepresentationOfImage(photo->imageByCompositingOverImage(page), url, spaceForJPEG(photo)))
       std::fprintf(stderr, "%s can't be converted.\n", path.c_str());
   }
 }
 
 static Ref<VLImage> grayOutside(const Ref<VLImage>& photo, const std::string& path) {
   auto mask = VLImage::imageWithContentsOfFile(path, {{kVLImageColorSpace, BWNull::null()}});
+  auto size = photo->extent(), own = mask->extent();
+  auto fitting =
+      mask->imageByApplyingTransform(LXAffineTransformMakeScale(size.width / own.width, size.height / own.height));
   auto gray = photo->imageByApplyingFilter("VLPhotoEffectTonal");
-  return photo->imageByApplyingFilter("VLBlendWithMask", {{"inputBackgroundImage", gray}, {"inputMaskImage", mask}});
+  return photo->imageByApplyingFilter("VLBlendWithMask", {{"inputBackgroundImage", gray}, {"inputMaskImage", fitting}});
 }
 
 static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& place) {
@@ -147,8 +165,14 @@ static Ref<VLImage> equalized(const Ref<VLContext>& context, const Ref<VLImage>&
   std::vector<std::array<float, 4>> shares(count);
   context->render(tones, shares.data(), 16 * count, tones->extent(), kVLFormatRGBAf, Ref<LXColorSpace>());
   std::vector<std::array<float, 3>> curves(count);
-  for (int i = 0; i < count; i++)
-    for (int c = 0; c < 3; c++) curves[i][c] = shares[i][c] + (i ? curves[i - 1][c] : 0);
+  for (int c = 0; c < 3; c++) {
+    float darkest = 0, sum = 0;
+    for (int i = 0; i < count; i++) {
+      if (!sum) darkest = shares[i][c];
+      sum += shares[i][c];
+      curves[i][c] = darkest < 0.999 ? (sum - darkest) / (1 - darkest) : i / (count - 1.0);
+    }
+  }
   auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   return photo->imageByApplyingFilter(
       "VLColorCurves", {{"inputCurvesData", BWData::withBytes(curves.data(), 12 * count)}, {"inputColorSpace", sRGB}});
@@ -233,7 +257,7 @@ int main(int count, char** words) {
   const auto context = VLContext::context();
   const auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
   const auto write = [&](const char* name, const Ref<VLImage>& image) {
-    if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), photo->colorSpace()))
+    if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), spaceForJPEG(photo)))
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
   };
   write("thumbnail.jpg", thumbnail(words[1], 320));
@@ -274,7 +298,7 @@ int main(int count, char** words) {
           for (size_t i = 768 * 480; i < camera.size(); i += 2) camera[i] = 102, camera[i + 1] = 240;
         }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
-  convert(context, {words[1]});
+  convert(context, {words[1], words[2]});
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   std::printf("%.1f ms for a frame of the preview\n", preview(context, thumbnail(words[1], 1200), sRGB));
 }

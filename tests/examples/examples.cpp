@@ -1,6 +1,7 @@
 // Every example runs as its first lines say, on small pictures, and what it wrote is looked at.
 #include <set>
 
+#include "Codexa/ImageSource.h"
 #include "Framework/features/detectors/onnx-files.h"
 #include "Framework/features/raw/shots.h"
 #include "showcase/showcase.h"
@@ -85,8 +86,13 @@ class Example : public testing::Test {
 
 TEST_F(Example, apply_filters) {
   EXPECT_TRUE(run().find("VLBoxBlur inputImage inputRadius") != std::string::npos);
-  run("photo.png VLHueAdjust inputAngle=1 out.png");
-  EXPECT_LT(differenceTo("out.png", photo->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}})), 0.5);
+  const auto turned = photo->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}});
+  for (const auto& [file, type, difference] :
+       {std::tuple{"out.png", kLXImageTypePNG, 0.5}, {"out.jpg", kLXImageTypeJPEG, 3.0}}) {
+    run(std::string("photo.png VLHueAdjust inputAngle=1 ") + file);
+    EXPECT_LT(differenceTo(file, turned), difference);
+    EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithURL(BWURL::fileURLWithPath(folder / file))), type);
+  }
 }
 
 TEST_F(Example, basics) {
@@ -290,20 +296,29 @@ TEST_F(Example, recipes) {
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceDisplayP3) << file;
   }
 
-  write("logo.png", VLImage::whiteImage()->imageByCroppingToRect({0, 0, 700, 50}));
+  // Taller than the photo, and clear on the right.
+  write("logo.png", VLImage::whiteImage()
+                        ->imageByCroppingToRect({0, 0, 20, 700})
+                        ->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 50, 700})));
   run("photo.png logo.png mask.png");  // has somebody in it
+  expectPart("logo.png.jpg", {0, 0, 50, 700}, VLImage::whiteImage());
+  expectPart("mask.jpg", {0, 0, 250, 512}, photo);  // the mask is half as wide
   for (const char* file : {"caption.jpg", "watermark.jpg"})
     EXPECT_TRUE(LXRectEqualToRect(VLImage::imageWithContentsOfFile(folder / file)->extent(), photo->extent())) << file;
   expectPart("elsewhere.jpg", {200, 380, 50, 50}, photo);
   expectPart("elsewhere.jpg", {0, 460, 50, 50}, VLImage::whiteImage());
 
   const Photo even = written("equalized.jpg");
-  for (size_t c = 0; c < 3; c++)
-    for (const double part : {0.25, 0.5, 0.75}) {
+  for (size_t c = 0; c < 3; c++) {
+    const auto shareBelow = [&](double tone) {
       size_t below = 0;
-      for (size_t i = c; i < even.bytes.size(); i += 4) below += even.bytes[i] < 256 * part;
-      EXPECT_NEAR(double(below) / double(even.bytes.size() / 4), part, 0.04) << c;
-    }
+      for (size_t i = c; i < even.bytes.size(); i += 4) below += even.bytes[i] < tone;
+      return double(below) / double(even.bytes.size() / 4);
+    };
+    const double black = shareBelow(8);  // the darkest tone, and what JPEG made of it
+    for (const double part : {0.25, 0.5, 0.75})
+      EXPECT_NEAR(shareBelow(256 * part), black + (1 - black) * part, 0.04) << c;
+  }
 
   const LXRect sheet{0, 0, 480, 320};
   const auto text = VLFilter::filterWithName(

@@ -126,9 +126,37 @@ void wipeNeighbours(cv::Mat& strip) {
   strip.rowRange(strip.rows - depth(std::reverse_iterator(rows + strip.rows)), strip.rows) = 255;
 }
 
-TextLine textLineOf(const cv::Mat& gray, const Window& line) {
+// How steeply the print falls to the right. The outline of a core tells that to a degree or so; the rows of ink differ
+// the most along the very slope.
+float slopeOf(const cv::Mat& print) {
+  constexpr int kFiner = 4, kColumns = 8;
+  if (print.cols < 2 * print.rows) return 0;  // a few letters have as many slants of their own
+  cv::Mat_<float> ink = 255 - print;
+  cv::resize(ink, ink, {print.cols / kColumns, print.rows}, 0, 0, cv::INTER_AREA);
+  cv::resize(ink, ink, {ink.cols, kFiner * print.rows}, 0, 0, cv::INTER_LINEAR);
+  const auto contrastAt = [&](int fall) {
+    std::vector<float> rows(ink.rows + std::abs(fall) + 1);
+    for (int x = 0; x < ink.cols; x++) {
+      const int down = std::max(fall, 0) - cvRound((x + 0.5) / ink.cols * fall);
+      for (int y = 0; y < ink.rows; y++) rows[y + down] += ink(y, x);
+    }
+    double contrast = 0;
+    for (size_t y = kFiner; y < rows.size(); y++) contrast += std::pow(rows[y] - rows[y - kFiner], 2);
+    return contrast;
+  };
+  const int most = kFiner * std::min(print.cols / 16, print.rows / 3);
+  int best = 0;
+  double contrast = contrastAt(0);
+  for (int fall = -most; fall <= most; fall++)
+    if (const double other = contrastAt(fall); other > contrast) best = fall, contrast = other;
+  return static_cast<float>(best) / kFiner / print.cols;
+}
+
+TextLine textLineOf(const cv::Mat& gray, Window line) {
   const cv::Size size(std::max(1, cvRound(kStripHeight * line.size.aspectRatio())), kStripHeight);
-  cv::Mat print = blackOnWhite(cutOut(gray, line, size), hasLightInk(cutOut(gray, withGround(line), size))), strip;
+  const bool isLight = hasLightInk(cutOut(gray, withGround(line), size));
+  line.angle += std::atan(slopeOf(blackOnWhite(cutOut(gray, line, size), isLight)));
+  cv::Mat print = blackOnWhite(cutOut(gray, line, size), isLight), strip;
   wipeNeighbours(print);
   cv::copyMakeBorder(print, strip, kStripMargin, kStripMargin, kStripMargin, kStripMargin, cv::BORDER_CONSTANT, 255);
   const cv::Point2f across = turned({line.size.width / size.width, 0}, line.angle),

@@ -114,6 +114,23 @@ TEST(Text, LargeSlantedAndLightPrintIsRead) {
 }
 
 // Capitals fill their line up to its edges, and bold ones cover more of it than they leave.
+// By which a page is laid straight.
+TEST(Text, LinesSlopeAsTheirPrintDoes) {
+  const auto page = Page().write("File Edit View Help", 150).write("Invoice 2026-0117", 100, 24).write("Menu", 40, 24);
+  for (const double degrees : {-3.0, 0.0, 0.6}) {
+    const double slope = degrees / 180 * std::numbers::pi;
+    const auto turned = page.image->imageByClampingToExtent()
+                            ->imageByApplyingTransform(LXAffineTransformMakeRotation(slope))
+                            ->imageByCroppingToRect({0, 0, 480, 230});
+    const auto lines = linesIn(turned);
+    EXPECT_EQ(lines.size(), 3u) << textOf(lines);
+    for (const auto& line : lines) {
+      const LXPoint left = line->bottomLeft(), right = line->bottomRight();
+      EXPECT_NEAR(std::atan2(right.y - left.y, right.x - left.x), slope, 0.009) << textOf({line}) << degrees;
+    }
+  }
+}
+
 TEST(Text, HeadlinesAreRead) {
   const struct {
     const char *font, *words;
