@@ -8,7 +8,7 @@
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
-#include "graph/nodes/sources/leaf-node.h"
+#include "graph/nodes/sources/texture-node.h"
 
 namespace VL {
 
@@ -84,7 +84,9 @@ LXRect ClampNode::adjust_roi_for_clamp_rect(const LXRect& r, const LXRect& k) {
 
 Ref<Node> ClampToAlphaNode::append_to_tree(Ref<Node> child, bool allow_reorder) {
   return append_below_warps(std::move(child), allow_reorder, [](Ref<Node> target) -> Ref<Node> {
-    if (!target->may_be_extended_range()) return target;
+    // What a client moves from one of its OpenGL textures to another may be brighter than white.
+    const auto* texture = object_cast<TextureNode>(target.get());
+    if (!target->may_be_extended_range() || (texture && texture->source().is_gl())) return target;
     return make<ClampToAlphaNode>(std::move(target));
   });
 }

@@ -1,4 +1,6 @@
 // Clients' textures, as sources and as destinations.
+#include <cmath>
+#include <limits>
 #include <thread>
 
 #include "client.h"
@@ -61,6 +63,24 @@ TEST_F(Textures, AreReadAsTheOptionsSay) {
     context->render(image, result, kAll, nullptr);
     expectTexture(GL_TEXTURE_2D, result, expected);
   }
+}
+
+// Nobody else knows whether a texture holds floats.
+TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
+  constexpr float kEndless = std::numeric_limits<float>::infinity();
+  const auto context = newContext();
+  const auto read = [](const vec4& c) {
+    return VLImage::imageWithTexture(newTexture(GL_TEXTURE_2D, plain(c), GL_RGBA16F), {kWidth, kHeight},
+                                     ofTarget(GL_TEXTURE_2D));
+  };
+  const auto green = VL::picture(kWidth, kHeight, plain(kGreen));
+  const GLuint result = newTexture(GL_TEXTURE_2D, plain(kClear));
+  context->render(green->imageByCompositingOverImage(read({kEndless, std::nanf(""), 0.5, 1})), result, kAll, nullptr);
+  expectTexture(GL_TEXTURE_2D, result, plain(kGreen));
+
+  // Light that is moved from one to another stays as it is.
+  context->render(read({3, -1, 0.25, 0.5}), result, kAll, nullptr);
+  expectTexture(GL_TEXTURE_2D, result, plain({3, -1, 0.25, 0.5}));
 }
 
 // What a texture decodes when it is read is encoded for it, unless the client asks for a colour space.

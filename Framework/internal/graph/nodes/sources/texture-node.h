@@ -30,7 +30,10 @@ class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  bool may_be_extended_range() const override { return format_is_deep(texture_.format); }
+  // Only OpenGL knows what its textures hold.
+  bool may_be_extended_range() const override {
+    return texture_.format == kVLFormatNil || format_is_deep(texture_.format);
+  }
   int32_t output_depth() const override {
     if (texture_.decodes) return 0;  // dark light has no room in plain bytes
     return format_is_deep(texture_.format) ? 1 : -1;
