@@ -178,7 +178,10 @@ TEST_F(Example, own_filter) {
   const auto soft = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(10);
   const auto dimmed = soft->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", std::log2(0.8)}});
   const auto screened = VLBlendKernel::screen()->applyWithForeground(dimmed, photo);
-  EXPECT_LT(differenceTo("out.png", screened->imageByCroppingToRect(photo->extent())), 0.5);
+  const auto old = screened->imageByCroppingToRect(photo->extent())
+                       ->imageByApplyingFilter("VLSepiaTone", {{"inputIntensity", 0.7}})
+                       ->imageByApplyingFilter("VLVignette", {{"inputIntensity", 1}});
+  EXPECT_LT(differenceTo("out.png", old), 0.5);
 }
 
 TEST_F(Example, own_kernel) {
