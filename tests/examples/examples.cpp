@@ -284,6 +284,9 @@ TEST_F(Example, recipes) {
   for (size_t i = 0; i < outline.bytes.size(); i += 4)
     green += outline.bytes[i + 1] - (outline.bytes[i] + outline.bytes[i + 2]) / 2.0;
   EXPECT_LT(green / double(outline.bytes.size() / 4), 6);
+  expectPart("product.jpg", {0, 0, 256, 170}, VLImage::blueImage());
+  expectPart("product.jpg", {90, 220, 12, 72}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
+  expectPart("product.jpg", {124, 252, 8, 8}, VLImage::imageWithColor(VLColor::colorWithRed(0.96, 0.96, 0.96)), 6);
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
   for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);
