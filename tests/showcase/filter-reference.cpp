@@ -72,7 +72,7 @@ constexpr const char* kWishes[][2] = {
     {"set the black and the white point (levels)",
      "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, the two points as its domain, such as 0.1 and 0.9, "
      "and sRGB as its space"},
-    {"stretch the contrast (auto levels, normalize)",
+    {"stretch the contrast (auto levels, normalize), or bring back a faded print",
      "VLAreaMinMaxNormalize with the photo's extent as its `inputExtent`, between VLLinearToSRGBToneCurve and "
      "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
