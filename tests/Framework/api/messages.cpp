@@ -43,6 +43,8 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
       {"none.png: No such file", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(folder / "none.png")); }},
       {"text.png", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(text)); }},
       {"no image file", [&] { EXPECT_FALSE(VLImage::imageWithData(BWData::withContentsOfFile(text))); }},
+      {"WebP aren't read", [&] { VLImage::imageWithContentsOfFile(folder.write("a.jpg", "RIFF1234WEBPVP8 ")); }},
+      {"HTML aren't read", [&] { VLImage::imageWithContentsOfFile(folder.write("b.jpg", "<!DOCTYPE html>")); }},
       {"none.plist: No such file",
        [&] { VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(folder / "none.plist")); }},
       {"\"outputImage\" of its last filter",
