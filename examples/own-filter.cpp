@@ -1,4 +1,5 @@
-// A filter class of one's own, which is then listed, described and applied like those of the library:
+// A filter class of one's own, which is then listed, described and applied like those of the library, and a look that
+// is made of two filters:
 //
 //   own-filter photo.jpg out.png
 #include <Velorin/Velorin.h>
@@ -35,8 +36,18 @@ int main(int count, char** words) {
   for (const std::string& name : VLFilter::filterNamesInCategory(kVLCategoryStylize))
     std::printf("%s: %s\n", name.c_str(), VLFilter::localizedDescriptionForFilterName(name).c_str());
 
+  const auto sepia = VLFilter::filterWithName("VLSepiaTone");
+  const auto vignette = VLFilter::filterWithName("VLVignette", {{"inputIntensity", 1}});
+  const auto look = make<VLFilterGenerator>();
+  look->connectObject(sepia, "outputImage", vignette, "inputImage");
+  look->exportKey("inputImage", sepia);
+  look->exportKey("inputIntensity", sepia, "inputAge");
+  look->exportKey("outputImage", vignette);
+  look->registerFilterName("OldPhoto");
+  const auto old = glowing->imageByApplyingFilter("OldPhoto", {{"inputAge", 0.7}});
+
   Ref<BWError> error;
-  if (!VLContext::context()->writePNGRepresentationOfImage(glowing, BWURL::fileURLWithPath(words[2]), kVLFormatRGBA8,
+  if (!VLContext::context()->writePNGRepresentationOfImage(old, BWURL::fileURLWithPath(words[2]), kVLFormatRGBA8,
                                                            LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr,
                                                            &error))
     return std::fprintf(stderr, "%s\n", error->localizedDescription().c_str()), 1;

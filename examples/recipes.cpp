@@ -150,6 +150,24 @@ static Ref<VLImage> withoutScreen(const Ref<VLImage>& photo, const Ref<VLColor>&
   return edge->applyWithExtent(photo->extent(), {cut, near});
 }
 
+static Ref<VLImage> withoutPaper(const Ref<VLImage>& photo, const Ref<VLColor>& paper, double gap) {
+  static const auto difference = VLColorKernel::kernelWithString(R"(
+    kernel vec4 difference(__sample s, __color paper) {
+      vec3 part = 1.0 - s.rgb / paper.rgb;
+      return vec4(vec3(clamp(1.06 * max(max(part.r, part.g), part.b) - 0.06, 0.0, 1.0)), 1.0);
+    })");
+  static const auto cut = VLColorKernel::kernelWithString(R"(
+    kernel vec4 cut(__sample s, __sample seen, __sample filled, __color paper) {
+      float alpha = max(seen.r, smoothstep(0.6, 0.8, filled.r));
+      return vec4(clamp(s.rgb - (1.0 - alpha) * paper.rgb, 0.0, alpha), alpha);
+    })");
+  auto seen = difference->applyWithExtent(photo->extent(), {photo, paper});
+  auto filled = seen->imageByClampingToExtent()
+                    ->imageByApplyingFilter("VLMorphologyMaximum", {{"inputRadius", gap}})
+                    ->imageByApplyingFilter("VLMorphologyMinimum", {{"inputRadius", gap + 2}});
+  return cut->applyWithExtent(photo->extent(), {photo, seen, filled, paper});
+}
+
 // `noise` is how much the pixels of one colour differ, from 0 to 1 as files store them.
 static Ref<VLImage> denoised(const Ref<VLImage>& photo, double noise) {
   return photo->imageByApplyingFilter("VLLinearToSRGBToneCurve")
@@ -283,6 +301,16 @@ int main(int count, char** words) {
   wall.height += 20;
   write("keyed.jpg", withoutScreen(beforeAndAfter(photo, screen), green)
                          ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(wall)));
+  const auto paper = VLColor::colorWithRed(0.96, 0.96, 0.96);
+  const auto disc = [](double radius, const Ref<VLColor>& color) {
+    const auto circle = VLFilter::filterWithName(
+        "VLCircleGenerator", {{"inputCenter", LXPoint{128, 256}}, {"inputRadius", radius}, {"inputColor", color}});
+    return circle->outputImage();
+  };
+  const auto ball = disc(12, paper)->imageByCompositingOverImage(disc(80, VLColor::colorWithRed(0.9, 0.4, 0.1)));
+  const auto shot = ball->imageByCompositingOverImage(VLImage::imageWithColor(paper))->imageByCroppingToRect(wall);
+  write("product.jpg",
+        withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));

@@ -61,7 +61,8 @@ class VLFilterGenerator : public BWObject {
   const std::vector<Ref<Connection>>& connections() const { return connections_; }
   std::vector<Ref<Connection>> connectionsForObject(const BWObject*) const;
 
-  // A name may stand for keys of several objects; it reads as the first one.
+  // What of its filters the whole has: the inputs that can be set, and the "outputImage" of the last filter, without
+  // which it shows nothing. A name may stand for keys of several objects; it reads as the first one.
   struct ExportedKey {
     Ref<BWObject> object;
     std::string key;

@@ -103,7 +103,7 @@ bool BWCoder::restoreObject(const Ref<BWDictionary>& fields, const BWClassSet& a
   const std::string name = (*fields)[kClass]->description();
   const BWClass* c = BWClass::named(name);
   if (!c || !c->create || !allows(allowed, *c)) {
-    fail(bwFormat("\"%s\" is not expected here", name));
+    fail(c ? bwFormat("\"%s\" is not expected here", name) : bwFormat("this program has no class \"%s\"", name));
     return false;
   }
   value = Ref<BWObject>::adopt(c->create());

@@ -8,6 +8,7 @@
 #include "Basework/LibraryUse.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
+#include "Codexa/OtherFormats.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAW/RAWFile.h"
 #include "Codexa/RAWDecoding.h"
@@ -43,6 +44,9 @@ static Ref<LXImageSource> sourceOf(const Ref<BWData>& data, const Ref<BWDictiona
   // The preview in a camera's file that can't be read isn't taken for its picture.
   if (noRAW && LXIsTIFF(*data) && LXTIFFIsRAW(*data))
     return LXImageFail(error, LXImageError(noRAW->code()), noRAW->localizedDescription());
+  const auto other = format == formats.end() ? LXNameOfOtherFormat(*data) : std::string_view();
+  if (!other.empty())
+    return LXImageFail(error, kLXImageErrorUnknownType, "Files in the format " + std::string(other) + " aren't read.");
   if (format == formats.end())
     return LXImageFail(
         error, kLXImageErrorUnknownType,

@@ -187,7 +187,7 @@ ExpressionPtr Parser::name() {
   if (t.is("_dc")) return destCoord(t.at);
   const Variable* variable = lookUp(t.text);
   if (!variable) {
-    report(t.at, "unknown name '" + std::string(t.text) + "'");
+    report(t.at, "unknown name " + quoted(t.text) + advice(t.text));
     return unknown(t.at);
   }
   ExpressionPtr e = make(Expression::Kind::Name, t.at, variable->type.plain());

@@ -77,7 +77,7 @@ void Parser::fail(const Position& at, std::string text) {
 void Parser::failExpected(std::string_view what) {
   const Token& t = peek();
   fail(t.at, "expected " + std::string(what) + " before " +
-                 (t.kind == Token::Kind::End ? "the end of the text" : quoted(t.text)));
+                 (t.kind == Token::Kind::End ? "the end of the text" : quoted(t.text) + advice(t.text)));
 }
 
 const Token& Parser::peek(int ahead) const { return tokens_[std::min(next_ + ahead, tokens_.size() - 1)]; }

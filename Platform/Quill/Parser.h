@@ -104,6 +104,7 @@ class Parser {
   const Function* findFunction(std::string_view name, const std::vector<Type>& arguments, int& cost) const;
   bool isAssignable(const Expression& target);
   const Variable* lookUp(std::string_view name) const;
+  std::string advice(std::string_view name) const;  // on a name of another language
 
   void report(const Position& at, std::string text, Severity severity = Severity::Error);
   [[noreturn]] void fail(const Position& at, std::string text);

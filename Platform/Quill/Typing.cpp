@@ -1,6 +1,7 @@
 // The types of expressions: what fits together, and the conversions that make it fit.
 #include <algorithm>
 
+#include "Quill/OtherLanguages.h"
 #include "Quill/Parser.h"
 
 namespace quill {
@@ -310,6 +311,11 @@ const Variable* Parser::lookUp(std::string_view name) const {
   return nullptr;
 }
 
+std::string Parser::advice(std::string_view name) const {
+  const std::string_view own = functions_.contains(name) || lookUp(name) ? std::string_view() : inPlaceOf(name);
+  return own.empty() ? std::string() : "; write " + std::string(own);
+}
+
 // The function that takes the arguments with the fewest conversions, later definitions first.
 const Function* Parser::findFunction(std::string_view name, const std::vector<Type>& arguments, int& cost) const {
   const auto found = functions_.find(name);
@@ -349,9 +355,9 @@ ExpressionPtr Parser::call(const Position& at, std::string_view name, std::vecto
   if (function_ && name == function_->name)
     report(at, quoted(name) + " cannot call itself");
   else if (functions_.count(name) || isBuiltinName(name))
-    report(at, quoted(name) + " cannot take (" + given + ")");
+    report(at, quoted(name) + " cannot take (" + given + ")" + advice(name));
   else
-    report(at, "unknown function " + quoted(name));
+    report(at, "unknown function " + quoted(name) + advice(name));
   return unknown(at);
 }
 

@@ -178,14 +178,19 @@ TEST_F(Example, own_filter) {
   const auto soft = photo->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(10);
   const auto dimmed = soft->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", std::log2(0.8)}});
   const auto screened = VLBlendKernel::screen()->applyWithForeground(dimmed, photo);
-  EXPECT_LT(differenceTo("out.png", screened->imageByCroppingToRect(photo->extent())), 0.5);
+  const auto aged = [](const Ref<VLImage>& image, const LXRect& extent) {
+    return image->imageByCroppingToRect(extent)
+        ->imageByApplyingFilter("VLSepiaTone", {{"inputIntensity", 0.7}})
+        ->imageByApplyingFilter("VLVignette", {{"inputIntensity", 1}});
+  };
+  EXPECT_LT(differenceTo("out.png", aged(screened, photo->extent())), 0.5);
 
   // What is brighter than white has no room for a glow, and gets no darker by it.
   const auto bright = VLImage::withColorR(4, 4, 4, 1)->imageByCroppingToRect({0, 0, 64, 64});
   ASSERT_TRUE(VLContext::_singletonContext()->writeOpenEXRRepresentationOfImage(
       bright, BWURL::fileURLWithPath(folder / "bright.exr")));
   run("bright.exr out.png");
-  EXPECT_LT(differenceTo("out.png", VLImage::whiteImage()->imageByCroppingToRect(bright->extent())), 0.5);
+  EXPECT_LT(differenceTo("out.png", aged(bright, bright->extent())), 0.5);
 }
 
 TEST_F(Example, own_kernel) {
@@ -291,6 +296,9 @@ TEST_F(Example, recipes) {
   for (size_t i = 0; i < outline.bytes.size(); i += 4)
     green += outline.bytes[i + 1] - (outline.bytes[i] + outline.bytes[i + 2]) / 2.0;
   EXPECT_LT(green / double(outline.bytes.size() / 4), 6);
+  expectPart("product.jpg", {0, 0, 256, 170}, VLImage::blueImage());
+  expectPart("product.jpg", {90, 220, 12, 72}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
+  expectPart("product.jpg", {124, 252, 8, 8}, VLImage::imageWithColor(VLColor::colorWithRed(0.96, 0.96, 0.96)), 6);
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
   for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);

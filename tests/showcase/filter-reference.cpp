@@ -33,6 +33,7 @@ constexpr const char* kWishes[][2] = {
      "pixels afterwards; otherwise VLLanczosScaleTransform is nearest"},
     {"enlarge (upscale)",
      "VLLanczosScaleTransform, or VLBicubicScaleTransform of a clamped picture, cropped afterwards"},
+    {"enlarge pixel art", "`imageBySamplingNearest()`, then `imageByApplyingTransform`"},
     {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
     {"crop to what matters (smart crop)",
      "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
@@ -71,7 +72,7 @@ constexpr const char* kWishes[][2] = {
     {"set the black and the white point (levels)",
      "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, the two points as its domain, such as 0.1 and 0.9, "
      "and sRGB as its space"},
-    {"stretch the contrast (auto levels, normalize)",
+    {"stretch the contrast (auto levels, normalize), or bring back a faded print",
      "VLAreaMinMaxNormalize with the photo's extent as its `inputExtent`, between VLLinearToSRGBToneCurve and "
      "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
@@ -82,7 +83,10 @@ constexpr const char* kWishes[][2] = {
     {"make it warmer or cooler, correct the white balance",
      "VLTemperatureAndTint; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
     {"bend tone curves", "VLToneCurve, VLColorCurves"},
-    {"apply a look-up table (LUT)", "VLColorCubeWithColorSpace"},
+    {"apply a look-up table (LUT)",
+     "VLColorCubeWithColorSpace. For a `.cube` file its data are the file's rows as floats, each with a 1 behind it, "
+     "and its "
+     "space is mostly sRGB"},
     {"tone map high dynamic range", "VLToneMapHeadroom; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
     {"let the library improve a photo", "[`autoAdjustmentFilters`](features.md#enhancement)"},
     {"make it grayscale, or black and white", "VLPhotoEffectTonal, VLPhotoEffectNoir, VLSmartBlackAndWhite"},
@@ -145,10 +149,17 @@ constexpr const char* kWishes[][2] = {
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
     {"cut out people, or change or blur the background",
      "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
+    {"remove the white behind a product", "[recipe](recipes.md#a-product-on-white)"},
     {"find faces or pages, read codes and texts (OCR)", "[detectors](features.md#detectors)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
-    {"draw lines or a grid", "VLMeshGenerator"},
+    {"draw lines or a grid",
+     "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
+     "0)"},
+    {"make a distance field (SDF)", "VLDistanceGradientFromRedMask of the shape, less that of its negative"},
+    {"make a normal map",
+     "a [general kernel](kernels.md#the-four-kinds) of the slopes, which is written as [plain "
+     "numbers](images.md#colour)"},
     {"fade to another picture",
      "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
@@ -202,10 +213,12 @@ on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBTo
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,
 with values of the working space. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
-cameras show. The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and alpha,
-as four `uint32_t`. The alpha of a main colour is its share of the rectangle; its red, green and blue aren't multiplied by that.
-So render the shares without a colour space, and the colours, as sRGB for instance, from the row that `imageBySettingAlphaOneInExtent`
-makes of it: without that step they come out wrong.)"},
+cameras show. Their bins share the values from 0 to 1, and the outermost ones count what lies beyond: bring measurements there
+first, by a kernel or VLAreaMinMaxNormalize. The "outputData" of a histogram holds, for each bin, how many pixels are in it by
+red, green, blue and alpha, as four `uint32_t`; one that is weighted by alpha has none. The alpha of a main colour is its
+share of the rectangle; its red, green and blue aren't multiplied by that. So render the shares without a colour space, and the
+colours, as sRGB for instance, from the row that `imageBySettingAlphaOneInExtent` makes of it: without that step they come out
+wrong.)"},
 };
 
 struct Chapter {

@@ -65,6 +65,12 @@ Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const
   }
 }
 
+Ref<VLImage> VLFilterGeneratorVLFilter::output() {
+  if (generator_ && !exported(kVLOutputImageKey))
+    complainOfFilter("A filter graph shows nothing before the \"outputImage\" of its last filter is exported.");
+  return as<VLImage>(valueForKey(kVLOutputImageKey));
+}
+
 void VLFilterGeneratorVLFilter::distrustInputs() {
   if (!std::exchange(trustsInputs_, false)) return;
   const auto distrust = [](const Ref<BWObject>& object) {

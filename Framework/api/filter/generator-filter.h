@@ -19,7 +19,7 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   Ref<BWObject> valueForKey(std::string_view key) const override;
   bool isAsMade(std::string_view key) const override;
   void distrustInputs() override;
-  Ref<VLImage> output() override { return as<VLImage>(valueForKey(kVLOutputImageKey)); }
+  Ref<VLImage> output() override;
 
  private:
   void become(const VLComposedFilter&) override;

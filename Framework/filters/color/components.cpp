@@ -61,7 +61,7 @@ class VLColorThreshold final : public VLFilter {
 class VLColorThresholdOtsu final : public VLFilter {
   VL_FILTER(VLColorThresholdOtsu, VLFilter, "14", "11.0",
             {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
-            "Makes each colour component 0 or 1, at the threshold that parts the image's values best.")
+            "Makes each colour component 0 or 1, at the threshold between these that parts the image's values best.")
   VL_INPUT(VLImage, inputImage);
 
   static constexpr int kBins = 256;

@@ -43,8 +43,18 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
       {"none.png: No such file", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(folder / "none.png")); }},
       {"text.png", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(text)); }},
       {"no image file", [&] { EXPECT_FALSE(VLImage::imageWithData(BWData::withContentsOfFile(text))); }},
+      {"WebP aren't read", [&] { VLImage::imageWithContentsOfFile(folder.write("a.jpg", "RIFF1234WEBPVP8 ")); }},
+      {"HTML aren't read", [&] { VLImage::imageWithContentsOfFile(folder.write("b.jpg", "<!DOCTYPE html>")); }},
       {"none.plist: No such file",
        [&] { VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(folder / "none.plist")); }},
+      {"\"outputImage\" of its last filter",
+       [] {
+         const auto graph = make<VLFilterGenerator>();
+         graph->exportKey("inputImage", VLFilter::filterWithName("VLColorInvert"));
+         const auto filter = graph->filter();
+         filter->setValue(VL::testPicture(), "inputImage");
+         EXPECT_FALSE(filter->outputImage());
+       }},
       {"so ', 0.5, 0' counts for nothing", [] { VLColor::colorWithString("1, 0.5, 0"); }},
       {"VLGaussianBlur takes a BWNumber for inputRadius, not a BWString",
        [] { VLFilter::filterWithName("VLGaussianBlur", {{"inputRadius", "5"}}); }},

@@ -71,6 +71,9 @@ TEST(Archive, MakesOnlyWhatIsAllowed) {
   EXPECT_FALSE(bwUnarchivedObject(plain, *archive, &error));
   EXPECT_EQ(error->localizedDescription(), "\"Point\" is not expected here");
   EXPECT_EQ(Point::made, 0);
+  const Ref<BWDictionary> ofAPlugIn{{"root", BWDictionary::of({{"$class", "Nonesuch"}})}};
+  EXPECT_FALSE(bwUnarchivedObject({&BWObject::class_}, *bwDataFromPropertyList(ofAPlugIn), &error));
+  EXPECT_EQ(error->localizedDescription(), "this program has no class \"Nonesuch\"");
   const auto read = as<BWArray>(bwUnarchivedObject({&BWArray::class_, &Point::class_}, *archive));
   const auto back = as<Point>((*read)[0]);
   EXPECT_EQ(back->x, 3) << "a refused field leaves the others";
