@@ -140,6 +140,9 @@ function(velorin_module part folder name)
     "extern \"C\" __attribute__((visibility(\"default\"))) const char velorin_module_digest[] = \"${digest}\";\n")
 
   add_library(${name} MODULE ${sources} ${source} ${PROJECT_SOURCE_DIR}/Platform/Modules/LastingLibraries.cpp)
+  # It runs when the loader is not yet done with the module's table of functions.
+  set_source_files_properties(${PROJECT_SOURCE_DIR}/Platform/Modules/LastingLibraries.cpp PROPERTIES
+    COMPILE_OPTIONS -fno-plt)
   set_target_properties(${name} PROPERTIES PREFIX "")
   foreach(used IN LISTS layer ARG_USES)
     target_include_directories(${name} PRIVATE ${PROJECT_BINARY_DIR}/include/${used})

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Work/Fork.h"
+#include "Work/Making.h"
 
 // Only success is kept: what lacked memory or a free descriptor at one moment can be had at the next, so whoever comes
 // after a failure tries again. A static object, which has no lock once the thing is there.
@@ -14,6 +15,7 @@ class BWLasting {
   // failure.
   T* get(auto&& make, auto&& tell) {
     if (T* made = made_.load(std::memory_order_acquire)) return made;
+    const work::Making making;
     const std::lock_guard guard(turn_);
     T* made = made_.load(std::memory_order_relaxed);
     if (!made) made = make();

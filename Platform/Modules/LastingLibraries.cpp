@@ -21,18 +21,20 @@ EARLY int destroyNever(void (*)(void*), void*, void*) { return 0; }
 struct Sealed {
   uintptr_t begin = 0, end = 0;
 };
-EARLY Sealed sealedPartOf(const link_map& library) {
+// False when the library doesn't tell.
+EARLY bool findSealedPart(const link_map& library, Sealed& sealed) {
   Dl_info info;
-  if (!dladdr(library.l_ld, &info)) return {};
+  if (!dladdr(library.l_ld, &info)) return false;
   const auto* file = static_cast<const ElfW(Ehdr)*>(info.dli_fbase);
+  if (memcmp(file->e_ident, ELFMAG, SELFMAG) != 0) return false;
   const auto* parts = reinterpret_cast<const ElfW(Phdr)*>(static_cast<const char*>(info.dli_fbase) + file->e_phoff);
   const uintptr_t page = static_cast<uintptr_t>(getpagesize());
   for (int i = 0; i < file->e_phnum; i++)
     if (parts[i].p_type == PT_GNU_RELRO) {
       const uintptr_t begin = library.l_addr + parts[i].p_vaddr;
-      return {begin / page * page, (begin + parts[i].p_memsz) / page * page};
+      sealed = {begin / page * page, (begin + parts[i].p_memsz) / page * page};
     }
-  return {};
+  return true;
 }
 
 EARLY void replace(void** slot, const Sealed& sealed) {
@@ -44,7 +46,11 @@ EARLY void replace(void** slot, const Sealed& sealed) {
   if (isSealed) mprotect(pages, sealed.end - sealed.begin, PROT_READ);
 }
 
+// Leaves a library alone whose form is another than usual.
 EARLY void keepObjectsOf(const link_map& library) {
+  Sealed sealed;
+  const bool liesBelowItsAddresses = library.l_addr > reinterpret_cast<uintptr_t>(library.l_ld);
+  if (liesBelowItsAddresses || !findSealedPart(library, sealed)) return;
   uintptr_t values[DT_JMPREL + 1] = {};
   for (const auto* d = library.l_ld; d->d_tag != DT_NULL; d++)
     if (d->d_tag > 0 && d->d_tag <= DT_JMPREL) values[d->d_tag] = d->d_un.d_val;
@@ -63,7 +69,7 @@ EARLY void keepObjectsOf(const link_map& library) {
     for (size_t n = values[table.size] / sizeof *r; n--; r++)
       if (const auto symbol = ELF64_R_SYM(r->r_info);
           symbol && !strcmp(names + symbols[symbol].st_name, "__cxa_atexit"))
-        replace(reinterpret_cast<void**>(library.l_addr + r->r_offset), sealedPartOf(library));
+        replace(reinterpret_cast<void**>(library.l_addr + r->r_offset), sealed);
   }
 }
 

@@ -81,7 +81,7 @@ class Events {
     return pressureHandlers_;
   }
 
-  void hold() { lock_.lock(); }
+  std::mutex& lock() { return lock_; }
   // A child's descriptors would tell of its parent's events, and take them away.
   void release(bool inChild) {
     const std::lock_guard guard(lock_, std::adopt_lock);
@@ -213,7 +213,7 @@ class Events {
 
 void after(double seconds, std::function<void()> handler) { Events::shared().after(seconds, std::move(handler)); }
 
-void holdEvents() { Events::shared().hold(); }
+std::mutex& eventsLock() { return Events::shared().lock(); }
 void releaseEvents(bool inChild) { Events::shared().release(inChild); }
 
 FileWatch::FileWatch(const std::string& path, std::function<void()> handler)

@@ -6,6 +6,8 @@
 #include <condition_variable>
 #include <vector>
 
+#include "Work/Making.h"
+
 namespace work {
 namespace {
 
@@ -43,20 +45,30 @@ void awaitRenders() {
   } while ((f.delays || poolProgress() != before) && Clock::now() < end);
 }
 
+void giveLastingBack() {
+  Forks& f = forks();
+  while (f.taken) f.lasting[--f.taken]->unlock();
+}
+
 // All of them or none: their holders may wait for one another.
 void takeLocks() {
+  std::mutex &events = eventsLock(), &pool = poolLock();
   Forks& f = forks();
   f.lock.lock();
   const auto end = Clock::now() + kMostPatience;
-  for (f.taken = 0; f.taken < f.lasting.size();) {
-    if (f.lasting[f.taken]->try_lock()) {
-      f.taken++;
-      continue;
+  while (true) {
+    const bool areOwn = std::try_lock(events, pool) < 0;
+    while (areOwn && f.taken < f.lasting.size() && f.lasting[f.taken]->try_lock()) f.taken++;
+    if (areOwn && f.taken == f.lasting.size() && stopMaking()) return;
+    giveLastingBack();
+    if (areOwn) events.unlock(), pool.unlock();
+    if (Clock::now() > end) {
+      std::lock(events, pool);
+      stopMaking(true);
+      return;
     }
-    while (f.taken) f.lasting[--f.taken]->unlock();
-    if (Clock::now() > end) return;
     f.lock.unlock();
-    timespec moment{0, 20'000};
+    const timespec moment{0, 20'000};
     nanosleep(&moment, nullptr);
     f.lock.lock();
   }
@@ -64,7 +76,7 @@ void takeLocks() {
 
 void release(bool inChild) {
   Forks& f = forks();
-  while (f.taken) f.lasting[--f.taken]->unlock();
+  giveLastingBack();
   f.pending = false;
   if (inChild) {
     f.busy = isCounted() ? 1 : 0;
@@ -75,8 +87,8 @@ void release(bool inChild) {
   f.change.notify_all();
 }
 
-void prepare() { awaitRenders(), settlePool(), takeLocks(), holdEvents(), holdPool(); }
-void resume(bool inChild) { releasePool(inChild), releaseEvents(inChild), release(inChild); }
+void prepare() { awaitRenders(), awaitMaking(), settlePool(), takeLocks(); }
+void resume(bool inChild) { resumeMaking(inChild), releasePool(inChild), releaseEvents(inChild), release(inChild); }
 
 }  // namespace
 
@@ -99,7 +111,7 @@ ForkPause::ForkPause() {
   heedForks();
   Forks& f = forks();
   std::unique_lock guard(f.lock);
-  f.change.wait(guard, [&] { return !f.pending; });
+  f.change.wait(guard, [&] { return !f.pending || isMaking(); });  // which the fork waits for
   f.busy++;
 }
 

@@ -40,8 +40,8 @@ void heedForks();
 
 // The steps of that, in their order.
 void settlePool();
-void holdEvents();
-void holdPool();
+std::mutex& eventsLock();  // both are held over the fork
+std::mutex& poolLock();
 bool isOnPool();          // whether this thread is one of the pool's
 uint64_t poolProgress();  // another number when the pool has begun any work since
 void releasePool(bool inChild);

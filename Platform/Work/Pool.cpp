@@ -142,7 +142,7 @@ class Pool {
     const std::lock_guard guard(lock_);
     return progress_;
   }
-  void hold() { lock_.lock(); }
+  std::mutex& lock() { return lock_; }
   void release(bool inChild) {
     std::unique_lock guard(lock_, std::adopt_lock);
     forks_--;
@@ -301,7 +301,7 @@ bool isOnPool() { return Pool::isOwn(); }
 
 void settlePool() { Pool::shared().settle(); }
 uint64_t poolProgress() { return Pool::shared().progress(); }
-void holdPool() { Pool::shared().hold(); }
+std::mutex& poolLock() { return Pool::shared().lock(); }
 void releasePool(bool inChild) { Pool::shared().release(inChild); }
 
 BlockingScope::BlockingScope()

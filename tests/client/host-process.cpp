@@ -9,6 +9,7 @@
 
 #include <thread>
 
+#include "Glyphon/Text.h"
 #include "features/raw/shots.h"
 #include "host.h"
 
@@ -130,31 +131,46 @@ TEST(Host, MayForkWorkersAfterItHasRendered) {
     }
 }
 
-TEST(Host, MayForkWhileAnotherThreadMakesTheFirstFilter) {
-  for (const auto delay : {0us, 20us, 100us, 400us}) {
-    const auto forkMeanwhile = [delay] {
-      const auto make = [] { return !!VLFilter::filterWithName("VLColorInvert"); };
-      std::atomic<bool> isThere{false}, begins{false};
-      std::thread other([&] {
-        isThere = true;
-        while (!begins) continue;
-        make();
-      });
-      while (!isThere) continue;
-      begins = true;
-      std::this_thread::sleep_for(delay);
-      const pid_t child = fork();
-      if (child == 0) {
-        alarm(120);
-        _exit(!make());
-      }
-      int status = -1;
-      waitpid(child, &status, 0);
-      other.join();
-      EXPECT_EQ(status, 0);
-    };
-    EXPECT_GOOD_PROCESS(forkMeanwhile);
-  }
+// Much is made once, on first use. A child would wait in vain for the thread that was at it.
+TEST(Host, MayForkWhileAnotherThreadUsesSomethingFirst) {
+  const struct {
+    const char* what;
+    bool (*use)();
+    std::chrono::microseconds delays[3];
+  } cases[] = {
+      {"a filter", [] { return !!VLFilter::filterWithName("VLColorInvert"); }, {0us, 100us, 400us}},
+      {"a context", [] { return !!VLContext::context(); }, {0us, 1ms, 4ms}},
+      {"a kernel",
+       [] { return !!VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { return s; }"); },
+       {0us, 500us, 1ms}},
+      {"a HEIF file", [] { return !!VLImage::imageWithContentsOfFile("turned-5.heic"); }, {1ms, 10ms, 40ms}},
+      {"text", [] { return !!GYFrameCreate(make<BWAttributedString>("Hello", nullptr), nullptr); }, {1ms, 10ms, 40ms}},
+  };
+  for (const auto& [what, use, delays] : cases)
+    for (const auto delay : delays) {
+      const auto forkMeanwhile = [use = use, delay] {
+        std::atomic<bool> isThere{false}, begins{false};
+        std::thread other([&] {
+          isThere = true;
+          while (!begins) continue;
+          use();
+        });
+        while (!isThere) continue;
+        begins = true;
+        std::this_thread::sleep_for(delay);
+        const pid_t child = fork();
+        if (child == 0) {
+          alarm(120);
+          _exit(!use());
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        other.join();
+        EXPECT_EQ(status, 0);
+      };
+      SCOPED_TRACE(what);
+      EXPECT_GOOD_PROCESS(forkMeanwhile);
+    }
 }
 
 // What MemoryDenyWriteExecute= does to a service of systemd.

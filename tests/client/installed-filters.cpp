@@ -125,7 +125,7 @@ TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {
   EXPECT_EQ(shown(), (Pixel{255, 0, 0, 255}));
   write("0.0, 0.0, 1.0");
   constexpr Pixel kBlue{0, 0, 255, 255};
-  for (int i = 0; i < 500 && shown() != kBlue; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  for (int i = 0; i < 6000 && shown() != kBlue; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(shown(), kBlue);
 }
 

@@ -1,8 +1,6 @@
 // Filters by name: those that were registered, then the classes of the library, of clients and of filter bundles.
 #include <algorithm>
-#include <atomic>
 #include <map>
-#include <optional>
 #include <shared_mutex>
 
 #include "Basework/DeepCopy.h"
@@ -14,7 +12,6 @@
 #include "Velorin/filter/system-filters.h"
 #include "Velorin/filter/translations.h"
 #include "Velorin/filter/unlisted-filters.h"
-#include "Work/Fork.h"
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
@@ -42,22 +39,6 @@ Registry& registry() {
   static auto& r = *new Registry;
   return r;
 }
-
-// Around the making of a filter. The first one comes with much that is made once. A child whose parent forked amid that
-// would wait for its end for ever, so the fork waits.
-class FirstFilter {
- public:
-  FirstFilter() {
-    if (!isMade) pause_.emplace();
-  }
-  ~FirstFilter() { isMade = true; }
-  FirstFilter(const FirstFilter&) = delete;
-  FirstFilter& operator=(const FirstFilter&) = delete;
-
- private:
-  std::optional<work::ForkPause> pause_;
-  static constinit inline std::atomic<bool> isMade = false;
-};
 
 }  // namespace
 
@@ -125,14 +106,12 @@ static Ref<VLFilter> made(std::string_view name) {
 }
 
 Ref<VLFilter> VLFilter::filterWithNameSetDefaults(std::string_view name, bool defaults) {
-  const FirstFilter first;
   auto filter = made(name);
   if (filter && defaults) filter->setDefaults();
   return filter;
 }
 
 Ref<VLFilter> VLFilter::filterWithName(std::string_view name) {
-  const FirstFilter first;
   return filterWithNameSetDefaults(name, !VL::host().desktop || VL::host().current);
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Basework/Object.h"
+#include "Work/Making.h"
 #include "core/settings.h"
 
 namespace VL::setting {
@@ -20,6 +21,11 @@ int32_t leadingInteger(std::string_view text);  // 0 when there is none
 // Rises when a test overrides a setting, so that all are read again.
 extern std::atomic<uint32_t> generation;
 std::recursive_mutex& lock();
+// One thread at a time, and a fork waits for it.
+struct Turn {
+  const work::Making making;
+  const std::lock_guard<std::recursive_mutex> guard{lock()};
+};
 
 // Keeps a value for the life of the process, as its readers keep pointers to it. Called while the lock is held.
 template <class T>
@@ -35,7 +41,7 @@ class Kept {
   template <class Read>
   T get(Read read) {
     if (readAt_.load(std::memory_order_acquire) != generation.load(std::memory_order_relaxed)) [[unlikely]] {
-      std::lock_guard guard(lock());
+      const Turn turn;
       const uint32_t now = generation;
       if (readAt_ != now) {
         value_ = read();

@@ -26,14 +26,14 @@ static Overrides& overrides() {
 }
 
 std::optional<std::string> environmentText(const char* name) {
-  std::lock_guard guard(lock());
+  const Turn turn;
   if (auto found = overrides().find(name); found != overrides().end()) return found->second;
   const char* text = std::getenv(name);
   return text ? std::optional<std::string>(text) : std::nullopt;
 }
 
 Ref<BWObject> userDefault(const char* name) {
-  std::lock_guard guard(lock());
+  const Turn turn;
   static auto& defaults = *new Ref<BWDictionary>;
   static uint32_t readAt = 0;
   if (readAt != generation) defaults = bwUserDefaults(kIdentifier);
@@ -185,13 +185,13 @@ float getHXPreferenceFloat(std::string_view key, std::string_view domain, float 
 namespace VL {
 
 SettingOverride::SettingOverride(const char* name, const char* text) : name_(name) {
-  std::lock_guard guard(setting::lock());
+  const setting::Turn turn;
   setting::overrides()[name] = text ? std::optional<std::string>(text) : std::nullopt;
   setting::generation++;
 }
 
 SettingOverride::~SettingOverride() {
-  std::lock_guard guard(setting::lock());
+  const setting::Turn turn;
   setting::overrides().erase(name_);
   setting::generation++;
 }

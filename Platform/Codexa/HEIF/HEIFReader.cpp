@@ -13,6 +13,7 @@
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
+#include "Work/Fork.h"
 #include "Work/LentThreads.h"
 #include "Work/Limits.h"
 
@@ -42,6 +43,7 @@ class Reader : public LXFileReader {
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;
+    const work::ForkDelay delay;  // as the module's library has locks that all files share, and makes much on first use
     if (!LXHEIFLinksAreClear(*file_) || !LXHEIFItemsFitTheFile(*file_) ||
         !module_.describe(*file_, gainMapItem_, pictures_))
       return false;

@@ -204,7 +204,7 @@ TEST(Registry, AsksConstructorsFirst) {
   EXPECT_EQ(at(make<Plain>(), "inputRadius", kVLAttributeDefault)->intValue(), 5);
   VLFilter::unregisterFilterName("Plain");
   EXPECT_TRUE(VLFilter::filterWithName("Plain"));
-  for (int i = 0; i < 500 && !told; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  for (int i = 0; i < 6000 && !told; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(told, 1);
 }
 

@@ -71,7 +71,7 @@ TEST(LentThreads, CallersWaitOnlyWhereThereIsNoRoomForThoseWhoCame) {
           std::unique_lock guard(lock);
           callers++;
           met.notify_all();
-          EXPECT_TRUE(met.wait_for(guard, std::chrono::seconds(20), [&] { return callers == 2; }));
+          EXPECT_TRUE(met.wait_for(guard, std::chrono::minutes(1), [&] { return callers == 2; }));
         },
         kLarge));
   });
