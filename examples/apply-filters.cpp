@@ -3,7 +3,8 @@
 //   apply-filters
 //   apply-filters in.png VLBoxBlur inputRadius=8 VLHueAdjust inputAngle=1 out.png
 //
-// Values are numbers, several numbers as 1,2,3, or the path of another picture.
+// Values are numbers, several numbers as 1,2,3, or the path of another picture. The result is a PNG file, or a JPEG
+// file when its name ends so.
 #include <Velorin/VLColor.h>
 #include <Velorin/VLContext.h>
 #include <Velorin/VLFilter.h>
@@ -43,9 +44,20 @@ static Ref<BWObject> valueOf(const std::string& text, const std::string& classNa
   return className == "BWNumber" && vector->count() == 1 ? Ref<BWObject>(BWNumber::box(vector->X())) : nullptr;
 }
 
+static bool write(const Ref<VLImage>& image, const Ref<BWURL>& url, Ref<BWError>* error) {
+  const auto context = VLContext::context();
+  const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  return url->pathExtension() == "png"
+             ? context->writePNGRepresentationOfImage(image, url, kVLFormatRGBA8, space, nullptr, error)
+             : context->writeJPEGRepresentationOfImage(image, url, space, nullptr, error);
+}
+
 int main(int count, char** words) {
   if (count == 1) return listFilters(), 0;
   if (count < 3) return fail("apply-filters [<picture> [<filter> [<input>=<value>]...]... <result.png>]");
+  const auto url = BWURL::fileURLWithPath(words[count - 1]);
+  if (const std::string type = url->pathExtension(); type != "png" && type != "jpg" && type != "jpeg")
+    return fail("The result's name ends in .png or .jpg.");
   auto image = VLImage::imageWithContentsOfFile(words[1]);
   if (!image) return fail(std::string(words[1]) + " is no picture that can be read.");
 
@@ -71,8 +83,5 @@ int main(int count, char** words) {
   const auto original = VLImage::imageWithContentsOfFile(words[1])->extent();
   if (LXRectIsInfinite(image->extent())) image = image->imageByCroppingToRect(original);
   Ref<BWError> error;
-  if (!VLContext::context()->writePNGRepresentationOfImage(
-          image, BWURL::fileURLWithPath(words[count - 1]), kVLFormatRGBA8,
-          LXColorSpaceCreateWithName(kLXColorSpaceSRGB), nullptr, &error))
-    return fail(error->localizedDescription());
+  if (!write(image, url, &error)) return fail(error->localizedDescription());
 }

@@ -60,14 +60,30 @@ fs::path behindLinks(fs::path path) {
   return path;
 }
 
-// A new file in the same folder, with a name that is short however long the other is.
-int openBeside(const fs::path& path, mode_t mode, fs::path& name) {
+std::string linkTo(int file) { return bwFormat("/proc/self/fd/%d", file); }
+
+// Calls the function with names that are short however long the path's own is, until one isn't taken.
+template <class Take>
+int takeNameBeside(const fs::path& path, fs::path& name, Take take) {
   static std::atomic<unsigned> next{0};
   for (;;) {
     name = path.parent_path() / bwFormat(".unfinished-%d-%u", getpid(), next++);
-    const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
-    if (file >= 0 || errno != EEXIST) return file;
+    const int result = take(name.c_str());
+    if (result >= 0 || errno != EEXIST) return result;
   }
+}
+
+// Some sandboxes let a process rename its files, but not link them.
+std::atomic<bool> mayLink{true};
+
+// A new file in the same folder that has no name yet, so that nothing of it stays when the process is killed. Less than
+// 0 where the file system has none, or the process couldn't name it.
+int openUnnamed(const fs::path& path, mode_t mode) {
+  const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
+  const int file = mayLink ? open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode) : -1;
+  if (file < 0 || access(linkTo(file).c_str(), F_OK) == 0) return file;
+  close(file);
+  return -1;
 }
 
 // Few may give a file away. What the old group was allowed is not for another; some file systems keep none of this.
@@ -79,15 +95,27 @@ void takeOwnersAndMode(int file, const struct stat& old) {
 
 // The bytes are on the disk before they get the name, so that a loss of power leaves one of the two files whole.
 int replace(const fs::path& path, const struct stat* old, std::string_view bytes) {
-  fs::path temporary;
-  const int file = openBeside(path, old ? 0600 : 0666, temporary);
+  const mode_t mode = old ? 0600 : 0666;
+  fs::path name;
+  int file = openUnnamed(path, mode);
+  const bool isUnnamed = file >= 0;
+  if (!isUnnamed)
+    file = takeNameBeside(path, name,
+                          [&](const char* n) { return open(n, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode); });
   if (file < 0) return errno;
   if (old) takeOwnersAndMode(file, *old);
   int failure = writeAll(file, bytes);
   if (!failure && fsync(file) != 0 && errno != EINVAL) failure = errno;
+  if (!failure && isUnnamed && takeNameBeside(path, name, [&](const char* n) {
+                                 return linkat(AT_FDCWD, linkTo(file).c_str(), AT_FDCWD, n, AT_SYMLINK_FOLLOW);
+                               }) < 0) {
+    mayLink = false;
+    close(file);
+    return replace(path, old, bytes);
+  }
   if (const int closing = resultOf(close(file)); !failure) failure = closing;
-  if (!failure) failure = resultOf(rename(temporary.c_str(), path.c_str()));
-  if (failure) unlink(temporary.c_str());
+  if (!failure) failure = resultOf(rename(name.c_str(), path.c_str()));
+  if (failure && !name.empty()) unlink(name.c_str());
   return failure;
 }
 

@@ -24,7 +24,8 @@ class GYFont : public BWObject {
   std::string name_;
   double size_ = 12;
 };
-// Whichever font is nearest when there is none of that name.
+// Whichever font is nearest when there is none of that name. Programs with font files of their own tell fontconfig of
+// them, by FcConfigAppFontAddFile, before the first text.
 Ref<GYFont> GYFontCreateWithName(std::string_view name, double size);
 
 // The attributes of text. Lengths are numbers of points.

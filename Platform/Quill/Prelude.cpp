@@ -69,12 +69,15 @@ struct Helper {
 constexpr Helper kHelpers[] = {
     {"_radians", nullptr, nullptr, "@$T _radians($T x) { return x * $T(M_PI_F / 180.0); }\n"},
     {"_degrees", nullptr, nullptr, "@$T _degrees($T x) { return x * $T(180.0 / M_PI_F); }\n"},
-    // Whole powers of negative numbers too. 0 to the power of 0 is 1.
+    // Whole powers of negative numbers too. Anything to the power of 0 is 1. Drivers say that 0 to any power is 0.
     {"_pow", kOpenCLPower,
-     "@$T _pow($T x, $T y) {\n"
-     "  $T negative = 1.0 - step($T(0), x), whole = step(fract(y), $T(0));\n"
-     "  $T r = pow(x * (1.0 - 2.0 * negative * whole) + step(abs(x) + abs(y), $T(0)), y);\n"
-     "  return r * (1.0 - 4.0 * negative * whole * fract(y * 0.5));\n}\n"},
+     "@float _pow(float x, float y) {\n"
+     "  float p = pow(abs(x), abs(y)), r = y == 0.0 ? 1.0 : y < 0.0 ? 1.0 / p : p;\n"
+     "  if (x >= 0.0 || y == 0.0) return r;\n"
+     "  return x < 0.0 && fract(y) == 0.0 ? r * (1.0 - 4.0 * fract(y * 0.5)) : sqrt(x);\n}\n"
+     "@vec2 _pow(vec2 x, vec2 y) { return vec2(_pow(x.x, y.x), _pow(x.y, y.y)); }\n"
+     "@vec3 _pow(vec3 x, vec3 y) { return vec3(_pow(x.xy, y.xy), _pow(x.z, y.z)); }\n"
+     "@vec4 _pow(vec4 x, vec4 y) { return vec4(_pow(x.xy, y.xy), _pow(x.zw, y.zw)); }\n"},
     // Nothing has no direction either, and points along the axis.
     {"_atan2", nullptr, "@$T _atan2($T y, $T x) { return atan(y, x + step(abs(x) + abs(y), $T(0))); }\n"},
     // The driver's are wrong by up to 0.0002, which moves the pixels of a lens.

@@ -190,6 +190,18 @@ TEST(Host, RefusesFilesThatItsMemoryCannotHold) {
   EXPECT_GOOD_PROCESS(open);
 }
 
+TEST(Host, KeepsTheBuiltInKernelsWhoseFileHadNoRoomAtFirst) {
+  const auto readTwice = [] {
+    const auto device = QRNCreateSystemDefaultDevice();
+    {
+      const TightMemory tight(0);
+      EXPECT_THROW(VLImageProcessorKernel::_functions(), std::bad_alloc);
+    }
+    EXPECT_TRUE(VLImageProcessorKernel::_functions());
+  };
+  EXPECT_GOOD_PROCESS(readTwice);
+}
+
 TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {
   for (const rlim_t room : {4 << 20, 100 << 20, 200 << 20}) {
     const auto renderTwice = [room] {

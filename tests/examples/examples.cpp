@@ -1,6 +1,7 @@
 // Every example runs as its first lines say, on small pictures, and what it wrote is looked at.
 #include <set>
 
+#include "Codexa/ImageSource.h"
 #include "Framework/features/detectors/onnx-files.h"
 #include "Framework/features/raw/shots.h"
 #include "showcase/showcase.h"
@@ -85,8 +86,13 @@ class Example : public testing::Test {
 
 TEST_F(Example, apply_filters) {
   EXPECT_TRUE(run().find("VLBoxBlur inputImage inputRadius") != std::string::npos);
-  run("photo.png VLHueAdjust inputAngle=1 out.png");
-  EXPECT_LT(differenceTo("out.png", photo->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}})), 0.5);
+  const auto turned = photo->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 1}});
+  for (const auto& [file, type, difference] :
+       {std::tuple{"out.png", kLXImageTypePNG, 0.5}, {"out.jpg", kLXImageTypeJPEG, 3.0}}) {
+    run(std::string("photo.png VLHueAdjust inputAngle=1 ") + file);
+    EXPECT_LT(differenceTo(file, turned), difference);
+    EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithURL(BWURL::fileURLWithPath(folder / file))), type);
+  }
 }
 
 TEST_F(Example, basics) {

@@ -100,6 +100,22 @@ TEST_P(OnBackend, HidesWhatIsNoNumber) {
               }));
 }
 
+// Nor does it reach its neighbours.
+TEST_P(OnBackend, KeepsWhatIsNoNumberToItsPixel) {
+  const auto odd = [](size_t x, size_t y) { return y == 3 && (x == 5 || x == 9) ? (x == 5 ? NAN : INFINITY) : 0.25f; };
+  const auto plain = floatPixels(16, 8, [&](size_t x, size_t y) { return RGBA{odd(x, y), 0, 0, 1}; });
+  const auto kernel =
+      VLColorKernel::kernelWithString("kernel vec4 twice(__sample s) { return vec4(s.rgb * 2.0, 1.0); }");
+  const auto image = plain.image({{kVLImageColorSpace, BWNull::null()}});
+  const Pixels got = computed(newContext(unmanaged(kVLFormatRGBAf)), kernel->applyWithExtent(image->extent(), {image}),
+                              image->extent());
+  for (size_t y = 0; y < 8; ++y)
+    for (size_t x = 0; x < 16; ++x) {
+      const float value = got.at<float>(x, y)[0], want = 2 * odd(x, y);
+      EXPECT_TRUE(value == want || (std::isnan(value) && std::isnan(want))) << x << " " << y << ": " << value;
+    }
+}
+
 // Filters.
 
 inline std::vector<std::string> comparedFilters() {

@@ -131,6 +131,15 @@ inline constexpr struct LanguageCase {
      "  float n = -2.0 * s.a;\n"
      "  return vec4(pow(n, 2.0), pow(n, 3.0), pow(s.r - 0.25, 0.0), pow(s.rg - s.rg, s.ba).y);\n}",
      {4, -8, 1, 0}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  float o = s.r - 0.25, endless = s.a / o;\n"
+     "  return vec4(min(pow(o, -1.0), 2.0), pow(endless, 0.0), min(pow(endless, 0.5), 3.0), 1.0 / pow(o, -2.0));\n}",
+     {2, 1, 3, 0}},
+    // What is clear has no colour, whatever it was.
+    {"kernel vec4 f(__sample s) {\n"
+     "  float o = s.r - 0.25;\n"
+     "  return unpremultiply(vec4(s.a / o, -s.a / o, o / o, o));\n}",
+     {0, 0, 0, 0}},
     // Ends that meet, or are the wrong way round.
     {"kernel vec4 f(__sample s) {\n"
      "  return vec4(smoothstep(s.g, 0.5, s.rb), smoothstep(s.a, 0.0, s.g), smoothstep(0.5, 0.5, s.a));\n}",

@@ -12,7 +12,8 @@ using namespace quill;
 
 namespace {
 
-// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name), blend(words) and guides(names).
+// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name), blend(words), guides(names)
+// and ifNumbers(names, kernel): where these images hold nothing but numbers, that kernel does the same in less time.
 constexpr struct {
   std::string_view keyword;
   const char* flag;
@@ -58,6 +59,15 @@ bool writesDestination(const Program& program, const Function& kernel) {
   });
 }
 
+// The words between the commas.
+std::vector<std::string> wordsIn(const std::string& text) {
+  std::vector<std::string> words;
+  std::istringstream list(text);
+  for (std::string word; std::getline(list >> std::ws, word, ',');)
+    words.push_back(word.substr(0, word.find_last_not_of(" \n") + 1));
+  return words;
+}
+
 void append(std::string& list, const std::string& item) { list += (list.empty() ? "" : ", ") + item; }
 
 }  // namespace
@@ -75,14 +85,16 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
                                          : "ColorKernel";
   for (const Attribute& a : kernel.attributes) {
     const bool known = a.keyword == "general" || a.keyword == "blend" || a.keyword == "guides" ||
-                       (a.keyword == "outputFormat" && a.hasArguments) ||
+                       a.keyword == "ifNumbers" || (a.keyword == "outputFormat" && a.hasArguments) ||
                        std::any_of(std::begin(kAttributes), std::end(kAttributes),
                                    [&](const auto& row) { return row.keyword == a.keyword; });
     if (!known) refuse("an attribute that says nothing about kernels");
   }
 
   if (const Attribute* blend = kernel.attribute("blend")) setBlend(blend->arguments);
-  if (const Attribute* guides = kernel.attribute("guides")) setGuides(guides->arguments);
+  if (const Attribute* guides = kernel.attribute("guides"))
+    guides_ = imagesNamed(wordsIn(guides->arguments), "guides(...) takes the names of image arguments");
+  if (const Attribute* numbers = kernel.attribute("ifNumbers")) setIfNumbers(numbers->arguments);
 
   const std::optional<std::vector<int>> taps = tapsOf(kernel);
   letters_ = warp ? "f2" : writes_ ? "none" : "f4";
@@ -107,24 +119,32 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
     for (const Diagnostic& d : unsupportedIn(*f)) diagnostics_.push_back(d);
 }
 
-// The words between the commas.
-static std::vector<std::string> wordsIn(const std::string& text) {
-  std::vector<std::string> words;
-  std::istringstream list(text);
-  for (std::string word; std::getline(list >> std::ws, word, ',');)
-    words.push_back(word.substr(0, word.find_last_not_of(" \n") + 1));
-  return words;
-}
-
-void KernelObject::setGuides(const std::string& names) {
-  for (const std::string& name : wordsIn(names)) {
+uint32_t KernelObject::imagesNamed(const std::vector<std::string>& names, const char* otherwise) {
+  uint32_t bits = 0;
+  for (const std::string& name : names) {
     const auto& all = kernel_.parameters;
     const auto p = std::find_if(all.begin(), all.end(), [&](const auto& v) { return v->name == name; });
     if (p == all.end() || !((*p)->type.isImage() || (*p)->type.role == Role::Sample) || p - all.begin() > 31)
-      refuse("guides(...) takes the names of image arguments");
+      refuse(otherwise);
     else
-      guides_ |= 1U << (p - all.begin());
+      bits |= 1U << (p - all.begin());
   }
+  return bits;
+}
+
+void KernelObject::setIfNumbers(const std::string& words) {
+  constexpr const char* kOtherwise = "ifNumbers(...) takes the names of image arguments and a kernel like this one";
+  std::vector<std::string> names = wordsIn(words);
+  const std::string other = names.empty() ? "" : names.back();
+  const auto sameTypes = [](const auto& a, const auto& b) { return a->type == b->type; };
+  const auto kernels = program_.kernels();
+  const bool known = std::any_of(kernels.begin(), kernels.end(), [&](const Function* k) {
+    return k->name == other && std::equal(k->parameters.begin(), k->parameters.end(), kernel_.parameters.begin(),
+                                          kernel_.parameters.end(), sameTypes);
+  });
+  if (!known) return refuse(kOtherwise);
+  names.pop_back();
+  ifNumbers_ = other + ", " + std::to_string(imagesNamed(names, kOtherwise));
 }
 
 void KernelObject::setBlend(const std::string& words) {
@@ -201,5 +221,8 @@ std::string KernelObject::definition() const {
                              : "Float4") +
          ", " + name + "_types, " + name + "_names, " + flags() + ", kVLFormat" + (format ? format->arguments : "Nil") +
          (guides_ ? ", " + std::to_string(guides_) : "") + "}" + blend_ + ");\nVL_LIST_KERNEL(" + name + ")\n}\n\n";
+  if (!ifNumbers_.empty())
+    out += "#include \"kernel/number-forms.h\"\nnamespace VL {\nVL_LIST_NUMBER_FORM(" + name + ", " + ifNumbers_ +
+           ")\n}\n\n";
   return out;
 }

@@ -1,6 +1,7 @@
 // The constant kernel object of a kernel, and what it refers to.
 #pragma once
 #include <string>
+#include <vector>
 
 #include "Quill/Tree.h"
 
@@ -18,7 +19,8 @@ class KernelObject {
  private:
   std::string flags() const;
   void setBlend(const std::string& words);
-  void setGuides(const std::string& names);
+  void setIfNumbers(const std::string& words);
+  uint32_t imagesNamed(const std::vector<std::string>& names, const char* otherwise);  // a bit for each
   void refuse(const char* what) { diagnostics_.push_back({quill::Severity::Error, kernel_.at, what}); }
 
   const quill::Program& program_;
@@ -27,5 +29,5 @@ class KernelObject {
   const char* class_ = "ColorKernel";
   bool writes_ = false;  // writes its destination itself
   uint32_t guides_ = 0;  // a bit for each parameter that gives no colours
-  std::string codes_, letters_, types_, names_, parameters_, arguments_, blend_;
+  std::string codes_, letters_, types_, names_, parameters_, arguments_, blend_, ifNumbers_;
 };

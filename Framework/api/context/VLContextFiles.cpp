@@ -259,36 +259,54 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
   return shows;
 }
 
+// A buffer of the image's size, with what the encoder is to know of its pixels.
+static Ref<DQPixelBuffer> bufferFor(const VLImage& image, const Ref<LXColorSpace>& space) {
+  const LXRect extent = image.extent();
+  const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
+                                          codeFor(image, isGray(space)));
+  if (!buffer) return nullptr;
+  const auto attributes = CreateColorAttributesForColorSpace(space);
+  for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
+  const bool isHDR = LXColorSpaceIsHDR(space);
+  if (isHDR)
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_2020);
+  else if (!isGray(space))
+    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
+  buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
+  if (!image.isOpaque())
+    buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
+  if (const float headroom = storedHeadroom(image, space); headroom > 1 || (headroom == 1 && isHDR))
+    buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
+  return buffer;
+}
+
+static Ref<BWDictionary> compressionOf(const VLImage& image, const Ref<BWDictionary>& options) {
+  const auto orientation = (*image.properties())[kLXImagePropertyOrientation];
+  Ref<BWDictionary> settings = {{kZRPhotoCompressionOption_ImageOrientation, orientation ? Any(orientation) : Any(1)}};
+  if (const auto quality = (*options)[kLXImageDestinationLossyCompressionQuality]) {
+    const Ref<BWDictionary> parameters = {{kZRPhotoQualityControllerParameter_QualityValue, quality}};
+    settings->set(kZRPhotoCompressionOption_QualityControllerType, 3);
+    settings->set(kZRPhotoCompressionOption_QualityControllerParameters, Ref<BWObject>(parameters));
+  }
+  return settings;
+}
+
 Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                                                    const Ref<BWDictionary>& options, Ref<BWError>* error) {
   const auto giveUp = [&](Failure code, const char* text, const Ref<BWError>& reason = nullptr) {
     vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", "HEIF10RepresentationOfImage", text);
     return fail(error, code, text, reason);
   };
-  const LXRect extent = image->extent();
   if (!hasExtent(*image)) return giveUp(PhotoWithoutExtent, "requires an image with a finite non-empty extent.");
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
     return giveUp(PhotoInWrongSpace, "unsupported colorspace.");
 
-  const bool gray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome, opaque = image->isOpaque();
-  const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
-                                          codeFor(*image, gray));
+  const auto buffer = bufferFor(*image, space);
   if (!buffer) return giveUp(NoPixelBuffer, "failed to create a DQPixelBuffer.");
-  const auto attributes = CreateColorAttributesForColorSpace(space);
-  for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
-  if (LXColorSpaceIsHDR(space))
-    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_2020);
-  else if (!gray)
-    buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
-  buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
-  if (!opaque) buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
-  if (const float headroom = storedHeadroom(*image, space); headroom > 1 || (headroom == 1 && LXColorSpaceIsHDR(space)))
-    buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
-
   Ref<BWError> reason;
   const auto destination = VLRenderDestination::withPixelBuffer(buffer);
   destination->setColorSpace(space);
-  if (!startTaskToRender(image, extent, destination, {}, &reason)->waitUntilCompleted(&reason))
+  if (!startTaskToRender(image, image->extent(), destination, {}, &reason)->waitUntilCompleted(&reason))
     return giveUp(NotRendered, "failed to render image.", reason);
 
   const work::PriorityScope priority(context_->priority());
@@ -298,16 +316,9 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
                                                             {kZRPhotoCompressionContainerOption_ImageCountHint, 1},
                                                             {kZRPhotoCompressionContainerOption_BackingType, 1}}))
     return giveUp(NotOpened, "failed to open the PhotoCompressionSession.");
-  const auto orientation = (*image->properties())[kLXImagePropertyOrientation];
-  Ref<BWDictionary> settings = {{kZRPhotoCompressionOption_ImageOrientation, orientation ? Any(orientation) : Any(1)}};
-  if (const auto quality = (*options)[kLXImageDestinationLossyCompressionQuality]) {
-    const Ref<BWDictionary> parameters = {{kZRPhotoQualityControllerParameter_QualityValue, quality}};
-    settings->set(kZRPhotoCompressionOption_QualityControllerType, 3);
-    settings->set(kZRPhotoCompressionOption_QualityControllerParameters, Ref<BWObject>(parameters));
-  }
-  if (ZRPhotoCompressionSessionAddImage(session, settings, buffer))
+  if (ZRPhotoCompressionSessionAddImage(session, compressionOf(*image, options), buffer))
     return giveUp(NotAdded, "failed to add image to the PhotoCompressionSession.");
-  if (!opaque && showsAlpha(buffer->plexa(), gray ? 2 : 4) &&
+  if (!image->isOpaque() && showsAlpha(buffer->plexa(), isGray(space) ? 2 : 4) &&
       ZRPhotoCompressionSessionAddAuxiliaryImage(session, kZRPhotoAuxiliaryAlpha, buffer))
     vl_logger_api().log(BWLog::Error,
                         "%{public}s failed to add alpha channel to the image to the PhotoCompressionSession.",

@@ -65,50 +65,64 @@ bool hasRadius(const VLFilter& f) {
   return isFilter(f, "VLHighlightShadowAdjust") && f.valueForKey(kVLInputRadiusKey)->doubleValue() > 0;
 }
 
+namespace {
+
+// What an edit has left of the preview that it was made with, and of the whole photo.
+struct Parts {
+  LXRect ofPreview, ofPhoto;
+  double scale;
+  double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
+
+  void turn(VLFilter& affine) {
+    LXAffineTransform t = VLTransformFromObject(affine.valueForKey(kVLInputTransformKey));
+    ofPreview = LXRectApplyAffineTransform(ofPreview, t);
+    if (isStraight(t)) {  // each side has a scale of its own, and whole pixels stay whole
+      const LXRect turned = LXRectApplyAffineTransform(ofPhoto, {t.a, t.b, t.c, t.d, 0, 0});
+      t.tx = std::round(ofPreview.x * turned.width / ofPreview.width) - std::round(turned.x);
+      t.ty = std::round(ofPreview.y * turned.height / ofPreview.height) - std::round(turned.y);
+    } else {
+      askew = 0.5;
+      t.tx *= scale;
+      t.ty *= scale;
+    }
+    ofPhoto = LXRectApplyAffineTransform(ofPhoto, t);
+    affine.setValue(VLObjectFromTransform(t), kVLInputTransformKey);
+  }
+
+  void crop(VLFilter& cropper) {
+    const LXRect kept = LXRectIntersection(ofPreview, keptBy(cropper));
+    const double x = ofPhoto.width / ofPreview.width, y = ofPhoto.height / ofPreview.height;
+    const double left = std::ceil(ofPhoto.x + (kept.x + askew - ofPreview.x) * x - 1e-3);
+    const double bottom = std::ceil(ofPhoto.y + (kept.y + askew - ofPreview.y) * y - 1e-3);
+    const double right = std::floor(ofPhoto.x + (LXRectGetMaxX(kept) - askew - ofPreview.x) * x + 1e-3);
+    const double top = std::floor(ofPhoto.y + (LXRectGetMaxY(kept) - askew - ofPreview.y) * y + 1e-3);
+    const bool some = !LXRectIsEmpty(kept) && right > left && top > bottom;
+    ofPreview = kept;
+    ofPhoto = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
+    cropper.setValue(VLVector::vectorWithLXRect(ofPhoto), "inputRectangle");
+  }
+};
+
+}  // namespace
+
 void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview, const LXRect& extent, bool cropFits) {
   const auto [width, height] = preview;
   const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
   if (!sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
 
   const double scale = std::sqrt(extent.width / width * (extent.height / height));
-  LXRect from{extent.x / scale, extent.y / scale, width, height}, to = extent;
-  double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
+  Parts left{{extent.x / scale, extent.y / scale, width, height}, extent, scale};
   for (const auto& f : filters) {
     if (hasRadius(*f))
       f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
                   kVLInputRadiusKey);
     if (cropFits) continue;
-    const LXRect fromBefore = from, toBefore = to;
-    if (isFilter(*f, "VLAffineTransform")) {
-      LXAffineTransform t = VLTransformFromObject(f->valueForKey(kVLInputTransformKey));
-      if (!isStraight(t)) askew = 0.5;
-      from = LXRectApplyAffineTransform(from, t);
-      t.tx *= scale;
-      t.ty *= scale;
-      if (isStraight(t)) {  // each side has a scale of its own, and whole pixels stay whole
-        t.tx = t.ty = 0;
-        const LXRect turned = LXRectApplyAffineTransform(to, t);
-        t.tx = std::round(from.x * turned.width / from.width) - std::round(turned.x);
-        t.ty = std::round(from.y * turned.height / from.height) - std::round(turned.y);
-      }
-      to = LXRectApplyAffineTransform(to, t);
-      f->setValue(VLObjectFromTransform(t), kVLInputTransformKey);
-    } else if (isFilter(*f, "VLCrop")) {
-      const LXRect kept = LXRectIntersection(from, keptBy(*f));
-      const double x = to.width / from.width, y = to.height / from.height;
-      const double left = std::ceil(to.x + (kept.x + askew - from.x) * x - 1e-3);
-      const double bottom = std::ceil(to.y + (kept.y + askew - from.y) * y - 1e-3);
-      const double right = std::floor(to.x + (LXRectGetMaxX(kept) - askew - from.x) * x + 1e-3);
-      const double top = std::floor(to.y + (LXRectGetMaxY(kept) - askew - from.y) * y + 1e-3);
-      const bool some = !LXRectIsEmpty(kept) && right > left && top > bottom;
-      from = kept;
-      to = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
-      f->setValue(VLVector::vectorWithLXRect(to), "inputRectangle");
-    }
-    if (!f->isEnabled()) {
-      from = fromBefore;
-      to = toBefore;
-    }
+    Parts after = left;
+    if (isFilter(*f, "VLAffineTransform"))
+      after.turn(*f);
+    else if (isFilter(*f, "VLCrop"))
+      after.crop(*f);
+    if (f->isEnabled()) left = after;
   }
 }
 

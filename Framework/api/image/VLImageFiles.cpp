@@ -67,23 +67,19 @@ class AuxiliaryPicture {
 
   Ref<VLImage> depth(uint32_t type) {
     if (!find({kLXImageAuxiliaryDataTypeDisparity, kLXImageAuxiliaryDataTypeDepth})) return nullptr;
-    const auto depth = RQFDepthDataByConvertingToDepthDataType(RQFDepthDataFromDictionary(info_), type);
-    own_->set(kVLImageRQDepthData,
-              RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(depth, upright(RQFDepthDataMap(depth))));
-    return image(RQFDepthDataMap(depth));
+    const auto stored = RQFDepthDataByConvertingToDepthDataType(RQFDepthDataFromDictionary(info_), type);
+    if (!stored) return nullptr;
+    const auto map = upright(RQFDepthDataMap(stored));
+    own_->set(kVLImageRQDepthData, RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(stored, map));
+    return image(map);
   }
 
   Ref<VLImage> matte(const char* type) {
     if (!find({type})) return nullptr;
     own_->set(kVLImageColorSpace, (*given_)[kVLImageColorSpace]);
-    if (type == std::string_view(kLXImageAuxiliaryDataTypePortraitEffectsMatte)) {
-      const auto matte = RQPortraitEffectsMatteFromDictionary(info_);
-      own_->set(kVLImageRQPortraitEffectsMatte, upright(matte));
-      return image(linear(RQFPortraitEffectsMatteImage(matte)));
-    }
-    const auto matte = RQSemanticSegmentationMatteFromDictionary(info_, type);
-    own_->set(kVLImageRQSemanticSegmentationMatte, upright(matte));
-    return image(linear(RQSemanticSegmentationMatteImage(matte)));
+    return type == std::string_view(kLXImageAuxiliaryDataTypePortraitEffectsMatte)
+               ? image(kVLImageRQPortraitEffectsMatte, RQPortraitEffectsMatteFromDictionary(info_))
+               : image(kVLImageRQSemanticSegmentationMatte, RQSemanticSegmentationMatteFromDictionary(info_, type));
   }
 
   Ref<VLImage> gainMap() {
@@ -94,6 +90,10 @@ class AuxiliaryPicture {
     properties_->set(kLXImagePropertyColorModel, (*description)["PixelFormat"]->integerValue() == 'L008'
                                                      ? kLXImagePropertyColorModelGray
                                                      : kLXImagePropertyColorModelRGB);
+    if (const int orientation = appliedOrientation()) {
+      own_->set(kVLImageApplyOrientationProperty, true);
+      properties_->set(kLXImagePropertyOrientation, orientation);
+    }
     const auto ready = as<DQPixelBuffer>((*info_)[kLXImageAuxiliaryDataInfoPixelBuffer]);
     return image(ready ? ready : linear(RQPixelBufferWithInfo(info_, {'L008'})));
   }
@@ -125,22 +125,22 @@ class AuxiliaryPicture {
     return stored >= 1 && stored <= 8 ? static_cast<int>(stored) : 0;
   }
 
-  // What belongs to the image is saved beside a picture that lies as the image does.
+  // What belongs to an image lies as the image does, and is saved so.
   Ref<DQPixelBuffer> upright(const Ref<DQPixelBuffer>& buffer) const {
-    return RQPixelBufferMadeUpright(buffer, appliedOrientation());
-  }
-  template <class Matte>
-  Ref<Matte> upright(const Ref<Matte>& matte) const {
-    if (!matte || appliedOrientation() < 2) return matte;
-    return make<Matte>(matte->matteType(), linear(upright(matte->mattingImage())), matte->metadata());
+    auto turned = RQPixelBufferMadeUpright(buffer, appliedOrientation());
+    if (!turned) throw std::bad_alloc();
+    return turned;
   }
 
+  template <class Matte>
+  Ref<VLImage> image(const char* option, const Ref<Matte>& stored) {
+    if (!stored) return nullptr;
+    const auto pixels = linear(upright(stored->mattingImage()));
+    own_->set(option, make<Matte>(stored->matteType(), pixels, stored->metadata()));
+    return image(pixels);
+  }
   Ref<VLImage> image(const Ref<DQPixelBuffer>& buffer) {
     if (!buffer) return nullptr;
-    if (const int orientation = appliedOrientation()) {
-      own_->set(kVLImageApplyOrientationProperty, true);
-      properties_->set(kLXImagePropertyOrientation, orientation);
-    }
     properties_->set(kLXImageAuxiliaryDataInfoMetadata, (*info_)[kLXImageAuxiliaryDataInfoMetadata]);
     if (properties_->count()) own_->set(kVLImageProperties, properties_);
     return VLImage::imageWithDQPixelBuffer(buffer, own_);

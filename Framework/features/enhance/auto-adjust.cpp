@@ -101,6 +101,31 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, const LXRect& exte
           LXRectInset(extentAfter, extentAfter.width * kRoundingError, extentAfter.height * kRoundingError)));
 }
 
+// The filters that turn a picture by an angle and leave the part of it that its faces ask for. Without the one or the
+// other they do less.
+void addFraming(BWArray& filters, const LXRect& frame, const LXAffineTransform& toUpright,
+                const std::optional<double>& uprightAngle, bool crops, const Ref<BWArray>& faces) {
+  LXAffineTransform rotation;
+  LXRect kept = frame, covered = frame;
+  if (uprightAngle) {
+    const bool mirrored = toUpright.a * toUpright.d < toUpright.b * toUpright.c;
+    const double angle = mirrored ? -*uprightAngle : *uprightAngle;
+    rotation = rotationAboutCenter(frame, angle);
+    kept = rectWithinRotated(frame, angle);
+    covered = VL::pixels_within(kept, 0);  // a pixel more would be half clear in a corner
+    filters.push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
+  }
+  if (crops) {
+    const LXRect upright = LXRectApplyAffineTransform(kept, toUpright);
+    const LXRect crop = getAutocropRect(faces, LXAffineTransformConcat(rotation, toUpright), frame, upright);
+    if (crop != upright) kept = LXRectApplyAffineTransform(crop, LXAffineTransformInvert(toUpright));
+  }
+  if (kept == frame) return;
+  kept = LXRectIntersection(withRoundedEdges(kept), covered);
+  acLog("   adding crop rect: x=%.3f,y=%.3f,w=%.3f,h=%.3f\n", kept.x, kept.y, kept.width, kept.height);
+  filters.push_back(VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}}));
+}
+
 }  // namespace
 
 Ref<VLImage> VLImage::_scaleImageToMaxDimension(uint32_t longest) const {
@@ -140,33 +165,14 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
 
   // Horizons lie level, people stand on their feet and light falls from above only in the upright picture.
   const int orientation = (*options)[VLDetectorImageOrientation]->intValue();
-  const LXAffineTransform toUpright = imageTransformForOrientation(orientation);
   const auto reduced = atOrigin(self())->_scaleImageToMaxDimension(kAnalysisSide);
   const auto smallCopy = levels || enhances
                              ? VLImageRowReader::forImage(reduced->imageByApplyingOrientation(orientation), context)
                              : nullptr;
-  LXAffineTransform rotation;
-  LXRect kept = frame, covered = frame;
-  if (const auto uprightAngle =
-          levels ? levelingAngle(imageByApplyingOrientation(orientation), *smallCopy, context, levelOptions(*options))
-                 : std::nullopt) {
-    const bool mirrored = toUpright.a * toUpright.d < toUpright.b * toUpright.c;
-    const double angle = mirrored ? -*uprightAngle : *uprightAngle;
-    rotation = rotationAboutCenter(frame, angle);
-    kept = rectWithinRotated(frame, angle);
-    covered = VL::pixels_within(kept, 0);  // a pixel more would be half clear in a corner
-    filters->push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
-  }
-  if (crops) {
-    const LXRect upright = LXRectApplyAffineTransform(kept, toUpright);
-    const LXRect crop = getAutocropRect(faces, LXAffineTransformConcat(rotation, toUpright), frame, upright);
-    if (crop != upright) kept = LXRectApplyAffineTransform(crop, LXAffineTransformInvert(toUpright));
-  }
-  if (kept != frame) {
-    kept = LXRectIntersection(withRoundedEdges(kept), covered);
-    acLog("   adding crop rect: x=%.3f,y=%.3f,w=%.3f,h=%.3f\n", kept.x, kept.y, kept.width, kept.height);
-    filters->push_back(VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}}));
-  }
+  const auto angle =
+      levels ? levelingAngle(imageByApplyingOrientation(orientation), *smallCopy, context, levelOptions(*options))
+             : std::nullopt;
+  addFraming(*filters, frame, imageTransformForOrientation(orientation), angle, crops, faces);
 
   if (enhances) {
     VLEnhancementCalculator analysis;

@@ -8,7 +8,7 @@ namespace {
 
 class VLHistogramDisplayFilter final : public VLFilter {
   VL_FILTER(VLHistogramDisplayFilter, VLFilter, "8", "10.?", {Reduction, Video, StillImage, BuiltIn},
-            "Draws a histogram as bars of red, green and blue, a column for each bin.")
+            "Draws a histogram as bars of red, green and blue on gray, a column for each bin.")
   VL_INPUT(VLImage, inputImage,
            .about =
                "The histogram: a row of pixels, in which 1 is the full height. One that stays below "

@@ -33,6 +33,14 @@ static void convert(const Context& context, const Pixway_Buffer& source, const P
   });
 }
 
+// Two pixels may share their chroma. The second one of the last pair has a place in a surface's rows even where nobody
+// sees it, unless a client made them shorter.
+static uint64_t width_with_whole_pairs(uint64_t width, uint64_t rowBytes, ConvertType c) {
+  const bool pairs = c == kConvert_YCYC_to_YCC1 || c == kConvert_CYCY_to_YCC1;
+  const uint64_t whole = width + width % 2;
+  return pairs && rowBytes >= format_bytes_per_row(input_format_for_conversion(c), whole) ? whole : width;
+}
+
 void convert_buffer(const Context& context, const Ref<Plexa>& source, int64_t x, int64_t y, const Bitmap* bitmap,
                     const Ref<Plexa>& destination, ConvertType conversion) {
   if (!destination) return;
@@ -47,7 +55,7 @@ void convert_buffer(const Context& context, const Ref<Plexa>& source, int64_t x,
   // The block of the last plane runs with all of them locked.
   SurfaceApplyPlaneReadOnlyBlock(source, [&](uint8_t* base, size_t i, uint64_t w, uint64_t h, uint64_t rowBytes) {
     if (i > last) return;
-    planes[i] = buffer(base, w, h, rowBytes);
+    planes[i] = buffer(base, width_with_whole_pairs(w, rowBytes, conversion), h, rowBytes);
     if (i == last) convert(context, planes[0], planes[1], x, y, destination, conversion);
   });
 }

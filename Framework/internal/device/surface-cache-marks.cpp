@@ -60,8 +60,13 @@ void ForgetSurfaceContent(const Ref<Plexa>& surface) {
   });
 }
 
+// What others would find too stays as long as it is asked for: a text that is drawn anew for each frame is the same
+// one, and a clock's never comes back.
 void PurgeCacheEntriesForImage(ImageIndex i) {
-  change("PurgeCacheEntriesForImage", [i](auto& e) { return i && e.content.imageIndex == i; }, forget);
+  if (!i) return;
+  change(
+      "PurgeCacheEntriesForImage", [i](auto& e) { return e.content.imageIndex == i || e.content.holder == i; },
+      [](SurfaceCacheEntry& e) { e.content.imageIndex ? forget(e) : void(e.content.holder = 0); });
 }
 
 // Surfaces that were emptied wait for other content; nobody may come for them now.

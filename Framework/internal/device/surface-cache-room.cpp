@@ -188,7 +188,7 @@ SurfaceCache& SurfaceCache::shared() {
 SurfaceCache::Worth SurfaceCache::worthOf(const SurfaceCacheEntry& e) const {
   if (e.content.identifier.empty()) return Worth::None;
   if (e.isPrior()) return Worth::Prior;
-  if (!e.content.contextIndex) return Worth::Found;
+  if (e.content.imageIndex || e.content.holder) return Worth::Found;
   if (clock - e.usedAt > reachOf(e)) return Worth::None;
   return e.reach ? Worth::Found : Worth::NeverFound;
 }

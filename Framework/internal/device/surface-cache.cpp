@@ -18,7 +18,8 @@ namespace {
 using EntryRef = Ref<SurfaceCacheEntry>;
 
 // Another use of an entry that holds what is asked for; false when the system has taken the pixels.
-bool use(SurfaceCache& cache, SurfaceCacheEntry* entry) {
+bool use(SurfaceCache& cache, SurfaceCacheEntry* entry, const SurfaceContent& wanted) {
+  entry->content.holder = wanted.holder;
   entry->reach = std::max({cache.clock - entry->usedAt, entry->reach / 2, uint64_t{1}});
   entry->usedAt = cache.clock;
   entry->shared = entry->useCount++ > 0;
@@ -114,7 +115,7 @@ SurfaceUse GetSurfaceFromCache(const SurfaceContent& wanted, ISize steps, int32_
     if (entry) {
       entry->volatility = raised(volatility);
       entry->fillQueue = nullptr;
-      needsFill = !use(cache, entry);
+      needsFill = !use(cache, entry, content);
       cache.statistics.purgedHits += needsFill;
     } else {
       const auto up = [](uint64_t size, uint64_t step) { return (size + step - 1) / step * step; };
@@ -145,7 +146,7 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
     bool filled = false;
     if (found) {
       found->volatility = 1;
-      filled = use(cache, found.get());
+      filled = use(cache, found.get(), content);
       cache.statistics.purgedHits += !filled;
     } else {
       found = cache.provide(content, {content.rect.width, content.rect.height}, 1, nullptr);
@@ -169,7 +170,7 @@ SurfaceUse GetFilledSurfaceAround(const SurfaceContent& wanted, IRect& held) {
       return nullptr;
     }
     cache.statistics.requests++;
-    use(cache, found);
+    use(cache, found, content);
     held = found->content.rect;
     cache.updatePeaks();
     return found;
@@ -190,7 +191,7 @@ SurfaceUse GetValidSurfaceFromCache(const SurfaceContent& wanted, int32_t volati
     }
     cache.statistics.requests++;
     entry->volatility = raised(volatility);
-    use(cache, entry);
+    use(cache, entry, content);
     cache.updatePeaks();
     cache.log("GetValidSurfaceFromCache");
     return SurfaceUse(entry->surface);

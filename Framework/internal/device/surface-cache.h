@@ -42,6 +42,7 @@ struct SurfaceContent {
   uint32_t contextIndex = 0;
   uint64_t contextLimit = 0;  // bytes that all surfaces of the context may take, the unused ones too; 0 is none
   ImageIndex imageIndex = 0;
+  ImageIndex holder = 0;  // the image that asked for it last, of those that find the same content
   plexa_properties_t properties;
 
   uint64_t digest() const;  // of what it is found by

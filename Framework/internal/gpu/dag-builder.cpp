@@ -301,13 +301,12 @@ QuarnDAGHelper::ImageArguments QuarnDAGHelper::image(int32_t input) {
   Node* node = program_.child(input);
   ImageArguments a;
   const Ref<TextureSampler> sampler = reader_.texture(input);
-  if (program_.child_can_sample_nearest(input)) sampler->sampleMode = SampleMode::Nearest;
   a.texture = texture(kArgument_sampler, sampler);
   a.transform = value(kArgument_sampler_transform, sampler).offset;
   if (const auto* leaf = dynamic_cast<const LeafNode*>(node); leaf && leaf->plane_count() > 1) {
     a.read = leaf->output_depth() == 1 ? "_vl_read_pixel_420_r_rg" : "_vl_read_pixel_420";
     const vec2 scale = leaf->chroma_scale_fix();
-    a.chroma = texture(kArgument_image_chroma, reader_.texture(input));
+    a.chroma = texture(kArgument_image_chroma, sampler);
     a.chromaScale = value(kArgument_float2, make<Vector>(scale.x, scale.y)).offset;
   }
   const auto* program = object_cast<ProgramNode>(node);

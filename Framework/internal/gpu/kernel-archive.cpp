@@ -5,7 +5,6 @@
 
 #include "Basework/Error.h"
 #include "Basework/URL.h"
-#include "Work/Shortage.h"
 #include "core/log.h"
 #include "gpu/kernel-set.h"
 
@@ -89,8 +88,9 @@ static const Ref<QRNBinaryArchive>& common_programs() {
     constexpr int32_t kWithNativeCode = 2;
     const bool wanted = VL_USE_ARCHIVED_KERNELS() == kWithNativeCode && !VL_DISABLE_LOADING_ARCHIVES();
     const Ref<BWURL> url = wanted ? internalLibraryURL("common_archive_bin") : nullptr;
-    auto made = url ? QRNCreateSystemDefaultDevice()->newBinaryArchiveWithDescriptor({url, true}) : nullptr;
-    if (!made && url) work::requireDescriptor();
+    Ref<BWError> error;
+    auto made = url ? QRNCreateSystemDefaultDevice()->newBinaryArchiveWithDescriptor({url, true}, &error) : nullptr;
+    throwShortage(error);
     return made;
   }());
   return archive;

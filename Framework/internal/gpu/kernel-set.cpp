@@ -1,5 +1,6 @@
 #include "gpu/kernel-set.h"
 
+#include <cerrno>
 #include <map>
 #include <mutex>
 
@@ -16,6 +17,11 @@ Ref<BWURL> internalLibraryURL(std::string_view name) {
   return std::filesystem::exists(path, ignored) ? BWURL::fileURLWithPath(path) : nullptr;
 }
 
+void throwShortage(const Ref<BWError>& error) {
+  const int64_t code = error->domain() == kBWPOSIXErrorDomain ? error->code() : 0;
+  if (code == ENOMEM || code == EMFILE || code == ENFILE) throw std::bad_alloc();
+}
+
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   static std::mutex lock;
   static auto& known = *new std::map<std::string, Ref<QRNLibrary>, std::less<>>;
@@ -24,7 +30,7 @@ Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   const Ref<BWURL> url = internalLibraryURL(name);
   Ref<BWError> error;
   const Ref<QRNLibrary> library = url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &error) : nullptr;
-  if (!library && url) work::requireDescriptor();
+  throwShortage(error);
   if (!library) vl_logger_render().log(BWLog::Error, "Failed to load '%s' Quarn library.", name);
   if (error) vl_logger_render().log(BWLog::Error, "%s: %s", url->path(), error->localizedDescription());
   return known[std::string(name)] = library;

@@ -327,8 +327,7 @@ std::string QuarnContext::bind_arguments(TileTask& task, const parentROI& self, 
     } else if (is_texture(type) && sampler) {
       if (static_cast<uint64_t>(textures) >= max_texture_image_units())
         return bwFormat("a kernel reads more than %d images", textures);
-      const roiKeyVec keys = node.roiKeys_of_child(self, sampler->index);
-      if (!bind_sampler(*this, *sampler, keys.empty() ? roiKey{} : keys[0], textures, type, task, sources))
+      if (!bind_sampler(*this, self, *sampler, textures, type, task, sources))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
       ++textures;
     } else if ((type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) && sampler) {

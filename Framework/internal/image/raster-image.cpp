@@ -6,6 +6,7 @@
 #include "core/settings.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
+#include "format/swizzle.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
@@ -107,9 +108,18 @@ static bool unpacks_words(SwizzleType t) {
          t == kSwizzle_swizzle_rgba8_to_rgb10widelinear;
 }
 
+// Two neighbours may share their chroma. As a texture, an odd width ends with half a pair, and the last pixel with a
+// colour of the one before; a conversion sees the whole.
+static input_swizzle_info swizzler_for(const Context& context, PixelFormat f, uint64_t width) {
+  const bool endsWithHalf = width % 2 && format_is_ycc_422(f) && !format_is_ycc_biplanar(f);
+  if (!endsWithHalf) return context.swizzler_for_input(f);
+  return format_swizzle_for_input(
+      f, [&](PixelFormat other) { return other != f && context.format_is_directly_supported_for_input(other); });
+}
+
 Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, PixelFormat f,
                                  const MakeLeaf& leaf) const {
-  const input_swizzle_info swizzle = context.swizzler_for_input(f);
+  const input_swizzle_info swizzle = swizzler_for(context, f, size_.width);
   const PixelFormat held = swizzle.conversion ? input_format_for_conversion(swizzle.conversion) : swizzle.format;
   if (!held || !PixelFormatType_approx_from_format(held)) {
     context.refuse(bwFormat("Render failed because a pixel format %s is not supported.", name_for_format(f)));

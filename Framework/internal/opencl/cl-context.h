@@ -91,7 +91,6 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   void render_node(Completion, const parentROI&, CLImage&, const LXRect& place);
   std::string start(Pass&, const parentROI&, cl_mem output, const LXRect& place, const IRect& part);
   std::string bind_arguments(Pass&, const parentROI&, cl_mem output, const LXRect& place, const IRect& part);
-  bool bind_input(Pass&, const TextureSampler&, KernelArgumentType, const parentROI&, cl_uint parameter);
   std::string enqueueForRect(Pass&, const IRect& part);
   void complete_later(std::unique_ptr<Pass>);
 

@@ -181,7 +181,8 @@ std::string CLModernContext::bind_arguments(Pass& pass, const parentROI& self, c
     const KernelArgumentType type = pass.program->argument_type(i);
     const Object* object = objects[static_cast<size_t>(i)].get();
     if (const auto* sampler = object_cast<TextureSampler>(object); sampler && is_texture(type)) {
-      if (!bind_input(pass, *sampler, type, self, parameter))
+      if (!bind_sampler(*this, self, *sampler, static_cast<int32_t>(parameter), type, pass.completion.task(),
+                        pass.completion.sources))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
       parameter += 2;
       continue;
@@ -195,17 +196,6 @@ std::string CLModernContext::bind_arguments(Pass& pass, const parentROI& self, c
     ++parameter;
   }
   return {};
-}
-
-// Where only the centres of pixels are read, the nearest one gives the same in half the time.
-bool CLModernContext::bind_input(Pass& pass, const TextureSampler& sampler, KernelArgumentType type,
-                                 const parentROI& self, cl_uint parameter) {
-  const bool nearest = type == kArgument_sampler && pass.node->child_can_sample_nearest(sampler.index);
-  const auto used = make<TextureSampler>(sampler.node, sampler.index, sampler.affine, sampler.rect,
-                                         nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode);
-  const roiKeyVec keys = pass.node->roiKeys_of_child(self, sampler.index);
-  return bind_sampler(*this, *used, keys.empty() ? roiKey{} : keys[0], static_cast<int32_t>(parameter), type,
-                      pass.completion.task(), pass.completion.sources);
 }
 
 // Each group of work is a run of one row.

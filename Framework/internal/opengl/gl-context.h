@@ -9,6 +9,7 @@
 #include "opengl/gl-drawable.h"
 #include "opengl/gl-quad.h"
 #include "opengl/gl-texture-manager.h"
+#include "render/sampler-binding.h"
 
 namespace VL {
 
@@ -108,6 +109,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     GLQuad quad;
     Affine toProgram;  // from the pixels of all that it is a part of
     IRect pixels;
+    Drawn drawn;
   };
   struct DrawOptions {
     bool encodes = false, blends = false, halves = false;

@@ -64,7 +64,8 @@ void GLContext::render_node(Completion& completion, const parentROI& self, const
 
   const LXRect part = place ? LXRectOffset(node.part_of(*place, tile), -place->x, -place->y) : tile;
   if (LXRectIsEmpty(part) || VL_NO_RENDER()) return;
-  Pass pass{GLQuad(*linked), place ? node.from_pixels_of(*place) : node.vertex(), IRectFromLXRect(part)};
+  Pass pass{GLQuad(*linked), place ? node.from_pixels_of(*place) : node.vertex(), IRectFromLXRect(part),
+            place ? Drawn::IntoPixels : Drawn::Anywhere};
   const std::string reason = bind_arguments(completion, self, *program, linked->arguments, pass);
   pass.quad.inputs = std::exchange(bound_, {});
   if (!reason.empty()) return completion.fail(reason);
@@ -94,9 +95,7 @@ std::string GLContext::bind_arguments(Completion& completion, const parentROI& s
     const auto* sampler = object_cast<TextureSampler>(objects[static_cast<size_t>(i)].get());
     if (location < 0 || type == kArgument_vertex_transform) continue;
     if (is_texture(type) && sampler) {
-      const roiKeyVec keys = node.roiKeys_of_child(self, sampler->index);
-      if (!bind_sampler(*this, *sampler, keys.empty() ? roiKey{} : keys[0], unit, type, completion.task(),
-                        completion.sources))
+      if (!bind_sampler(*this, self, *sampler, unit, type, completion.task(), completion.sources, pass.drawn))
         return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
       pass.quad.set(location, {&unit, 1});
       ++unit;

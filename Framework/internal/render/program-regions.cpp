@@ -1,6 +1,8 @@
 #include "render/program-regions.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include "core/settings.h"
 #include "core/stack.h"
@@ -200,10 +202,24 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
   }
 }
 
+// The most pixels that one program asks for, those in several of its regions each time.
+uint64_t asked_by_one_reader(const SerialRectArray& regions) {
+  std::map<const Node*, uint64_t> asked;
+  for (const auto& entry : regions) {
+    std::set<const Node*> readers;
+    for (const parentROI& link : entry.parents) readers.insert(link.node);
+    for (const Node* reader : readers) asked[reader] += area(entry.rect);
+  }
+  uint64_t most = 0;
+  for (const auto& [reader, pixels] : asked) most = std::max(most, pixels);
+  return most;
+}
+
 // Pieces of what stands above read beyond their edges, and those that make what they read do so again. Below many wide
 // filters, most of a picture would be made several times. So it is made once there, and stays until all have read it.
+// That a second reader wants a part once more, such as a band of a page that was measured before, is no reason yet.
 void RegionRecorder::join_regions(ProgramNode& program) {
-  constexpr double kWorthKeeping = 1.25;
+  constexpr double kWorthKeeping = 1.25, kWorthSharing = 1.5;
   constexpr uint64_t kAliveAtOnce = 2;  // while one such picture is made of another
   constexpr uint64_t kPartToKeep = 8;   // of the device's memory
   if (context_.memoryLimitMB || context_.intermediateMemoryTargetMB || VL_RENDER_MB_LIMIT()) return;
@@ -215,7 +231,10 @@ void RegionRecorder::join_regions(ProgramNode& program) {
     made += area(entry.rect);
   }
   const uint64_t bytes = area(all) * bytes_per_pixel(program, load_.standard);
-  if (static_cast<double>(made) < kWorthKeeping * static_cast<double>(area(all)) ||
+  const auto isMadeAgain = [&](uint64_t pixels, double least) {
+    return static_cast<double>(pixels) >= least * static_cast<double>(area(all));
+  };
+  if (!(isMadeAgain(made, kWorthSharing) || isMadeAgain(asked_by_one_reader(program.rois()), kWorthKeeping)) ||
       kAliveAtOnce * bytes > context_.max_device_memory() / kPartToKeep)
     return;
   program.rois().join();

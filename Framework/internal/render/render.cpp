@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <span>
 
 #include "core/clock.h"
 #include "core/log.h"
@@ -111,6 +112,34 @@ class JoinedTask {
   Ref<RenderTask> task;
 };
 
+using RenderPart = std::function<Ref<RenderTask>(const LXRect&)>;
+
+// Parts that show other pictures need programs of their own. Where the first one had to wait for the compiler, it makes
+// those of all others now, side by side, rather than each when its turn has come.
+void prepare_programs(Context& context, const RenderTask& first, std::span<const LXRect> others,
+                      const RenderPart& render) {
+  constexpr double kWorthPreparing = 0.05;  // seconds, as a graph takes some milliseconds to make
+  if (others.size() < 2 || context.renderMode != Context::RenderMode::Render ||
+      !context.traits().compilesBesideRenders || first.totalsSoFar().compile < kWorthPreparing)
+    return;
+  struct Preparing {
+    Context& context;
+    explicit Preparing(Context& c) : context(c) { context.renderMode = Context::RenderMode::PrepareOnly; }
+    ~Preparing() { context.renderMode = Context::RenderMode::Render; }
+  } const preparing(context);
+  for (const LXRect& part : others) render(part);
+}
+
+// False after a part that has failed.
+bool render_parts(Context& context, const LXRectArray& parts, JoinedTask& joined, const RenderPart& render) {
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const Ref<RenderTask> task = render(parts[i]);
+    if (!joined.add(task)) return false;
+    if (i == 0) prepare_programs(context, *task, std::span(parts).subspan(1), render);
+  }
+  return true;
+}
+
 // Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd ones.
 void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect) {
   const auto width = static_cast<int64_t>(rect.width), height = static_cast<int64_t>(rect.height);
@@ -167,11 +196,12 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
                         .digests = &digests};
   const auto set_destination = [&] { return context->set_surface_destination(surface.get(), size, texture); };
   JoinedTask joined;
-  for (const LXRect& part : reads(*image, request.memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle)) {
+  const LXRectArray parts = reads(*image, request.memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle);
+  render_parts(*context, parts, joined, [&](const LXRect& part) {
     request.rect = scaled(part, swizzle);
     texture = {swizzle.format};
-    if (!joined.add(run(context, image, request, set_destination))) break;
-  }
+    return run(context, image, request, set_destination);
+  });
   const Ref<RenderTask> task = joined.finished();
   if (request.isAwaited) context->waitForCompletion();
   dump_output(*context, *task,
@@ -323,18 +353,19 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
     return task ? task : render_and_copy(context, image, rect, bitmap, destination);
   }
 
+  const auto render = [&](const LXRect& place) {
+    const auto part =
+        bitmap->part(static_cast<uint64_t>(place.x - rect.x), static_cast<uint64_t>(place.y - rect.y),
+                     static_cast<uint64_t>(std::ceil(place.width)), static_cast<uint64_t>(std::ceil(place.height)));
+    return render_part(context, image, place, part, request);
+  };
   JoinedTask joined;
   for (uint64_t y = 0; y < bitmap->height; y += most.height)
     for (uint64_t x = 0; x < bitmap->width; x += most.width) {
       const LXRect fits = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
                                                     static_cast<double>(most.width), static_cast<double>(most.height)});
       if (LXRectIsEmpty(LXRectIntersection(fits, renderRectangle(*image)))) continue;
-      for (const LXRect& place : parts_of(*image, fits, swizzle)) {
-        const auto part =
-            bitmap->part(static_cast<uint64_t>(place.x - rect.x), static_cast<uint64_t>(place.y - rect.y),
-                         static_cast<uint64_t>(std::ceil(place.width)), static_cast<uint64_t>(std::ceil(place.height)));
-        if (!joined.add(render_part(context, image, place, part, request))) return joined.finished();
-      }
+      if (!render_parts(*context, parts_of(*image, fits, swizzle), joined, render)) return joined.finished();
     }
   return joined.finished();
 }

@@ -8,6 +8,7 @@
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/source-failure.h"
+#include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/kernel.h"
 #include "render/source-surface.h"
@@ -18,10 +19,9 @@
 namespace VL {
 namespace {
 
-bool bind_leaf(Context& context, LeafNode& leaf, const TextureSampler& sampler, const LXRect& region, int32_t argument,
+bool bind_leaf(Context& context, LeafNode& leaf, SampleMode mode, EdgeMode edge, const LXRect& region, int32_t argument,
                bool chroma, TileTask& task, std::vector<SurfaceUse>& held) {
-  if (const Texture texture = leaf.client_texture())
-    return context.bind_texture(texture, sampler.sampleMode, sampler.edgeMode, argument);
+  if (const Texture texture = leaf.client_texture()) return context.bind_texture(texture, mode, edge, argument);
   Tileable::Stats stats;
   TextureDescriptor texture = leaf.texture();
   SurfaceUse use;
@@ -29,13 +29,11 @@ bool bind_leaf(Context& context, LeafNode& leaf, const TextureSampler& sampler, 
   if (!image || LXImageGetImageProvider(image->image())) use = surface_of_source(context, leaf, region, stats);
   bool bound = false;
   if (use) {
-    const EdgeMode edge = chroma ? EdgeMode::Clamp : sampler.edgeMode;
-    bound = context.bind_surface(use.surface().get(), texture, leaf.modes().cache, sampler.sampleMode, edge, argument,
-                                 chroma);
+    bound = context.bind_surface(use.surface().get(), texture, leaf.modes().cache, mode,
+                                 chroma ? EdgeMode::Clamp : edge, argument, chroma);
     held.push_back(std::move(use));
   } else if (image) {
-    bound = context.bind_lximage(image->lxImageForROI(region).get(), texture, sampler.sampleMode, sampler.edgeMode,
-                                 argument);
+    bound = context.bind_lximage(image->lxImageForROI(region).get(), texture, mode, edge, argument);
   }
   task.incrementFillTimeForNode(leaf, stats.seconds);
   task.incrementFillPixelsForNode(leaf, stats.pixels);
@@ -44,23 +42,30 @@ bool bind_leaf(Context& context, LeafNode& leaf, const TextureSampler& sampler, 
 
 }  // namespace
 
-bool bind_sampler(Context& context, const TextureSampler& sampler, const roiKey& key, int32_t argument,
-                  KernelArgumentType type, TileTask& task, std::vector<SurfaceUse>& held) {
+bool bind_sampler(Context& context, const parentROI& pass, const TextureSampler& sampler, int32_t argument,
+                  KernelArgumentType type, TileTask& task, std::vector<SurfaceUse>& held, Drawn drawn) {
   Node* node = sampler.node.get();
   if (!node) return false;
-  const LXRect region = key.node ? key.node->roi(key.roi) : LXRectNull;
+  const auto& program = static_cast<const ProgramNode&>(*pass.node);
+  const roiKeyVec keys = program.roiKeys_of_child(pass, sampler.index);
+  const LXRect region = keys.empty() || !keys[0].node ? LXRectNull : keys[0].node->roi(keys[0].roi);
+  // Where only the centres of pixels are read, the nearest one gives the same in less time, and keeps neighbours out
+  // that are infinitely bright or no numbers, which would spoil a mean of which they are no part.
+  const bool centers = drawn == Drawn::IntoPixels && type == kArgument_sampler;
+  const SampleMode mode =
+      centers && program.child_can_sample_nearest(sampler.index) ? SampleMode::Nearest : sampler.sampleMode;
   if (LXRectIsEmpty(region) || VL_LIMIT_SAMPLERS()) {
     const Ref<Plexa>& nothing = empty_surface();
-    return context.bind_surface(nothing.get(), {format_from_PixelFormatType(PlexaGetPixelFormat(nothing))}, false,
-                                sampler.sampleMode, sampler.edgeMode, argument, 0);
+    return context.bind_surface(nothing.get(), {format_from_PixelFormatType(PlexaGetPixelFormat(nothing))}, false, mode,
+                                sampler.edgeMode, argument, 0);
   }
   if (is_image_type(node->type()))
-    return bind_leaf(context, static_cast<LeafNode&>(*node), sampler, region, argument, type == kArgument_image_chroma,
-                     task, held);
-  const Intermediate made = context.texture_manager().get_intermediate_for_node(key);
+    return bind_leaf(context, static_cast<LeafNode&>(*node), mode, sampler.edgeMode, region, argument,
+                     type == kArgument_image_chroma, task, held);
+  const Intermediate made = context.texture_manager().get_intermediate_for_node(keys[0]);
   if (!made) return false;
   const Texture texture = sampler.decodesSRGB ? context.texture_manager().decoding_texture(*made) : made->texture;
-  return context.bind_intermediate(texture, sampler.sampleMode, sampler.edgeMode, argument);
+  return context.bind_intermediate(texture, mode, sampler.edgeMode, argument);
 }
 
 Ref<Bitmap> pixels_for_texture(const Context& context, const Ref<LXImage>& image, PixelFormat format) {

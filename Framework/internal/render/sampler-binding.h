@@ -15,10 +15,13 @@ class TextureSampler;
 class TileTask;
 enum KernelArgumentType : int32_t;
 
-// Binds the region of an input to an argument, by the context's bind functions; false when there is nothing to bind.
-// The surfaces that the device then reads are handed to the caller, who keeps them until it is done.
-bool bind_sampler(Context&, const TextureSampler&, const roiKey&, int32_t argument, KernelArgumentType, TileTask&,
-                  std::vector<SurfaceUse>& held);
+// Where the pixels of a pass are drawn: into pixels of the destination, or wherever a client's matrices put them.
+enum class Drawn : uint8_t { IntoPixels, Anywhere };
+
+// Binds what a pass reads of an input to an argument, by the context's bind functions; false when there is nothing to
+// bind. The surfaces that the device then reads are handed to the caller, who keeps them until it is done.
+bool bind_sampler(Context&, const parentROI& pass, const TextureSampler&, int32_t argument, KernelArgumentType,
+                  TileTask&, std::vector<SurfaceUse>& held, Drawn = Drawn::IntoPixels);
 
 // The bytes of an image that has no surface. Null when they are not of that format's size, or too many for a texture.
 Ref<Bitmap> pixels_for_texture(const Context&, const Ref<LXImage>&, PixelFormat);

@@ -13,52 +13,83 @@
 
 namespace VL {
 
-// Those that are computed between their pixels too, as the transforms and warps above them land there.
-static std::unordered_set<const Node*> computed_between_pixels(const std::vector<Node*>& readersFirst) {
-  std::unordered_set<const Node*> found;
-  for (const Node* node : readersFirst) {
-    const Type t = node->type();
-    const bool readsIntermediates = t == Type::NoopNode || t == Type::ProcessorNode || t == Type::GeneralKernelNode;
-    for (int32_t i = 0; i < node->child_count() && !readsIntermediates; ++i)
-      if (node->child(i) && (found.contains(node) || (node->is_warp() && !node->keeps_pixels(i))))
-        found.insert(node->child(i));
-  }
-  return found;
-}
+namespace {
 
-void prune_input_srgb(const Context& context, Node* root) {
+// A render graph, readers first, and what they want.
+struct Survey {
   std::vector<Node*> nodes;
-  GraphObject::traverse_unique(root, [&](Node* node, int32_t) { nodes.push_back(node); });
-  std::reverse(nodes.begin(), nodes.end());  // readers first
-  std::unordered_set<const Node*> wantedEncoded{root};
-  std::unordered_map<const Node*, int32_t> readers;
   std::vector<SRGBNode*> decoders;
-  for (Node* node : nodes) {
-    auto* srgb = object_cast<SRGBNode>(node);
-    const bool decodes = srgb && srgb->curve() == Curve::Decode;
-    if (decodes) decoders.push_back(srgb);
-    const bool encoded = !decodes && (!SwizzleNode::only_moves_colors(node) || wantedEncoded.contains(node));
-    for (int32_t i = 0; i < node->child_count(); ++i) {
-      ++readers[node->child(i)];
-      if (encoded) wantedEncoded.insert(node->child(i));
+  std::unordered_set<const Node*> wantedEncoded;
+  std::unordered_map<const Node*, int32_t> readers;
+
+  explicit Survey(Node* root) : wantedEncoded{root} {
+    GraphObject::traverse_unique(root, [&](Node* node, int32_t) { nodes.push_back(node); });
+    std::reverse(nodes.begin(), nodes.end());
+    for (Node* node : nodes) {
+      auto* srgb = object_cast<SRGBNode>(node);
+      const bool decodes = srgb && srgb->curve() == Curve::Decode;
+      if (decodes) decoders.push_back(srgb);
+      const bool encoded = !decodes && (!SwizzleNode::only_moves_colors(node) || wantedEncoded.contains(node));
+      for (int32_t i = 0; i < node->child_count(); ++i) {
+        ++readers[node->child(i)];
+        if (encoded) wantedEncoded.insert(node->child(i));
+      }
     }
   }
 
-  const std::unordered_set<const Node*> between = computed_between_pixels(nodes);
-  std::unordered_map<const Node*, Ref<Node>> inPlaceOf;
-  std::vector<Ref<Node>> replaced;  // which are still among the nodes
+  // Those that are computed between their pixels too, as the transforms and warps above them land there.
+  std::unordered_set<const Node*> computed_between_pixels() const {
+    std::unordered_set<const Node*> found;
+    for (const Node* node : nodes) {
+      const Type t = node->type();
+      const bool readsIntermediates = t == Type::NoopNode || t == Type::ProcessorNode || t == Type::GeneralKernelNode;
+      for (int32_t i = 0; i < node->child_count() && !readsIntermediates; ++i)
+        if (node->child(i) && (found.contains(node) || (node->is_warp() && !node->keeps_pixels(i))))
+          found.insert(node->child(i));
+    }
+    return found;
+  }
+};
+
+// Nodes that others are to take the place of.
+class Replacements {
+ public:
+  void replace(const Node* node, Ref<Node> other) {
+    kept_.emplace_back(const_cast<Node*>(node));
+    inPlaceOf_[node] = std::move(other);
+  }
+  void apply(const std::vector<Node*>& nodes) const {
+    if (inPlaceOf_.empty()) return;
+    for (Node* node : nodes)
+      for (int32_t i = 0; i < node->child_count(); ++i)
+        if (const auto other = inPlaceOf_.find(node->child(i)); other != inPlaceOf_.end())
+          node->set_child(other->second, i);
+  }
+
+ private:
+  std::unordered_map<const Node*, Ref<Node>> inPlaceOf_;
+  std::vector<Ref<Node>> kept_;  // which are still among the nodes
+};
+
+}  // namespace
+
+void prune_input_srgb(const Context& context, Node* root) {
+  const Survey survey(root);
+  const std::unordered_set<const Node*> between = survey.computed_between_pixels();
+  Replacements replacements;
   // Those who land between pixels counted on the texture. Now an intermediate holds the light that they mix.
-  const auto leave_to_program = [&](Node& light) {
-    if (between.contains(&light))
-      inPlaceOf[&light] = NoopNode::append_to_tree_and_unref(Ref<Node>(&light), NoopReason::SampleMode);
+  const auto leave_to_program = [&](const Node* light) {
+    if (between.contains(light))
+      replacements.replace(
+          light, NoopNode::append_to_tree_and_unref(Ref<Node>(const_cast<Node*>(light)), NoopReason::SampleMode));
   };
-  for (SRGBNode* decoder : decoders) {
+  for (SRGBNode* decoder : survey.decoders) {
     Node* source = decoder->child(0);
     while (SwizzleNode::only_moves_colors(source)) source = source->child(0);
     TextureDescriptor* texture = source->texture_bindable();
     if (!texture || !context.supports_sRGB_texture_for_format(texture->format, Context::kSRGBRead)) continue;
-    if (wantedEncoded.contains(source)) {
-      leave_to_program(*decoder);
+    if (survey.wantedEncoded.contains(source)) {
+      leave_to_program(decoder);
     } else {
       decoder->set_curve(Curve::None);
       texture->srgb = 1;
@@ -68,20 +99,15 @@ void prune_input_srgb(const Context& context, Node* root) {
   for (const Node* light : between) {
     LeafNode* source = SRGBNode::source_decoded_under_alpha(*light);
     const Node* step = source ? light->child(0) : nullptr;
-    while (step && readers[step] == 1) step = step->child(0);
+    while (step && survey.readers.at(step) == 1) step = step->child(0);
     if (step) {
-      leave_to_program(const_cast<Node&>(*light));
+      leave_to_program(light);
     } else if (source) {
       source->texture_bindable()->srgb = TextureDescriptor::kUnderAlpha;
-      inPlaceOf[light] = make<SRGBNode>(Ref<Node>(source), Curve::None);
-      replaced.emplace_back(const_cast<Node*>(light));
+      replacements.replace(light, make<SRGBNode>(Ref<Node>(source), Curve::None));
     }
   }
-  if (!inPlaceOf.empty())
-    for (Node* node : nodes)
-      for (int32_t i = 0; i < node->child_count(); ++i)
-        if (const auto other = inPlaceOf.find(node->child(i)); other != inPlaceOf.end())
-          node->set_child(other->second, i);
+  replacements.apply(survey.nodes);
 }
 
 Ref<Node> prune_output_srgb(const Context& context, Ref<Node> root, TextureDescriptor& texture) {

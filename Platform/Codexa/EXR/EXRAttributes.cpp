@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <sstream>
 
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/Metadata/PlaceOnEarth.h"
-#include "Codexa/Metadata/PressProperties.h"
+#include "Codexa/Metadata/SharedTexts.h"
 
 namespace {
 
@@ -19,10 +21,18 @@ struct Attribute {
   const char *name, *dictionary, *key;
 };
 constexpr Attribute kTexts[] = {
-    {"owner", kTIFF, "Copyright"},     {"comments", kTIFF, "ImageDescription"}, {"cameraMake", kTIFF, "Make"},
-    {"cameraModel", kTIFF, "Model"},   {"capDate", kExif, "DateTimeOriginal"},  {"lensMake", kExif, "LensMake"},
-    {"lensModel", kExif, "LensModel"},
+    {"cameraMake", kTIFF, "Make"},   {"cameraModel", kTIFF, "Model"},   {"capDate", kExif, "DateTimeOriginal"},
+    {"lensMake", kExif, "LensMake"}, {"lensModel", kExif, "LensModel"}, {"Software", kTIFF, "Software"},
 };
+// These may stand in the XMP alone.
+constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
+constexpr struct {
+  const char *name, *key, *property;
+} kSharedTexts[] = {{"owner", "Copyright", "rights"},
+                    {"comments", "ImageDescription", "description"},
+                    {"Artist", "Artist", "creator"},
+                    {"Keywords", nullptr, "subject"}};
+constexpr const char* kXMP = "xmp";  // all of it
 constexpr Attribute kNumbers[] = {
     {"expTime", kExif, "ExposureTime"},           {"aperture", kExif, "FNumber"},
     {"isoSpeed", kExif, "ISOSpeedRatings"},       {"focus", kExif, "SubjectDistance"},
@@ -34,6 +44,8 @@ constexpr struct {
 } kPlaces[] = {{"latitude", "Latitude", "LatitudeRef", "N", "S"}, {"longitude", "Longitude", "LongitudeRef", "E", "W"}};
 // Above the sea here; among the properties the side is 1 below it.
 constexpr const char *kAltitude = "altitude", *kHeight = "Altitude", *kHeightSide = "AltitudeRef";
+constexpr const char* kZone = "utcOffset";  // how many seconds the clock of the scene was behind
+constexpr const char *kZoneKey = "OffsetTimeOriginal", *kZoneForm = "%c%2d:%2d";
 constexpr const char* kDensity = "xDensity";  // dots per inch across; the shape of the pixels tells how many down
 // The format has no attribute of its own for it.
 constexpr const char* kOrientation = "Orientation";
@@ -61,12 +73,28 @@ double degreesOf(const Ref<BWObject>& value) {
 
 }  // namespace
 
-bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
+bool LXWriteEXRAttributes(exr_context_t file, const LXWrittenPicture& picture) {
+  const BWDictionary& properties = *picture.properties;
   bool good = true;
   const auto check = [&](exr_result_t result) { good &= result == EXR_ERR_SUCCESS; };
-  for (const auto& [name, dictionary, key] : kTexts)
-    if (const auto text = LXTextOfProperty(valueOf(properties, dictionary, key)); text && !text->empty())
-      check(exr_attr_set_string(file, 0, name, text->c_str()));
+  const auto setText = [&](const char* name, const std::string& text) {
+    if (!text.empty()) check(exr_attr_set_string(file, 0, name, text.c_str()));
+  };
+  const auto texts = make<BWDictionary>();  // as any file has them
+  LXAddTagProperties(LXTagsForFile(picture), *texts);
+  for (const auto& [name, dictionary, key] : kTexts) setText(name, valueOf(*texts, dictionary, key)->description());
+  const auto xmp = LXTagsAndXMPForFile(picture).xmp;
+  setText(kXMP, std::string(xmp->text()));
+  const auto metadata = LXImageMetadataCreateFromXMPData(*xmp);
+  for (const auto& [name, key, property] : kSharedTexts) {
+    const auto inTags = key ? valueOf(*texts, kTIFF, key) : nullptr;
+    setText(name, inTags ? inTags->description() : LXTextOfXMP(metadata, kDublinCore, property));
+  }
+  char sign = 0;
+  int hours = 0, minutes = 0;
+  const std::string zone = valueOf(*texts, kExif, kZoneKey)->description();
+  if (std::sscanf(zone.c_str(), kZoneForm, &sign, &hours, &minutes) == 3)
+    check(exr_attr_set_float(file, 0, kZone, static_cast<float>((sign == '-' ? 60 : -60) * (60 * hours + minutes))));
   for (const auto& [name, dictionary, key] : kNumbers)
     if (const auto number = numberIn(valueOf(properties, dictionary, key)))
       check(exr_attr_set_float(file, 0, name, number->floatValue()));
@@ -91,8 +119,9 @@ bool LXWriteEXRAttributes(exr_context_t file, const BWDictionary& properties) {
 
 bool LXIsEXRProperty(std::string_view attribute) {
   const auto isNamed = [&](auto& a) { return a.name == attribute; };
-  return attribute == kOrientation || attribute == kAltitude || attribute == kDensity ||
-         std::ranges::any_of(kTexts, isNamed) || std::ranges::any_of(kNumbers, isNamed) ||
+  constexpr std::string_view kOthers[] = {kOrientation, kAltitude, kDensity, kZone, kXMP};
+  return std::ranges::count(kOthers, attribute) || std::ranges::any_of(kTexts, isNamed) ||
+         std::ranges::any_of(kSharedTexts, isNamed) || std::ranges::any_of(kNumbers, isNamed) ||
          std::ranges::any_of(kPlaces, isNamed);
 }
 
@@ -104,16 +133,40 @@ LXResolution LXResolutionOfEXR(exr_const_context_t file, int part) {
   return {across, double{across} * aspect};
 }
 
+static std::string textOf(exr_const_context_t file, int part, const char* name) {
+  int32_t length = 0;
+  const char* text = nullptr;
+  const bool isThere = exr_attr_get_string(file, part, name, &length, &text) == EXR_ERR_SUCCESS && length > 0;
+  return isThere ? std::string(text, static_cast<size_t>(length)) : "";
+}
+
+Ref<BWData> LXXMPOfEXR(exr_const_context_t file, int part) {
+  using Tag = LXImageMetadataTag;
+  if (const std::string xmp = textOf(file, part, kXMP); !xmp.empty()) return BWData::withBytes(xmp.data(), xmp.size());
+  Tag::Content keywords{kDublinCore, "dc", "subject", Tag::Kind::Bag};
+  std::istringstream list(LXTextInUTF8(textOf(file, part, "Keywords")));
+  constexpr size_t kMost = 10'000;  // of a file with more than anybody wrote
+  for (std::string word; keywords.children.size() < kMost && std::getline(list >> std::ws, word, ';');)
+    keywords.children.push_back(make<Tag>(Tag::Content{kDublinCore, "dc", "subject", Tag::Kind::Text, word}));
+  if (keywords.children.empty()) return nullptr;
+  return LXImageMetadataCreateXMPData(make<LXImageMetadata>(Tag::Children{make<Tag>(std::move(keywords))}));
+}
+
 void LXAddEXRProperties(exr_const_context_t file, int part, BWDictionary& properties) {
-  for (const auto& [name, dictionary, key] : kTexts) {
-    int32_t length = 0;
-    const char* text = nullptr;
-    if (exr_attr_get_string(file, part, name, &length, &text) == EXR_ERR_SUCCESS && length > 0)
-      setValue(properties, dictionary, key, LXTextInUTF8({text, static_cast<size_t>(length)}));
-  }
+  const auto addText = [&](const char* name, const char* dictionary, const char* key) {
+    if (const std::string text = textOf(file, part, name); !text.empty())
+      setValue(properties, dictionary, key, LXTextInUTF8(text));
+  };
+  for (const auto& [name, dictionary, key] : kTexts) addText(name, dictionary, key);
+  for (const auto& [name, key, property] : kSharedTexts)
+    if (key) addText(name, kTIFF, key);
   float number = 0;
   for (const auto& [name, dictionary, key] : kNumbers)
     if (exr_attr_get_float(file, part, name, &number) == EXR_ERR_SUCCESS) setValue(properties, dictionary, key, number);
+  if (exr_attr_get_float(file, part, kZone, &number) == EXR_ERR_SUCCESS && std::fabs(number) < 24 * 60 * 60) {
+    const int minutes = static_cast<int>(std::lround(std::fabs(number) / 60));
+    setValue(properties, kExif, kZoneKey, bwFormat("%c%02d:%02d", number > 0 ? '-' : '+', minutes / 60, minutes % 60));
+  }
   for (const auto& place : kPlaces)
     if (exr_attr_get_float(file, part, place.name, &number) == EXR_ERR_SUCCESS) {
       const double degrees = std::fabs(number), minutes = std::fmod(degrees, 1) * 60;

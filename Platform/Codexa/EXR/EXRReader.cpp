@@ -14,6 +14,7 @@
 #include "Codexa/EXR/EXRWindow.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
+#include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ModuleAccess.h"
 
 namespace {
@@ -220,8 +221,14 @@ class Reader : public LXFileReader {
     if (!part.describe(file_, index, nullptr)) return nullptr;
     LXFileInfo info = part.info();
     info.scene = LXEXRHeaderToKeep(*file_);
+    const auto told = make<BWDictionary>();
+    const auto add = [&](BWDictionary& to) { LXAddEXRProperties(part.context(), static_cast<int>(index), to); };
+    add(*told);
+    info.tags = LXTagsWithProperties(told);
+    const auto xmp = LXXMPOfEXR(part.context(), static_cast<int>(index));
+    info.xmp = *xmp;
     const auto properties = LXPropertiesOf(info);
-    LXAddEXRProperties(part.context(), static_cast<int>(index), *properties);
+    add(*properties);  // tags don't hold every number, such as a distance without end
     return properties;
   }
 

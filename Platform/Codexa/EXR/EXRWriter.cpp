@@ -29,26 +29,51 @@ Ref<LXImage> linear(const Ref<LXImage>& image) {
   return context && LXContextDrawImage(context, all, image) ? LXBitmapContextCreateImage(context) : nullptr;
 }
 
-// The frame that the picture fills, and how that is seen.
+constexpr int kPart = 0;
+bool isGood(exr_result_t result) { return result == EXR_ERR_SUCCESS; }
+
+// The frame that the picture fills, and how that is seen: as in the file that it came from, if it has kept its size.
 struct Frame {
   exr_attr_box2i_t window{};
   exr_attr_v2f_t center{};
   float width = 1, pixelAspect = 1;
 
-  Frame(const LXImage& image, const LXEXRContext& before) {
+  Frame(const LXImage& image, const Ref<LXFileRecord>& record) {
     window.max.x = static_cast<int32_t>(image.width()) - 1;
     window.max.y = static_cast<int32_t>(image.height()) - 1;
+    LXEXRContext before;
+    if (!record || record->scene.empty() || !before.openToRead(record->scene)) return;
     exr_attr_box2i_t old;
-    if (!before) return;
-    exr_get_pixel_aspect_ratio(before, 0, &pixelAspect);
-    if (exr_get_display_window(before, 0, &old) != EXR_ERR_SUCCESS || LXEXRWindow(old).width != image.width() ||
+    exr_get_pixel_aspect_ratio(before, kPart, &pixelAspect);
+    if (!isGood(exr_get_display_window(before, kPart, &old)) || LXEXRWindow(old).width != image.width() ||
         LXEXRWindow(old).height != image.height())
       return;
     window = old;
-    exr_get_screen_window_center(before, 0, &center);
-    exr_get_screen_window_width(before, 0, &width);
+    exr_get_screen_window_center(before, kPart, &center);
+    exr_get_screen_window_width(before, kPart, &width);
   }
 };
+
+bool writeHeader(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixelKind& kind, const Frame& frame,
+                 const Ref<BWDictionary>& properties) {
+  int part;
+  if (!isGood(exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part)) ||
+      !isGood(exr_initialize_required_attr(f, part, &frame.window, &frame.window, frame.pixelAspect, &frame.center,
+                                           frame.width, EXR_LINEORDER_INCREASING_Y, EXR_COMPRESSION_ZIP)) ||
+      // More effort saves little of a photograph's file and takes several times as long.
+      !isGood(exr_set_zip_compression_level(f, part, 1)))
+    return false;
+  const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
+  for (const char* channel : kind.gray ? std::initializer_list<const char*>{"A", "Y"}
+                                       : std::initializer_list<const char*>{"A", "B", "G", "R"})
+    if ((*channel != 'A' || kind.alpha != LXAlpha::None) &&
+        !isGood(exr_add_channel(f, part, channel, type, EXR_PERCEPTUALLY_LOGARITHMIC, 1, 1)))
+      return false;
+  if (!kind.gray && !isGood(exr_attr_set_chromaticities(f, part, "chromaticities", LXChromaticitiesForEXR(image))))
+    return false;
+  return LXWriteEXRAttributes(f, {properties, image->width(), image->height(), image->colorSpace()}) &&
+         isGood(exr_write_header(f));
+}
 
 // Readers take a chunk of as many bytes as its pixels have for the pixels themselves. The library stores those for
 // chunks that compression makes larger, but not for those that keep their size.
@@ -59,64 +84,62 @@ exr_result_t compress(exr_encode_pipeline_t* p) {
   return result;
 }
 
-bool encode(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixelKind& kind, const BWDictionary& properties,
-            bool& havePixels) {
-  const auto height = static_cast<int32_t>(image->height());
-  const auto record = as<LXFileRecord>(properties[kLXImagePropertyFileRecord]);
-  LXEXRContext before;
-  if (record && !record->scene.empty()) before.openToRead(record->scene);
-  const Frame frame(*image, before);
-  const exr_pixel_type_t type = kind.sample == LXSample::Float32 ? EXR_PIXEL_FLOAT : EXR_PIXEL_HALF;
-  int part;
-  bool good =
-      exr_add_part(f, "", EXR_STORAGE_SCANLINE, &part) == EXR_ERR_SUCCESS &&
-      exr_initialize_required_attr(f, part, &frame.window, &frame.window, frame.pixelAspect, &frame.center, frame.width,
-                                   EXR_LINEORDER_INCREASING_Y, EXR_COMPRESSION_ZIP) == EXR_ERR_SUCCESS;
-  // More effort saves little of a photograph's file and takes several times as long.
-  good = good && exr_set_zip_compression_level(f, part, 1) == EXR_ERR_SUCCESS;
-  const bool alpha = kind.alpha != LXAlpha::None;
-  const LXEXRPicture picture = kind.gray ? LXEXRPicture{{"Y", "A"}, true} : LXEXRPicture{{"R", "G", "B", "A"}};
-  for (const char* channel : kind.gray ? std::initializer_list<const char*>{"A", "Y"}
-                                       : std::initializer_list<const char*>{"A", "B", "G", "R"})
-    if (*channel != 'A' || alpha)
-      good = good && exr_add_channel(f, part, channel, type, EXR_PERCEPTUALLY_LOGARITHMIC, 1, 1) == EXR_ERR_SUCCESS;
-  good = good &&
-         (kind.gray ||
-          exr_attr_set_chromaticities(f, part, "chromaticities", LXChromaticitiesForEXR(image)) == EXR_ERR_SUCCESS) &&
-         LXWriteEXRAttributes(f, properties);
-  int32_t lines = 0;
-  good =
-      good && exr_write_header(f) == EXR_ERR_SUCCESS && exr_get_scanlines_per_chunk(f, part, &lines) == EXR_ERR_SUCCESS;
+// Writes the rows of one chunk after the other.
+class ChunkWriter {
+ public:
+  ChunkWriter(const LXEXRContext& file, const LXPixelKind& kind, size_t rowBytes)
+      : file_(file),
+        kind_(kind),
+        picture_(kind.gray ? LXEXRPicture{{"Y", "A"}, true} : LXEXRPicture{{"R", "G", "B", "A"}}),
+        rowBytes_(rowBytes) {}
+  ~ChunkWriter() { exr_encoding_destroy(file_, &pipeline_); }
+  ChunkWriter(const ChunkWriter&) = delete;
+  ChunkWriter& operator=(const ChunkWriter&) = delete;
 
-  LXImageRows rows(image, kind);
+  bool write(int32_t line, uint8_t* rows) {
+    const bool isFirst = !ofLibrary_;
+    exr_chunk_info_t chunk;
+    if (!isGood(exr_write_scanline_chunk_info(file_, kPart, line, &chunk)) ||
+        !isGood((isFirst ? exr_encoding_initialize : exr_encoding_update)(file_, kPart, &chunk, &pipeline_)))
+      return false;
+    LXPlaceEXRChannels(pipeline_, picture_, kind_, rows, rowBytes_);
+    if (isFirst) {
+      if (!isGood(exr_encoding_choose_default_routines(file_, kPart, &pipeline_))) return false;
+      ofLibrary_ = std::exchange(pipeline_.compress_fn, compress);
+      pipeline_.encoding_user_data = &ofLibrary_;
+    }
+    return isGood(exr_encoding_run(file_, kPart, &pipeline_));
+  }
+
+ private:
+  const LXEXRContext& file_;
+  const LXPixelKind kind_;
+  const LXEXRPicture picture_;
+  const size_t rowBytes_;
+  exr_encode_pipeline_t pipeline_ = EXR_ENCODE_PIPELINE_INITIALIZER;
+  decltype(pipeline_.compress_fn) ofLibrary_ = nullptr;
+};
+
+bool encode(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixelKind& kind,
+            const Ref<BWDictionary>& properties, bool& havePixels) {
+  const Frame frame(*image, as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]));
+  int32_t lines = 0;
+  if (!writeHeader(f, image, kind, frame, properties) || !isGood(exr_get_scanlines_per_chunk(f, kPart, &lines)))
+    return false;
+  const auto height = static_cast<int32_t>(image->height());
   const size_t rowBytes = image->width() * kind.bytes();
-  std::vector<uint8_t> chunkRows(rowBytes * lines);
-  exr_encode_pipeline_t p = EXR_ENCODE_PIPELINE_INITIALIZER;
-  decltype(p.compress_fn) ofLibrary = nullptr;
-  for (int32_t y = 0; good && y < height; y += lines) {
+  LXImageRows rows(image, kind);
+  ChunkWriter chunks(f, kind, rowBytes);
+  std::vector<uint8_t> chunk(rowBytes * lines);
+  for (int32_t y = 0; y < height; y += lines) {
     for (int32_t i = 0; i < std::min(lines, height - y); i++) {
       const uint8_t* row = rows.next();
-      if (!row) {
-        exr_encoding_destroy(f, &p);
-        return havePixels = false;
-      }
-      std::memcpy(&chunkRows[i * rowBytes], row, rowBytes);
+      if (!row) return havePixels = false;
+      std::memcpy(&chunk[i * rowBytes], row, rowBytes);
     }
-    exr_chunk_info_t chunk;
-    good = exr_write_scanline_chunk_info(f, part, frame.window.min.y + y, &chunk) == EXR_ERR_SUCCESS &&
-           (y ? exr_encoding_update(f, part, &chunk, &p) : exr_encoding_initialize(f, part, &chunk, &p)) ==
-               EXR_ERR_SUCCESS;
-    if (!good) break;
-    LXPlaceEXRChannels(p, picture, kind, chunkRows.data(), rowBytes);
-    if (!y) {
-      good = exr_encoding_choose_default_routines(f, part, &p) == EXR_ERR_SUCCESS;
-      ofLibrary = std::exchange(p.compress_fn, compress);
-      p.encoding_user_data = &ofLibrary;
-    }
-    good = good && exr_encoding_run(f, part, &p) == EXR_ERR_SUCCESS;
+    if (!chunks.write(frame.window.min.y + y, chunk.data())) return false;
   }
-  exr_encoding_destroy(f, &p);
-  return good;
+  return true;
 }
 
 }  // namespace
@@ -131,8 +154,8 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
   bool havePixels = true;
   std::vector<uint8_t> bytes;
   int32_t chunks = 0;
-  if (f.openToWrite() && encode(f, image, kind, *d.properties, havePixels) &&
-      exr_get_chunk_count(f, 0, &chunks) == EXR_ERR_SUCCESS)
+  if (f.openToWrite() && encode(f, image, kind, d.properties, havePixels) &&
+      isGood(exr_get_chunk_count(f, kPart, &chunks)))
     bytes = f.close();
   if (!havePixels) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
   if (bytes.empty()) return LXImageFail(error, kLXImageErrorUnsupported, "The OpenEXR file could not be made.");
@@ -140,7 +163,7 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
     const auto header = LXEXRHeaderWithKept(bytes, record->scene);
     // The library ends a header at a damaged value without a word, and would look for the pixels there.
     int32_t count = 0;
-    if (LXEXRContext f; f.openToRead(header) && exr_get_attribute_count(f, 0, &count) == EXR_ERR_SUCCESS &&
+    if (LXEXRContext f; f.openToRead(header) && isGood(exr_get_attribute_count(f, kPart, &count)) &&
                         static_cast<size_t>(count) == LXCountEXRAttributes(header))
       LXReplaceEXRHeader(bytes, header, static_cast<size_t>(chunks));
   }

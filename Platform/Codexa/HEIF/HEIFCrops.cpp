@@ -1,6 +1,5 @@
 #include <cmath>
 #include <map>
-#include <optional>
 
 #include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/HEIF/HEIFBoxViews.h"

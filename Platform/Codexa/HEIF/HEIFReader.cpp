@@ -158,28 +158,37 @@ class Reader : public LXFileReader {
     }
   }
 
+  // False, with the error, for pictures that libheif would decode wrongly, or that take more than their size is worth.
+  bool mayBeDecoded(const codexa::HEIFPicture& p, const LXHEIFTiles& tiles, Ref<BWError>* error) const {
+    // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
+    constexpr double kAlways = 4 << 20, kMostTimes = 8;
+    constexpr size_t kMostRepeatedTiles = 1000;  // each is decoded again
+    // From these libheif makes the right colours only if they have 8 bits.
+    const bool areMixedUp =
+        p.bits > 8 && !p.kind.gray && LXDescribeHEIFItem(*file_, p.item).color.matrix == kGreenAndOrange;
+    const struct {
+      bool isSo;
+      LXImageError code;
+      const char* text;
+    } obstacles[] = {
+        {!tiles.arePictures, kLXImageErrorDamaged, "The HEIF file's picture is made of something that is none."},
+        {!tiles.areInside, kLXImageErrorUnsupported, "The HEIF file's picture has layers that begin outside of it."},
+        {tiles.pixels > kAlways + kMostTimes * static_cast<double>(p.width * p.height), kLXImageErrorDamaged,
+         "The HEIF file holds more or larger pictures than it says."},
+        {tiles.repeated > kMostRepeatedTiles, kLXImageErrorDamaged, "The HEIF file repeats too many tiles."},
+        {tiles.lackFactors || areMixedUp, kLXImageErrorUnsupported,
+         "The HEIF file is compressed in a way that can't be read."},
+    };
+    for (const auto& obstacle : obstacles)
+      if (obstacle.isSo) return LXImageFail(error, obstacle.code, obstacle.text), false;
+    return true;
+  }
+
   Ref<LXImage> decode(codexa::HEIFPicture p, Ref<BWError>* error) const {
     if (p.width * p.height > codexa::mostHEIFPixels(file_->length()))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
     const LXHEIFTiles tiles = LXDescribeHEIFTiles(*file_, p.item);
-    if (!tiles.arePictures)
-      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file's picture is made of something that is none.");
-    if (!tiles.areInside)
-      return LXImageFail(error, kLXImageErrorUnsupported,
-                         "The HEIF file's picture has layers that begin outside of it.");
-    // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
-    constexpr double kAlways = 4 << 20, kMostTimes = 8;
-    if (tiles.pixels > kAlways + kMostTimes * static_cast<double>(p.width * p.height))
-      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file holds more or larger pictures than it says.");
-    // Each is decoded again.
-    constexpr size_t kMostRepeatedTiles = 1000;
-    if (tiles.repeated > kMostRepeatedTiles)
-      return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file repeats too many tiles.");
-    // From these libheif makes the right colours only if they have 8 bits.
-    const bool areMixedUp =
-        p.bits > 8 && !p.kind.gray && LXDescribeHEIFItem(*file_, p.item).color.matrix == kGreenAndOrange;
-    if (tiles.lackFactors || areMixedUp)
-      return LXImageFail(error, kLXImageErrorUnsupported, "The HEIF file is compressed in a way that can't be read.");
+    if (!mayBeDecoded(p, tiles, error)) return nullptr;
     p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
     // The picture is there twice at the end, and before that with what it is made of.
     const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;

@@ -268,15 +268,11 @@ Segment cameraTags(LXTagBlock tags) {
   }
 }
 
-bool isComment(const LXFileText& t) { return t.keyword == kLXCommentKeyword; }
-
 // The announcement of pictures behind this one stands in the first segment, where all programs look.
 void addXMP(std::vector<Segment>& segments, const LXWrittenPicture& picture, LXImageMetadataTag::Children tags) {
   const size_t announcement = tags.size();
   std::ranges::move(LXXMPPropertiesForFile(picture), std::back_inserter(tags));
-  LXFileTexts texts = LXTextsForFile(picture);
-  std::erase_if(texts, isComment);
-  std::ranges::move(LXPropertiesOfTexts(texts, tags), std::back_inserter(tags));
+  std::ranges::move(LXTextPropertiesForFile(picture, tags, false), std::back_inserter(tags));
   constexpr size_t kMost = kLargestSegment - kLXXMPSignature.size();
   const auto unread = LXUnreadXMPForFile(picture);
   if (tags.empty() && !unread) return;
@@ -296,7 +292,7 @@ void addResources(std::vector<Segment>& segments, std::span<const uint8_t> resou
 
 void addComments(std::vector<Segment>& segments, const LXFileTexts& texts) {
   for (const LXFileText& comment : texts)
-    for (size_t at = 0; isComment(comment) && at < comment.text.size(); at += kLargestSegment) {
+    for (size_t at = 0; comment.keyword == kLXCommentKeyword && at < comment.text.size(); at += kLargestSegment) {
       const std::string_view part = std::string_view(comment.text).substr(at, kLargestSegment);
       segments.push_back({JPEG_COM, {part.begin(), part.end()}});
     }

@@ -14,6 +14,7 @@
 #include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PicturesInNotes.h"
+#include "Codexa/Metadata/PlaceOnMap.h"
 #include "Codexa/Metadata/PressProperties.h"
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
@@ -87,6 +88,17 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
   }
 }
 
+static void placeOnMap(LXTagDirectory& main, const LXWrittenPicture& p) {
+  if (liesAsInItsFile(p)) return;
+  const auto record = recordOf(p);
+  const auto first = as<BWArray>((*p.properties)[kLXImagePropertyFirstPixel]);
+  if (!record || turnOf(p) != 1 || (isCropped(p) && !first)) return LXForgetPlaceOnMap(main);
+  if (first) return LXMoveOnMap(main, {(*first)[0]->doubleValue(), (*first)[1]->doubleValue()}, {1, 1});
+  LXMoveOnMap(main, {},
+              {static_cast<double>(record->width) / static_cast<double>(p.width),
+               static_cast<double>(record->height) / static_cast<double>(p.height)});
+}
+
 static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
   return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
 }
@@ -126,9 +138,7 @@ static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
-  constexpr uint16_t kPlacesOnEarth[] = {0x830E, 0x8482, 0x85D8};  // of pixels
-  if (!liesAsInItsFile(p))
-    for (const uint16_t tag : kPlacesOnEarth) block.main.erase(tag);
+  placeOnMap(block.main, p);
   // In pixels.
   constexpr uint16_t kSubject[] = {0x9214, 0xA214};
   if (const auto record = recordOf(p); record && !liesAsInItsFile(p))
@@ -268,6 +278,12 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
                      : LXRegionsMadeUpright(tag, turn,
                                             static_cast<double>(record->width) / static_cast<double>(record->height));
   };
+  const auto onThisPicture = [&](const Ref<LXImageMetadataTag>& tag, const Ref<LXImageMetadataTag>& before) {
+    const auto size = std::pair(static_cast<double>(record->width), static_cast<double>(record->height));
+    const auto [width, height] = turn < 5 ? size : std::pair(size.second, size.first);
+    return LXRegionsOfPicture(tag, before, turn, static_cast<double>(p.width) / width,
+                              static_cast<double>(p.height) / height);
+  };
   const MarksOfTheFile marks(record.get());
   const bool areCutOff = wasTurned || isCropped(p),
              areMoved = (*p.properties)[kLXImagePropertyIsMovedSinceMetadata]->boolValue();
@@ -277,14 +293,16 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
     if (!tag) continue;
     if (liesOverThePicture(*tag)) {
       const bool isRegion = tellsOfRegions(*tag);
+      const auto first = marks.before(*tag);
       if (marks.has(*tag)) {
         if (areCutOff || (turn > 1 && !isRegion)) continue;
         if (isRegion) tag = placed(tag);
       } else {
         if (areMoved) continue;
-        if (const auto first = marks.before(*tag); first && isRegion)
+        if (first && isRegion)
           tag = LXRegionsWithOldOnes(tag, first, [&](const auto& r) { return areCutOff ? nullptr : placed(r); });
       }
+      if (first && isRegion && !liesTheSame) tag = onThisPicture(tag, first);
     }
     tags.push_back(tag);
   }
@@ -359,15 +377,18 @@ LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
 }
 
 LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture& p,
-                                                     const LXImageMetadataTag::Children& there) {
-  constexpr uint16_t kNote = 0x9286;
+                                                     const LXImageMetadataTag::Children& there, bool withComments) {
+  constexpr uint16_t kNote = 0x9286, kDate = 0x9003;
   LXFileTexts texts = LXTextsForFile(p);
   if (texts.empty()) return {};
   // Programs take the note in XMP for a copy of the one in the tags, and some show it instead.
   const LXTagBlock tags = LXTagsForFile(p);
   const auto note = tags.exif.find(kNote);
-  if (note != tags.exif.end() && LXTextOfNote(note->second.bytes, tags.bigEndian) != "")
-    std::erase_if(texts, [](const LXFileText& t) { return t.keyword == kLXCommentKeyword; });
+  withComments &= note == tags.exif.end() || LXTextOfNote(note->second.bytes, tags.bigEndian) == "";
+  std::erase_if(texts, [&](const LXFileText& t) {
+    return (t.keyword == kLXCommentKeyword && !withComments) ||
+           (t.keyword == kLXDateKeyword && tags.exif.contains(kDate));
+  });
   return LXPropertiesOfTexts(texts, there);
 }
 
@@ -383,6 +404,10 @@ LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture& p) {
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {
-  const auto quality = (*p.properties)[kLXImageDestinationLossyCompressionQuality];
-  return quality ? static_cast<int>(std::lround(100 * std::clamp(quality->doubleValue(), 0.0, 1.0))) : fallback;
+  const auto given = (*p.properties)[kLXImageDestinationLossyCompressionQuality];
+  if (!given) return fallback;
+  const double quality = given->doubleValue();
+  if (quality > 1)
+    BWLog("codexa", "quality").log(BWLog::Error, "The quality of a file goes from 0 to 1; %g counts as 1.", quality);
+  return static_cast<int>(std::lround(100 * std::clamp(quality, 0.0, 1.0)));
 }

@@ -30,8 +30,9 @@ void LXTellOfLostXMP();  // in the log
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
 LXFileTexts LXTextsForFile(const LXWrittenPicture&);
 // The same as XMP, for files that have no place for them: those that neither it nor the camera's tags tell already.
-LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture&,
-                                                     const LXImageMetadataTag::Children& there);
+// JPEG files have one for comments.
+LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture&, const LXImageMetadataTag::Children& there,
+                                                     bool withComments = true);
 
 // For what has a place for nothing else: captions, keywords and comments are among the XMP then.
 struct LXTagsAndXMP {

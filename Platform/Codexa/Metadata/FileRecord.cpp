@@ -75,13 +75,28 @@ int LXOrientationOf(const BWDictionary& properties) {
   return isOfTheFile && again ? again : told;
 }
 
+// Programs for maps repeat a photo's tags, its place on earth too, in a list of their own. Such copies would outlive
+// what was changed or removed.
+static void eraseRepeatedTags(std::vector<uint8_t>& list) {
+  constexpr std::string_view kStart = "<Item name=\"EXIF_", kEnd = "</Item>";
+  const std::string text(list.begin(), list.end());
+  list.clear();
+  for (size_t at = 0; at < text.size();) {
+    const size_t start = std::min(text.find(kStart, at), text.size()), end = text.find(kEnd, start);
+    list.insert(list.end(), &text[at], &text[start]);
+    at = end == text.npos ? text.size() : end + kEnd.size();
+  }
+}
+
 LXTagBlock LXTagsWithoutForm(const LXTagBlock& all) {
-  constexpr uint16_t kCompressedBitsPerPixel = 0x9102;
+  constexpr uint16_t kCompressedBitsPerPixel = 0x9102, kListOfMapPrograms = 0xA480;
   LXTagBlock block = all;
   std::erase_if(block.main, [](const auto& tag) {
     return std::ranges::any_of(kForm, [&](Range r) { return tag.first >= r.first && tag.first <= r.last; });
   });
   block.exif.erase(kCompressedBitsPerPixel);
+  if (const auto list = block.main.find(kListOfMapPrograms); list != block.main.end())
+    eraseRepeatedTags(list->second.bytes);
   block.thumbnail = {};
   block.lost.clear();
   return block;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Basework/XML.h"
+#include "Codexa/Metadata/DatesInText.h"
 
 using Tag = LXImageMetadataTag;
 
@@ -27,7 +28,7 @@ std::string LXTextInUTF8(std::string_view text) {
 
 Tag::Children LXPropertiesOfTexts(const LXFileTexts& texts, const Tag::Children& there) {
   constexpr const char *kDublinCore = "http://purl.org/dc/elements/1.1/", *kExif = "http://ns.adobe.com/exif/1.0/",
-                       *kBasic = "http://ns.adobe.com/xap/1.0/";
+                       *kBasic = "http://ns.adobe.com/xap/1.0/", *kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
   constexpr struct {
     std::string_view keyword;
     const char *space, *prefix, *name;
@@ -37,14 +38,16 @@ Tag::Children LXPropertiesOfTexts(const LXFileTexts& texts, const Tag::Children&
                      {"Description", kDublinCore, "dc", "description", Tag::Kind::Alternatives},
                      {"Copyright", kDublinCore, "dc", "rights", Tag::Kind::Alternatives},
                      {kLXCommentKeyword, kExif, "exif", "UserComment", Tag::Kind::Alternatives},
-                     {"Software", kBasic, "xmp", "CreatorTool", Tag::Kind::Text}};
+                     {"Software", kBasic, "xmp", "CreatorTool", Tag::Kind::Text},
+                     {kLXDateKeyword, kPhotoshop, "photoshop", "DateCreated", Tag::Kind::Text}};
   Tag::Children wanted;
   for (const auto& p : kProperties) {
     const auto found = std::ranges::find(texts, p.keyword, &LXFileText::keyword);
     const bool isTold =
         std::ranges::any_of(there, [&](auto& t) { return t->space() == p.space && t->name() == p.name; });
     if (found == texts.end() || isTold) continue;
-    const std::string text = LXTextInUTF8(found->text);
+    const std::string text = p.keyword == kLXDateKeyword ? LXDateInText(found->text) : LXTextInUTF8(found->text);
+    if (text.empty()) continue;
     const char* language = p.kind == Tag::Kind::Alternatives ? "x-default" : "";
     Tag::Content property{p.space, p.prefix, p.name, p.kind};
     if (p.kind == Tag::Kind::Text)

@@ -13,7 +13,7 @@ struct LXFileText {
 };
 using LXFileTexts = std::vector<LXFileText>;
 
-inline constexpr std::string_view kLXCommentKeyword = "Comment";
+inline constexpr std::string_view kLXCommentKeyword = "Comment", kLXDateKeyword = "Creation Time";
 
 // A file can have more than anybody wrote; what lies beyond a thousand is left out.
 void LXAddText(LXFileTexts&, std::string_view keyword, std::string_view text);

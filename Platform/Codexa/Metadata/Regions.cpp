@@ -126,8 +126,7 @@ Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>& metadata) {
 }
 
 Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>& tag, int orientation, double aspect) {
-  if (tag->name() == "Area" || tag->name() == "AppliedToDimensions")
-    return withFieldsTurned(*tag, kOfCameras, orientation);
+  if (tag->name() == "Area") return withFieldsTurned(*tag, kOfCameras, orientation);
   if (tag->name() == "Rectangle") return withContent(*tag, rectangleTurned(tag->text(), orientation), {});
   Tag::Children children;
   for (const auto& child : tag->children()) children.push_back(LXRegionsMadeUpright(child, orientation, aspect));
@@ -144,6 +143,31 @@ Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>& tag, si
   for (const auto& child : parts)
     children.push_back(inPixels ? inShares(child, width, height) : LXRegionsInShares(child, width, height));
   return withContent(*tag, tag->text(), std::move(children));
+}
+
+Ref<LXImageMetadataTag> LXRegionsOfPicture(const Ref<LXImageMetadataTag>& tag, const Ref<LXImageMetadataTag>& before,
+                                           int orientation, double across, double down) {
+  const auto isOldSize = [&](const Ref<Tag>& field) {
+    return field->name() == "AppliedToDimensions" && std::ranges::any_of(before->children(), [&](const auto& old) {
+             return old->description() == field->description();
+           });
+  };
+  Tag::Children fields;
+  for (const auto& field : tag->children()) {
+    if (!isOldSize(field)) {
+      fields.push_back(field);
+      continue;
+    }
+    Tag::Children sides;
+    const auto turned = withFieldsTurned(*field, kOfCameras, orientation);
+    for (const auto& side : turned->children()) {
+      const bool isWidth = side->name() == kOfCameras.width, isHeight = side->name() == kOfCameras.height;
+      const double length = std::round(BWString::box(side->text())->doubleValue() * (isWidth ? across : down));
+      sides.push_back(isWidth || isHeight ? withContent(*side, bwFormat("%.0f", length), {}) : side);
+    }
+    fields.push_back(withContent(*field, "", std::move(sides)));
+  }
+  return withContent(*tag, tag->text(), std::move(fields));
 }
 
 Ref<LXImageMetadataTag> LXRegionsWithOldOnes(const Ref<LXImageMetadataTag>& tag, const Ref<LXImageMetadataTag>& before,

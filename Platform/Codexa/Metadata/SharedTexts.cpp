@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Codexa/ImageProperties.h"
+#include "Codexa/Metadata/DatesInText.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/PhotoResources.h"
@@ -34,7 +35,8 @@ constexpr struct {
   std::string_view space, property;
   uint16_t zone = 0, fraction = 0;
   uint8_t pressDay = 0, pressTime = 0;
-} kRepeated[] = {{&LXTagBlock::exif, 0x9003, kPhotoshop, "DateCreated", 0x9011, 0x9291, 55, 60},
+  std::string_view keyword = {};
+} kRepeated[] = {{&LXTagBlock::exif, 0x9003, kPhotoshop, "DateCreated", 0x9011, 0x9291, 55, 60, kLXDateKeyword},
                  {&LXTagBlock::exif, 0x9004, kBasic, "CreateDate", 0x9012, 0x9292, 62, 63},
                  {&LXTagBlock::main, 0x0132, kBasic, "ModifyDate", 0x9010, 0x9290},
                  {&LXTagBlock::exif, 0x9003, kLXExifSpace, "DateTimeOriginal", 0x9011, 0x9291},
@@ -67,10 +69,6 @@ std::vector<std::string> textsOf(const Ref<LXImageMetadata>& xmp, std::string_vi
     return texts;
   }
   return {""};
-}
-
-std::string textOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
-  return textsOf(xmp, space, name)[0];
 }
 
 // Of 2026:12:27 13:05:00 as of 2026-12-27T13:05:00.25+01:00, without what follows the seconds.
@@ -111,11 +109,18 @@ void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, 
       if (isFirst) return !digits.empty() && !digitsOf(newText).starts_with(digits);
       return isDate ? !digits.empty() && digitsOf(text).starts_with(digits) : other == text;
     };
-    const std::string told = textOf(xmp, r.space, r.property);
-    const std::string inXMP = isFirst && told != textOf(before.xmp, r.space, r.property) ? "" : told;
-    const auto [fraction, zone] = afterSeconds(inXMP);
-    if (repeats(inXMP) && (changed || isOld(r.zone, zone) || isOld(r.fraction, fraction)))
+    const auto isOldCopy = [&](const std::string& other) {
+      const auto [fraction, zone] = afterSeconds(other);
+      return repeats(other) && (changed || isOld(r.zone, zone) || isOld(r.fraction, fraction));
+    };
+    const std::string told = LXTextOfXMP(xmp, r.space, r.property);
+    if (isOldCopy(isFirst && told != LXTextOfXMP(before.xmp, r.space, r.property) ? "" : told))
       old.properties.emplace_back(r.space, r.property);
+    for (const auto& t : before.texts) {
+      if (t.keyword != r.keyword) continue;
+      const std::string date = LXDateInText(t.text);
+      if (date.empty() ? changed : isOldCopy(date)) old.keywords.push_back(r.keyword);
+    }
     if (!r.pressDay) continue;
     std::string pressZone = LXPressTextOf(press, r.pressTime);  // 130500+0100
     if (!repeats(LXPressTextOf(press, r.pressDay) + (isFirst ? pressZone.substr(0, 6) : ""))) continue;
@@ -145,7 +150,7 @@ void findOldNotes(const BWDictionary& properties, const LXFileRecord& before, co
 void findOldRating(const LXFileRecord& before, const Ref<LXImageMetadata>& xmp, LXOldTexts& old) {
   constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
   const auto isChanged = [&](std::string_view space) {
-    return textOf(before.xmp, space, "Rating") != textOf(xmp, space, "Rating");
+    return LXTextOfXMP(before.xmp, space, "Rating") != LXTextOfXMP(xmp, space, "Rating");
   };
   if (!xmp || !isChanged(kBasic)) return;
   old.tags.insert(old.tags.end(), {kStars, kHundredths});
@@ -154,6 +159,10 @@ void findOldRating(const LXFileRecord& before, const Ref<LXImageMetadata>& xmp, 
 }
 
 }  // namespace
+
+std::string LXTextOfXMP(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
+  return textsOf(xmp, space, name)[0];
+}
 
 bool LXOldTexts::has(const LXImageMetadataTag& tag) const {
   return std::ranges::count(properties, std::pair<std::string_view, std::string_view>(tag.space(), tag.name())) > 0;
@@ -195,7 +204,7 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
       if (t.keyword == s.keyword && isCopy(LXTextInUTF8(t.text))) old.keywords.push_back(s.keyword);
   }
   for (const auto& p : LXPressProperties())  // cities, headlines and so on
-    if (xmp && p.space != kDublinCore && textOf(before.xmp, p.space, p.name) != textOf(xmp, p.space, p.name))
+    if (xmp && p.space != kDublinCore && LXTextOfXMP(before.xmp, p.space, p.name) != LXTextOfXMP(xmp, p.space, p.name))
       old.pressFields.push_back(p.field);
   findOldRepeats(properties, before, tags, old);
   findOldNotes(properties, before, tags, old);

@@ -4,6 +4,9 @@
 #pragma once
 #include "Codexa/Metadata/FileRecord.h"
 
+// In the language for readers of any other. A list is one text, as camera tags hold several authors.
+std::string LXTextOfXMP(const Ref<LXImageMetadata>&, std::string_view space, std::string_view name);
+
 // Where the old text still stands after it was changed elsewhere.
 struct LXOldTexts {
   std::vector<uint16_t> tags;                                             // of the main directory

@@ -67,6 +67,19 @@ static FontDescription installedFont(const std::string& postScriptName) {
                                                : nullptr);
 }
 
+// Whether letters come out as symbols: fonts tell their class in the table OS/2.
+static bool drawsSymbols(const PangoFontDescription* wanted) {
+  const Object font(pango_context_load_font(fonts(), wanted));
+  if (!font) return false;
+  hb_face_t* face = hb_font_get_face(pango_font_get_hb_font(static_cast<PangoFont*>(font.get())));
+  const BWOwned<hb_blob_t, hb_blob_destroy> table(hb_face_reference_table(face, HB_TAG('O', 'S', '/', '2')));
+  constexpr unsigned kClass = 30;
+  constexpr char kSymbolic = 12;
+  unsigned length = 0;
+  const char* bytes = hb_blob_get_data(table.get(), &length);
+  return length > kClass && bytes[kClass] == kSymbolic;
+}
+
 // Whoever asks for a PostScript name that isn't installed still gets its style.
 static const PangoFontDescription* fontNamed(const std::string& name) {
   static thread_local std::map<std::string, FontDescription> known;
@@ -82,6 +95,10 @@ static const PangoFontDescription* fontNamed(const std::string& name) {
       words += c == '-' ? ' ' : c;
     }
     font.reset(pango_font_description_from_string(words.c_str()));
+    // Many machines have nothing but dingbats for "Impact" and other fancy names. Whoever asks for those by their own
+    // name still gets them, since that counts for more than what is merely near.
+    if (const char* family = pango_font_description_get_family(font.get()); family && drawsSymbols(font.get()))
+      pango_font_description_set_family(font.get(), (std::string(family) + ",Sans").c_str());
   }
   return font.get();
 }

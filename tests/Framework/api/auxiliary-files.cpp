@@ -276,6 +276,7 @@ TEST_P(AuxiliaryFiles, LieAsThePictureDoesOnceItIsUpright) {
     };
     const auto disparity = open(first, kVLImageAuxiliaryDisparity),
                matte = open(first, kVLImageAuxiliaryPortraitEffectsMatte);
+    EXPECT_EQ(disparity->pixelBuffer(), RQFDepthDataMap(disparity->depthData()));
     const auto second = jpeg({{kVLImageRepresentationRQDepthData, disparity->depthData()},
                               {kVLImageRepresentationRQPortraitEffectsMatte, matte->portraitEffectsMatte()}},
                              open(first, kVLImageApplyOrientationProperty));

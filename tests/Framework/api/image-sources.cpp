@@ -22,6 +22,7 @@
 #include "support/graphs.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
+#include "support/software-context.h"
 
 namespace {
 
@@ -339,6 +340,33 @@ Ref<BWData> file(const char* type, const Ref<BWDictionary>& properties = nullptr
   LXImageDestinationAddImage(destination, picture(), properties);
   if (auxiliary) LXImageDestinationAddAuxiliaryDataInfo(destination, auxiliary, info);
   return LXImageDestinationFinalize(destination);
+}
+
+// Red beside green: two pixels share the chroma, and the last one has its own.
+TEST(PixelBuffers, OfPairsEndWithTheirOwnColor) {
+  for (const uint32_t code : {'2vuy', 'yuvs'})
+    for (const uint64_t width : {1, 5}) {
+      const auto buffer = DQPixelBufferCreate(width, 2, code);
+      const bool lumaIsFirst = code == 'yuvs';
+      PlexaLock(buffer->plexa(), 0);
+      for (uint64_t y = 0; y < 2; y++)
+        for (uint64_t x = 0; x < width; x += 2) {
+          const uint8_t luma = 81, cb = 90, cr = x == width - 1 ? 240 : 34;
+          const std::array<uint8_t, 4> pair =
+              lumaIsFirst ? std::array{luma, cb, luma, cr} : std::array{cb, luma, cr, luma};
+          auto* row =
+              static_cast<uint8_t*>(PlexaGetBaseAddress(buffer->plexa())) + y * PlexaGetBytesPerRow(buffer->plexa());
+          std::ranges::copy(pair, row + 2 * x);
+        }
+      PlexaUnlock(buffer->plexa(), 0);
+      const auto image = VLImage::imageWithDQPixelBuffer(buffer);
+      for (const bool software : {false, true}) {
+        Pixels pixels(width, 2, kVLFormatRGBA8);
+        pixels.render(softwareOrDefault(software), image);
+        for (uint64_t x = 0; x < width; x++)
+          EXPECT_EQ(pixels.at<uint8_t>(x, 1)[0] > 200, x == width - 1) << lumaIsFirst << width << software << x;
+      }
+    }
 }
 
 TEST(ImageFiles, BecomeImages) {

@@ -363,6 +363,20 @@ TEST(Text, FontsAreFoundByTheirPostScriptNames) {
   EXPECT_EQ(widthIn("NotInstalled-BoldOblique"), widthIn("NotInstalled Bold Oblique"));
 }
 
+// Whatever stands in for a font that isn't installed, letters stay letters: the symbols of a font of dingbats are
+// almost equally wide.
+TEST(Text, IsLegibleWithoutItsFont) {
+  const auto widthOf = [](const char* words, const char* font) {
+    return VLFilter::filterWithName("VLTextImageGenerator",
+                                    {{"inputText", words}, {"inputFontName", font}, {"inputFontSize", 50}})
+        ->outputImage()
+        ->extent()
+        .width;
+  };
+  for (const char* font : {"Impact", "Cooper Std Bold", "NotInstalled"})
+    EXPECT_LT(2 * widthOf("iiii", font), widthOf("mmmm", font)) << font;
+}
+
 TEST(Text, IsKnownAgain) {
   EXPECT_EQ(image("a", 1, 1)->digest(), image("a", 1, 1)->digest());
   EXPECT_NE(image("a", 1, 1)->digest(), image("b", 1, 1)->digest());

@@ -213,6 +213,7 @@ TEST(LabDeltaE, MeasuresWhatShowsMost) {
       {{0, 0, 0, 1}, {0, 0, 0, 0}, 100},     // only over white
       {{1, 1, 1, 1}, {0, 0, 0, 0}, 100},     // only over black
       {{1, 0, 0, 1}, {0, 1, 0, 1}, 69.17f},  // (54.29, 80.85, 69.90) and (87.82, -79.23, 80.99)
+      {{1, 0, 0, 1}, {1, 1, 1, 1}, 116.24f},
   };
   for (const auto& c : cases) {
     const float d = c.difference;

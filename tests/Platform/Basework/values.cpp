@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "Basework/Basework.h"
@@ -95,6 +97,32 @@ TEST(Data, LeavesAFileWhatItWas) {
 
   EXPECT_TRUE(save(folder / std::string(255, 'n')));
   EXPECT_FALSE(save(folder / "far"));
+}
+
+// Killed while it writes, a process leaves neither half a file nor one under another name.
+TEST(Data, LeavesNothingOfAFileThatIsNeverWhole) {
+  const TestFolder folder;
+  const std::string path = folder.write("file", "old");
+  if (const int unnamed = open(folder.path.c_str(), O_WRONLY | O_TMPFILE, 0600); unnamed < 0)
+    GTEST_SKIP() << "The file system has no files without names.";
+  else
+    close(unnamed);
+  constexpr size_t kMost = 1 << 20;
+  const std::string content(4 * kMost, 'x');
+  const auto data = BWData::withBytesNoCopy(content.data(), content.size());
+  const pid_t child = fork();
+  if (child == 0) {
+    const rlimit none{0, 0}, most{kMost, kMost};
+    setrlimit(RLIMIT_CORE, &none);
+    setrlimit(RLIMIT_FSIZE, &most);  // the signal for more ends the process
+    data->writeToFile(path);
+    _exit(0);
+  }
+  int status = 0;
+  ASSERT_EQ(waitpid(child, &status, 0), child);
+  EXPECT_TRUE(WIFSIGNALED(status));
+  EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
 }
 
 TEST(Data, PartsKeepTheWholeAlive) {

@@ -13,6 +13,7 @@
 #include "Lattix/Color.h"
 #include "Lattix/PixelRow.h"
 #include "Pixway/Half.h"
+#include "support/log-capture.h"
 
 using namespace std::string_literals;
 
@@ -198,6 +199,18 @@ TEST(ImageFiles, AQualityMeansInHEIFFilesWhatItDoesInJPEG) {
     EXPECT_LT(error[1], 1.5 * error[0]);
     if (quality < 1) EXPECT_LT(bytes[1], bytes[0]);
   }
+}
+
+TEST(ImageFiles, TellsWhoGivesTheirQualityInPercent) {
+  const auto photo = picture(kRGBA8, 20, 10);
+  const auto withQuality = [&](double q) {
+    return written(kLXImageTypeJPEG, photo, {{kLXImageDestinationLossyCompressionQuality, q}});
+  };
+  const LogCapture log;
+  const auto best = withQuality(1);
+  EXPECT_EQ(log.text(), "");
+  EXPECT_TRUE(withQuality(90)->isEqual(*best));
+  EXPECT_TRUE(log.has("90 counts as 1"));
 }
 
 // Of some, compression makes just as many bytes as there were.

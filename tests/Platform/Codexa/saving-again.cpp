@@ -26,10 +26,13 @@ Ref<LXImage> picture(size_t side = 16, const char* space = kLXColorSpaceSRGB) {
   return pixels.image(LXColorSpaceCreateWithName(space));
 }
 
-Ref<BWDictionary> savedAgain(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
+Ref<BWData> fileOf(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
   const auto destination = LXImageDestinationCreate(type);
   LXImageDestinationAddImage(destination, image, properties);
-  return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(LXImageDestinationFinalize(destination)), 0);
+  return LXImageDestinationFinalize(destination);
+}
+Ref<BWDictionary> savedAgain(const char* type, const Ref<BWDictionary>& properties, const Ref<LXImage>& image) {
+  return LXImageSourceCopyPropertiesAtIndex(LXImageSourceCreateWithData(fileOf(type, properties, image)), 0);
 }
 
 void addSegment(Bytes& to, uint8_t marker, std::string_view signature, std::span<const uint8_t> bytes) {
@@ -403,15 +406,31 @@ TEST(SavingAgain, NewFacesAreWhereTheProgramSawThemAndOldOnesGoAlong) {
                {tag("Area", Tag::Kind::Structure, "", {tag("x", Tag::Kind::Text, x), tag("y", Tag::Kind::Text, y)})});
   };
   const auto listOf = [&](Tag::Children faces) {
+    const auto size = tag("AppliedToDimensions", Tag::Kind::Structure, "",
+                          {tag("w", Tag::Kind::Text, "16"), tag("h", Tag::Kind::Text, "12")});
     return make<LXImageMetadata>(Tag::Children{
-        tag("Regions", Tag::Kind::Structure, "", {tag("RegionList", Tag::Kind::Bag, "", std::move(faces))})});
+        tag("Regions", Tag::Kind::Structure, "", {size, tag("RegionList", Tag::Kind::Bag, "", std::move(faces))})});
   };
   const auto old = face("0.25", "0.1"), added = face("0.3", "0.4");
   const auto properties = propertiesOfPhoto(false);
   auto& record = *as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
   record.tags.main[0x0112] = {LXTagType::Short, {6, 0}};
+  record.width = 16, record.height = 12;
   record.xmp = listOf({old});
-  properties->set(kLXImagePropertyMetadata, listOf({old, added}));
+  const auto sizeOf = [](const auto& of) {
+    return textAt(of, "r:Regions.AppliedToDimensions.w") + "x" + textAt(of, "r:Regions.AppliedToDimensions.h");
+  };
+  for (const auto& list : {record.xmp, listOf({old, added})}) {
+    properties->set(kLXImagePropertyMetadata, list);
+    properties->set(kLXImagePropertyTurn, 1);
+    const LXDecodedPixels larger(32, 24, {}), upright(6, 8, {});
+    const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    EXPECT_EQ(sizeOf(savedAgain(kLXImageTypePNG, properties, larger.image(space))), "32x24");
+    properties->set(kLXImagePropertyTurn, 6);
+    EXPECT_EQ(sizeOf(savedAgain(kLXImageTypePNG, properties, upright.image(space))), "6x8");
+    properties->set(kLXImagePropertyTurn, nullptr);
+  }
+  record.width = record.height = 16;
   const auto upright = savedAgain(kLXImageTypePNG, properties, picture());
   EXPECT_EQ(textAt(upright, "r:Regions.RegionList[0].Area.x"), "0.9");
   EXPECT_EQ(textAt(upright, "r:Regions.RegionList[1].Area.x"), "0.3");
@@ -671,9 +690,10 @@ TEST(SavingAgain, NoTagOfAnotherFileChangesThePixels) {
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   const auto first = propertiesOfPhoto(false);
-  for (const char* type : kTypes) {
+  for (const char* type :
+       {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
     const auto again = savedAgain(type, first, picture());
-    if (type == std::string_view(kLXImageTypeHEIC)) {  // which has no place for them but XMP
+    if (type == std::string_view(kLXImageTypeHEIC) || type == std::string_view(kLXImageTypeOpenEXR)) {  // in XMP alone
       EXPECT_EQ(textAt(again, "dc:subject[0]"), "sea");
       EXPECT_EQ(textAt(again, "dc:description[0]"), "café");
       EXPECT_EQ(textAt(again, "photoshop:DateCreated"), "2026-12");
@@ -683,6 +703,19 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
       EXPECT_FALSE(record(again).empty()) << type;
     }
   }
+}
+
+// Programs for films read plain attributes, and write no others.
+TEST(SavingAgain, OpenEXRFilesTellCaptionsAndKeywordsInPlainWordsToo) {
+  std::string file(fileOf(kLXImageTypeOpenEXR, propertiesOfPhoto(false), picture())->text());
+  const std::string xmp("xmp\0string", 10);
+  ASSERT_NE(file.find(xmp), file.npos);
+  file.replace(file.find(xmp), xmp.size(), std::string("abc\0string", 10));
+  const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+  const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+  EXPECT_EQ(textAt(properties, "dc:subject[0]"), "sea");
+  EXPECT_EQ((*as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary]))["ImageDescription"]->description(),
+            "café");
 }
 
 // Some programs call the record numbers of 4 bytes, and write them with or without the order of the file's others.
@@ -877,6 +910,43 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   EXPECT_EQ(copies(kOther, "19540601", "1957:08:04 12:00:00", ""), "|");
   EXPECT_EQ(copies(kOther, "19540601", "1954:06:01 12:00:00", ""), std::string(kOther) + "|19540601");
   EXPECT_EQ(copies(kOther, "19540601", nullptr, ""), std::string(kOther) + "|19540601");
+}
+
+// PNG files tell it as their writers please.
+TEST(SavingAgain, DatesInTextsAreDatesForAllFiles) {
+  const struct {
+    const char *text, *date;
+  } cases[] = {{"2026:05:04 10:11:12+02:00", "2026-05-04T10:11:12+02:00"},
+               {"2026-05-04T10:11:12.25Z", "2026-05-04T10:11:12.25Z"},
+               {"2026-05-04", "2026-05-04"},
+               {"Mon, 4 May 2026 10:11:12 -0330", "2026-05-04T10:11:12-03:30"},
+               {"Mon 04 May 2026 10:11:12 PM CEST", "2026-05-04T22:11:12"},
+               {"Mon May  4 10:11:12 2026", "2026-05-04T10:11:12"},
+               {"2026:13:04 10:11:12", ""},
+               {"in May", ""}};
+  for (const auto& c : cases) {
+    const auto properties = propertiesOfPhoto(false);
+    const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
+    record->resources.clear();
+    record->texts = {{"Creation Time", c.text}};
+    for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC})
+      EXPECT_EQ(textAt(savedAgain(type, properties, picture()), "photoshop:DateCreated"), c.date) << c.text;
+    EXPECT_EQ(recordOf(savedAgain(kLXImageTypePNG, properties, picture())).texts, record->texts);
+    as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set("DateTimeOriginal", "2025:01:02 03:04:05");
+    EXPECT_TRUE(recordOf(savedAgain(kLXImageTypePNG, properties, picture())).texts.empty()) << c.text;
+  }
+}
+
+// Programs for maps keep a list of their own, in which they repeat a photo's tags.
+TEST(SavingAgain, NoListOfMapProgramsTellsAPlaceThatWasRemoved) {
+  constexpr uint16_t kList = 0xA480;
+  LXTagBlock tags = cameraTags(false);
+  const std::string own = "<GDALMetadata><Item name=\"A\">1</Item>", end = "<Item name=\"B\">2</Item></GDALMetadata>",
+                    place = "<Item name=\"EXIF_GPSLatitude\">(47)</Item>", all = own + place + place + end;
+  tags.main[kList] = {LXTagType::Text, {all.begin(), all.end()}};
+  const std::string left = own + end;
+  const auto again = savedAgain(kLXImageTypeTIFF, propertiesOfPhoto(tags), picture());
+  EXPECT_EQ(recordOf(again).tags.main.at(kList).bytes, Bytes(left.begin(), left.end()));
 }
 
 TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {

@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <string_view>
-#include <unordered_map>
 
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
@@ -8,6 +6,7 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "kernel/number-forms.h"
 
 namespace VL {
 
@@ -48,29 +47,15 @@ std::vector<size_t> image_arguments(const Kernel& kernel) {
   return indices;
 }
 
-// Kernels that take care of hidden pixels that are no numbers, each with the one of the same name and this ending that
-// doesn't, and so takes less time.
-using Forms = std::unordered_map<const Kernel*, const Kernel*>;
-const Forms& forms_for_numbers() {
-  static const Forms& forms = *[] {
-    constexpr std::string_view kEnding = "_numbers";
-    std::unordered_map<std::string_view, const Kernel*> careful;
-    for (const Kernel* k : builtin_kernels()) careful.emplace(k->name(), k);
-    auto* found = new Forms;
-    for (const auto& [name, k] : careful)
-      if (name.ends_with(kEnding)) found->emplace(careful.at(name.substr(0, name.size() - kEnding.size())), k);
-    return found;
-  }();
-  return forms;
-}
-const Kernel& form_for(const Kernel& kernel, const ObjectArray& arguments, const std::vector<size_t>& images) {
-  const auto holdsNumbers = [&](size_t i) {  // from 0 to 1
-    return i < arguments.size() && arguments[i] &&
-           !static_cast<const Node*>(arguments[i].get())->may_be_extended_range();
-  };
-  if (images.size() < 2 || !std::ranges::all_of(images, holdsNumbers)) return kernel;
-  const auto form = forms_for_numbers().find(&kernel);
-  return form == forms_for_numbers().end() ? kernel : *form->second;
+// The kernel, or what gives the same in less time for these images.
+const Kernel& form_for(const Kernel& kernel, const ObjectArray& arguments) {
+  const auto found = std::ranges::find(number_forms(), &kernel, &NumberForm::of);
+  if (found == number_forms().end()) return kernel;
+  for (size_t i = 0; i < arguments.size(); ++i)
+    if (found->images >> i & 1 &&
+        (!arguments[i] || static_cast<const Node*>(arguments[i].get())->may_be_extended_range()))
+      return kernel;
+  return *found->form;
 }
 
 // The exact transform that all inputs can be freed of, since they are moved alike or fills. Of pictures that lie here
@@ -121,7 +106,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& asked, ObjectArray argum
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
   if (Ref<Node> known = blend_shortcut(asked, arguments)) return output.composed ? alone(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(asked);
-  const Kernel& kernel = form_for(asked, arguments, images);
+  const Kernel& kernel = form_for(asked, arguments);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     if (images.size() > 1)
       for (const size_t i : images)

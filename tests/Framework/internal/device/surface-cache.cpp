@@ -166,6 +166,30 @@ TEST_F(SurfaceCacheTest, KeepsHoweverManySmallOnes) {
   EXPECT_EQ(made, 0);
 }
 
+// Texts and the like, which equal images find too: a film's clock is never asked for again.
+TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrWhoAsksAgain) {
+  constexpr ImageIndex kImages = 40;
+  const auto draw = [](const std::string& name, ImageIndex image) {
+    SurfaceContent c = content(name, {0, 0, 512, 512});
+    c.holder = image;
+    bool needsFill = false;
+    EXPECT_TRUE(GetSurfaceFromCache(c, {1, 1}, 1, needsFill));
+    return needsFill;
+  };
+  int titles = 0;
+  for (ImageIndex i = 1; i <= kImages; i++) {
+    draw("clock " + std::to_string(i), i);
+    titles += draw("title", kImages + i);
+    PurgeCacheEntriesForImage(i);
+    PurgeCacheEntriesForImage(kImages + i);
+  }
+  EXPECT_LE(GetSurfaceCacheCountAllocated(), 10u);
+  EXPECT_EQ(titles, 1);
+
+  for (ImageIndex i = 1; i <= kImages; i++) draw("badge " + std::to_string(i), i);
+  for (ImageIndex i = 1; i <= kImages; i++) EXPECT_FALSE(draw("badge " + std::to_string(i), i)) << i;
+}
+
 TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {
   const Queue queue = work::Queue::create("fill");
   std::atomic<int> calls{0};

@@ -1,7 +1,9 @@
 // Whole renders of recipes on the software renderer, against plain loops.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <thread>
 
 #include "core/settings.h"
@@ -151,6 +153,57 @@ TEST(Driver, SurfacesInTwoPlanes) {
     EXPECT_NEAR(y->read(vec2{30.5f, 18.5f}).x, 0.25, 1 / 255.0) << name_for_format(f);
     EXPECT_NEAR(c->read(vec2{10.5f, 5.5f}).y, 0.75, 1 / 255.0) << name_for_format(f);
   }
+}
+
+// Writes down when it has made a program, and when it has rendered a part.
+class SlowCompiler final : public SWContext {
+ public:
+  using SWContext::SWContext;
+  std::string steps() const {
+    const std::lock_guard lock(mutex_);
+    return steps_;
+  }
+
+  Ref<MainProgram> createMainProgram(const ProgramRequest& r, ObjectArray& a) override {
+    note('m');
+    return SWContext::createMainProgram(r, a);
+  }
+  void render_root_node(TileTask& task, const parentROI& self, Closure scheduled, Closure completed) override {
+    SWContext::render_root_node(task, self, std::move(scheduled), std::move(completed));
+    task.setCompileTimeForNode(*self.node, 1);
+    note('r');
+  }
+
+ private:
+  void note(char step) {
+    const std::lock_guard lock(mutex_);
+    steps_ += step;
+  }
+  mutable std::mutex mutex_;
+  std::string steps_;
+};
+
+// Each part shows another number of pictures.
+TEST(Driver, ProgramsOfPartsAreMadeSideBySide) {
+  constexpr int kColumns = 5, kRows = 5;
+  const LXRect all{0, 0, kColumns * kWidth, kRows * kHeight};
+  Ref<Image> sheet = make<ColorKernelImage>(_test_flat, ObjectArray{}, all, nullptr);
+  for (int i = 0; i < kColumns * kRows; i++)
+    for (int layer = 0; layer <= i / 4; layer++)
+      sheet = make<ColorKernelImage>(
+          _test_mean,
+          ObjectArray{make<AffineImage>(source(), Affine(1, 0, 0, 1, i % kColumns * kWidth, i / kColumns * kHeight)),
+                      sheet},
+          all, nullptr);
+  ContextOptions options;
+  options.colorManaged = false;
+  const auto slow = make<SlowCompiler>(options);
+  const size_t parts = parts_by_content(*sheet, all).size();
+  ASSERT_GT(parts, 2u);
+  EXPECT_EQ(tryToRender(slow, sheet, all).task->error(), "");
+  const std::string steps = slow->steps();
+  EXPECT_EQ(std::ranges::count(steps, 'r'), static_cast<ptrdiff_t>(parts)) << steps;
+  EXPECT_GT(steps.find('r', steps.find('r') + 1), steps.rfind('m')) << steps;
 }
 
 TEST(Driver, FailuresSayWhy) {

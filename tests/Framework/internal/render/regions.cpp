@@ -144,6 +144,36 @@ TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
   EXPECT_GT(timesMade(kIntermediate), 1.5);  // which can't keep any of them
 }
 
+// A file is written band by band. Each is made of the page and of what was measured on all of it, which needs the page
+// piece by piece only.
+TEST(ProgramRegions, OfAMeasuredPageDontAddUpToAllOfIt) {
+  constexpr double kSide = 1024, kSmaller = 4;
+  const LXRect all{0, 0, kSide, kSide}, small{0, 0, kSide / kSmaller, kSide / kSmaller}, band{0, 360, kSide, 300};
+  const auto made = [](const Ref<Image>& from, const LXRect& extent,
+                       const std::function<LXRect(int32_t, const LXRect&)>& read) -> Ref<Image> {
+    const Ref<Image> image = make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(1)},
+                                                      std::vector{from->extent()}, extent, read);
+    return make<NoopImage>(image, Trilean::Unknown, false);
+  };
+  const auto scaled = [](double by) {
+    return [by](int32_t, const LXRect& r) { return LXRect{r.x * by, r.y * by, r.width * by, r.height * by}; };
+  };
+  const Ref<Image> page = made(blankPicture(kSide, kSide), all, scaled(1)), copy = made(page, small, scaled(kSmaller)),
+                   measure = made(copy, {0, 0, 1, 1}, [small](int32_t, const LXRect&) { return small; }),
+                   result = make<ColorKernelImage>(
+                       _test_mean,
+                       ObjectArray{page, made(measure, all, [](int32_t, const LXRect&) { return LXRect{0, 0, 1, 1}; })},
+                       all, nullptr);
+  const auto context = make<GraphContext>();
+  const auto root = recorded(result, band, *context, static_cast<uint64_t>(kSide * kSide * 8) / 3);
+  int pages = 0;
+  GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
+    if (!object_cast<ProgramNode>(node)) return;
+    for (const auto& region : node->rois()) pages += region.rect.width * region.rect.height >= kSide * kSide;
+  });
+  EXPECT_EQ(pages, 0);
+}
+
 // A sharpened picture is made of one and of what a blur makes of that, which needs smaller pieces of it.
 TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
   constexpr double kSide = 1024, kReach = 6;

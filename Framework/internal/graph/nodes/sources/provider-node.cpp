@@ -23,6 +23,29 @@ IRect intersection(const IRect& a, const IRect& b) {
   return IRectFromLXRect(LXRectIntersection(LXRectFromIRect(a), LXRectFromIRect(b)));
 }
 
+// Where two pixels share their chroma, a provider may leave out the last Cr of an odd width, which belongs to a pixel
+// that nobody sees. Then it is that of the pair before.
+class LastPairs {
+ public:
+  LastPairs(uint8_t* memory, uint64_t rowBytes, const IRect& r, PixelFormat f)
+      : rowBytes_(rowBytes), rows_(format_is_ycc_422(f) && !format_is_ycc_biplanar(f) && r.width % 2 ? r.height : 0) {
+    const bool lumaIsFirst = f == kVLFormatYCbYCr8 || f == kVLFormatYCbYCr8f;
+    last_ = memory + 2 * r.width + (lumaIsFirst ? 1 : 0);
+    hasOthers_ = r.width > 1;
+    for (uint64_t y = 0; y < rows_; y++) last_[y * rowBytes_] = kNone;
+  }
+  void complete() const {
+    for (uint64_t y = 0; y < rows_; y++)
+      if (uint8_t& cr = last_[y * rowBytes_]; cr == kNone) cr = hasOthers_ ? *(&cr - 4) : 128;
+  }
+
+ private:
+  static constexpr uint8_t kNone = 1;  // further from gray than any colour
+  const uint64_t rowBytes_, rows_;
+  uint8_t* last_;
+  bool hasOthers_;
+};
+
 // Asks a provider for pixels and lays them into surfaces.
 struct Filler {
   std::string client;
@@ -40,9 +63,11 @@ struct Filler {
   // What the provider leaves out is clear: the memory may have held another picture.
   void ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
     ClearRows(memory, r.height, rowBytes, PixelFormatType_from_format(source), plane);
+    const LastPairs pairs(memory, rowBytes, r, source);
     // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
     uint8_t* written = memory + (widens() ? 2 * r.width : 0);
     provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
+    pairs.complete();
     if (widens())
       PixwayConvert_RGB16UtoRGBA16U({written, r.height, r.width, rowBytes}, 65535,
                                     {memory, r.height, r.width, rowBytes});
@@ -168,7 +193,8 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
   return {.format = surfaceFormat(),
           .rect = rect,
           .identifier = cacheIdentity(frame),
-          .imageIndex = contentDigest_ ? 0 : imageIndex_};
+          .imageIndex = contentDigest_ ? 0 : imageIndex_,
+          .holder = imageIndex_};
 }
 
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
