@@ -128,13 +128,13 @@ double LineCost::computeConfidence(const Solution& solution, vec3 angles) const 
 }
 
 // Some turn suits any lines a little better than none does. Bayes' criterion tells how much better it must be for as
-// many lines and angles; doubled, since each thing that is seen has two edges.
+// many lines and angles; doubled, since each thing that is seen has two edges. One line may lean by itself.
 bool LineCost::isWorthwhile(const Solution& solution) const {
   constexpr double kPrecision = 0.003;  // of the sines, as short lines are measured
   const double angles = solution.byUpright && solution.byLevel ? 3 : 2;
   const auto lines = double((solution.byUpright ? v_.count() : 0) + (solution.byLevel ? h_.count() : 0));
   const double gain = (averageMiss(solution, {}) + kPrecision) / (averageMiss(solution, solution.angles) + kPrecision);
-  return lines * std::log(gain) > angles * std::log(lines);
+  return lines > 1 && lines * std::log(gain) > angles * std::log(lines);
 }
 
 LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& config) const {

@@ -176,6 +176,14 @@ TEST(AutoPerspective, LevelDrawingsStayLevelAtEachToneAndSize) {
   }
 }
 
+TEST(AutoPerspective, OneLeaningEdgeTellsNothingOfTheCamera) {
+  const auto edge = picture(1000, 750, [](int x, int y) {
+    const float light = std::clamp(float(x) - 450 - 0.1f * float(y), 0.2f, 0.8f);
+    return vec4{light, light, light, 1};
+  });
+  EXPECT_LT(numberOf(edge->autoPerspectiveResultWithOptions(), "confidence"), 0.5);
+}
+
 TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
   const auto image = Facade({12, -10, 4}, 1000, 50).image();
   const auto filter = image->autoPerspectiveFilterWithOptions(
