@@ -110,14 +110,31 @@ std::vector<LineCost::Solution> LineCost::solutions() const {
   return found;
 }
 
-// 1 when the lines that were searched with miss by a sine of 0.01 on average, 0 from 0.1 on.
-double LineCost::computeConfidence(const Solution& solution, vec3 angles) const {
+double LineCost::averageMiss(const Solution& solution, vec3 angles) const {
   const LXMatrix3 rotation = getRotation(angles.x, angles.y, angles.z);
   double error = 0, weight = 0;
   if (solution.byUpright) error += v_.error(rotation, 2), weight += v_.weight();
   if (solution.byLevel) error += h_.error(rotation, 2), weight += h_.weight();
-  const double t = std::fmax(0, std::fmin((error / weight - 0.01) / 0.09, 1));
-  return (solution.byUpright ? 1 : kMostWithoutUprights) * (1 - t * t * (3 - 2 * t));
+  return error / weight;
+}
+
+// 1 when the lines that were searched with miss by a sine of 0.01 on average, 0 from 0.1 on. Many level lines don't
+// outvote a few upright ones.
+double LineCost::computeConfidence(const Solution& solution, vec3 angles) const {
+  const double t = std::fmax(0, std::fmin((averageMiss(solution, angles) - 0.01) / 0.09, 1));
+  const double confidence = (solution.byUpright ? 1 : kMostWithoutUprights) * (1 - t * t * (3 - 2 * t));
+  return solution.byUpright && solution.byLevel ? std::min(confidence, computeConfidence({{}, true, false}, angles))
+                                                : confidence;
+}
+
+// Some turn suits any lines a little better than none does. Bayes' criterion tells how much better it must be for as
+// many lines and angles; doubled, since each thing that is seen has two edges. One line may lean by itself.
+bool LineCost::isWorthwhile(const Solution& solution) const {
+  constexpr double kPrecision = 0.003;  // of the sines, as short lines are measured
+  const double angles = solution.byUpright && solution.byLevel ? 3 : 2;
+  const auto lines = double((solution.byUpright ? v_.count() : 0) + (solution.byLevel ? h_.count() : 0));
+  const double gain = (averageMiss(solution, {}) + kPrecision) / (averageMiss(solution, solution.angles) + kPrecision);
+  return lines > 1 && lines * std::log(gain) > angles * std::log(lines);
 }
 
 LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& config) const {
@@ -127,10 +144,11 @@ LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& c
   for (const Solution& solution : std::span(found).first(std::min<size_t>(found.size(), 2))) {
     const auto [pitch, yaw, roll] = solution.angles;
     if (withinLimit(pitch, config.pitchLimit) && withinLimit(yaw, config.yawLimit) &&
-        withinLimit(roll, config.rollLimit))
-      return {
-          {pitch, yaw, roll, computeConfidence(solution, solution.angles), FailureReason::None, FailureReason::None},
-          best.angles};
+        withinLimit(roll, config.rollLimit)) {
+      const vec3 turn = isWorthwhile(solution) ? solution.angles : vec3{};
+      return {{turn.x, turn.y, turn.z, computeConfidence(solution, turn), FailureReason::None, FailureReason::None},
+              best.angles};
+    }
   }
   return {{0, 0, 0, computeConfidence(best, {}), FailureReason::BeyondLimit, FailureReason::BeyondLimit}, best.angles};
 }

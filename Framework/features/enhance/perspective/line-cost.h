@@ -35,6 +35,7 @@ class LineCost {
     // The weighted sum of the sines by which the lines miss their direction.
     float error(const LXMatrix3& rotation, float inlierFactor) const;
     float weight() const;
+    size_t count() const { return inliers.size() + outliers.size(); }
   };
   struct Solution {
     vec3 angles;
@@ -44,7 +45,9 @@ class LineCost {
   float evaluateCost(vec3 angles) const;
   float evaluateCostXZ(vec2 pitchAndRoll) const;
   float evaluateCostYZ(vec2 yawAndRoll) const;
-  std::vector<Solution> solutions() const;  // the best first
+  std::vector<Solution> solutions() const;                 // the best first
+  double averageMiss(const Solution&, vec3 angles) const;  // a sine
+  bool isWorthwhile(const Solution&) const;
   double computeConfidence(const Solution&, vec3 angles) const;
 
   Family v_, h_;

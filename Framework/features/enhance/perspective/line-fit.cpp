@@ -25,18 +25,30 @@ class LSR {
     squaredResiduals_ += squaredResidual(pixels_.back());
   }
 
-  Segment finish() {
+  // A run has gone on around a corner until that cost too much. What lies there would turn the line.
+  Segment finish(size_t fewest = 2) {
     updateFit();
+    while (count() > fewest && !(squaredResidual(pixels_.back()) <= kLargestOffset * kLargestOffset)) {
+      addToSums(pixels_.back(), -1);
+      pixels_ = pixels_.first(count() - 1);
+      updateFit();
+    }
     return {pixels_, {onLine(pixels_.front()), onLine(pixels_.back())}};
   }
 
  private:
+  static constexpr double kLargestOffset = 1;
+
   bool isWide() const { return high_.x - low_.x > high_.y - low_.y; }
 
-  void accumulate(EDAnchor p) {
+  void addToSums(EDAnchor p, int times) {
     const double x = p.x, y = p.y;
-    sumX_ += x, sumY_ += y;
-    sumXX_ += x * x, sumYY_ += y * y, sumXY_ += x * y;
+    sumX_ += times * x, sumY_ += times * y;
+    sumXX_ += times * x * x, sumYY_ += times * y * y, sumXY_ += times * x * y;
+  }
+
+  void accumulate(EDAnchor p) {
+    addToSums(p, 1);
     low_ = {std::min(low_.x, p.x), std::min(low_.y, p.y)};
     high_ = {std::max(high_.x, p.x), std::max(high_.y, p.y)};
   }
@@ -80,8 +92,8 @@ std::vector<Segment> extractLines(const EDChain& chain, const EDLinesParams& par
   for (std::span rest = chain; rest.size() > params.minLineLength;) {
     LSR fit(rest.first(params.minLineLength));
     while (fit.count() < rest.size() && fit.error() <= params.maxLineFitError) fit.extend();
-    segments.push_back(fit.finish());
-    rest = rest.subspan(fit.count());
+    segments.push_back(fit.finish(params.minLineLength));
+    rest = rest.subspan(segments.back().pixels.size());
   }
   return segments;
 }

@@ -51,9 +51,9 @@ TEST(LineDetector, CutsChainsIntoStraightPieces) {
   EXPECT_EQ(countsOf(chainOf(25, straight)), std::vector<size_t>{25});
   EXPECT_EQ(countsOf(chainOf(25, [](float i) { return vec2{i, 4 * std::fmod(i, 2.f)}; })),
             (std::vector<size_t>{10, 10}));
-  // The squares of 1 to 7 pass the count of pixels, those of 1 to 6 don't.
+  // What was taken beyond the corner goes back to the next piece, but for the pixel that is as near as any.
   EXPECT_EQ(countsOf(chainOf(200, [](float i) { return i < 100 ? vec2{i, 0} : vec2{99, i - 99}; })),
-            (std::vector<size_t>{107, 93}));
+            (std::vector<size_t>{101, 99}));
 
   const EDChain far = chainOf(11, [](float i) { return vec2{60000 + i, 50000 + i}; });
   expectLine(extractLines(far, {}).at(0).line, {{60000, 50000}, {60010, 50010}}, 0.01f);

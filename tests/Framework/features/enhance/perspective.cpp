@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "Velorin/Velorin.h"
+#include "core/seeded-random.h"
 #include "core/settings.h"
 #include "support/folder.h"
 #include "support/pictures.h"
@@ -151,6 +152,36 @@ TEST(AutoPerspective, GrassThatLeansInTheWindTellsNothingOfTheCamera) {
   const auto result = grass->autoPerspectiveResultWithOptions();
   EXPECT_GT(std::fabs(numberOf((*result)["filter"], "inputRoll")), 10 * kDegree);
   EXPECT_LT(numberOf(result, "confidence"), 0.5);
+}
+
+// Windows over one another. Their lines are few and end at corners: neither may pass for a turn of the camera.
+TEST(AutoPerspective, LevelDrawingsStayLevelAtEachToneAndSize) {
+  for (const uint32_t seed : {1, 2, 3}) {
+    SeededRandom random(seed);
+    const auto upTo = [&](uint32_t most) { return double(random.next() % most); };
+    auto windows = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 1280, 800});
+    for (int i = 0; i < 7; i++) {
+      const LXRect frame{100 + upTo(900), 100 + upTo(500), 40 + upTo(200), 60 + upTo(180)};
+      windows = VLImage::imageWithColor(VLColor::colorWithRed(0.2 + upTo(7) / 10, 0.5, 0.5))
+                    ->imageByCroppingToRect(frame)
+                    ->imageByCompositingOverImage(windows);
+    }
+    for (const double scale : {0.7, 0.99, 1.0})
+      for (const double exposure : {-1.0, 0.5}) {
+        SCOPED_TRACE(testing::Message() << seed << " " << scale << " " << exposure);
+        const auto drawing = windows->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale))
+                                 ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", exposure}});
+        expectAngles((*drawing->autoPerspectiveResultWithOptions())["filter"], {}, 0.05);
+      }
+  }
+}
+
+TEST(AutoPerspective, OneLeaningEdgeTellsNothingOfTheCamera) {
+  const auto edge = picture(1000, 750, [](int x, int y) {
+    const float light = std::clamp(float(x) - 450 - 0.1f * float(y), 0.2f, 0.8f);
+    return vec4{light, light, light, 1};
+  });
+  EXPECT_LT(numberOf(edge->autoPerspectiveResultWithOptions(), "confidence"), 0.5);
 }
 
 TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
