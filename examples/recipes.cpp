@@ -158,7 +158,7 @@ static Ref<VLImage> withoutPaper(const Ref<VLImage>& photo, const Ref<VLColor>& 
     })");
   static const auto cut = VLColorKernel::kernelWithString(R"(
     kernel vec4 cut(__sample s, __sample seen, __sample filled, __color paper) {
-      float alpha = max(seen.r, smoothstep(0.6, 0.8, filled.r));
+      float alpha = s.a * max(seen.r, smoothstep(0.6, 0.8, filled.r));
       return vec4(clamp(s.rgb - (1.0 - alpha) * paper.rgb, 0.0, alpha), alpha);
     })");
   auto seen = difference->applyWithExtent(photo->extent(), {photo, paper});
@@ -308,7 +308,8 @@ int main(int count, char** words) {
     return circle->outputImage();
   };
   const auto ball = disc(12, paper)->imageByCompositingOverImage(disc(80, VLColor::colorWithRed(0.9, 0.4, 0.1)));
-  const auto shot = ball->imageByCompositingOverImage(VLImage::imageWithColor(paper))->imageByCroppingToRect(wall);
+  const auto shot =
+      ball->imageByCompositingOverImage(VLImage::imageWithColor(paper))->imageByCroppingToRect(photo->extent());
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
   write("denoised.jpg", denoised(photo, 0.02));

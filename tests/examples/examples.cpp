@@ -296,7 +296,8 @@ TEST_F(Example, recipes) {
   for (size_t i = 0; i < outline.bytes.size(); i += 4)
     green += outline.bytes[i + 1] - (outline.bytes[i] + outline.bytes[i + 2]) / 2.0;
   EXPECT_LT(green / double(outline.bytes.size() / 4), 6);
-  expectPart("product.jpg", {0, 0, 256, 170}, VLImage::blueImage());
+  for (const LXRect& part : {LXRect{0, 0, 256, 170}, LXRect{0, 516, 256, 12}})
+    expectPart("product.jpg", part, VLImage::blueImage());
   expectPart("product.jpg", {90, 220, 12, 72}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
   expectPart("product.jpg", {124, 252, 8, 8}, VLImage::imageWithColor(VLColor::colorWithRed(0.96, 0.96, 0.96)), 6);
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());

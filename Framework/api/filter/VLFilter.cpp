@@ -103,12 +103,22 @@ void VLFilter::standInFor(VLFilter& original, Ref<VLImage> output) {
   state().originalOutput = std::move(output);
 }
 
+static BWException unknownInput(const VLFilter& filter, std::string_view key) {
+  std::string inputs;
+  for (const auto& input : filter.inputKeys()) inputs += (inputs.empty() ? "" : ", ") + input;
+  return {"BWUndefinedKeyException",
+          bwFormat("%s has no key \"%s\", but %s", filter.isa().name, key, inputs.empty() ? "no inputs" : inputs)};
+}
+
 void VLFilter::setValueForUndefinedKey(Any value, std::string_view key) {
   if (state_ && state_->original && key != kVLInputVersionKey) {
     if (VLFilterClassInfo::of(state_->original->isa()).input(key)) state_->original->setValue(std::move(value), key);
     return;
   }
-  if (key != kVLInputVersionKey) return BWObject::setValue(std::move(value), key);
+  if (key != kVLInputVersionKey) {
+    if (isNil()) return;
+    throw unknownInput(*this, key);
+  }
   const auto copied = value->copy();
   state().version = copied ? copied : value;
 }

@@ -75,7 +75,13 @@ TEST(Filter, HoldsAnyValueAndReadsItsOwnClass) {
   EXPECT_EQ(f->valueForKey("inputRadius")->description(), "not a number");
   EXPECT_EQ(f->valueForKey("outputTwice")->doubleValue(), 0);
   EXPECT_FALSE(f->outputImage());
-  EXPECT_THROW(f->setValue(1, "inputNothing"), BWException);
+  try {
+    f->setValue(1, "inputNothing");
+    ADD_FAILURE() << "an input that isn't there was set";
+  } catch (const BWException& e) {
+    EXPECT_EQ(e.name, "BWUndefinedKeyException");
+    EXPECT_NE(e.reason.find("has no key \"inputNothing\", but inputImage"), std::string::npos) << e.reason;
+  }
   EXPECT_THROW(f->valueForKey("inputNothing"), BWException);
 
   int told = 0;
