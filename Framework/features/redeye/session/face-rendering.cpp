@@ -1,8 +1,10 @@
 #include "redeye/session/face-rendering.h"
 
+#include "Basework/Null.h"
 #include "Quarn/Device.h"
 #include "Quarn/Resource.h"
 #include "Velorin/VLRenderTask.h"
+#include "Velorin/image/stored-pixels.h"
 #include "core/clock.h"
 #include "redeye/masks/repair-log.h"
 
@@ -48,14 +50,21 @@ Ref<QRNCommandBuffer> commandsFor(const RepairTarget& target) {
   return target.queue ? target.queue->commandBuffer() : nullptr;
 }
 
-// The same pixels in memory of their own. A render in tiles would else read eyes that it has half repaired.
-ImageRef renderedAside(const RepairTarget& target, const Ref<QRNCommandBuffer>& commands, const ImageRef& image) {
+// The same pixels in memory of their own. A render in tiles would else read eyes that it has half repaired. What is
+// decided of an eye can hang on a millionth of its light, so bytes stay the very bytes.
+ImageRef renderedAside(const RepairTarget& target, const Ref<QRNCommandBuffer>& commands, const ImageRef& image,
+                       bool areBytes) {
   const LXRect rect = image->extent();
   const auto width = size_t(rect.width), height = size_t(rect.height);
+  const auto space = areBytes ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
+  // Sampled as the pictures of a capture are.
+  const Ref<BWDictionary> options{{kVLImageColorSpace, space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null())},
+                                  {kVLImageNearestSampling, true}};
   Ref<VLRenderDestination> aside;
   Ref<QRNTexture> texture;
   Ref<BWData> bytes;
-  const size_t rowBytes = width * 8;
+  const VLFormat format = areBytes ? ::kVLFormatRGBA8 : ::kVLFormatRGBAh;
+  const size_t rowBytes = width * (areBytes ? 4 : 8);
   if (commands) {
     texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
         {.pixelFormat = QRNPixelFormatRGBA16Float,
@@ -66,15 +75,14 @@ ImageRef renderedAside(const RepairTarget& target, const Ref<QRNCommandBuffer>& 
   } else {
     uint8_t* memory = nullptr;
     bytes = BWData::withLength(rowBytes * height, &memory);
-    aside = VLRenderDestination::withBitmapData(memory, width, height, rowBytes, ::kVLFormatRGBAh);
+    aside = VLRenderDestination::withBitmapData(memory, width, height, rowBytes, format);
   }
-  aside->setColorSpace(nullptr);
+  aside->setColorSpace(space);
   if (!render(target, "aside", image, rect, aside, {})) return nullptr;
-  const ImageRef copy = texture ? VLImage::imageWithQRNTexture(texture)
-                                : VLImage::imageWithBitmapData(bytes, rowBytes, {rect.width, rect.height},
-                                                               ::kVLFormatRGBAh, Ref<LXColorSpace>());
-  // Sampled as the pictures of a capture are.
-  return copy->imageBySamplingNearest()->imageByApplyingTransform(LXAffineTransformMakeTranslation(rect.x, rect.y));
+  const ImageRef copy = texture
+                            ? VLImage::imageWithQRNTexture(texture, options)
+                            : VLImage::imageWithBitmapData(bytes, rowBytes, {rect.width, rect.height}, format, options);
+  return copy->imageByApplyingTransform(LXAffineTransformMakeTranslation(rect.x, rect.y));
 }
 
 }  // namespace
@@ -115,7 +123,9 @@ bool repairFace(const RedEyeFace& face, const RepairSources& sources, const Ref<
   // the photo is stored.
   const Ref<QRNCommandBuffer> copying = commandsFor(target);
   const auto around = [&](const ImageRef& image) {
-    return renderedAside(target, copying, image->imageByClampingToExtent()->imageByCroppingToRect(surroundings(face)));
+    const bool areBytes = !copying && archivedFormat(*image) == kVLFormatRGBA8;
+    return renderedAside(target, copying, image->imageByClampingToExtent()->imageByCroppingToRect(surroundings(face)),
+                         areBytes);
   };
   const ImageRef primary = around(sources.primary), secondary = around(sources.secondary);
   // Also after a failure: what was encoded holds its memory until it has run.

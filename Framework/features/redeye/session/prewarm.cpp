@@ -38,18 +38,23 @@ struct MadeUpCapture {
 
 std::vector<MadeUpCapture> madeUpCaptures() {
   std::vector<MadeUpCapture> captures;
-  // Two of each size: small, medium and large.
-  for (const int tuning : {0, 3, 4, 5})
-    for (const double axis : {17, 30, 40, 80, 135, 270}) captures.push_back({.tuning = tuning, .axis = axis});
-  captures.push_back({.distance = 3.2});
-  for (const bool isAsLargeAsMaps : {false, true})
-    for (const double begin : {-40.0, -2.3, -1.0, -0.3, 0.3, 1.3, 20.0})
-      captures.push_back({.segmentsBegin = begin, .isAsLargeAsMaps = isAsLargeAsMaps});
-  for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')})
+  // Bytes are copied as such, and all other pixels as halves.
+  for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
+    const auto add = [&](MadeUpCapture capture) {
+      capture.format = format;
+      captures.push_back(capture);
+    };
+    // Two of each size: small, medium and large.
+    for (const int tuning : {0, 3, 4, 5})
+      for (const double axis : {17, 30, 40, 80, 135, 270}) add({.tuning = tuning, .axis = axis});
+    add({.distance = 3.2});
+    for (const bool isAsLargeAsMaps : {false, true})
+      for (const double begin : {-40.0, -2.3, -1.0, -0.3, 0.3, 1.3, 20.0})
+        add({.segmentsBegin = begin, .isAsLargeAsMaps = isAsLargeAsMaps});
     for (const bool isOdd : {false, true})
       for (const bool isAtEdge : {false, true})
-        for (const bool fullRect : {false, true})
-          captures.push_back({.format = format, .isOdd = isOdd, .isAtEdge = isAtEdge, .fullRect = fullRect});
+        for (const bool fullRect : {false, true}) add({.isOdd = isOdd, .isAtEdge = isAtEdge, .fullRect = fullRect});
+  }
   return captures;
 }
 
