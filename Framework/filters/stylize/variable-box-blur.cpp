@@ -108,10 +108,11 @@ class VLVariableBoxBlur final : public VLFilter {
     if (const auto made = madeBeforeClamp(*this)) return made;
     if (!inputImage || !inputRadiusImage) return nullptr;
     const LXRect all = inputImage->extent();
-    const float scale = inputScale->floatValue();
+    constexpr float kWidest = 1e9f;  // an infinite radius times black would be no number
+    const float scale = std::min(inputScale->floatValue(), kWidest);
     if (!(scale >= 0.5f) || LXRectIsEmpty(all) || LXRectIsInfinite(all)) return inputImage;
     // Where it is known how bright the second picture gets, so is how far boxes reach, before any is rendered.
-    const float brightest = inputRadiusImage->contentHeadroom(), most = brightest >= 1 ? scale * brightest : 1e9f;
+    const float brightest = inputRadiusImage->contentHeadroom(), most = brightest >= 1 ? scale * brightest : kWidest;
     const auto radii =
         kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale, most});
     // A pixel counts as a whole one.

@@ -76,6 +76,14 @@ TEST(VariableBoxBlur, StripsOfTallPicturesFitTogether) {
   expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 1.75, kAll); });
 }
 
+TEST(VariableBoxBlur, BoxesWithoutAnEndHoldTheWholePicture) {
+  const auto blurred = picture(20, 9, noiseAt)
+                           ->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", VLImage::whiteImage()},
+                                                                         {"inputScale", HUGE_VAL}});
+  constexpr LXRect kAll{0, 0, 20, 9};
+  expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 100, kAll); });
+}
+
 TEST(VariableBoxBlur, WorksInEachFormat) {
   constexpr LXRect kAll{0, 0, 20, 9};
   const auto blurred = picture(20, 9, noiseAt)
