@@ -86,7 +86,7 @@ class BWLibraryUse {
 
  private:
   static bool begin() {
-    [[maybe_unused]] static const int heedsForks = pthread_atfork(nullptr, nullptr, [] { users = own; });
+    [[maybe_unused]] const int* const needed = &heedsForks;
     users++, own++;
     if (own > 1 || !isOver()) return true;
     users--, own--;
@@ -99,4 +99,6 @@ class BWLibraryUse {
   static inline std::atomic<bool> ends = false, hasGivenUp = false;
   static inline thread_local int own = 0;  // a callback may end the process, or fork
   static inline thread_local bool isEnding = false;
+  // When the code is loaded: some C libraries let nobody register while a fork waits for what this thread makes.
+  static inline const int heedsForks = pthread_atfork(nullptr, nullptr, [] { users = own; });
 };
