@@ -9,6 +9,9 @@ namespace {
 // The covariance of a flat window has no inverse, and that of a nearly flat one is lost in the rounding of floats.
 constexpr float kLeastEpsilon = 1e-6f;
 
+// Beyond it, box means of products are faster than adding up each window.
+constexpr uint32_t kMostSmallRadius = 3;
+
 bool isPlain(const Ref<QRNTexture>& texture) { return texture && texture->textureType() == QRNTextureType2D; }
 bool isPlainOrNil(const Ref<QRNTexture>& texture) { return !texture || isPlain(texture); }
 
@@ -40,6 +43,16 @@ DeviceStatus XMattingFilter::allocateResources(const Configuration& config) {
 
 void XMattingFilter::releaseResources() { *this = XMattingFilter(usesDisparity_); }
 
+bool XMattingFilter::hasLargeWindows() const { return config_.radius > kMostSmallRadius; }
+
+DeviceStatus XMattingFilter::encodeMeansOn(Commands commands, const std::vector<Ref<QRNTexture>>& stacks,
+                                           const std::vector<Ref<QRNTexture>>& means) const {
+  for (size_t i = 0; i < stacks.size(); ++i)
+    if (const auto status = boxTensorFilter_.encodeOnCommandBuffer(commands, stacks[i], means[i]); failed(status))
+      return status;
+  return DeviceStatus::Success;
+}
+
 DeviceStatus XMattingFilter::encodeStateOn(Commands commands, Texture color, Texture disparity, Texture segmentation,
                                            Texture constraints) {
   if (!guide_) return DeviceStatus::NoResource;
@@ -54,16 +67,30 @@ DeviceStatus XMattingFilter::encodeStateOn(Commands commands, Texture color, Tex
   if (segmentation) downsample(shrinking, segmentation, alpha_);
   if (constraints) downsample(shrinking, constraints, constraints_);
   if (const auto status = statusOf(shrinking); failed(status)) return status;
-  if (const auto status = boxTensorFilter_.encodeOnCommandBuffer(commands, guide_, meanGuide_); failed(status))
-    return status;
+  if (const auto status = encodeMeansOn(commands, {guide_}, {meanGuide_}); failed(status)) return status;
+
+  coefficientsComputed_ = false;  // their place serves until then
+  std::vector<Ref<QRNTexture>> squares(3);
+  if (hasLargeWindows()) {
+    squares = {coefficients_[0], ofWindows_[0]};
+    if (usesDisparity_) squares.push_back(ofWindows_[1]);
+    ComputePass squaring(commands);
+    if (usesDisparity_)
+      squaring.function("squared4DGuide").textures({guide_, squares[0], squares[1], squares[2]});
+    else
+      squaring.function("squared3DGuide").textures({guide_, squares[0], squares[1]});
+    if (const auto status = statusOf(squaring.cover(guide_)); failed(status)) return status;
+    if (const auto status = encodeMeansOn(commands, squares, squares); failed(status)) return status;
+  }
 
   const auto& inverse = inverseCovariance_;
   ComputePass pass(commands);
   if (usesDisparity_)
     pass.function("computeInverted4DGuideCovarianceMatrix")
-        .textures({guide_, meanGuide_, inverse[0], inverse[1], inverse[2]});
+        .textures({guide_, meanGuide_, inverse[0], inverse[1], inverse[2], squares[0], squares[1], squares[2]});
   else
-    pass.function("computeInverted3DGuideCovarianceMatrix").textures({guide_, meanGuide_, inverse[0], inverse[1]});
+    pass.function("computeInverted3DGuideCovarianceMatrix")
+        .textures({guide_, meanGuide_, inverse[0], inverse[1], squares[0], squares[1]});
   pass.bytes(config_.epsilon > kLeastEpsilon ? config_.epsilon : kLeastEpsilon, 0).bytes(config_.radius, 1);
   constrained_ = static_cast<bool>(constraints);
   stateComputed_ = true;
@@ -72,24 +99,28 @@ DeviceStatus XMattingFilter::encodeStateOn(Commands commands, Texture color, Tex
 
 DeviceStatus XMattingFilter::encodeCoefficientsOn(Commands commands) {
   if (!stateComputed_) return DeviceStatus::TooEarly;
-  if (const auto status = boxTensorFilter_.encodeOnCommandBuffer(commands, alpha_, meanAlpha_); failed(status))
-    return status;
+  if (const auto status = encodeMeansOn(commands, {alpha_}, {meanAlpha_}); failed(status)) return status;
+  if (hasLargeWindows()) {
+    const auto& products = coefficients_[0];
+    ComputePass multiplying(commands);
+    multiplying.function("guideTimesAlpha").textures({guide_, alpha_, products}).cover(guide_);
+    if (const auto status = statusOf(multiplying); failed(status)) return status;
+    if (const auto status = encodeMeansOn(commands, {products}, {products}); failed(status)) return status;
+  }
 
+  const char* ofMeans = hasLargeWindows() ? "OfMeans" : "";
+  const auto& values = hasLargeWindows() ? coefficients_[0] : guide_;
   const auto& inverse = inverseCovariance_;
   ComputePass pass(commands);
   if (usesDisparity_)
-    pass.function("compute4DCoefficients")
+    pass.function(bwFormat("compute4DCoefficients%s", ofMeans))
         .textures(
-            {guide_, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], inverse[2], ofWindows_[0], ofWindows_[1]});
+            {values, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], inverse[2], ofWindows_[0], ofWindows_[1]});
   else
-    pass.function("compute3DCoefficients")
-        .textures({guide_, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], ofWindows_[0]});
+    pass.function(bwFormat("compute3DCoefficients%s", ofMeans))
+        .textures({values, alpha_, meanGuide_, meanAlpha_, inverse[0], inverse[1], ofWindows_[0]});
   if (const auto status = statusOf(pass.bytes(config_.radius, 0).cover(guide_)); failed(status)) return status;
-
-  for (size_t i = 0; i < coefficients_.size(); ++i)
-    if (const auto status = boxTensorFilter_.encodeOnCommandBuffer(commands, ofWindows_[i], coefficients_[i]);
-        failed(status))
-      return status;
+  if (const auto status = encodeMeansOn(commands, ofWindows_, coefficients_); failed(status)) return status;
   coefficientsComputed_ = true;
   return DeviceStatus::Success;
 }

@@ -37,6 +37,10 @@ class XMattingFilter {
   explicit XMattingFilter(bool usesDisparity) : usesDisparity_(usesDisparity) {}
 
  private:
+  bool hasLargeWindows() const;
+  DeviceStatus encodeMeansOn(Commands, const std::vector<Ref<QRNTexture>>& stacks,
+                             const std::vector<Ref<QRNTexture>>& means) const;
+
   bool usesDisparity_;
   Configuration config_{};
   XMattingBoxTensorFilter boxTensorFilter_;

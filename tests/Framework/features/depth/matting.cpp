@@ -104,6 +104,55 @@ TEST_F(Matting, AnAlphaThatIsLinearInTheGuideIsEnlargedExactly) {
   expectValues(commands, matte, {1, 1.2f, 2.8f, 2, 1.6f, 1.4f}, 1e-3f);
 }
 
+// Of one colour, so that the fit is that of a line. Windows of either kind, some as large as the picture.
+TEST_F(Matting, FitsTheWindowsOfAnyRadius) {
+  constexpr int kWidth = 23, kHeight = 17;
+  constexpr double kEpsilon = 0.01;
+  std::vector<float> guide, alpha;
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    guide.push_back(float(i * 37 % 101) / 101);
+    alpha.push_back(float(i % kWidth) / kWidth + guide.back() * float(i / kWidth) / kHeight);
+  }
+  const auto meansOf = [&](int radius, const auto& value) {
+    std::vector<double> means;
+    for (int y = 0; y < kHeight; ++y)
+      for (int x = 0; x < kWidth; ++x) {
+        double sum = 0;
+        int count = 0;
+        for (int v = std::max(y - radius, 0); v <= std::min(y + radius, kHeight - 1); ++v)
+          for (int u = std::max(x - radius, 0); u <= std::min(x + radius, kWidth - 1); ++u, ++count)
+            sum += value(size_t(v * kWidth + u));
+        means.push_back(sum / count);
+      }
+    return means;
+  };
+  for (const int radius : {1, 3, 4, 9, 64}) {
+    SCOPED_TRACE(radius);
+    const auto g = meansOf(radius, [&](size_t i) { return guide[i]; });
+    const auto p = meansOf(radius, [&](size_t i) { return alpha[i]; });
+    const auto gg = meansOf(radius, [&](size_t i) { return double(guide[i]) * guide[i]; });
+    const auto gp = meansOf(radius, [&](size_t i) { return double(guide[i]) * alpha[i]; });
+    const auto slope = [&](size_t i) { return (gp[i] - g[i] * p[i]) / (gg[i] - g[i] * g[i] + kEpsilon); };
+    const auto a = meansOf(radius, slope), b = meansOf(radius, [&](size_t i) { return p[i] - slope(i) * g[i]; });
+    std::vector<float> want;
+    for (size_t i = 0; i < guide.size(); ++i) want.push_back(float(a[i] * guide[i] + b[i]));
+
+    const auto colors = textureOf(kWidth, kHeight, guide), matte = textureOf(kWidth, kHeight, {});
+    const auto flat = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
+        {.pixelFormat = QRNPixelFormatR8Unorm, .width = kWidth, .height = kHeight, .usage = QRNTextureUsageShaderRead});
+    const XMattingFilter::Configuration configuration{kWidth, kHeight, uint32_t(radius), 0, 1, float(kEpsilon)};
+    const auto expectFit = [&](auto filter) {
+      const auto commands = queue->commandBuffer();
+      ASSERT_EQ(filter.allocateResources(configuration), DeviceStatus::Success);
+      EXPECT_EQ(filter.encodeUpsampleOn(commands, textureOf(kWidth, kHeight, alpha), colors, flat, matte),
+                DeviceStatus::Success);
+      expectValues(commands, matte, want);
+    };
+    expectFit(XMattingRGBFilter());
+    expectFit(XMattingRGBDFilter());
+  }
+}
+
 TEST_F(Matting, ConstraintsHoldThroughASolve) {
   const auto segmentation = textureOf(5, 1, {1, 0.95f, 0.8f, 0.05f, 0}), constraints = textureOf(5, 1, {});
   const auto flat = textureOf(5, 1, {0, 0, 0, 0, 0}), matte = textureOf(5, 1, {});
