@@ -75,6 +75,23 @@ Ref<VLImage> lightShare(const Ref<VLImage>& page, const Ref<VLImage>& image) {
   return meanOfPage(kernelImage(VL::_DEcomputeInversionMask, LXRectInfinite, {page, range, 3.0, 0.005}), all, image);
 }
 
+Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double brightness, double contrast) {
+  return image->imageByApplyingFilter(
+      "VLColorControls",
+      {{"inputSaturation", saturation}, {"inputBrightness", brightness}, {"inputContrast", contrast}});
+}
+
+// More contrast for light writing on a dark ground. That alone would take away what is less than half as light as
+// white, gray writing too, so the dark tones keep most of their light.
+Ref<VLImage> clearerDarkPage(const Ref<VLImage>& page) {
+  constexpr double kStopsLost = 0.32;  // a fifth of the light
+  return controlled(page, 0.7, 0, 1.5)
+      ->imageByApplyingFilter(
+          "VLMaximumCompositing",
+          {{kVLInputBackgroundImageKey,
+            controlled(page, 0.7, 0, 1)->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -kStopsLost}})}});
+}
+
 // The first image if the measure exceeds the threshold, else the second. It is known only when the image is rendered.
 Ref<VLImage> conditionallyFilteredMaxThreshold(const Ref<VLImage>& above, const Ref<VLImage>& otherwise,
                                                const Ref<VLImage>& measure, double threshold) {
@@ -86,12 +103,6 @@ Ref<VLImage> lumaSharpened(const Ref<VLImage>& image, double sigma) {
   const auto blurred = image->imageByApplyingGaussianBlurWithSigma(sigma);
   const auto lost = kernelImage(VL::_DE_sub, blurred->extent(), {image, blurred});
   return kernelImage(VL::_DE_scaleAdd, image->extent(), {image, lost, 0.15}, upToWhite());
-}
-
-Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double brightness, double contrast) {
-  return image->imageByApplyingFilter(
-      "VLColorControls",
-      {{"inputSaturation", saturation}, {"inputBrightness", brightness}, {"inputContrast", contrast}});
 }
 
 LXRect smallCopyOf(const Ref<VLImage>& page) {
@@ -116,7 +127,7 @@ Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLIm
       kernelImage(VL::_DEblendByDimness, all,
                   {washed, controlled(plain, 1, 0, 1.03), dimness, 0.2, std::min(amount / kLeastForPaper, 1.0f)});
   const auto unlessDark =
-      conditionallyFilteredMaxThreshold(ifLight, controlled(plain, 0.7, 0, 1.5), lightShare(page, image), 0.25);
+      conditionallyFilteredMaxThreshold(ifLight, clearerDarkPage(plain), lightShare(page, image), 0.25);
   constexpr double kSpots = 0.00002;  // reflections are no writing
   const auto chosen = conditionallyFilteredMaxThreshold(unlessDark, ifLight, lightWriting(small, image), kSpots);
 

@@ -154,6 +154,17 @@ TEST(DocumentEnhancer, LeavesADarkPageDark) {
   EXPECT_GT(p.at(49, 75).x, 0.9);
 }
 
+// As on a screen in dark mode, where line numbers and comments are gray.
+TEST(DocumentEnhancer, KeepsGrayWritingOnADarkPage) {
+  const auto screen = picture(kWidth, kHeight, [](int x, int y) {
+    return gray(!isInk(x, y) ? 0.013f : x < 60 ? 0.2f : 0.65f);
+  });
+  const Picture p = rendered(screen->imageByApplyingFilter("VLDocumentEnhancer"), screen->extent());
+  EXPECT_NEAR(p.at(100, 130).x, 0.013, 0.01);
+  EXPECT_GT(p.at(25, 115).x, 0.13);
+  EXPECT_GT(p.at(97, 115).x, 0.6);
+}
+
 // Under a weak light but for a small reflection, or a lamp that lights a corner.
 TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
   for (const double reach : {6.0, 45.0})
