@@ -15,7 +15,7 @@ namespace scribbet {
 namespace {
 
 constexpr size_t kMostReaders = 4;  // each keeps its own copy of a language's data
-constexpr float kSureConfidence = 0.7f, kSureOfOneCharacter = 0.9f;
+constexpr float kSureConfidence = 0.7f, kSureOfOneCharacter = 0.9f, kLeastConfidence = 0.1f;
 constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
 
 const reader::Module* readerModule() {
@@ -54,10 +54,13 @@ reader::Word joined(const Words& words) {
   return all;
 }
 
+// A reader who is shown petals, waves or stains always finds some letters that look like them: the fewer, the surer.
 bool isFigment(const reader::Word& line, bool inDoubt) {
-  if (!inDoubt) return line.text.size() <= kLongestFigment && line.confidence < kSureConfidence;
   const size_t characters = reader::lettersAndDigitsIn(line.text);
-  return !characters || line.confidence < (characters == 1 ? kSureOfOneCharacter : kSureConfidence);
+  if (inDoubt && !characters) return true;
+  if (!inDoubt && line.text.size() > kLongestFigment) return line.confidence < kLeastConfidence;
+  const bool isOne = characters == 1 || line.text.size() == 1;
+  return line.confidence < (isOne ? kSureOfOneCharacter : kSureConfidence);
 }
 
 Feature featureOf(const reader::Word& word, const LXAffineTransform& fromStrip, const Options& options) {
