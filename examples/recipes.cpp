@@ -199,7 +199,9 @@ static Ref<VLImage> equalized(const Ref<VLContext>& context, const Ref<VLImage>&
 static Ref<VLImage> laidStraight(const Ref<VLContext>& context, const Ref<VLImage>& page) {
   std::vector<double> slopes;
   for (auto& feature : *VLDetector::detectorOfType(VLDetectorTypeText, context)->featuresInImage(page)) {
-    auto left = as<VLTextFeature>(feature)->bottomLeft(), right = as<VLTextFeature>(feature)->bottomRight();
+    auto line = as<VLTextFeature>(feature);
+    if (line->messageString()->str().size() < 8) continue;  // too short to tell
+    auto left = line->bottomLeft(), right = line->bottomRight();
     slopes.push_back(std::atan2(right.y - left.y, right.x - left.x));
   }
   if (slopes.empty()) return page;
