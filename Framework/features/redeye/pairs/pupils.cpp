@@ -171,6 +171,8 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint acr
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
   if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
     return {};
+  // Where the red one lies beyond the lids the face's points are far off, and the other may be out of sight.
+  if (likelihoodOfPupil(red, across) <= 0) return {};
   return {redder == 0, redder == 1};
 }
 

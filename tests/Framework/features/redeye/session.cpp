@@ -307,6 +307,24 @@ TEST_F(Sessions, LeaveRedDiscsFarAboveTheEyes) {
   EXPECT_EQ(reachOfChanges(photoOf(moved), after, face.record), 0);
 }
 
+// Landmarks may be those of an earlier frame. Where they show only one of two red pupils, the other isn't healthy.
+TEST_F(Sessions, LeaveBothRedEyesWhereTheLandmarksMissOne) {
+  const RedEyedFace& face = faceOf(250);
+  const auto image = face.photo.image();
+  const LXPoint eye = face.record.rightEye.center;
+  for (const auto& [angle, beside] : {std::pair{0.2, 125.0}, {0.24, 100.0}}) {
+    SCOPED_TRACE(angle);
+    const LXPoint pivot{eye.x + beside, face.photo.height - eye.y};
+    const auto turned = image->imageByClampingToExtent()
+                            ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-pivot.x, -pivot.y))
+                            ->imageByApplyingTransform(LXAffineTransformMakeRotation(angle))
+                            ->imageByApplyingTransform(LXAffineTransformMakeTranslation(pivot.x, pivot.y))
+                            ->imageByCroppingToRect(image->extent());
+    const Photo after = photoOf(repaired(turned, observationsOf(250), flash()));
+    EXPECT_EQ(reachOfChanges(photoOf(turned), after, face.record), 0);
+  }
+}
+
 TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
   for (const int iod : {100, 250}) {
     const DrawnFace face = drawFace(iod);
