@@ -137,7 +137,8 @@ int save(const std::string& path, std::string_view bytes) {
 }  // namespace
 
 bool BWData::writeToFile(const std::string& path, Ref<BWError>* error) const {
-  const int failure = save(path, text());
+  // Where making the data has failed, the file of before is still good.
+  const int failure = isNil() ? ENODATA : save(path, text());
   if (failure) BWError::setFromErrno(error, failure, path);
   return !failure;
 }

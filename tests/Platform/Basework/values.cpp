@@ -30,6 +30,16 @@ TEST(Data, GoesToAFileAndBack) {
   EXPECT_GT(BWData::withContentsOfFile("/proc/self/status")->length(), 100u) << "a file that does not tell its length";
 }
 
+// As of a document that can't be archived, or of a picture that there isn't.
+TEST(Data, ThatThereIsNotLeavesAFileAsItWas) {
+  const TestFolder folder;
+  const std::string path = folder.write("file", "old");
+  Ref<BWError> error;
+  EXPECT_FALSE(Ref<BWData>()->writeToFile(path, &error));
+  EXPECT_EQ(error->code(), ENODATA);
+  EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
+}
+
 // One that its user may write into, in a folder that takes no new ones.
 TEST(Data, GoesIntoAFileThatCanNotBeReplaced) {
   namespace fs = std::filesystem;
