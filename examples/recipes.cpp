@@ -48,6 +48,43 @@ static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& word
       ->imageBySettingProperties(photo->properties());
 }
 
+// Ends lines at spaces, so that none is wider than `limit`.
+static std::string inLines(std::string words, const Ref<BWDictionary>& style, double limit) {
+  const auto isTooLong = [&](const std::string& line) {
+    auto text = VLImage::imageWithAttributedString(make<BWAttributedString>(line, style), kVLFormatRGBA8);
+    return text->extent().width > limit;
+  };
+  size_t start = 0, space = 0;
+  for (size_t i = 0; i <= words.size(); i++) {
+    if (i < words.size() && words[i] != ' ' && words[i] != '\n') continue;
+    if (space > start && isTooLong(words.substr(start, i - start))) words[space] = '\n', start = space + 1;
+    if (words[i] == '\n') start = i + 1;
+    space = i;
+  }
+  return words;
+}
+
+// A card of so many millimetres, with the words below the photo.
+static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, double width, double height) {
+  const double dpi = 300, mm = dpi / 25.4, point = dpi / 72, bleed = 3 * mm;
+  const LXRect page{0, 0, std::round(width * mm + 2 * bleed), std::round(height * mm + 2 * bleed)};
+  const double below = std::round(page.height / 3);
+  auto top = VLVector::vectorWithX(page.width, page.height - below);
+  auto picture = photo->imageByApplyingFilter("VLStretchCrop", {{"inputSize", top}, {"inputCropAmount", 1}});
+
+  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Serif", 14 * point)},
+                             {kGYAlignmentAttributeName, "center"}};
+  auto lines = make<BWAttributedString>(inLines(words, style, (width - 10) * mm), style);
+  auto text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
+  double x = std::round((page.width - text->extent().width) / 2);
+  double y = std::round((below + bleed - text->extent().height) / 2);
+
+  return text->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
+      ->imageByCompositingOverImage(picture->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, below)))
+      ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(page))
+      ->imageBySettingProperties(Ref<BWDictionary>{{kLXImagePropertyDPIWidth, dpi}, {kLXImagePropertyDPIHeight, dpi}});
+}
+
 static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& logo) {
   auto frame = photo->extent(), size = logo->extent();
   double scale = std::min(frame.width / size.width, frame.height / size.height) / 3;
@@ -283,6 +320,7 @@ int main(int count, char** words) {
   write("thumbnail.jpg", thumbnail(words[1], 320));
   write("sheet.jpg", contactSheet({words[1], words[2], words[3]}, 2, 100));
   write("caption.jpg", captioned(photo, "A summer by the sea"));
+  write("card.jpg", card(photo, "Many happy returns of the day, and come and see us soon!", 60, 90));
   write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));

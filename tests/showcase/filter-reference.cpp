@@ -96,9 +96,11 @@ constexpr const char* kWishes[][2] = {
     {"keep one colour in a gray photo", "[recipe](recipes.md#a-single-colour)"},
     {"remove a green screen (chroma key)", "[recipe](recipes.md#a-green-screen)"},
     {"darken the corners (vignette)", "VLVignette"},
-    {"invert it, or make a negative", "VLColorInvert"},
+    {"invert it, or make a negative",
+     "VLColorInvert, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or it gets pale"},
     {"reduce the colours, or threshold",
-     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture"},
+     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture. Between "
+     "VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear the first and the last keep more of what is dark"},
     {"keep a gradient or an edited sky free of bands (dither)",
      "VLDither with an `inputIntensity` of 0.01, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
     {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
@@ -130,7 +132,8 @@ constexpr const char* kWishes[][2] = {
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
     {"repeat it as tiles or in a kaleidoscope", "VLAffineTile, VLKaleidoscope"},
     {"write a caption",
-     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption). A font file of your own is "
+     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), and "
+     "[another](recipes.md#a-printed-card) that breaks long texts into lines. A font file of your own is "
      "made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
     {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
@@ -145,7 +148,8 @@ constexpr const char* kWishes[][2] = {
     {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator, laid over the photo"},
     {"cast a drop shadow", "SKFOuterGlowOrShadowFilter with a colour and a size, below the picture"},
     {"make white paper transparent (signature)",
-     "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background"},
+     "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background. First set "
+     "the page's white point (levels, above) below its paper, or that stays as a gray veil"},
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
     {"cut out people, or change or blur the background",
      "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
@@ -169,7 +173,8 @@ constexpr const char* kWishes[][2] = {
      "or "
      "white leaves no height to the rest"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
-    {"export it for print (dpi), or in fewer bytes", "[files](images.md#files)"},
+    {"export it for print (dpi), or in fewer bytes",
+     "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
     {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#files)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
