@@ -125,7 +125,8 @@ constexpr const char* kWishes[][2] = {
     {"emboss it (relief)",
      "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
     {"compare two pictures",
-     "VLLabDeltaE, VLDifferenceBlendMode; `imageBySettingAlphaOneInExtent` makes the result opaque"},
+     "VLLabDeltaE, which is white wherever a difference can be seen; VLDifferenceBlendMode, which is the brighter the "
+     "more they differ. `imageBySettingAlphaOneInExtent` makes the result opaque"},
     {"draw a heat map", "VLColorMap, VLThermal; VLSingleChannelColorMap of measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
