@@ -14,8 +14,9 @@
 #include <vector>
 
 static Ref<VLImage> thumbnail(const std::string& path, int side) {
-  return VLImage::imageWithContentsOfFile(
-      path, {{kLXImageSourceThumbnailMaxPixelSize, side}, {kVLImageApplyOrientationProperty, true}});
+  return VLImage::imageWithContentsOfFile(path, {{kLXImageSourceThumbnailMaxPixelSize, side},
+                                                 {kVLImageApplyOrientationProperty, true},
+                                                 {kVLImageToneMapHDRtoSDR, true}});
 }
 
 static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int columns, int side) {
@@ -312,7 +313,8 @@ static double preview(const Ref<VLContext>& context, const Ref<VLImage>& small, 
 int main(int count, char** words) {
   if (count != 4) return std::fprintf(stderr, "recipes <photo> <logo> <mask>\n"), 2;
   const auto context = VLContext::context();
-  const auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
+  const auto photo = VLImage::imageWithContentsOfFile(
+      words[1], {{kVLImageApplyOrientationProperty, true}, {kVLImageToneMapHDRtoSDR, true}});
   const auto write = [&](const char* name, const Ref<VLImage>& image) {
     if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), spaceForJPEG(photo)))
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
