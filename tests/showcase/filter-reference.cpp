@@ -157,6 +157,8 @@ constexpr const char* kWishes[][2] = {
     {"remove the white behind a product", "[recipe](recipes.md#a-product-on-white)"},
     {"find faces or pages, read codes and texts (OCR)", "[detectors](features.md#detectors)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
+    {"fill a rectangle, or draw a disc",
+     "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
