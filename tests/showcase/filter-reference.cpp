@@ -146,7 +146,9 @@ constexpr const char* kWishes[][2] = {
      "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
      "[kernel](kernels.md#the-four-kinds) "
      "with the mean or the median"},
-    {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator, laid over the photo"},
+    {"draw a border or a frame",
+     "VLRoundedRectangleStrokeGenerator, laid over the photo. A designer's, from a PNG file, is laid there [as paint "
+     "programs do](images.md#colour), or its shadows get paler"},
     {"cast a drop shadow", "SKFOuterGlowOrShadowFilter with a colour and a size, below the picture"},
     {"make white paper transparent (signature)",
      "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background. First set "
