@@ -14,7 +14,8 @@ BW_CLASS_IMPLEMENT(BWBundle, BWObject)
 namespace fs = std::filesystem;
 
 static Ref<BWDictionary> dictionaryAt(const std::string& path) {
-  const auto data = path.empty() ? nullptr : BWData::withContentsOfFile(path);
+  Ref<BWError> ignored;  // few bundles have all of these files
+  const auto data = path.empty() ? nullptr : BWData::withContentsOfFile(path, BWData::Reading::Copied, &ignored);
   return data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr;
 }
 

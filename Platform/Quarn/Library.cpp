@@ -132,7 +132,8 @@ std::vector<std::string> QRNLibrary::functionNames() const { return names(code_,
 std::vector<std::string> QRNLibrary::externFunctionNames() const { return names(code_, true); }
 
 Ref<QRNFunction> QRNLibrary::newFunctionWithName(std::string_view name) const {
-  return newFunctionWithName(name, nullptr, nullptr);
+  Ref<BWError> ignored;
+  return newFunctionWithName(name, nullptr, &ignored);
 }
 Ref<QRNFunction> QRNLibrary::newFunctionWithName(std::string_view name, const Ref<QRNFunctionConstantValues>& constants,
                                                  Ref<BWError>* error) const {

@@ -85,6 +85,27 @@ TEST(Messages, TellWhyNothingWasWritten) {
   });
 }
 
+TEST(Messages, TellOfErrorsThatNobodyTakes) {
+  const TestFolder folder;
+  const std::string none = folder / "no/such";
+  const auto url = BWURL::fileURLWithPath(none);
+  const auto text = BWData::withBytes("text", 4);
+  const auto device = QRNCreateSystemDefaultDevice();
+  expectOneLineEach({
+      {"VLContext can't be archived", [] { EXPECT_FALSE(bwArchivedData(VLContext::context())); }},
+      {"Damaged property list", [&] { EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *text)); }},
+      {"\"VLVector\" is not expected here",
+       [] { bwUnarchivedObject({&VLFilter::class_}, *bwArchivedData(VLVector::vectorWithX(1))); }},
+      {"such: No such file", [&] { EXPECT_FALSE(BWData::withContentsOfFile(none)); }},
+      {"such: No such file", [&] { EXPECT_FALSE(text->writeToFile(none)); }},
+      {"no image file", [&] { LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(text), 0); }},
+      {"no picture to write", [] { LXImageDestinationFinalize(LXImageDestinationCreate(kLXImageTypePNG)); }},
+      {"such: No such file", [&] { EXPECT_FALSE(NQModel::modelWithContentsOfURL(url)); }},
+      {"library file is damaged", [&] { EXPECT_FALSE(device->newLibraryWithData(text)); }},
+      {"such: No such file", [&] { EXPECT_FALSE(make<VLFilterGenerator>()->writeToURL(url)); }},
+  });
+}
+
 struct BlackTiles : VLImageProvider {
   void provideImageData(void*, size_t, size_t, size_t, size_t, size_t, const Ref<BWObject>&) override {}
 };
