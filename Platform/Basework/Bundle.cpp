@@ -85,6 +85,7 @@ bool BWBundle::preflight(Ref<BWError>* error) const {
 }
 
 bool BWBundle::load(Ref<BWError>* error) {
+  if (!preflight(error)) return false;  // the loader takes no name for that of the program itself
   if (dlopen(executablePath().c_str(), RTLD_LAZY | RTLD_LOCAL | RTLD_NODELETE)) return true;
   const char* why = dlerror();
   BWError::set(error, "BWBundle", 1, why ? why : "unknown");

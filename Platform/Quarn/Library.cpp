@@ -161,7 +161,8 @@ Ref<QRNFunction> QRNLibrary::newFunctionWithDescriptor(const QRNFunctionDescript
 
 bool QRNLibrary::serializeToURL(const Ref<BWURL>& url, Ref<BWError>* error) const {
   const std::string file = writeLibrary(code_ ? *code_ : LibraryCode());
-  return BWData::withBytesNoCopy(file.data(), file.size())->writeToFile(url->path(), error);
+  const auto data = isNil() ? nullptr : BWData::withBytesNoCopy(file.data(), file.size());
+  return data->writeToFile(url->path(), error);
 }
 
 namespace {

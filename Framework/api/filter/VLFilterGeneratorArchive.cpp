@@ -156,6 +156,10 @@ static size_t partsIn(const BWDictionary& archive) {
 }
 
 Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
+  if (isNil()) {
+    obstacle = "There is no generator to save.";
+    return nullptr;
+  }
   constexpr const char* kTooLarge = "A generator of more than 10,000 parts can't be saved.";
   if (connections_.size() + exported_.size() > kMostParts) {
     obstacle = kTooLarge;
@@ -312,6 +316,8 @@ bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
     vl_logger_filter().log(BWLog::Error, "failed to write dictionary: \n%@", dictionary);
     vl_logger_filter().log(BWLog::Error, "%@", error);
   }
+  if (!url->isFileURL())
+    vl_logger_filter().log(BWLog::Error, "A generator can only be saved in a file, not at %@.", url);
   return data && url->isFileURL() && data->writeToFile(url->path());
 }
 
