@@ -763,6 +763,13 @@ TEST(RAWInputs, CopiesObserversAndDefaults) {
   raw->setValue(0.9, kVLInputColorNoiseReductionAmountKey);
   raw->setDefaults();
   EXPECT_EQ(number(raw, kVLInputColorNoiseReductionAmountKey), 0.9);
+
+  const auto brighter = VLFilter::filterWithName("VLExposureAdjust", {{kVLInputEVKey, 1}});
+  raw->setValue(brighter, kVLInputLinearSpaceFilter);
+  const auto independent = as<VLFilter>(raw->copy());
+  const uint64_t bright = raw->outputImage()->digest();
+  brighter->setValue(0, kVLInputEVKey);
+  EXPECT_EQ(independent->outputImage()->digest(), bright);
 }
 
 TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
