@@ -101,7 +101,7 @@ Ref<BWObject> VLRAWFilterImpl::copy() const {
   other->typeIdentifierHint_ = typeIdentifierHint_;
   for (const char* key : kOptionKeys) other->VLFilter::setValue(VLFilter::valueForKey(key), key);
   // Both developments write their picture into it, maybe on two threads.
-  if (const auto own = as<VLFilter>(inputLinearSpaceFilter->copy())) other->inputLinearSpaceFilter = own;
+  if (inputLinearSpaceFilter) other->inputLinearSpaceFilter = as<VLFilter>(inputLinearSpaceFilter->copy());
   return other;
 }
 
