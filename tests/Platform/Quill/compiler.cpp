@@ -80,6 +80,7 @@ TEST(Compiler, ChecksTypes) {
       {"float a[4 * 2]; a[7] = 1.0; for (int i = 0, j = 8; i < j; ++i, --j) a[i] = 0.0;", "expected ')' before ','"},
       {"float a[2]; a[2] = 1.0;", "index 2 is outside 'float[]'"},
       {"float a[0];", "an array has a constant length between 1 and 4096"},
+      {"mat4 a[4096], b[4096]; mat3 c[4]; vec4 d;", "the arrays of a function take at most 512 KB"},
       {"int i = 1.5;", "cannot convert 'float' to 'int'"},
       {"vec2 v = vec3(1.0) + vec2(1.0);", "'+' cannot take 'vec3' and 'vec2'"},
       {"vec4 v = vec4(vec2(1.0), 1.0);", "these are not the components of 'vec4'"},
