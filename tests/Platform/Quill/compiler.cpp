@@ -94,6 +94,8 @@ TEST(Compiler, ChecksTypes) {
       {"int i = 08;", "'08' is not a number"},
       {"int i[2]; i[i[0]++] %= 2;", "beside '%=' an index cannot call or change anything"},
       {"int i = 4294967296;", "'4294967296' is not a number"},
+      {"int i = 2654435769u;", "'2654435769u' is not a number; write 0x9E3779B9"},
+      {"int i = 0xFu;", "'0xFu' is not a number; write 0xF"},
       {"float f = max(vec2(1.0), vec3(1.0));", "'max' cannot take (vec2, vec3)"},
       {"vec2 v = true ? vec2(1.0) : 1.0;", "'?' cannot choose between 'vec2' and 'float'"},
       {"float f = round(0.5);", "unknown function 'round'; write floor(x + 0.5)"},
