@@ -68,6 +68,11 @@ class Merger {
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole < kWorthMerging * std::min(area(e.rect), area(rect_));
     });
+    // Who needs the whole and a part of it at once has that part already. Read apart they make another program, for
+    // which a picture would stop while it is uncovered.
+    pass([&](const SerialRectArray::roiData& e, double whole) {
+      return whole <= std::max(area(e.rect), area(rect_)) && isReadBySameTile(e);
+    });
     if (bytesLimit_ && bytesPerPixel_)
       pass([&](const SerialRectArray::roiData& e, double whole) {
         return whole < kWorthMerging * std::max(area(e.rect), area(rect_)) &&
@@ -96,6 +101,12 @@ class Merger {
   bool sharesParent(const SerialRectArray::roiData& entry) const {
     return std::ranges::any_of(parents_, [&](const parentROI& mine) {
       return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.node == mine.node; });
+    });
+  }
+  bool isReadBySameTile(const SerialRectArray::roiData& entry) const {
+    return std::ranges::any_of(entry.parents, [&](parentROI other) {
+      other.childIndex = parents_.front().childIndex;
+      return other.sameTile(parents_.front());
     });
   }
   // Who reads a picture and what it makes of it, as a sharpening does, asks for pieces of that, and for pieces of these

@@ -103,14 +103,22 @@ TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
   }
 }
 
+static int programsMadeBy(const std::function<void()>& renders) {
+  const VL::SettingOverride programs("VL_PRINT_PROGRAM", "1"), file("VL_LOG_FILE", "stderr");
+  testing::internal::CaptureStderr();
+  renders();
+  const std::string log = "\n" + testing::internal::GetCapturedStderr();
+  int made = 0;
+  for (size_t at = 0; (at = log.find("\nVL_PRINT_PROGRAM ", at)) != std::string::npos; ++at) made++;
+  return made;
+}
+
 // Confetti: other squares are in sight in each frame, and their colours follow one another in another order.
 TEST(MovingLayers, NeedAProgramForEachNumberOfThemAtMost) {
   constexpr int kLayers = 12, kFrames = 64;
   constexpr double kSide = 32;
   const auto context = softwareOrDefault(true);
-  const VL::SettingOverride programs("VL_PRINT_PROGRAM", "1"), file("VL_LOG_FILE", "stderr");
-  testing::internal::CaptureStderr();
-  for (int frame = 0; frame < kFrames; ++frame) {
+  const auto draw = [&](int frame) {
     auto image = VL::testPicture();
     for (int i = 0; i < kLayers; ++i) {
       const auto color = VLColor::colorWithRed(i % 3 / 2.0, 0, 1);
@@ -119,12 +127,27 @@ TEST(MovingLayers, NeedAProgramForEachNumberOfThemAtMost) {
           VLImage::imageWithColor(color)->imageByCroppingToRect({2.0 * i, y, 4, 4})->imageByCompositingOverImage(image);
     }
     Pixels(kSide, kSide, kVLFormatRGBA8).render(context, image, {});
-  }
-  const std::string log = testing::internal::GetCapturedStderr();
-  int made = 0;
-  for (size_t at = 0; (at = log.find("\nVL_PRINT_PROGRAM ", at)) != std::string::npos; ++at) made++;
+  };
+  const int made = programsMadeBy([&] {
+    for (int frame = 0; frame < kFrames; ++frame) draw(frame);
+  });
   EXPECT_GT(made, 1);
   EXPECT_LE(made, kLayers + 1);
+}
+
+// Before and after, with a handle between them: the edited part gets ever smaller.
+TEST(MovingLayers, UncoverAPictureWithOneProgram) {
+  const auto context = softwareOrDefault(true);
+  const auto photo = VL::testPicture(), edited = photo->imageByApplyingFilter("VLSepiaTone");
+  const LXRect whole = photo->extent();
+  EXPECT_EQ(programsMadeBy([&] {
+              for (double x = 1; x < whole.width; ++x) {
+                const auto right = edited->imageByCroppingToRect({x, 0, whole.width - x, whole.height});
+                Pixels(whole.width, whole.height, kVLFormatRGBA8)
+                    .render(context, right->imageByCompositingOverImage(photo), {});
+              }
+            }),
+            1);
 }
 
 // One program may read a picture in two places, and for some of its results less of it in one than in the other.

@@ -30,6 +30,8 @@ TEST(Regions, MergeWhenOneRectangleCostsLittleMore) {
   other->add_roi(0, kLargest, kExtent, {});
   const parentROI a{.node = parent.get(), .roiIndex = 0, .tileIndex = 0, .childIndex = 0, .regionIndex = 0};
   const parentROI b{.node = other.get(), .roiIndex = 0, .tileIndex = 0, .childIndex = 0, .regionIndex = 0};
+  parentROI elsewhere = a;
+  elsewhere.childIndex = 1;
   const struct {
     const char* what;
     PixelFormat format;
@@ -79,6 +81,15 @@ TEST(Regions, MergeWhenOneRectangleCostsLittleMore) {
        {5, 0, 10, 10},
        b,
        "[0 0 100 10]x1 [5 0 10 10]x1 "},
+      {"inside, for another place of the same tile",
+       kVLFormatRGBA8,
+       1000,
+       kLargest,
+       {5, 0, 10, 10},
+       a,
+       {0, 0, 100, 10},
+       elsewhere,
+       "[0 0 100 10]x2 "},
       {"nothing, twice", kVLFormatNil, 0, kLargest, LXRectNull, a, LXRectNull, b, "[null]x2 "},
   };
   for (const auto& row : rows) {
