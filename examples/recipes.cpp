@@ -14,8 +14,9 @@
 #include <vector>
 
 static Ref<VLImage> thumbnail(const std::string& path, int side) {
-  return VLImage::imageWithContentsOfFile(
-      path, {{kLXImageSourceThumbnailMaxPixelSize, side}, {kVLImageApplyOrientationProperty, true}});
+  return VLImage::imageWithContentsOfFile(path, {{kLXImageSourceThumbnailMaxPixelSize, side},
+                                                 {kVLImageApplyOrientationProperty, true},
+                                                 {kVLImageToneMapHDRtoSDR, true}});
 }
 
 static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int columns, int side) {
@@ -46,6 +47,43 @@ static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& word
   return text->imageByApplyingTransform({scale, 0, 0, scale, margin, margin})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
+}
+
+// Ends lines at spaces, so that none is wider than `limit`.
+static std::string inLines(std::string words, const Ref<BWDictionary>& style, double limit) {
+  const auto isTooLong = [&](const std::string& line) {
+    auto text = VLImage::imageWithAttributedString(make<BWAttributedString>(line, style), kVLFormatRGBA8);
+    return text->extent().width > limit;
+  };
+  size_t start = 0, space = 0;
+  for (size_t i = 0; i <= words.size(); i++) {
+    if (i < words.size() && words[i] != ' ' && words[i] != '\n') continue;
+    if (space > start && isTooLong(words.substr(start, i - start))) words[space] = '\n', start = space + 1;
+    if (words[i] == '\n') start = i + 1;
+    space = i;
+  }
+  return words;
+}
+
+// A card of so many millimetres, with the words below the photo.
+static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, double width, double height) {
+  const double dpi = 300, mm = dpi / 25.4, point = dpi / 72, bleed = 3 * mm;
+  const LXRect page{0, 0, std::round(width * mm + 2 * bleed), std::round(height * mm + 2 * bleed)};
+  const double below = std::round(page.height / 3);
+  auto top = VLVector::vectorWithX(page.width, page.height - below);
+  auto picture = photo->imageByApplyingFilter("VLStretchCrop", {{"inputSize", top}, {"inputCropAmount", 1}});
+
+  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Serif", 14 * point)},
+                             {kGYAlignmentAttributeName, "center"}};
+  auto lines = make<BWAttributedString>(inLines(words, style, (width - 10) * mm), style);
+  auto text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
+  double x = std::round((page.width - text->extent().width) / 2);
+  double y = std::round((below + bleed - text->extent().height) / 2);
+
+  return text->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
+      ->imageByCompositingOverImage(picture->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, below)))
+      ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(page))
+      ->imageBySettingProperties(Ref<BWDictionary>{{kLXImagePropertyDPIWidth, dpi}, {kLXImagePropertyDPIHeight, dpi}});
 }
 
 static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& logo) {
@@ -275,7 +313,8 @@ static double preview(const Ref<VLContext>& context, const Ref<VLImage>& small, 
 int main(int count, char** words) {
   if (count != 4) return std::fprintf(stderr, "recipes <photo> <logo> <mask>\n"), 2;
   const auto context = VLContext::context();
-  const auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
+  const auto photo = VLImage::imageWithContentsOfFile(
+      words[1], {{kVLImageApplyOrientationProperty, true}, {kVLImageToneMapHDRtoSDR, true}});
   const auto write = [&](const char* name, const Ref<VLImage>& image) {
     if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), spaceForJPEG(photo)))
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
@@ -283,6 +322,7 @@ int main(int count, char** words) {
   write("thumbnail.jpg", thumbnail(words[1], 320));
   write("sheet.jpg", contactSheet({words[1], words[2], words[3]}, 2, 100));
   write("caption.jpg", captioned(photo, "A summer by the sea"));
+  write("card.jpg", card(photo, "Many happy returns of the day, and come and see us soon!", 60, 90));
   write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));

@@ -23,9 +23,13 @@ class VLFilterGeneratorConnection : public BWObject {
   const std::string& targetKey() const { return targetKey_; }
   // For clients.
   int32_t type() const { return type_; }
-  void setType(int32_t type) { type_ = type; }
+  void setType(int32_t type) {
+    if (!isNil()) type_ = type;
+  }
   const Ref<BWObject>& userInfo() const { return userInfo_; }
-  void setUserInfo(Ref<BWObject> info) { userInfo_ = std::move(info); }
+  void setUserInfo(Ref<BWObject> info) {
+    if (!isNil()) userInfo_ = std::move(info);
+  }
   std::string description() const override;
 
  private:
@@ -75,9 +79,13 @@ class VLFilterGenerator : public BWObject {
   void setAttributesForExportedKey(const Ref<BWDictionary>&, std::string_view name);
   const Ref<BWDictionary>& customAttributes() const { return customAttributes_; }
   const Ref<BWDictionary>& classAttributes() const { return classAttributes_; }
-  void setClassAttributes(Ref<BWDictionary> attributes) { classAttributes_ = std::move(attributes); }
+  void setClassAttributes(Ref<BWDictionary> attributes) {
+    if (!isNil()) classAttributes_ = std::move(attributes);
+  }
   const Ref<BWObject>& userInfo() const { return userInfo_; }
-  void setUserInfo(Ref<BWObject> info) { userInfo_ = std::move(info); }
+  void setUserInfo(Ref<BWObject> info) {
+    if (!isNil()) userInfo_ = std::move(info);
+  }
 
   bool loadsFiles() const { return loadsFiles_; }
 

@@ -2,7 +2,7 @@
 #pragma once
 #ifndef __cpp_concepts
 #error "Velorin needs C++20: compile with -std=c++20."
-#endif
+#else  // or thousands of others would hide that one
 
 #include "Basework/Basework.h"
 #include "Codexa/AuxiliaryData.h"
@@ -78,3 +78,4 @@
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "WrapGL/Context.h"
+#endif

@@ -14,7 +14,8 @@ BW_CLASS_IMPLEMENT(BWBundle, BWObject)
 namespace fs = std::filesystem;
 
 static Ref<BWDictionary> dictionaryAt(const std::string& path) {
-  const auto data = path.empty() ? nullptr : BWData::withContentsOfFile(path);
+  Ref<BWError> ignored;  // few bundles have all of these files
+  const auto data = path.empty() ? nullptr : BWData::withContentsOfFile(path, BWData::Reading::Copied, &ignored);
   return data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr;
 }
 
@@ -84,6 +85,7 @@ bool BWBundle::preflight(Ref<BWError>* error) const {
 }
 
 bool BWBundle::load(Ref<BWError>* error) {
+  if (!preflight(error)) return false;  // the loader takes no name for that of the program itself
   if (dlopen(executablePath().c_str(), RTLD_LAZY | RTLD_LOCAL | RTLD_NODELETE)) return true;
   const char* why = dlerror();
   BWError::set(error, "BWBundle", 1, why ? why : "unknown");

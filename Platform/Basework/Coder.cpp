@@ -178,6 +178,7 @@ bool BWCoder::restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Re
 Ref<BWData> bwArchivedData(const Ref<BWObject>& root, Ref<BWError>* error) {
   BWCoder::Archive archive;
   BWCoder coder(0, archive);
+  if (!root) coder.fail("There is no object to archive");
   coder.encodeObject(root, kRoot);
   if (archive.fault.empty()) {
     const auto shared = archive.listShared();

@@ -2,18 +2,24 @@
 
 #include <system_error>
 
+#include "Basework/Log.h"
+
 BW_CLASS_IMPLEMENT(BWError, BWObject)
 
 void BWError::set(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo) {
-  if (slot) *slot = make<BWError>(std::string(domain), code, std::move(userInfo));
+  const auto error = make<BWError>(std::string(domain), code, std::move(userInfo));
+  if (slot)
+    *slot = error;
+  else
+    BWLog("org.velorin", "api").log(BWLog::Error, "%{public}s", error->localizedDescription());
 }
 
 void BWError::set(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description) {
-  if (slot) set(slot, domain, code, BWDictionary::of({{kBWLocalizedDescriptionKey, description}}));
+  set(slot, domain, code, BWDictionary::of({{kBWLocalizedDescriptionKey, description}}));
 }
 
 void BWError::setFromErrno(Ref<BWError>* slot, int number, std::string_view what) {
-  if (slot) set(slot, kBWPOSIXErrorDomain, number, bwFormat("%s: %s", what, std::generic_category().message(number)));
+  set(slot, kBWPOSIXErrorDomain, number, bwFormat("%s: %s", what, std::generic_category().message(number)));
 }
 
 std::string BWError::localizedDescription() const {

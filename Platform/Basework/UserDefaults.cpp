@@ -15,11 +15,12 @@ static std::string configurationFolder() {
 Ref<BWDictionary> bwUserDefaults(std::string_view domain) {
   const std::string folder = configurationFolder();
   if (folder.empty() || domain.empty() || domain.find('/') != std::string_view::npos) return nullptr;
-  const auto file = BWData::withContentsOfFile(bwFormat("%s/%s.plist", folder, domain));
+  const std::string path = bwFormat("%s/%s.plist", folder, domain);
+  Ref<BWError> error, ignored;  // most users have no such file
+  const auto file = BWData::withContentsOfFile(path, BWData::Reading::Copied, &ignored);
   if (!file) return nullptr;
-  Ref<BWError> error;
   const auto tree = bwPropertyListFromData(*file, &error);
   static constexpr BWLog log("basework", "defaults");
-  if (error) log.log(BWLog::Error, "%s/%s.plist is ignored: %s", folder, domain, error->localizedDescription());
+  if (error) log.log(BWLog::Error, "%s is ignored: %s", path, error->localizedDescription());
   return as<BWDictionary>(tree);
 }

@@ -71,9 +71,12 @@ std::string_view LXImageSourceGetType(const Ref<LXImageSource>& s) { return s->t
 
 size_t LXImageSourceGetCount(const Ref<LXImageSource>& s) { return s ? s->reader().count() : 0; }
 
-static bool has(const Ref<LXImageSource>& s, size_t index, Ref<BWError>* error = nullptr) {
-  if (index < LXImageSourceGetCount(s)) return true;
-  LXImageFail(error, kLXImageErrorNoPixels, "The file has no such picture.");
+static bool has(const Ref<LXImageSource>& s, size_t index) { return index < LXImageSourceGetCount(s); }
+
+static bool has(const Ref<LXImageSource>& s, size_t index, Ref<BWError>* error) {
+  if (has(s, index)) return true;
+  // Why there is no source was told by whoever couldn't make one.
+  if (s || error) LXImageFail(error, kLXImageErrorNoPixels, "The file has no such picture.");
   return false;
 }
 

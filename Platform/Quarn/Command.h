@@ -38,7 +38,9 @@ class QRNComputeCommandEncoder : public BWObject {
   void dispatchThreadgroups(QRNSize groups, QRNSize threadsPerGroup);
   void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);  // three 32-bit counts
   void dispatchThreads(QRNSize threads, QRNSize threadsPerGroup);  // the last groups are cut off
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
   const std::string& label() const { return label_; }
   void endEncoding();
 
@@ -105,7 +107,9 @@ class QRNCommandBuffer : public BWObject {
 
   const Ref<BWDictionary>& userDictionary() const { return userDictionary_; }  // whatever callers attach
   const std::string& label() const { return label_; }
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
 
  private:
   void commit(bool wakesOthers);
@@ -122,9 +126,13 @@ class QRNCommandQueue : public BWObject {
   Ref<QRNDevice> device() const { return isNil() ? nullptr : QRNCreateSystemDefaultDevice(); }
   Ref<QRNCommandBuffer> commandBuffer();
   int GPUPriority() const { return priority_; }  // 0 high, 1 normal, 2 low
-  void setGPUPriority(int priority) { priority_ = priority; }
+  void setGPUPriority(int priority) {
+    if (!isNil()) priority_ = priority;
+  }
   const std::string& label() const { return label_; }
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
 
  private:
   friend class QRNCommandBuffer;

@@ -1,5 +1,6 @@
 #include "Quarn/CompilerModule.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -47,6 +48,14 @@ constexpr uint64_t kModuleBytes = 320 << 20;
 template <class Module>
 std::atomic<bool> isBroken = false;  // it couldn't be opened the last time
 
+// What keeps the system from opening a module it tells in words only.
+template <class Module>
+void requireFile() {
+  const int file = open(bwProductFile(Module::kFile).c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0) return work::throwShortage(errno);
+  close(file);
+}
+
 // The compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
@@ -54,12 +63,12 @@ const Module* open(std::string& messages) {
   if (const Module* module = opened) return module;
   const Share share(kModuleBytes);
   if (const Module* module = opened) return module;  // by others meanwhile
-  work::requireDescriptor();
+  requireFile<Module>();
   std::string problem;
   const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
   if (!module) {  // others may have taken what it needs meanwhile
     if (work::addressesLeft() < kModuleBytes) throw std::bad_alloc();
-    work::requireDescriptor();
+    requireFile<Module>();
   }
   if (module) opened = module;
   isBroken<Module> = !opened;

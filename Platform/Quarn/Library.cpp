@@ -132,7 +132,8 @@ std::vector<std::string> QRNLibrary::functionNames() const { return names(code_,
 std::vector<std::string> QRNLibrary::externFunctionNames() const { return names(code_, true); }
 
 Ref<QRNFunction> QRNLibrary::newFunctionWithName(std::string_view name) const {
-  return newFunctionWithName(name, nullptr, nullptr);
+  Ref<BWError> ignored;
+  return newFunctionWithName(name, nullptr, &ignored);
 }
 Ref<QRNFunction> QRNLibrary::newFunctionWithName(std::string_view name, const Ref<QRNFunctionConstantValues>& constants,
                                                  Ref<BWError>* error) const {
@@ -160,7 +161,8 @@ Ref<QRNFunction> QRNLibrary::newFunctionWithDescriptor(const QRNFunctionDescript
 
 bool QRNLibrary::serializeToURL(const Ref<BWURL>& url, Ref<BWError>* error) const {
   const std::string file = writeLibrary(code_ ? *code_ : LibraryCode());
-  return BWData::withBytesNoCopy(file.data(), file.size())->writeToFile(url->path(), error);
+  const auto data = isNil() ? nullptr : BWData::withBytesNoCopy(file.data(), file.size());
+  return data->writeToFile(url->path(), error);
 }
 
 namespace {

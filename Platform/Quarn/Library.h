@@ -54,7 +54,9 @@ class QRNFunction : public BWObject {
   // Tells functions apart by their code and their constants, whatever they are called.
   const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
   const std::string& label() const { return label_; }
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
 
   const std::shared_ptr<const quarn::FunctionCode>& code() const { return code_; }
   const std::vector<quarn::ConstantValue>& constants() const { return constants_; }
@@ -89,7 +91,9 @@ class QRNLibrary : public BWObject {
   bool serializeToURL(const Ref<BWURL>&, Ref<BWError>* = nullptr) const;
 
   const std::string& label() const { return label_; }
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
   const std::shared_ptr<const quarn::LibraryCode>& code() const { return code_; }
 
  private:

@@ -96,5 +96,6 @@ bool QRNBinaryArchive::addComputePipelineFunctionsWithDescriptor(const QRNComput
 
 bool QRNBinaryArchive::serializeToURL(const Ref<BWURL>& url, Ref<BWError>* error) const {
   const std::string file = code_->write();
-  return BWData::withBytesNoCopy(file.data(), file.size())->writeToFile(url->path(), error);
+  const auto data = isNil() ? nullptr : BWData::withBytesNoCopy(file.data(), file.size());
+  return data->writeToFile(url->path(), error);
 }

@@ -54,7 +54,9 @@ class QRNTexture : public BWObject {
   void replaceRegion(const QRNRegion&, const void* bytes, uint64_t bytesPerRow, uint64_t slice = 0);
 
   const std::string& label() const { return label_; }
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
   std::string description() const override;
   const quarn::Image* image() const { return image_.get(); }
 
@@ -73,7 +75,9 @@ class QRNBuffer : public BWObject {
   void* contents() const;
   uint64_t length() const { return length_; }
   const std::string& label() const { return label_; }
-  void setLabel(std::string_view label) { label_ = label; }
+  void setLabel(std::string_view label) {
+    if (!isNil()) label_ = label;
+  }
 
  private:
   uint64_t length_ = 0;

@@ -28,35 +28,39 @@ constexpr const char* kOpenCLRounding = R"(
 )";
 
 // As the device has it, in far fewer steps than the driver's, and wrong by at most 3e-7 of the result. A call, since
-// programs raise colours to powers in many places, and the driver would need twice as long to compile them.
+// programs raise colours to powers in many places, and the driver would need twice as long to compile them. One for all
+// vector types: three lanes cost more than four, since the driver keeps the fourth as it is after each step.
 constexpr const char* kOpenCLPower = R"(
-__attribute__((overloadable, noinline)) static $T _pow($T x, $T y) {
-  const $T a = fabs(x);
-  const u$I b = as_u$I(a), e = (b - 0x3f3504f3u) & 0xff800000u;
-  const $T m = as_$T(b - e) - 1.0f;
-  $T whole = convert_$T(as_$I(e) >> 23), p = ($T)(-0.145811617f);
-  whole = a <= 0x1p-126f ? ($T)(-INFINITY) : whole;
+__attribute__((overloadable, noinline)) static float4 _pow(float4 x, float4 y) {
+  const float4 a = fabs(x);
+  const uint4 b = as_uint4(a), e = (b - 0x3f3504f3u) & 0xff800000u;
+  const float4 m = as_float4(b - e) - 1.0f;
+  float4 whole = convert_float4(as_int4(e) >> 23), p = (float4)(-0.145811617f);
+  whole = a <= 0x1p-126f ? (float4)(-INFINITY) : whole;
   whole = a <= 0x1.fffffep127f ? whole : a;
-  p = fma(p, m, ($T)(0.234042332f));
-  p = fma(p, m, ($T)(-0.24887687f));
-  p = fma(p, m, ($T)(0.287098706f));
-  p = fma(p, m, ($T)(-0.360239625f));
-  p = fma(p, m, ($T)(0.480923235f));
-  p = fma(p, m, ($T)(-0.721352816f));
-  p = fma(p, m, ($T)(1.4426949f));
-  $T t = y == 0.0f ? ($T)(0.0f) : y * fma(m, p, whole);
-  t = t < -127.0f ? ($T)(-127.0f) : t;
-  t = t > 128.0f ? ($T)(128.0f) : t;
-  const $T n = t + (0x1.8p23f + 127), f = t - (n - (0x1.8p23f + 127));
-  p = fma(($T)(0.00132647273f), f, ($T)(0.00967151299f));
-  p = fma(p, f, ($T)(0.0555073358f));
-  p = fma(p, f, ($T)(0.240222424f));
-  p = fma(p, f, ($T)(0.693147004f));
-  p = fma(p, f, ($T)(1.0f));
-  const $T r = p * as_$T(as_u$I(n) << 23), h = y * 0.5f;
+  p = fma(p, m, (float4)(0.234042332f));
+  p = fma(p, m, (float4)(-0.24887687f));
+  p = fma(p, m, (float4)(0.287098706f));
+  p = fma(p, m, (float4)(-0.360239625f));
+  p = fma(p, m, (float4)(0.480923235f));
+  p = fma(p, m, (float4)(-0.721352816f));
+  p = fma(p, m, (float4)(1.4426949f));
+  float4 t = y == 0.0f ? (float4)(0.0f) : y * fma(m, p, whole);
+  t = t < -127.0f ? (float4)(-127.0f) : t;
+  t = t > 128.0f ? (float4)(128.0f) : t;
+  const float4 n = t + (0x1.8p23f + 127), f = t - (n - (0x1.8p23f + 127));
+  p = fma((float4)(0.00132647273f), f, (float4)(0.00967151299f));
+  p = fma(p, f, (float4)(0.0555073358f));
+  p = fma(p, f, (float4)(0.240222424f));
+  p = fma(p, f, (float4)(0.693147004f));
+  p = fma(p, f, (float4)(1.0f));
+  const float4 r = p * as_float4(as_uint4(n) << 23), h = y * 0.5f;
   if (all(x >= 0.0f)) return r;
-  return x >= 0.0f ? r : floor(h) == h ? r : floor(y) == y ? -r : ($T)(NAN);
+  return x >= 0.0f ? r : floor(h) == h ? r : floor(y) == y ? -r : (float4)(NAN);
 }
+@float _pow(float x, float y) { return _pow((float4)(x), (float4)(y)).x; }
+@float2 _pow(float2 x, float2 y) { return _pow(x.xyxy, y.xyxy).xy; }
+@float3 _pow(float3 x, float3 y) { return _pow(x.xyzz, y.xyzz).xyz; }
 )";
 
 // `@` begins a function. A text with `$T` is repeated for every vector type, `$I` being its whole numbers, and one with

@@ -1,5 +1,6 @@
 // For work that has no caller to throw to when it is refused memory.
 #pragma once
+#include <cerrno>
 #include <chrono>
 #include <new>
 #include <thread>
@@ -28,7 +29,9 @@ void insistOn(F&& f) {
   f();
 }
 
-// For what remembers its failures: a lack of file descriptors passes like one of memory, and is thrown like it.
-void requireDescriptor();
+// For what remembers its failures: a lack of memory or of file descriptors passes. The number is the system's.
+inline void throwShortage(int error) {
+  if (error == ENOMEM || error == EMFILE || error == ENFILE) throw std::bad_alloc();
+}
 
 }  // namespace work

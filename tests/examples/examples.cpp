@@ -272,6 +272,14 @@ TEST_F(Example, recipes) {
   expectPart("sheet.jpg", {62, 12, 46, 96}, VLImage::blackImage());  // the mask's right half
   expectPart("caption.jpg", {0, 100, 256, 412}, upright);
   EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
+  const auto printed = VLImage::imageWithContentsOfFile(folder / "card.jpg");
+  EXPECT_EQ(printed->extent(), (LXRect{0, 0, 780, 1134}));
+  EXPECT_EQ((*printed->properties())[kLXImagePropertyDPIWidth]->doubleValue(), 300);
+  for (const double side : {0, 686})  // the lines are broken before the margins
+    expectPart("card.jpg", {side, 0, 94, 376}, VLImage::whiteImage(), 0.5);
+  EXPECT_GT(meanDifference(partOf("card.jpg", {94, 0, 592, 376}),
+                           photoOf(VLImage::whiteImage()->imageByCroppingToRect({0, 0, 592, 376}))),
+            10);
   const auto described = VLImage::imageWithContentsOfFile(folder / "described.jpg")->properties();
   const auto texts = as<LXImageMetadata>((*described)[kLXImagePropertyMetadata]);
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(texts, "dc:title")->text(), "Summer");

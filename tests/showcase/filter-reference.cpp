@@ -96,9 +96,11 @@ constexpr const char* kWishes[][2] = {
     {"keep one colour in a gray photo", "[recipe](recipes.md#a-single-colour)"},
     {"remove a green screen (chroma key)", "[recipe](recipes.md#a-green-screen)"},
     {"darken the corners (vignette)", "VLVignette"},
-    {"invert it, or make a negative", "VLColorInvert"},
+    {"invert it, or make a negative",
+     "VLColorInvert, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or it gets pale"},
     {"reduce the colours, or threshold",
-     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture"},
+     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture. Between "
+     "VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear the first and the last keep more of what is dark"},
     {"keep a gradient or an edited sky free of bands (dither)",
      "VLDither with an `inputIntensity` of 0.01, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
     {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
@@ -123,14 +125,16 @@ constexpr const char* kWishes[][2] = {
     {"emboss it (relief)",
      "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
     {"compare two pictures",
-     "VLLabDeltaE, VLDifferenceBlendMode; `imageBySettingAlphaOneInExtent` makes the result opaque"},
+     "VLLabDeltaE, which is white wherever a difference can be seen; VLDifferenceBlendMode, which is the brighter the "
+     "more they differ. `imageBySettingAlphaOneInExtent` makes the result opaque"},
     {"draw a heat map", "VLColorMap, VLThermal; VLSingleChannelColorMap of measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
     {"repeat it as tiles or in a kaleidoscope", "VLAffineTile, VLKaleidoscope"},
     {"write a caption",
-     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption). A font file of your own is "
+     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), and "
+     "[another](recipes.md#a-printed-card) that breaks long texts into lines. A font file of your own is "
      "made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
     {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
@@ -142,16 +146,21 @@ constexpr const char* kWishes[][2] = {
      "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
      "[kernel](kernels.md#the-four-kinds) "
      "with the mean or the median"},
-    {"draw a border or a frame", "VLRoundedRectangleStrokeGenerator, laid over the photo"},
+    {"draw a border or a frame",
+     "VLRoundedRectangleStrokeGenerator, laid over the photo. A designer's, from a PNG file, is laid there [as paint "
+     "programs do](images.md#colour), or its shadows get paler"},
     {"cast a drop shadow", "SKFOuterGlowOrShadowFilter with a colour and a size, below the picture"},
     {"make white paper transparent (signature)",
-     "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background"},
+     "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background. First set "
+     "the page's white point (levels, above) below its paper, or that stays as a gray veil"},
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
     {"cut out people, or change or blur the background",
      "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
     {"remove the white behind a product", "[recipe](recipes.md#a-product-on-white)"},
     {"find faces or pages, read codes and texts (OCR)", "[detectors](features.md#detectors)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
+    {"fill a rectangle, or draw a disc",
+     "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
@@ -169,7 +178,8 @@ constexpr const char* kWishes[][2] = {
      "or "
      "white leaves no height to the rest"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
-    {"export it for print (dpi), or in fewer bytes", "[files](images.md#files)"},
+    {"export it for print (dpi), or in fewer bytes",
+     "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
     {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#files)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
@@ -211,14 +221,16 @@ on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBTo
      R"(What a blend mode makes of two colours lies between black and white. The others keep what is brighter than white.
 )"},
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
-     R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. They answer small pictures,
-with values of the working space. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
-cameras show. Their bins share the values from 0 to 1, and the outermost ones count what lies beyond: bring measurements there
-first, by a kernel or VLAreaMinMaxNormalize. The "outputData" of a histogram holds, for each bin, how many pixels are in it by
-red, green, blue and alpha, as four `uint32_t`; one that is weighted by alpha has none. The alpha of a main colour is its
-share of the rectangle; its red, green and blue aren't multiplied by that. So render the shares without a colour space, and the
-colours, as sRGB for instance, from the row that `imageBySettingAlphaOneInExtent` makes of it: without that step they come out
-wrong.)"},
+     R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. Where it ends between pixels, means
+and extremes go by those that lie wholly within, and histograms by all that it touches. They answer small pictures, with values
+of the working space. The mean within a mask, which VLSourceInCompositing cuts out, has the part of the rectangle that it
+covers as its alpha: divide by that. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
+cameras show. Their bins share the values from 0 to 1 evenly, but 256 are those of bytes, bin i around i/255 and the outermost
+half as wide. What lies beyond is counted in the outermost: bring measurements there first, by a kernel or
+VLAreaMinMaxNormalize. The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and
+alpha, as four `uint32_t`; one that is weighted by alpha has none. The alpha of a main colour is its share of the rectangle;
+its red, green and blue aren't multiplied by that. So render the shares without a colour space, and the colours, as sRGB for
+instance, from the row that `imageBySettingAlphaOneInExtent` makes of it: without that step they come out wrong.)"},
 };
 
 struct Chapter {

@@ -15,7 +15,7 @@
 #include "Work/Priority.h"
 #include "color/color-space.h"
 #include "color/color-tags.h"
-#include "core/complaints.h"
+#include "core/log.h"
 #include "device/context.h"
 #include "format/pixel-format.h"
 #include "image/image.h"
@@ -40,18 +40,16 @@ enum Failure : int64_t {
 };
 
 std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, const Ref<BWError>& reason = nullptr) {
-  if (!error) return nullptr;
   Ref<BWDictionary> info = {{kDomain, text}, {kBWLocalizedDescriptionKey, text}};
   if (reason) info->set(kBWUnderlyingErrorKey, Ref<BWObject>(reason));
   BWError::set(error, kDomain, code, info);
   return nullptr;
 }
 
-// A caller who takes no error learns of it from the log.
-std::nullptr_t notWritten(Ref<BWError>* error, const std::string& text, const Ref<BWError>& reason = nullptr) {
-  Ref<BWError> untaken;
-  fail(error ? error : &untaken, NotWritten, text, reason);
-  return untaken ? refuse("%s", untaken->localizedDescription()) : nullptr;
+// For what the log tells anyway.
+std::nullptr_t failAfterTelling(Ref<BWError>* error, Failure code, const std::string& text,
+                                const Ref<BWError>& reason = nullptr) {
+  return error ? fail(error, code, text, reason) : nullptr;
 }
 
 struct FileKind {
@@ -111,13 +109,13 @@ bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& 
                                  Ref<BWError>* error) {
   if (!hasExtent(image)) {
     vl_logger_api().log(BWLog::Error, "%{public}s requires an image with a finite non-empty extent.", __func__);
-    fail(error, NoExtent, "image extent must be finite and non-empty.");
+    failAfterTelling(error, NoExtent, "image extent must be finite and non-empty.");
     return false;
   }
   if (!VLRenderDestination::_canHoldColorSpace(format, space) ||
       !(VL::format_is_luminance(format) || VL::format_is_rgb(format))) {
     vl_logger_api().log(BWLog::Error, "%{public}s unsupported colorspace.", __func__);
-    fail(error, WrongSpace, "unsupported colorspace.");
+    failAfterTelling(error, WrongSpace, "unsupported colorspace.");
     return false;
   }
   return true;
@@ -147,15 +145,15 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
         contextForFile(context)->createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
                                                [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
     const auto destination = LXImageDestinationCreate(kind.type);
-    if (!pixels || !destination) return notWritten(error, kText);
+    if (!pixels || !destination) return fail(error, NotWritten, kText);
     LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));
     if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, image, space, *options);
     data = LXImageDestinationFinalize(destination, &reason);
   }
   if (data && missing.rects.empty()) return data;
-  return notWritten(error, kText, missing.error ? missing.error : reason);
+  return fail(error, NotWritten, kText, missing.error ? missing.error : reason);
 } catch (const std::bad_alloc&) {
-  return notWritten(error, "there is not enough memory for the data representation.");
+  return fail(error, NotWritten, "there is not enough memory for the data representation.");
 }
 
 bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
@@ -166,7 +164,7 @@ bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
   if (!data && reason->code() < NotWritten) {  // the image or the space is at fault, not the file
     if (error) *error = reason;
   } else {
-    notWritten(error, bwFormat("failed to write %s data to file.", name), reason);
+    fail(error, NotWritten, bwFormat("failed to write %s data to file.", name), reason);
   }
   return false;
 }
@@ -295,7 +293,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
                                                    const Ref<BWDictionary>& options, Ref<BWError>* error) {
   const auto giveUp = [&](Failure code, const char* text, const Ref<BWError>& reason = nullptr) {
     vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", "HEIF10RepresentationOfImage", text);
-    return fail(error, code, text, reason);
+    return failAfterTelling(error, code, text, reason);
   };
   if (!hasExtent(*image)) return giveUp(PhotoWithoutExtent, "requires an image with a finite non-empty extent.");
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))

@@ -58,6 +58,10 @@ Ref<VLContext> VLContext::contextWithLXLContext(const Ref<LXLContext>& client, c
 Ref<VLOpenGLContext> VLOpenGLContext::contextWithLXLContext(const Ref<LXLContext>& client,
                                                             const Ref<LXLPixelFormat>& format,
                                                             const Ref<BWDictionary>& options) {
+  if (!client)
+    vl_logger_api().log(BWLog::Error,
+                        "contextWithLXLContext has no OpenGL context to draw into: none of EGL is current, and one of "
+                        "GLX can't be used.");
   const Ref<VLContext> plain = VLContext::contextWithLXLContext(client, format, options);
   return plain ? make<VLOpenGLContext>(plain->_internalContext()) : nullptr;
 }

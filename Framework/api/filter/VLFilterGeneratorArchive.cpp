@@ -23,7 +23,8 @@ static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled", *k
 // Of its inputs, where a value has another form than the declared class tells.
 static constexpr const char* kValueClasses = "valueClasses";
 
-static constexpr const char* kExportedOrder = "exportedOrder";
+static constexpr const char *kExportedOrder = "exportedOrder", *kCustomAttributes = "customAttributes",
+                            *kClassAttributes = "classAttributes", *kUserInfo = "userInfo";
 
 [[noreturn]] static void raise(const char* why) { throw BWException("VLFilterGenerator", why); }
 
@@ -89,6 +90,25 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   return make<BWAffineTransform>(m);
 }
 
+// What clients attach, such as the default of a slider, may be a colour. A property list has no place for that, so it
+// stands in an archive, under a key of its own.
+static std::string archiveKeyOf(const std::string& key) { return key + "Archive"; }
+
+static void store(const Ref<BWObject>& value, const std::string& key, BWDictionary& in) {
+  Ref<BWError> ignored;
+  const bool isPlain = !value || bwDataFromPropertyList(value, &ignored);
+  const auto archive = isPlain || refusedIn(value, archivedClassesOf({})) ? nullptr : bwArchivedData(value, &ignored);
+  if (archive)
+    in.set(archiveKeyOf(key), archive);
+  else
+    in.set(key, value);  // who writes the list tells what has no place in it
+}
+
+static Ref<BWObject> storedValue(const BWDictionary& in, const std::string& key) {
+  const auto archive = as<BWData>(in[archiveKeyOf(key)]);
+  return archive ? bwUnarchivedObject(archivedClassesOf({}), *archive) : in[key];
+}
+
 // Values that flow to filters stand for themselves, but for those that a property list has no place for.
 static bool hasFormOfItsOwn(std::string_view className) {
   return className == VLVector::class_.name || className == VLColor::class_.name ||
@@ -105,7 +125,10 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   const auto filter = as<VLFilter>(object);
   entry->set("objectClass", filter ? kFilterClass : object->isa().name);
   if (!filter) {
-    entry->set(kValue, hasFormOfItsOwn(object->isa().name) ? encoded(object, kValue, {}) : object);
+    if (hasFormOfItsOwn(object->isa().name))
+      entry->set(kValue, encoded(object, kValue, {}));
+    else
+      store(object, kValue, *entry);
     return entry;
   }
   const auto composed = as<VLComposedFilter>(filter);
@@ -156,6 +179,10 @@ static size_t partsIn(const BWDictionary& archive) {
 }
 
 Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
+  if (isNil()) {
+    obstacle = "There is no generator to save.";
+    return nullptr;
+  }
   constexpr const char* kTooLarge = "A generator of more than 10,000 parts can't be saved.";
   if (connections_.size() + exported_.size() > kMostParts) {
     obstacle = kTooLarge;
@@ -181,12 +208,13 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
   auto connections = make<BWArray>();
   for (const auto& c : connections_) {
     const auto key = [](const std::string& k) -> Any { return k.empty() ? Any(nullptr) : Any(k); };
-    connections->push_back(BWDictionary::of({{"sourceObject", numberOf(c->sourceObject())},
-                                             {"sourceKey", key(c->sourceKey())},
-                                             {"targetObject", numberOf(c->targetObject())},
-                                             {"targetKey", key(c->targetKey())},
-                                             {"connectionType", static_cast<uint32_t>(c->type())},
-                                             {"userInfo", c->userInfo()}}));
+    const auto entry = BWDictionary::of({{"sourceObject", numberOf(c->sourceObject())},
+                                         {"sourceKey", key(c->sourceKey())},
+                                         {"targetObject", numberOf(c->targetObject())},
+                                         {"targetKey", key(c->targetKey())},
+                                         {"connectionType", static_cast<uint32_t>(c->type())}});
+    store(c->userInfo(), kUserInfo, *entry);
+    connections->push_back(entry);
   }
   for (const auto& [name, entries] : exported_) {
     auto list = make<BWArray>();
@@ -200,10 +228,10 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
                                          {"objects", objects},
                                          {"connections", connections},
                                          {"exportedKeys", exported},
-                                         {kExportedOrder, order},
-                                         {"customAttributes", customAttributes_},
-                                         {"classAttributes", classAttributes_},
-                                         {"userInfo", userInfo_}});
+                                         {kExportedOrder, order}});
+  store(customAttributes_, kCustomAttributes, *archive);
+  store(classAttributes_, kClassAttributes, *archive);
+  store(userInfo_, kUserInfo, *archive);
   if (partsIn(*archive) <= kMostParts) return archive;
   obstacle = kTooLarge;
   return nullptr;
@@ -213,7 +241,7 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
 static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
   if (!className || className->str() != kFilterClass) {
-    const auto value = (*entry)[kValue];
+    const auto value = storedValue(*entry, kValue);
     if (!className || !hasFormOfItsOwn(className->str())) return value;
     return decoded(value, kValue, formOf(BWClass::named(className->str())), className->str());
   }
@@ -261,7 +289,7 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
   for (const auto& entry : *connections) {
     const auto c = as<BWDictionary>(entry);
     const auto made = connectObject(at((*c)["sourceObject"]), text((*c)["sourceKey"]), at((*c)["targetObject"]),
-                                    text((*c)["targetKey"]), (*c)["userInfo"]);
+                                    text((*c)["targetKey"]), storedValue(*c, kUserInfo));
     if (made) made->setType(static_cast<int32_t>((*c)["connectionType"]->integerValue()));
   }
   const auto exported = as<BWDictionary>(archive["exportedKeys"]);
@@ -280,9 +308,9 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
     return std::pair(place == places.end() ? places.size() : place->second, std::string_view(e.first));
   };
   if (!places.empty()) std::ranges::sort(exported_, {}, placeOf);  // older files tell no order
-  if (const auto custom = as<BWDictionary>(archive["customAttributes"])) customAttributes_ = custom;
-  classAttributes_ = as<BWDictionary>(archive["classAttributes"]);
-  userInfo_ = archive["userInfo"];
+  if (const auto custom = as<BWDictionary>(storedValue(archive, kCustomAttributes))) customAttributes_ = custom;
+  classAttributes_ = as<BWDictionary>(storedValue(archive, kClassAttributes));
+  userInfo_ = storedValue(archive, kUserInfo);
   if (unknown) raise("Unknown filer in filter generator archive");
 }
 
@@ -312,6 +340,8 @@ bool VLFilterGenerator::writeToURL(const Ref<BWURL>& url) const {
     vl_logger_filter().log(BWLog::Error, "failed to write dictionary: \n%@", dictionary);
     vl_logger_filter().log(BWLog::Error, "%@", error);
   }
+  if (!url->isFileURL())
+    vl_logger_filter().log(BWLog::Error, "A generator can only be saved in a file, not at %@.", url);
   return data && url->isFileURL() && data->writeToFile(url->path());
 }
 

@@ -94,7 +94,7 @@ Ref<VLImageRowReader> VLImageRowReader::withDictionary(const Ref<BWDictionary>& 
 bool VLImageRowReader::dumpImageAsDict(const std::string& path) const {
   auto d = BWDictionary::of({{"bytes", data_}, {"bpr", bytesPerRow_}, {"width", width_}, {"height", height_}});
   for (size_t c = 0; c < 4; ++c) d->set(kChannels[c], channels_[c]);
-  const auto list = bwDataFromPropertyList(d);
+  const auto list = bwDataFromPropertyList(data_ ? d : nullptr);
   return list && list->writeToFile(path);
 }
 

@@ -16,7 +16,8 @@ constexpr const char* kMethod = "+[VLKernel kernelWithFunctionName:fromVLKernelL
 
 bool fail(Ref<BWError>* error, int code, std::string_view message, const Ref<BWError>& cause = nullptr) {
   VL::VLKernelError(error, code, message, cause);
-  vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", kMethod, message);
+  const std::string why = cause ? " " + cause->localizedDescription() : "";
+  vl_logger_api().log(BWLog::Error, "%{public}s %{public}s%{public}s", kMethod, message, why);
   return false;
 }
 

@@ -103,6 +103,8 @@ class VLRAWFilterImpl final : public VLFilter {
   LXChromaticity defaultWhitePoint();
   void completeWhitePoint();
   LXChromaticity whitePoint();
+  using WhitePointValues = std::array<Ref<BWObject>, std::size(kWhitePointKeys)>;
+  static bool isOneLight(const WhitePointValues&);
   void setWhitePointValue(Any, std::string_view key);
   void setWhitePoint(LXChromaticity);
   void setTempTintAtPoint(LXPoint);
@@ -131,6 +133,8 @@ class VLRAWFilterImpl final : public VLFilter {
   Ref<BWDictionary> baseImageProperties_;
   Ref<BWObject> typeIdentifierHint_;
   const char* matteOption_ = nullptr;
+
+  WhitePointValues lastWhitePointValues_;  // as they were set
 
   // Made when they are needed.
   Ref<BWDictionary> reconstructionDefaults_, rawDictionary_;

@@ -100,6 +100,8 @@ Ref<BWObject> VLRAWFilterImpl::copy() const {
   other->baseImageProperties_ = baseImageProperties_;
   other->typeIdentifierHint_ = typeIdentifierHint_;
   for (const char* key : kOptionKeys) other->VLFilter::setValue(VLFilter::valueForKey(key), key);
+  // Both developments write their picture into it, maybe on two threads.
+  if (inputLinearSpaceFilter) other->inputLinearSpaceFilter = as<VLFilter>(inputLinearSpaceFilter->copy());
   return other;
 }
 

@@ -62,7 +62,26 @@ LXChromaticity VLRAWFilterImpl::whitePoint() {
   return {inputNeutralChromaticityX->doubleValue(), inputNeutralChromaticityY->doubleValue()};
 }
 
+bool VLRAWFilterImpl::isOneLight(const WhitePointValues& values) {
+  if (!std::ranges::all_of(values, [](const auto& value) { return bool(value); })) return false;
+  const auto& [temperature, tint, x, y] = values;
+  LXChromaticity white;
+  VL_TempTint_to_xy(&white.x, &white.y, temperature->doubleValue(), tint->doubleValue());
+  constexpr double kRounding = 2e-6;
+  return std::fabs(white.x - x->doubleValue()) < kRounding && std::fabs(white.y - y->doubleValue()) < kRounding;
+}
+
 void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
+  lastWhitePointValues_[size_t(std::ranges::find(kWhitePointKeys, key) - kWhitePointKeys)] = value;
+  // Who opens a stored development sets both forms, in any order. Each alone would change what the other has left.
+  if (isOneLight(lastWhitePointValues_)) {
+    for (size_t i = 0; i < lastWhitePointValues_.size(); i++) {
+      if (bwEqual(lastWhitePointValues_[i].get(), VLFilter::valueForKey(kWhitePointKeys[i]).get())) continue;
+      invalidateFilters();
+      VLFilter::setValue(lastWhitePointValues_[i], kWhitePointKeys[i]);
+    }
+    return;
+  }
   if (bwEqual(value.get(), VLFilter::valueForKey(key).get())) return;
   completeWhitePoint();  // the other half of the pair stays what it is
   const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;

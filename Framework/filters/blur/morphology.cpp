@@ -78,9 +78,10 @@ Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
   return each(VL::_multipliedBelowZero, passes(each(VL::_straightBelowZero, image)));
 }
 
+constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
+
 // Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
 Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
-  constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
   if (!image || LXRectIsEmpty(image->extent())) return nullptr;
   const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
   if (r == 0) return image;
@@ -107,11 +108,23 @@ class VLMorphology : public VLFilter {
     const double all = std::ceil(1.05 * std::hypot(e.width, e.height));  // large discs are not quite round
     return std::clamp(radius, -all, all);
   }
+  // Wider discs than the bank takes are discs of discs. What lies beyond the picture counts for none of them, since the
+  // way from one pixel to another leads through the picture.
   Extremes extremes(double radius) const {
     if (!inputImage || LXRectIsEmpty(inputImage->extent())) return {};
-    const auto endless = inputImage->imageByClampingToExtent();
-    const double r = upToAll(radius);
-    return {overDisc(endless, r), overDisc(endless, -r)};
+    const LXRect picture = LXRectIntegral(inputImage->extent());
+    int left = static_cast<int>(within(upToAll(radius), -kMostRadius, kMostRadius));
+    Extremes found{inputImage->imageByClampingToExtent(), inputImage->imageByClampingToExtent()};
+    constexpr int kWidest = QKBImageStencils::kMostReach;
+    for (int passes = (std::abs(left) + kWidest - 1) / kWidest; passes > 0; --passes) {
+      const int r = left / passes;
+      found = {overDisc(found.least, r), overDisc(found.most, -r)};
+      left -= r;
+      if (!left) break;
+      for (Ref<VLImage>* image : {&found.least, &found.most})
+        *image = (*image)->imageByCroppingToRect(picture)->imageByClampingToExtent();
+    }
+    return found;
   }
 };
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kByteValues = 256;
 
-// Up to 256 bins count bytes, which are the numbers of their bins; more count floats from 0 to 1.
+// Pixels are the numbers of their bins: bytes for up to 256 of them, else floats.
 class Counts {
  public:
   using Bin = std::array<uint32_t, 4>;
@@ -51,7 +51,7 @@ class Counts {
   }
   void addFloats(const Pixway_Buffer& pixels) {
     PixwayHistogramCalculation_ARGBFFFF(pixels, std::array{table(0), table(1), table(2), table(3)}.data(),
-                                        static_cast<uint32_t>(entries_), 0, 1);
+                                        static_cast<uint32_t>(entries_), -0.5f, static_cast<float>(entries_) - 0.5f);
     gather();
   }
   void addHalves(const Pixway_Buffer& pixels) {
@@ -99,7 +99,7 @@ Ref<VLImage> countedInMemory(const Ref<VLImage>& image, const LXRect& area, size
   hash.add(IRectFromLXRect(area));
   hash.add(static_cast<int32_t>(bins));
   hash.add(scale);
-  return inBytesOfBins(image, static_cast<int>(bins))
+  return inNumbersOfBins(image, static_cast<int>(bins))
       ->imageWithExtent(
           {0, 0, static_cast<double>(bins), 1}, bwFormat("VLAreaHistogram_%dbins", bins), hash.digest(),
           bins > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8, kVLFormatRGBAh,
@@ -162,7 +162,7 @@ Ref<BWData> VLAreaHistogram::countsAsData() const {
   const LXRect area = netExtent(inputImage, inputExtent);
   Counts counts(inputCount->intValue());
   const size_t bins = counts.bins().size();
-  if (!LXRectIsEmpty(area) && !countRendered(inBytesOfBins(inputImage, static_cast<int>(bins)), area, counts))
+  if (!LXRectIsEmpty(area) && !countRendered(inNumbersOfBins(inputImage, static_cast<int>(bins)), area, counts))
     return vl_logger_filter().log(BWLog::Error, "VLAreaHistogram failed to allocate memory."), nullptr;
   return BWData::withBytes(counts.bins().data(), bins * sizeof(Counts::Bin));
 }

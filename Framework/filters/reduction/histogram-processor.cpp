@@ -32,10 +32,9 @@ class VLAreaHistogramProcessor final : public PartwiseProcessor {
     const uint32_t bins = binsOf(call.arguments), entries = std::max(bins, kByteValues);
     const float scale = (*call.arguments)["scale"]->floatValue();
     QKBImageHistogramInfo info{.numberOfHistogramEntries = entries, .histogramForAlpha = true};
-    if (entries == kByteValues) {  // the nearest byte, also for colours of a source that are decoded as they are read
-      std::fill_n(info.minPixelValue, 4, -0.5f / 255);
-      std::fill_n(info.maxPixelValue, 4, 255.5f / 255);
-    }
+    // The nearest number, also for colours of a source that are decoded as they are read.
+    std::fill_n(info.minPixelValue, 4, -0.5f * unitOfBins(bins));
+    std::fill_n(info.maxPixelValue, 4, (static_cast<float>(entries) - 0.5f) * unitOfBins(bins));
     const auto histogram = QKBImageHistogram::withDevice(call.device, info);
     const auto conversion = pipelineOfFunction("convertQKBHistogram");
     if (!histogram || !conversion) return false;
@@ -64,13 +63,13 @@ class VLAreaHistogramProcessor final : public PartwiseProcessor {
 
 }  // namespace
 
-Ref<VLImage> inBytesOfBins(const Ref<VLImage>& image, int bins) {
-  if (static_cast<uint32_t>(bins) >= kByteValues) return image;
-  return kernelImage(VL::_VLAreaHistogramBin, image->extent(), {image, bins});
+Ref<VLImage> inNumbersOfBins(const Ref<VLImage>& image, int bins) {
+  if (bins == kByteValues) return image;
+  return kernelImage(VL::_VLAreaHistogramBin, image->extent(), {image, bins, unitOfBins(bins)});
 }
 
 Ref<VLImage> bankHistogram(const Ref<VLImage>& image, const LXRect& region, int bins, double scale) {
   return VLAreaHistogramProcessor::shared().applyWithExtent(
-      {0, 0, static_cast<double>(bins), 1}, {inBytesOfBins(image, bins)},
+      {0, 0, static_cast<double>(bins), 1}, {inNumbersOfBins(image, bins)},
       {{"region", VLVector::vectorWithLXRect(region)}, {"bins", bins}, {"scale", scale}});
 }

@@ -2,7 +2,8 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// For fewer than 256 bins, each component as the byte that is the number of its bin.
-Ref<VLImage> inBytesOfBins(const Ref<VLImage>&, int bins);
+// Each component as the number of its bin, times the unit of that. The 256 bins of bytes take the picture as it is.
+Ref<VLImage> inNumbersOfBins(const Ref<VLImage>&, int bins);
+inline float unitOfBins(size_t bins) { return bins > 256 ? 1.f : 1.f / 255; }
 // Each count is multiplied by `scale`.
 Ref<VLImage> bankHistogram(const Ref<VLImage>&, const LXRect& region, int bins, double scale);

@@ -51,7 +51,7 @@ class VLImageWriter final : public VLFilter {
     if (!inputImage || path.empty()) return inputImage;
     if (inputOriginalFilter && inputShouldDumpInputValues->boolValue()) {
       const std::string text = inputOriginalFilter->description();
-      if (!BWData::withBytes(text.data(), text.size())->writeToFile(path + ".txt")) logUnwritten(path + ".txt");
+      BWData::withBytes(text.data(), text.size())->writeToFile(path + ".txt");
     }
     return VLFileSaverProcessor::shared().applyWithExtent(inputImage->extent(), {inputImage}, {{"filename", path}});
   }

@@ -26,32 +26,23 @@ static PixelFormat working_format(PixelFormat asked) {
   return forced ? forced : asked;
 }
 
-Context::Context(const ContextOptions& o)
-    : workingFormat(working_format(o.workingFormat)),
-      outputPremultiplied(o.outputPremultiplied),
-      allowLowPower(o.allowLowPower),
-      cpuOnly(o.cpuOnly),
-      memoryLimitMB(o.memoryLimitMB),
-      intermediateMemoryTargetMB(o.intermediateMemoryTargetMB),
-      surfacePoolId(o.surfacePoolId),
-      index_(++lastContext),
-      caches_(std::make_unique<ContextCaches>()),
-      output_(o.outputColorSpace ? o.outputColorSpace : LXColorSpaceCreateDeviceRGB()) {
+Context::Context(const auto& fixed, uint32_t index)
+    : workingFormat(working_format(fixed.workingFormat)),
+      outputPremultiplied(fixed.outputPremultiplied),
+      allowLowPower(fixed.allowLowPower),
+      cpuOnly(fixed.cpuOnly),
+      memoryLimitMB(fixed.memoryLimitMB),
+      intermediateMemoryTargetMB(fixed.intermediateMemoryTargetMB),
+      surfacePoolId(fixed.surfacePoolId),
+      index_(index),
+      caches_(std::make_unique<ContextCaches>()) {}
+
+Context::Context(const ContextOptions& o) : Context(o, ++lastContext) {
+  output_ = o.outputColorSpace ? o.outputColorSpace : LXColorSpaceCreateDeviceRGB();
   if (o.colorManaged) working_ = o.workingColorSpace ? o.workingColorSpace : defaultWorkingSpace();
 }
 
-Context::Context(const Context& o)
-    : workingFormat(o.workingFormat),
-      outputPremultiplied(o.outputPremultiplied),
-      allowLowPower(o.allowLowPower),
-      cpuOnly(o.cpuOnly),
-      memoryLimitMB(o.memoryLimitMB),
-      intermediateMemoryTargetMB(o.intermediateMemoryTargetMB),
-      surfacePoolId(o.surfacePoolId),
-      index_(++lastContext),
-      caches_(std::make_unique<ContextCaches>()) {
-  copySettings(o);
-}
+Context::Context(const Context& o) : Context(o, ++lastContext) { copySettings(o); }
 
 void Context::copySettings(const Context& o) {
   clientName = o.clientName;

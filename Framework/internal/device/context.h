@@ -237,6 +237,7 @@ class Context : public Object {
   uint64_t render_load_or(uint64_t usualBytes) const;
 
  private:
+  Context(const auto& fixed, uint32_t index);  // what never changes, of options or of another context
   void copySettings(const Context&);
   uint64_t othersAborts() const { return others_ ? others_->load() : 0; }
   void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);

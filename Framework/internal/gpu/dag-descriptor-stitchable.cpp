@@ -72,7 +72,8 @@ Ref<QRNLibrary> StitchableFunctionDAGDescriptor::library(const Ref<QRNDevice>& d
   QRNStitchedLibraryDescriptor d{{{name, nodes_}}, functions_, archives};
   if (VL_LOG_BIN_ARCHIVE_MISS() & kLogsLibraries) {
     d.options = QRNStitchedLibraryOptionFailOnBinaryArchiveMiss;
-    if (Ref<QRNLibrary> found = device->newLibraryWithDescriptor(d)) return found;
+    Ref<BWError> ignored;
+    if (Ref<QRNLibrary> found = device->newLibraryWithDescriptor(d, &ignored)) return found;
     vl_logger_compile().log(BWLog::Error, "Failed finding stitched program for %{public}s function in the archives",
                             name);
     d.options = 0;

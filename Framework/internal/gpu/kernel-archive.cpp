@@ -20,7 +20,8 @@ Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>& url) {
 }
 
 Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>& url) {
-  return url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url) : nullptr;
+  Ref<BWError> ignored;  // not every archive has one
+  return url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &ignored) : nullptr;
 }
 
 void testBinaryArchive(const Ref<QRNLibrary>& library, const Ref<QRNBinaryArchive>& archive) {

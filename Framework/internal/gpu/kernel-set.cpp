@@ -1,6 +1,5 @@
 #include "gpu/kernel-set.h"
 
-#include <cerrno>
 #include <map>
 #include <mutex>
 
@@ -19,8 +18,7 @@ Ref<BWURL> internalLibraryURL(std::string_view name) {
 }
 
 void throwShortage(const Ref<BWError>& error) {
-  const int64_t code = error->domain() == kBWPOSIXErrorDomain ? error->code() : 0;
-  if (code == ENOMEM || code == EMFILE || code == ENFILE) throw std::bad_alloc();
+  if (error->domain() == kBWPOSIXErrorDomain) work::throwShortage(static_cast<int>(error->code()));
 }
 
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {

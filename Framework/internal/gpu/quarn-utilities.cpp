@@ -290,19 +290,19 @@ Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>& de
                                                         const QRNBinaryArchives& archives) {
   if (!function) return nullptr;
   const QRNComputePipelineDescriptor d{function, archives, function->label()};
+  Ref<BWError> error, ignored;
   if (VL_LOG_BIN_ARCHIVE_MISS() & 1) {
     if (archives.empty()) {
       vl_logger_compile().log(BWLog::Default, "No binary archive avaialble to find PSO for function %{public}@\n",
                               function->name());
-    } else if (auto found =
-                   device->newComputePipelineStateWithDescriptor(d, QRNOptionFailOnBinaryArchiveMiss, nullptr)) {
+    } else if (auto found = device->newComputePipelineStateWithDescriptor(d, QRNOptionFailOnBinaryArchiveMiss, nullptr,
+                                                                          &ignored)) {
       return found;
     } else {
       vl_logger_compile().log(BWLog::Default, "Failed to find PSO for function %{public}@ in the binary archive\n",
                               function->name());
     }
   }
-  Ref<BWError> error;
   auto made = device->newComputePipelineStateWithDescriptor(d, 0, nullptr, &error);
   if (!made)
     vl_logger_compile().log(BWLog::Error, "Quarn compute pipeline state creation failed: %{public}@\n",

@@ -48,8 +48,7 @@ bool comes_smaller(const Image& image) {
 const Image* below_clamp_of_source(const Image& image) {
   const auto* clamp = object_cast<ClampImage>(below_tags(&image));
   if (!clamp || !LXRectEqualToRect(clamp->extent_unclamped(), clamp->child(0)->extent())) return nullptr;
-  const Image* source = as_it_lay(clamp->child(0));
-  return source && source_of_colors(*source) ? clamp->child(0) : nullptr;
+  return comes_smaller(*clamp->child(0)) ? clamp->child(0) : nullptr;
 }
 
 // Mean light is what a render makes of neighbours, too, as long as its working space is linear.

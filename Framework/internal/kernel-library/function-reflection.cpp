@@ -138,9 +138,8 @@ Reader::Result Reader::take(const Element& e, bool isLast) {
 bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_view functionName, Ref<BWError>* error) {
   const auto fail = [&](int code, std::string_view message, std::string_view logged) {
     VLKernelError(error, code, message);
-    if (!logged.empty())
-      vl_logger_api().log(BWLog::Error, "%s '%{public}s' %{public}s.",
-                          kind == KernelKind::Warp ? "Warp kernel function" : "Function", functionName, logged);
+    vl_logger_api().log(BWLog::Error, "%s '%{public}s' %{public}s.",
+                        kind == KernelKind::Warp ? "Warp kernel function" : "Function", functionName, logged);
     return false;
   };
   library = from;
@@ -195,7 +194,8 @@ bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_vie
   if (!reader.destinationParts)
     flags |= kKernelPositionInvariant;
   else if (arguments.types.back() < kArgument_dest_coord)
-    return fail(4, "If specified, destination must be the last parameter of a VLKernel function.", "");
+    return fail(4, "If specified, destination must be the last parameter of a VLKernel function.",
+                "has a destination that is not its last parameter");
   if (reader.destinationParts == 5) outputSize = {2, 2};
   return true;
 }

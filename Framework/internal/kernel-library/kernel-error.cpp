@@ -4,6 +4,7 @@ namespace VL {
 
 void VLKernelError(Ref<BWError>* error, int code, std::string_view message, const Ref<BWError>& cause,
                    const char* domain) {
+  if (!error) return;  // callers tell the log in their own words
   std::string whole(message);
   if (cause) whole += "\n" + cause->localizedDescription();
   const auto info = BWDictionary::of({{"VLNonLocalizedDescriptionKey", message}, {kBWLocalizedDescriptionKey, whole}});

@@ -85,6 +85,43 @@ TEST(Messages, TellWhyNothingWasWritten) {
   });
 }
 
+TEST(Messages, TellOfErrorsThatNobodyTakes) {
+  const TestFolder folder;
+  const std::string none = folder / "no/such";
+  const auto url = BWURL::fileURLWithPath(none);
+  const auto text = BWData::withBytes("text", 4);
+  const auto device = QRNCreateSystemDefaultDevice();
+  expectOneLineEach({
+      {"VLContext can't be archived", [] { EXPECT_FALSE(bwArchivedData(VLContext::context())); }},
+      {"no object to archive", [] { EXPECT_FALSE(bwArchivedData(nullptr)); }},
+      {"Damaged property list", [&] { EXPECT_FALSE(bwUnarchivedObject({&VLFilter::class_}, *text)); }},
+      {"\"VLVector\" is not expected here",
+       [] { bwUnarchivedObject({&VLFilter::class_}, *bwArchivedData(VLVector::vectorWithX(1))); }},
+      {"such: No such file", [&] { EXPECT_FALSE(BWData::withContentsOfFile(none)); }},
+      {"such: No such file", [&] { EXPECT_FALSE(text->writeToFile(none)); }},
+      {"no image file", [&] { LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(text), 0); }},
+      {"no picture to write", [] { LXImageDestinationFinalize(LXImageDestinationCreate(kLXImageTypePNG)); }},
+      {"such: No such file", [&] { EXPECT_FALSE(NQModel::modelWithContentsOfURL(url)); }},
+      {"library file is damaged", [&] { EXPECT_FALSE(device->newLibraryWithData(text)); }},
+      {"such: No such file", [&] { EXPECT_FALSE(make<VLFilterGenerator>()->writeToURL(url)); }},
+  });
+}
+
+TEST(Messages, NothingIsWrittenOfNil) {
+  const TestFolder folder;
+  const std::string path = folder / "file";
+  const auto url = BWURL::fileURLWithPath(path);
+  expectOneLineEach({
+      {"no generator to save", [&] { EXPECT_FALSE(Ref<VLFilterGenerator>()->writeToURL(url)); }},
+      {"nil", [&] { EXPECT_FALSE(Ref<VLImageRowReader>()->dumpImageAsDict(path)); }},
+      {"No data", [&] { EXPECT_FALSE(Ref<BWData>()->writeToFile(path)); }},
+      {"No data", [&] { EXPECT_FALSE(Ref<QRNLibrary>()->serializeToURL(url)); }},
+      {"No data", [&] { EXPECT_FALSE(Ref<QRNBinaryArchive>()->serializeToURL(url)); }},
+      {"No such file", [] { EXPECT_FALSE(Ref<BWBundle>()->load()); }},
+  });
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path));
+}
+
 struct BlackTiles : VLImageProvider {
   void provideImageData(void*, size_t, size_t, size_t, size_t, size_t, const Ref<BWObject>&) override {}
 };

@@ -694,6 +694,24 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
   EXPECT_NE(names.find("Stored+"), names.npos) << names;
 }
 
+TEST(FilterGenerator, KeepsTheColorsThatClientsAttach) {
+  const auto fill = VLFilter::filterWithName("VLConstantColorGenerator");
+  const auto invert = VLFilter::filterWithName("VLColorInvert");
+  const auto generator = make<VLFilterGenerator>();
+  const auto point = VLVector::vectorWithX(1, 2);
+  generator->connectObject(fill, "outputImage", invert, "inputImage", point);
+  generator->exportKey("inputColor", fill);
+  generator->setAttributesForExportedKey({{kVLAttributeDefault, VLColor::blueColor()}}, "inputColor");
+  generator->setClassAttributes({{"corner", point}});
+  generator->setUserInfo(BWArray::of(point, "corner"));
+  const auto read = archivedAndBack(generator);
+  EXPECT_TRUE(bwEqual(read->customAttributes().get(), generator->customAttributes().get()));
+  EXPECT_TRUE(bwEqual(read->classAttributes().get(), generator->classAttributes().get()));
+  EXPECT_TRUE(bwEqual(read->userInfo().get(), generator->userInfo().get()));
+  ASSERT_EQ(read->connections().size(), 1u);
+  EXPECT_TRUE(bwEqual(read->connections()[0]->userInfo().get(), point.get()));
+}
+
 // An input may have been cleared, or stand for several filters, each with a value of its own.
 TEST(FilterGenerator, KeepsWhatNoSingleValueTells) {
   const auto generator = make<VLFilterGenerator>();

@@ -27,10 +27,10 @@ TEST(Histograms, OfLargeAreasAreCountedInBands) {
 }
 
 TEST(Histograms, HaveBinsOfEqualWidth) {
-  constexpr int kSteps = 1024;
+  constexpr int kSteps = 4096;  // more than half floats tell apart
   const auto value = [](int x) { return (float(x) + 0.5f) / kSteps; };
   const auto image = picture(kSteps, 1, [=](int x, int) { return vec4{value(x), value(x) - 1, value(x) + 1, 1}; });
-  for (const int bins : {1, 5, 16, 64, 255}) {
+  for (const int bins : {1, 5, 16, 64, 255, 300, 1000, 2048}) {
     SCOPED_TRACE(bins);
     std::vector<vec4> want(bins);
     for (int x = 0; x < kSteps; x++) want[int(value(x) * float(bins))].x += 1.f / kSteps;

@@ -59,6 +59,19 @@ TEST(Morphology, LargeDiscsAreRoundAndWhole) {
   }
 }
 
+// Whose own pixels are all that counts, however far the disc reaches beyond them.
+TEST(Morphology, DiscsWiderThanThePictureShowItsEdges) {
+  constexpr int kLight = 1700;
+  const auto line = picture(1800, 2, [](int x, int) { return x == kLight ? vec4{1, 1, 1, 1} : vec4{0, 0, 0, 1}; });
+  for (const int r : {700, 1600}) {
+    SCOPED_TRACE(r);
+    const Picture edges = rendered(
+        Renderer::GPU, line->imageByApplyingFilter("VLMorphologyGradient", {{"inputRadius", r}}), {0, 0, 1800, 2});
+    for (const auto& [distance, level] : {std::pair(0.0, 0.5f), {0.98, 0.5f}, {1.01, 0.f}})
+      EXPECT_EQ(edges.at(kLight - static_cast<int>(distance * r), 1).x, level) << distance;
+  }
+}
+
 TEST(Morphology, SearchesRectangles) {
   const struct {
     double width, height;

@@ -108,7 +108,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   Ref<VLFilter> linearSpaceFilter() const;
   void setLinearSpaceFilter(const Ref<VLFilter>&);
 
-  // Other pictures of the file; nil for those that it doesn't have.
+  // Other pictures of the file, as it has them: imageByApplyingOrientation(orientation()) turns them upright. Nil for
+  // those that it doesn't have.
   Ref<VLImage> previewImage() const;
   Ref<VLImage> portraitEffectsMatte() const;
   Ref<VLImage> semanticSegmentationSkinMatte() const;

@@ -78,7 +78,8 @@ Ref<BWString> messageOf(std::string bits, int version = 1) {
 
 template <class T>
 Ref<T> throughArchive(const Ref<T>& object) {
-  return as<T>(bwUnarchivedObject({&T::class_}, *bwArchivedData(object)));
+  Ref<BWError> ignored;
+  return as<T>(bwUnarchivedObject({&T::class_}, *bwArchivedData(object), &ignored));
 }
 
 const Ref<BWData> kPayload = BWData::withBytes("\x40\x14\x10", 3);  // "A"

@@ -763,6 +763,38 @@ TEST(RAWInputs, CopiesObserversAndDefaults) {
   raw->setValue(0.9, kVLInputColorNoiseReductionAmountKey);
   raw->setDefaults();
   EXPECT_EQ(number(raw, kVLInputColorNoiseReductionAmountKey), 0.9);
+
+  const auto brighter = VLFilter::filterWithName("VLExposureAdjust", {{kVLInputEVKey, 1}});
+  raw->setValue(brighter, kVLInputLinearSpaceFilter);
+  const auto independent = as<VLFilter>(raw->copy());
+  const uint64_t bright = raw->outputImage()->digest();
+  brighter->setValue(0, kVLInputEVKey);
+  EXPECT_EQ(independent->outputImage()->digest(), bright);
+}
+
+TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
+  static constexpr std::array kWhitePointKeys = {kVLInputNeutralTemperatureKey, kVLInputNeutralTintKey,
+                                                 kVLInputNeutralChromaticityXKey, kVLInputNeutralChromaticityYKey};
+  const auto raw = kGray.filter();
+  const auto valuesOf = [](const Ref<VLRAWFilter>& filter) {
+    std::array<double, 4> values;
+    std::ranges::transform(kWhitePointKeys, values.begin(),
+                           [&](const char* key) { return filter->valueForKey(key)->doubleValue(); });
+    return values;
+  };
+  for (const bool byTemperature : {false, true}) {
+    raw->setNeutralChromaticity({0.39, 0.36});
+    if (byTemperature) raw->setNeutralTemperature(4321);
+    const auto stored = valuesOf(raw);
+    std::array order{0u, 1u, 2u, 3u};
+    do {
+      const auto other = kGray.filter();
+      for (const size_t i : order) other->setValue(stored[i], kWhitePointKeys[i]);
+      EXPECT_EQ(valuesOf(other), stored) << order[0] << order[1] << order[2] << order[3];
+      other->setNeutralTemperature(3000);
+      EXPECT_NEAR(other->neutralChromaticity().x, 0.44, 0.02);
+    } while (std::ranges::next_permutation(order).found);
+  }
 }
 
 TEST(RAWInputs, TypedPropertiesAreTheInputsOfTheirKeys) {

@@ -1137,11 +1137,16 @@ TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
                         .noise = 0.005,
                         .demosaicedOpcodes = opcode(1, {1}, {1, -0.06, 0, 0, 0.01, 0.01, 0.4, 0.5})}
                        .filter();
-  for (const char* key : {kVLInputNoiseReductionAmountKey, kVLInputMoireAmountKey,
-                          kVLInputNoiseReductionContrastAmountKey, kVLInputLocalToneMapAmountKey, "inputHueMagYG"})
+  for (const char* key :
+       {kVLInputNoiseReductionAmountKey, kVLInputMoireAmountKey, kVLInputNoiseReductionContrastAmountKey,
+        kVLInputLocalToneMapAmountKey, "inputHueMagYG", kVLInputEVKey, kVLInputBaselineExposureKey, kVLInputBiasKey})
     raw->setValue(0.5, key);
   const auto image = raw->outputImage();
   const Developed whole(image);
+  for (const char* space : {kLXColorSpaceSRGB, kLXColorSpaceDisplayP3}) {
+    const auto working = LXColorSpaceCreateWithName(space);
+    EXPECT_LT(whole.largestDifference(Developed(image, {{kVLContextWorkingColorSpace, working}})), 0.01) << space;
+  }
   EXPECT_LT(whole.largestDifference(Developed(image, {{kVLContextUseSoftwareRenderer, 2}})), 0.01);
   for (const LXRect rect : {LXRect{0, 0, 21, 13}, {37, 21, 40, 30}, {280, 50, 20, 14}}) {
     const Developed piece(image->imageByCroppingToRect(rect));

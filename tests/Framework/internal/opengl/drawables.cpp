@@ -167,6 +167,12 @@ TEST_F(Drawables, ThatAreIncompleteGetNothing) {
   EXPECT_TRUE(log.has("requires a VLContext created with a GL context or a LX context."));
 }
 
+TEST_F(Drawables, AreMissedAloudWhereNoContextIsCurrent) {
+  const LogCapture log;
+  VLOpenGLContext::contextWithLXLContext(nullptr, nullptr);
+  EXPECT_TRUE(log.has("none of EGL is current"));
+}
+
 TEST_F(Drawables, OfOtherProfilesAreRefused) {
   const EGLint core[] = {EGL_CONTEXT_MAJOR_VERSION, 4, EGL_NONE}, embedded[] = {EGL_CONTEXT_MAJOR_VERSION, 2, EGL_NONE};
   const LogCapture log;
