@@ -70,7 +70,7 @@ template <class T>
 static bool hasLightWithoutAlpha(const BWData& pixels) {
   const std::span all(reinterpret_cast<const T*>(pixels.bytes()), pixels.length() / sizeof(T));
   for (size_t i = 0; i + 3 < all.size(); i += 4)
-    if (all[i + 3] <= T(0) && !(all[i] == T(0) && all[i + 1] == T(0) && all[i + 2] == T(0))) return true;
+    if (all[i + 3] == T(0) && !(all[i] == T(0) && all[i + 1] == T(0) && all[i + 2] == T(0))) return true;
   return false;
 }
 
