@@ -1,4 +1,7 @@
 // The syntax of expressions.
+#include <cstdio>
+#include <cstdlib>
+
 #include "Quill/Parser.h"
 
 namespace quill {
@@ -150,11 +153,24 @@ ExpressionPtr Parser::primary() {
   return e;
 }
 
+// Hashes come with constants of 32 bits without a sign, which the language has in hexadecimal only.
+static std::string adviceOn(std::string_view number) {
+  std::string digits(number);
+  if (digits.back() == 'u' || digits.back() == 'U') digits.pop_back();
+  bool floating = false;
+  if (isLiteral(digits, floating)) return floating ? "" : "; write " + digits;
+  if (digits.empty() || digits[0] == '0' || digits.find_first_not_of("0123456789") != digits.npos) return "";
+  const unsigned long long value = std::strtoull(digits.c_str(), nullptr, 10);
+  char text[24];
+  std::snprintf(text, sizeof text, "; write 0x%llX", value);
+  return value > UINT32_MAX ? "" : text;
+}
+
 ExpressionPtr Parser::number() {
   const Token& t = tokens_[next_++];
   bool floating = false;
   if (!isLiteral(t.text, floating)) {
-    report(t.at, "'" + std::string(t.text) + "' is not a number");
+    report(t.at, "'" + std::string(t.text) + "' is not a number" + adviceOn(t.text));
     return unknown(t.at);
   }
   ExpressionPtr e = make(Expression::Kind::Number, t.at, floating ? kFloat : kInt);

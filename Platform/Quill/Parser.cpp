@@ -7,7 +7,8 @@ namespace quill {
 namespace {
 
 constexpr int kMaxNesting = 200;
-constexpr uint32_t kMaxArrayLength = 4096;  // locals live on the stack
+constexpr uint32_t kMaxArrayLength = 4096;      // locals live on the stack,
+constexpr uint32_t kMaxArrayBytes = 512 << 10;  // of which drivers take whatever a function asks for
 
 bool isImageOrVoid(const Type& type) { return type.isImage() || type.base == Base::Void; }
 
@@ -238,6 +239,7 @@ void Parser::functionDefinition(std::unique_ptr<Function> function) {
   function_ = &f;
   used_.clear();
   loops_ = 0;
+  arrayBytes_ = 0;
   try {
     f.body = block(false);
   } catch (Fault&) {
@@ -317,7 +319,12 @@ void Parser::variables(std::vector<std::unique_ptr<Variable>>& out, bool constan
     v->constant = constant;
     v->at = peek().at;
     v->name = expectName("a name");
-    if (accept("[")) v->type.length = arrayLength();
+    if (accept("[")) {
+      v->type.length = arrayLength();
+      const bool had = arrayBytes_ <= kMaxArrayBytes;
+      arrayBytes_ += v->type.length * uint32_t(v->type.components()) * 4;
+      if (had && arrayBytes_ > kMaxArrayBytes) report(v->at, "the arrays of a function take at most 512 KB");
+    }
     if (at("=") && v->type.length) fail(peek().at, "an array cannot have an initial value");
     // Declared even when its value is wrong, so that its uses give no further messages. Names in the value are still
     // those of before.

@@ -122,6 +122,7 @@ class Parser {
   std::vector<std::unique_ptr<Variable>> lost_;  // of statements that were given up
   Function* function_ = nullptr;                 // being defined
   int nesting_ = 0, loops_ = 0, errors_ = 0;
+  uint64_t arrayBytes_ = 0;  // of function_
 };
 
 }  // namespace quill

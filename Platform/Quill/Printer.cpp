@@ -1,6 +1,15 @@
 #include "Quill/Printer.h"
 
+#include <algorithm>
+
 namespace quill {
+namespace {
+
+bool hasArrays(const Statement& s) {
+  return std::any_of(s.variables.begin(), s.variables.end(), [](const auto& v) { return v->type.length > 0; });
+}
+
+}  // namespace
 
 std::string Printer::variableName(const Variable& v) const {
   if (target_ == Target::Kernel || v.name.empty()) return v.name;
@@ -82,12 +91,7 @@ void Printer::body(const Statement& s, int indent) {
 std::string Printer::zeroText(const Type& type) const {
   switch (target_) {
     case Target::Kernel: return "";
-    case Target::GLSL: {
-      const std::string name = typeText({type.base, type.size, type.matrix}, target_), zero = name + "(0)";
-      std::string all = zero;
-      for (uint32_t i = 1; i < type.length; ++i) all += ", " + zero;
-      return " = " + (type.length ? name + "[](" + all + ")" : zero);
-    }
+    case Target::GLSL: return type.length ? "" : " = " + typeText(type.plain(), target_) + "(0)";
     case Target::OpenCL: {
       const Type part = {type.base, type.size};
       const std::string zero = "(" + typeText(part, target_) + ")(0)";
@@ -98,6 +102,15 @@ std::string Printer::zeroText(const Type& type) const {
     }
     default: return " = {}";
   }
+}
+
+// The same for GLSL's arrays. Drivers take minutes for a list of hundreds of zeroes.
+void Printer::clearArrays(const Statement& s) {
+  if (target_ != Target::GLSL) return;
+  for (const auto& v : s.variables)
+    if (v->type.length)
+      out_ += " for (int _i = 0; _i < " + std::to_string(v->type.length) + "; _i++) " + variableName(*v) + "[_i]" +
+              zeroText(v->type.element()) + ";";
 }
 
 void Printer::declaration(const Statement& s) {
@@ -139,6 +152,7 @@ void Printer::statement(const Statement& s, int indent) {
     case S::Declare:
       declaration(s);
       out_ += ";";
+      clearArrays(s);
       break;
     case S::Evaluate:
       expression(*s.expression);
@@ -160,9 +174,18 @@ void Printer::statement(const Statement& s, int indent) {
       expression(*s.expression);
       out_ += ");";
       break;
-    case S::For:
+    case S::For: {
+      const bool declares = s.initial && s.initial->kind == S::Declare;
+      const bool arrays = declares && target_ == Target::GLSL && hasArrays(*s.initial);
+      if (arrays) {  // which are cleared before the loop
+        out_ += "{ ";
+        declaration(*s.initial);
+        out_ += ";";
+        clearArrays(*s.initial);
+        out_ += " ";
+      }
       out_ += "for (";
-      if (s.initial && s.initial->kind == S::Declare) declaration(*s.initial);
+      if (declares && !arrays) declaration(*s.initial);
       if (s.initial && s.initial->expression) expression(*s.initial->expression);
       out_ += "; ";
       if (s.expression) expression(*s.expression);
@@ -170,7 +193,9 @@ void Printer::statement(const Statement& s, int indent) {
       if (s.step) expression(*s.step);
       out_ += ") ";
       block(*s.body[0]);
+      if (arrays) out_ += " }";
       break;
+    }
     case S::Return:
       out_ += "return";
       if (s.expression) {

@@ -41,6 +41,7 @@ class Printer {
   void body(const Statement& s, int indent);
   void statement(const Statement& s, int indent);
   void declaration(const Statement& s);
+  void clearArrays(const Statement& s);
   std::string zeroText(const Type& type) const;
   std::string variableName(const Variable& v) const;
   bool writes(const Function& f) const { return style_.writers && style_.writers->count(&f); }

@@ -15,7 +15,7 @@ namespace scribbet {
 namespace {
 
 constexpr size_t kMostReaders = 4;  // each keeps its own copy of a language's data
-constexpr float kSureConfidence = 0.7f, kSureOfOneCharacter = 0.9f, kLeastConfidence = 0.1f;
+constexpr float kSureConfidence = 0.7f, kVerySure = 0.9f, kLeastConfidence = 0.1f;
 constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
 
 const reader::Module* readerModule() {
@@ -54,13 +54,23 @@ reader::Word joined(const Words& words) {
   return all;
 }
 
+// Print stands on a ground of its own. What leaves none of its cutout free is rather a part of something larger: eyes
+// and a nose, or the legs of an animal.
+bool reachesAcross(const reader::Word& word, const vision::TextLine& cutout) {
+  const int margin = vision::TextLine::kMargin;
+  return (word.left <= margin && word.right >= cutout.width - margin) ||
+         (word.top <= margin && word.bottom >= cutout.height - margin);
+}
+
 // A reader who is shown petals, waves or stains always finds some letters that look like them: the fewer, the surer.
-bool isFigment(const reader::Word& line, bool inDoubt) {
+bool isFigment(const reader::Word& line, const vision::TextLine& cutout, bool inDoubt) {
   const size_t characters = reader::lettersAndDigitsIn(line.text);
   if (inDoubt && !characters) return true;
-  if (!inDoubt && line.text.size() > kLongestFigment) return line.confidence < kLeastConfidence;
+  const bool isLong = line.text.size() > kLongestFigment;
+  if (!inDoubt && isLong) return line.confidence < kLeastConfidence;
   const bool isOne = characters == 1 || line.text.size() == 1;
-  return line.confidence < (isOne ? kSureOfOneCharacter : kSureConfidence);
+  const bool isPartOfMore = characters && !isLong && reachesAcross(line, cutout);  // a dash is as flat as its cutout
+  return line.confidence < (isOne || isPartOfMore ? kVerySure : kSureConfidence);
 }
 
 Feature featureOf(const reader::Word& word, const LXAffineTransform& fromStrip, const Options& options) {
@@ -82,7 +92,7 @@ std::vector<Feature> detect(const LockedLuma& luma, const LXAffineTransform& nor
     const reader::Word whole = joined(words[i]);
     const double height = std::round((whole.bottom - whole.top) * std::hypot(down.x, down.y));
     if (height < static_cast<double>(options.minimumCharacterHeight)) continue;
-    if (isFigment(whole, options.minimizeFalseDetections)) continue;
+    if (isFigment(whole, lines[i], options.minimizeFalseDetections)) continue;
 
     const auto fromStrip =
         LXAffineTransformConcat({across.x, across.y, down.x, down.y, origin.x, origin.y}, normalizing);

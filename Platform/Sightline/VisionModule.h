@@ -68,8 +68,9 @@ struct RectangleSearch {
   bool fast;
 };
 
-// A line of text, cut out straight and made black on white, with a margin.
+// A line of text, cut out straight and made black on white.
 struct TextLine {
+  static constexpr int kMargin = 8;  // white pixels on each side
   int width, height;
   std::vector<uint8_t> gray;
   Point origin, across, down;  // in the picture: its top left corner, and the steps from one of its pixels to the next

@@ -51,6 +51,12 @@ inline constexpr struct LanguageCase {
      "  while (true) { if (v[n] > 0.6) break; n--; }\n"
      "  return vec4(v[n - 100], v[n], float(n), v[n + 100]);\n}",
      {1, 0.75f, 1, 0.25f}},
+    // They are clear at first: long ones, too, and those that a loop begins with.
+    {"kernel vec4 f(__sample s) {\n"
+     "  float v[400];\n"
+     "  for (vec2 a[9]; a[0].x < 3.0; a[0].x += 1.0) { v[int(a[0].x) * 90] += s.a; a[5] += s.rg; s.b = a[5].y; }\n"
+     "  return vec4(v[90], v[91], s.b, v[180] + v[399]);\n}",
+     {1, 0, 1.5f, 1}},
     // Results through parameters, and overloads.
     {"void span(vec3 c, out float low, inout vec2 sum) { low = min(c.r, c.b); sum += c.gb; }\n"
      "float kind(int x) { return 1.0; } float kind(vec2 x) { return 2.0; } float kind(half x) { return 4.0; }\n"

@@ -54,8 +54,9 @@ class VLMotionBlur final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const float angle = std::isfinite(inputAngle->floatValue()) ? inputAngle->floatValue() : 0;
+    constexpr float kMostRadius = 4729;  // beyond it, passes would read more at once than textures hold
     std::vector<Smear> smears;
-    forEachPass(inputRadius->floatValue(), [&](float step, float strength) {
+    forEachPass(std::min(inputRadius->floatValue(), kMostRadius), [&](float step, float strength) {
       smears.push_back({step * std::cos(angle), step * std::sin(angle), 0.25 * strength});
     });
 

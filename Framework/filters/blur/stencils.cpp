@@ -10,23 +10,42 @@ using Tap = QKBImageStencils::Tap;
 
 namespace {
 
+LXRect reached(const BWDictionary& arguments, const LXRect& r) {
+  return LXRectInset(r, -arguments["reachX"]->doubleValue(), -arguments["reachY"]->doubleValue());
+}
+Ref<QKBUnaryImageKernel> kernelOf(const Ref<QRNDevice>& device, const BWDictionary& arguments) {
+  const auto data = as<BWData>(arguments["taps"]);
+  std::vector<Tap> taps(data->length() / sizeof(Tap));
+  std::memcpy(taps.data(), data->bytes(), data->length());
+  if (topRowFirst())
+    for (Tap& tap : taps) tap.dy = -tap.dy;
+  const auto join = static_cast<QKBImageStencils::Join>(arguments["join"]->intValue());
+  return QKBImageStencils::withDevice(device, join, std::move(taps));
+}
+
 class VLStencilProcessor final : public RowProcessor {
   VL_PROCESSOR(VLStencilProcessor)
 
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    return LXRectInset(r, -(*arguments)["reachX"]->doubleValue(), -(*arguments)["reachY"]->doubleValue());
+    return reached(*arguments, r);
   }
 
  private:
   Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>& device, const BWDictionary& arguments) const override {
-    const auto data = as<BWData>(arguments["taps"]);
-    std::vector<Tap> taps(data->length() / sizeof(Tap));
-    std::memcpy(taps.data(), data->bytes(), data->length());
-    if (topRowFirst())
-      for (Tap& tap : taps) tap.dy = -tap.dy;
-    const auto join = static_cast<QKBImageStencils::Join>(arguments["join"]->intValue());
-    return QKBImageStencils::withDevice(device, join, std::move(taps));
+    return kernelOf(device, arguments);
   }
+};
+
+// Of a single stage, which reads rows more than once.
+class VLFarStencilProcessor final : public NeighborhoodProcessor {
+  VL_PROCESSOR(VLFarStencilProcessor)
+
+  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
+    return reached(*arguments, r);
+  }
+
+ private:
+  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override { return kernelOf(call.device, *call.arguments); }
 };
 
 }  // namespace
@@ -50,11 +69,36 @@ Ref<VLImage> Stencils::appliedTo(const Ref<VLImage>& image, const LXRect& extent
     reachX[p.stage] = std::max(reachX[p.stage], reachX[p.from] + std::abs(p.dx));
     reachY[p.stage] = std::max(reachY[p.stage], reachY[p.from] + std::abs(p.dy));
   }
-  if (std::max(reachX.back(), reachY.back()) > QKBImageStencils::kMostReach) return nullptr;
-  return VLStencilProcessor::shared().applyWithExtent(
-      extent, {image},
-      {{"join", int{join_}},
-       {"taps", BWData::withBytes(taps.data(), taps.size() * sizeof(Tap))},
-       {"reachX", reachX.back()},
-       {"reachY", reachY.back()}});
+  const int reach = std::max(reachX.back(), reachY.back());
+  const bool far = reach > QKBImageStencils::kMostReach;
+  if (far && stage_ > 1) return inTwoPasses(image, extent);
+  constexpr int kFarthest = 4096;  // large pictures would be cut into tiles that each read nearly all of them
+  if (reach > kFarthest) return nullptr;
+  const VLImageProcessorKernel& processor =
+      far ? static_cast<const VLImageProcessorKernel&>(VLFarStencilProcessor::shared()) : VLStencilProcessor::shared();
+  return processor.applyWithExtent(extent, {image},
+                                   {{"join", int{join_}},
+                                    {"taps", BWData::withBytes(taps.data(), taps.size() * sizeof(Tap))},
+                                    {"reachX", reachX.back()},
+                                    {"reachY", reachY.back()}});
+}
+
+// The first stage, and the others on its result.
+Ref<VLImage> Stencils::inTwoPasses(const Ref<VLImage>& image, const LXRect& extent) const {
+  Stencils first(join_), others(join_);
+  first.stage_ = 1, others.stage_ = stage_ - 1;
+  double reachX = 0, reachY = 0;
+  for (const auto& [p, weight] : weights_) {
+    if (p.stage == 1) {
+      first.weights_[p] = weight;
+      reachX = std::max<double>(reachX, std::abs(p.dx)), reachY = std::max<double>(reachY, std::abs(p.dy));
+    } else if (p.from == 0) {
+      return nullptr;
+    } else {
+      others.weights_[{p.stage - 1, p.from - 1, p.dy, p.dx}] = weight;
+    }
+  }
+  const bool grows = join_ != QKBImageStencils::Minimum;
+  const auto between = first.appliedTo(image, grows ? LXRectInset(image->extent(), -reachX, -reachY) : image->extent());
+  return between ? others.appliedTo(between, extent) : nullptr;
 }

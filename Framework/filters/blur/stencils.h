@@ -15,7 +15,7 @@ class Stencils {
   void read(double dx, double dy, double weight = 1) { readFrom(stage_ - 1, dx, dy, weight); }
   void readFrom(int stage, double dx, double dy, double weight);  // 0 is the image
 
-  // Nil when they reach too far for the bank.
+  // Nil when a stage reaches too far for the bank, or they need two passes and later ones read the image.
   Ref<VLImage> appliedTo(const Ref<VLImage>&, const LXRect& extent) const;
 
  private:
@@ -23,6 +23,8 @@ class Stencils {
     int stage, from, dy, dx;
     auto operator<=>(const Place&) const = default;
   };
+  Ref<VLImage> inTwoPasses(const Ref<VLImage>&, const LXRect& extent) const;
+
   QKBImageStencils::Join join_;
   int stage_ = 0;
   std::map<Place, double> weights_;

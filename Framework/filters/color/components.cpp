@@ -59,9 +59,11 @@ class VLColorThreshold final : public VLFilter {
 };
 
 class VLColorThresholdOtsu final : public VLFilter {
-  VL_FILTER(VLColorThresholdOtsu, VLFilter, "14", "11.0",
-            {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
-            "Makes each colour component 0 or 1, at the threshold between these that parts the image's values best.")
+  VL_FILTER(
+      VLColorThresholdOtsu, VLFilter, "14", "11.0",
+      {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
+      "Makes each colour component 0 or 1, at the threshold between these that parts the image's values best. That "
+      "is one of 256 steps: stretch faint pictures first, with VLAreaMinMaxNormalize.")
   VL_INPUT(VLImage, inputImage);
 
   static constexpr int kBins = 256;

@@ -73,12 +73,17 @@ Reader<T>::Reader(const Source& source, int64_t x, uint32_t count) : source_(sou
 }
 
 template <class T>
+bool Reader<T>::shows(int64_t y) const {
+  y -= source_.top;
+  return own_ && (source_.edgeMode == QKBImageEdgeModeClamp || (y >= 0 && y < source_.texture.height));
+}
+
+template <class T>
 void Reader<T>::operator()(int64_t y, T* out) const {
+  if (!shows(y)) return void(std::fill_n(out, size_t{4} * count_, T{}));
   const qrn_texture& t = source_.texture;
   const bool clamps = source_.edgeMode == QKBImageEdgeModeClamp;
-  y -= source_.top;
-  if (!own_ || (!clamps && (y < 0 || y >= t.height))) return void(std::fill_n(out, size_t{4} * count_, T{}));
-  y = std::clamp<int64_t>(y, 0, t.height - 1);
+  y = std::clamp<int64_t>(y - source_.top, 0, t.height - 1);
   T* const own = out + size_t{4} * before_;
   if constexpr (std::is_same_v<T, float>)
     if (maker_) maker_(source_.top + y, own);

@@ -56,6 +56,7 @@ class Reader {
  public:
   Reader(const Source&, int64_t x, uint32_t count);
   void operator()(int64_t y, T* out) const;
+  bool shows(int64_t y) const;           // anything there; else all is clear
   void ahead(int64_t y, T* out) const {  // has a later row fetched meanwhile
     source_.expect(x_, y + 2, count_);
     (*this)(y, out);

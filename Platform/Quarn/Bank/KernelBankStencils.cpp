@@ -71,6 +71,31 @@ void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnar
     }
 }
 
+// A single stage that reaches so far that the rows between would fill the caches. It reads those of each tap anew.
+void fillFromAfar(QuarnBankJoin how, const Stage& stage, const QKBUnaryImageKernel::Job& j, const Tile& tile) {
+  const size_t count = stage.taps.size();
+  const Rows memory(tile.width, static_cast<uint32_t>(count + 1));
+  std::vector<Reader<>> sources;
+  for (const Tap& t : stage.taps) sources.emplace_back(j.source, tile.x + t.dx, tile.width);
+  std::vector<const float*> read;
+  std::vector<float> weights;
+  float* const joined = memory[count];
+
+  for (int64_t y = tile.y; y < tile.bottom(); y++) {
+    read.clear(), weights.clear();
+    for (size_t i = 0; i < count; i++) {
+      const int64_t from = y + stage.taps[i].dy;
+      if (how == QuarnBankJoin::Sum && !sources[i].shows(from)) continue;
+      sources[i].ahead(from, memory[i]);
+      if (how == QuarnBankJoin::Minimum) straightenBelowZero(memory[i], tile.width);
+      read.push_back(memory[i]), weights.push_back(stage.weights[i]);
+    }
+    bankFunctions().joinMany(how, read.data(), weights.data(), static_cast<uint32_t>(read.size()), tile.width, joined);
+    if (how == QuarnBankJoin::Minimum) multiplyBelowZero(joined, tile.width);
+    j.destination.write(tile.x, y, tile.width, joined);
+  }
+}
+
 }  // namespace
 
 Ref<QKBImageStencils> QKBImageStencils::withDevice(const Ref<QRNDevice>& device, Join join, std::vector<Tap> taps) {
@@ -80,7 +105,9 @@ Ref<QKBImageStencils> QKBImageStencils::withDevice(const Ref<QRNDevice>& device,
     stage += t.stage == stage + 1;
     if (t.stage != stage || t.from >= stage) return nullptr;
   }
-  if (const Stage source = stagesOf(taps)[0]; std::max(source.across, source.down) > kMostReach) return nullptr;
+  constexpr int64_t kFarthest = 1 << 16;  // twice a texture's side
+  const Stage source = stagesOf(taps)[0];
+  if (std::max(source.across, source.down) > (stage > 1 ? kMostReach : kFarthest)) return nullptr;
   auto k = make<QKBImageStencils>();
   k->join_ = join, k->taps_ = std::move(taps);
   return k;
@@ -89,6 +116,9 @@ Ref<QKBImageStencils> QKBImageStencils::withDevice(const Ref<QRNDevice>& device,
 QKBUnaryImageKernel::Work QKBImageStencils::work() const {
   static_assert(QuarnBankJoin{Minimum} == QuarnBankJoin::Minimum && QuarnBankJoin{Maximum} == QuarnBankJoin::Maximum);
   return [how = static_cast<QuarnBankJoin>(join_), stages = stagesOf(taps_)](const Job& j) {
+    if (std::max(stages[0].across, stages[0].down) > kMostReach)
+      return eachTile(j.destination, kTileWidth, 2 * kTileHeight,
+                      [&](const Tile& tile) { fillFromAfar(how, stages[1], j, tile); });
     // Tiles are large beside the margins that their neighbours compute too.
     const auto width = static_cast<uint32_t>(std::max<int64_t>(kTileWidth / 2, 4 * stages[0].across & ~31)),
                height = static_cast<uint32_t>(std::max<int64_t>(2 * kTileHeight, 16 * stages[0].down));

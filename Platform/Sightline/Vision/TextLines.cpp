@@ -8,7 +8,7 @@
 namespace vision {
 namespace {
 
-constexpr int kStripHeight = 36, kStripMargin = 8;  // the height at which the reader has learnt its lines
+constexpr int kStripHeight = 36;  // the height at which the reader has learnt its lines
 
 // The network takes sides that are multiples of 32, and misses the small print of small pictures unless they are
 // enlarged.
@@ -158,10 +158,11 @@ TextLine textLineOf(const cv::Mat& gray, Window line) {
   line.angle += std::atan(slopeOf(blackOnWhite(cutOut(gray, line, size), isLight)));
   cv::Mat print = blackOnWhite(cutOut(gray, line, size), isLight), strip;
   wipeNeighbours(print);
-  cv::copyMakeBorder(print, strip, kStripMargin, kStripMargin, kStripMargin, kStripMargin, cv::BORDER_CONSTANT, 255);
+  cv::copyMakeBorder(print, strip, TextLine::kMargin, TextLine::kMargin, TextLine::kMargin, TextLine::kMargin,
+                     cv::BORDER_CONSTANT, 255);
   const cv::Point2f across = turned({line.size.width / size.width, 0}, line.angle),
                     down = turned({0, line.size.height / size.height}, line.angle);
-  const cv::Point2f origin = line.at({0, 0}) - kStripMargin * (across + down);
+  const cv::Point2f origin = line.at({0, 0}) - TextLine::kMargin * (across + down);
   return {strip.cols,           strip.rows,           {strip.datastart, strip.dataend},
           {origin.x, origin.y}, {across.x, across.y}, {down.x, down.y}};
 }

@@ -148,6 +148,22 @@ TEST(BankForms, EqualTheKernels) {
     }
 }
 
+// Then those that reach farthest run first, by themselves.
+TEST(BankForms, EqualTheKernelsWhereOnePassWouldReachTooFar) {
+  const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
+  const auto photo = bytes(::kVLFormatRGBX8, sRGB());
+  for (const auto& input : {photo, photo->imageByClampingToExtent()})
+    for (const Form& form : {Form{"VLMotionBlur", {{"inputRadius", 200}, {"inputAngle", 2}}},
+                             {"VLMotionBlur", {{"inputRadius", 300}}},
+                             {"VLMorphologyMinimum", {{"inputRadius", 420}}},
+                             {"VLMorphologyMaximum", {{"inputRadius", 420}}}}) {
+      const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
+      for (const LXRect& r : {LXRect{41, 30, 5, 3}, {-180, 260, 3, 3}})
+        EXPECT_TRUE(alike(pixels(device, image, r), pixels(software, image, r), 2e-4f))
+            << form.filter << " " << form.inputs->description() << " at " << r.x;
+    }
+}
+
 // Eight bits between the steps must hold the curve, or dark colours would lose several steps.
 TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
   const auto exact = context(true, ::kVLFormatRGBAf);

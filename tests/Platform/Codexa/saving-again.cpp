@@ -10,6 +10,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
+#include "Codexa/StoredMetadata.h"
 
 namespace {
 
@@ -531,6 +532,16 @@ TEST(SavingAgain, KeepsTextsForPeople) {
     EXPECT_FALSE(LXImageMetadataCopyTagWithPath(
         as<LXImageMetadata>((*savedAgain(type, properties, picture()))[kLXImagePropertyMetadata]), "exif:UserComment"))
         << type;
+}
+
+TEST(SavingAgain, TextsThatXMPHasNoNameForGoThroughArchives) {
+  const auto properties = propertiesOfPhoto(false);
+  const LXFileText steps{"steps", "20"}, notes{"Notes", "caf\xE9"};
+  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = {steps, {"Title", "Überall"}, notes};
+  const auto restored = make<BWDictionary>();
+  LXRestoreMetadata(*LXStoredMetadataOf(properties, 16, 16, nullptr), 16, 16, *restored);
+  EXPECT_EQ(recordOf(restored).texts, (LXFileTexts{steps, notes}));
+  EXPECT_EQ(textAt(restored, "dc:title[0]"), "Überall");
 }
 
 TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {

@@ -115,10 +115,16 @@ TEST(KernelBank, NeighbourhoodsMatchPlainLoops) {
 
 TEST(KernelBank, StencilsReadAnyStageBeforeThem) {
   using Stencils = QKBImageStencils;
-  const std::vector<Stencils::Tap> taps{{1, 0, -7, 2, 0.5f},  {1, 0, 3, 9, 0.25f}, {2, 1, 0, -4, 1},
+  const std::vector<Stencils::Tap> near{{1, 0, -7, 2, 0.5f},  {1, 0, 3, 9, 0.25f}, {2, 1, 0, -4, 1},
                                         {2, 1, 5, -1, -0.5f}, {3, 0, 20, -30, 1},  {3, 1, -2, 3, 0.75f},
-                                        {3, 2, 1, 6, 0.125f}};
-  for (const auto join : {Stencils::Sum, Stencils::Minimum, Stencils::Maximum}) {
+                                        {3, 2, 1, 6, 0.125f}},
+      far{{1, 0, -90, 40, 0.5f}, {1, 0, 8, 3, 0.25f}, {1, 0, 900, 2, 1}, {1, 0, 1, -700, 1}};
+  for (const auto& [taps, join] : {std::pair(near, Stencils::Sum),
+                                   {near, Stencils::Minimum},
+                                   {near, Stencils::Maximum},
+                                   {far, Stencils::Sum},
+                                   {far, Stencils::Minimum},
+                                   {far, Stencils::Maximum}}) {
     const std::function<double(uint32_t, const Reader&, int, int, int)> stage = [&](uint32_t n, auto& s, int x, int y,
                                                                                     int k) {
       if (n == 0) return s(x, y, k);
@@ -130,7 +136,8 @@ TEST(KernelBank, StencilsReadAnyStageBeforeThem) {
       }
       return join == Stencils::Sum ? sum : join == Stencils::Minimum ? least : most;
     };
-    expectKernel("stencils", Stencils::withDevice(device(), join, taps), 1e-6, std::bind_front(stage, 3));
+    expectKernel("stencils", Stencils::withDevice(device(), join, taps), 1e-6,
+                 std::bind_front(stage, taps.back().stage));
   }
   for (const Stencils::Tap wrong : {Stencils::Tap{1, 1, 0, 0, 1}, {2, 0, 0, 0, 1}, {1, 0, 0, INT32_MIN, 1}})
     EXPECT_FALSE(Stencils::withDevice(device(), Stencils::Sum, {wrong}));

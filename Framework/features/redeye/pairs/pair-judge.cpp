@@ -62,7 +62,9 @@ PairJudge::View PairJudge::magnified(const Change& change, const View& view, dou
 bool PairJudge::holdsPupil(const Change& change, const View& view) const {
   constexpr double kRadius = 20, kReach = 12;
   const View closer = magnified(change, view, kRadius);
-  return closer.pixels && redDiscNear(closer.pixels, kMiddle, kReach).certainty > 0;
+  if (!closer.pixels) return false;
+  const RedDisc disc = redDiscNear(closer.pixels, kMiddle, kReach);
+  return disc.isIris || disc.certainty > 0;
 }
 
 // A small face can look like a pupil from afar, and so can a healthy eye within the frame of glasses. But these have

@@ -155,6 +155,7 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
   // The other pupil may be where this one is, as both look the same way, or the face's points may be far off. What is
   // there only raises doubts.
   const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
+  if (discs[other].isIris) return discs;
   for (const auto& [place, reach] : {std::pair{discs[surer].center, 4.0}, {kMiddle, 20.0}}) {
     const RedDisc twin = redDiscNear(*eyes[other], place, reach);
     discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));

@@ -199,6 +199,40 @@ bool isFringe(const Bitmap& eye, const MeanColor& usual, LXPoint center, double 
   return sumAfter(best, redness) < kMostLeft * sumAfter({0, 0}, redness);
 }
 
+// Copper-brown irises are as red as pupils in a flash. But a healthy pupil is black, with the iris on all sides of it,
+// or on nearly all between the lids. A red pupil may be darker in its middle, but is still red there.
+bool isAroundBlackPupil(const Bitmap& eye, const Bitmap& plane, const RedDisc& disc, const Ways& ways) {
+  constexpr double kMiddle = 0.5;  // of the disc, in radii
+  constexpr double kWidth = 7;     // from within the black pupil to the iris beyond it
+  constexpr double kAsRed = 0.5, kDark = 0.5;
+  constexpr int kCovered = 1;  // of the ways across
+  std::vector<uint8_t> excesses;
+  for (const LXPoint& p : disc.pupil) excesses.push_back(plane.at(int32_t(p.x), int32_t(p.y)));
+  const double least = kAsRed * percentile(excesses, 0.5);
+  const auto irisToward = [&](LXPoint from, LXPoint way) {
+    int brightest = 0;
+    for (double distance = 1; distance <= kWidth; distance += 0.5) {
+      const int32_t x = roundToInt(from.x + way.x * distance), y = roundToInt(from.y + way.y * distance);
+      if (plane.bounds().contains(x, y) && plane.at(x, y) >= least)
+        brightest = std::max<int>(brightest, eye.pixel(x, y)[0]);
+    }
+    return brightest;
+  };
+  const auto isBlackWithin = [&](LXPoint p) {
+    std::array<int, kDirections / 2> across;
+    for (size_t i = 0; i < across.size(); i++)
+      across[i] = std::min(irisToward(p, ways[i]), irisToward(p, ways[i] * -1));
+    std::ranges::sort(across);
+    return eye.pixel(int32_t(p.x), int32_t(p.y))[0] < kDark * across[kCovered];
+  };
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      if (length(p - disc.center) <= kMiddle * disc.radius && plane.at(x, y) < least && isBlackWithin(p)) return true;
+    }
+  return false;
+}
+
 // As reflections may be, which then have more red than green, too. Nearer to magenta than to red, in any light.
 bool isPurple(const MeanColor& color, const MeanColor& usual) {
   const auto isNearMagenta = [](double red, double green, double blue) { return 2 * blue > red + green; };
@@ -317,6 +351,8 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
   disc.brightest = withoutSkin(eye, disc, pixelsOfPupil(eye, plane, beyond, disc, 0.1));
   disc.whole = wholePupil(eye, disc, tint, ways);
+  disc.isIris = isAroundBlackPupil(eye, plane, disc, ways);
+  if (disc.isIris) disc.certainty = -HUGE_VAL;
   return disc;
 }
 

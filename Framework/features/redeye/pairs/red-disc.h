@@ -14,6 +14,7 @@ struct RedDisc {
   double glow = 0;               // how much more red it has than the whole eye, in steps of exposure
   bool isPale = false;           // as a reflection may be
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
+  bool isIris = false;           // or a part of one, as a healthy pupil lies in it: surely no red pupil
   Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it
   Points pupil;                  // as far as that is red
   Points brightest;              // the same without what may be a brown iris or a lid

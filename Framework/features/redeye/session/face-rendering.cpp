@@ -46,6 +46,16 @@ LXRect surroundings(const RedEyeFace& face) {
   return LXRectIntegral(LXRectUnion(LXRectInset(face.aroundEyes(), -reach, -reach), LXRectUnion(square(a), square(b))));
 }
 
+// The primary with those eyes that were repaired before, as far as they lie there.
+ImageRef primaryWithin(const LXRect& rect, const RepairSources& sources) {
+  ImageRef primary = sources.primary;
+  if (sources.output)
+    for (const LXRect& repaired : sources.repaired)
+      if (LXRectIntersectsRect(repaired, rect))
+        primary = sources.output->imageByCroppingToRect(repaired)->imageByCompositingOverImage(primary);
+  return primary;
+}
+
 Ref<QRNCommandBuffer> commandsFor(const RepairTarget& target) {
   return target.queue ? target.queue->commandBuffer() : nullptr;
 }
@@ -113,7 +123,7 @@ void customizeRepairFilter(const Ref<VLFilter>& filter, const RedEyeFace& face) 
   for (const auto& [key, value] : inputs) filter->setValue(value, key);
 }
 
-bool repairFace(const RedEyeFace& face, const RepairSources& sources, const Ref<VLFilter>& filter,
+bool repairFace(const RedEyeFace& face, RepairSources& sources, const Ref<VLFilter>& filter,
                 const RepairTarget& target) {
   const LXRect left = face.eyes[0].rect, right = face.eyes[1].rect, shared = LXRectIntersection(left, right);
   log("Intersection: %f,%f,%f,%f", shared.x, shared.y, shared.width, shared.height);
@@ -122,12 +132,13 @@ bool repairFace(const RedEyeFace& face, const RepairSources& sources, const Ref<
   // The recipe reads nothing but these copies, so that its programs are the same wherever the face lies, and however
   // the photo is stored.
   const Ref<QRNCommandBuffer> copying = commandsFor(target);
-  const auto around = [&](const ImageRef& image) {
-    const bool areBytes = !copying && archivedFormat(*image) == kVLFormatRGBA8;
-    return renderedAside(target, copying, image->imageByClampingToExtent()->imageByCroppingToRect(surroundings(face)),
-                         areBytes);
+  const LXRect around = surroundings(face);
+  const auto copyOf = [&](const ImageRef& image, const ImageRef& stored) {
+    const bool areBytes = !copying && archivedFormat(*stored) == kVLFormatRGBA8;
+    return renderedAside(target, copying, image->imageByClampingToExtent()->imageByCroppingToRect(around), areBytes);
   };
-  const ImageRef primary = around(sources.primary), secondary = around(sources.secondary);
+  const ImageRef primary = copyOf(primaryWithin(around, sources), sources.primary),
+                 secondary = copyOf(sources.secondary, sources.secondary);
   // Also after a failure: what was encoded holds its memory until it has run.
   if (copying) copying->commit();
   if (!primary || !secondary) return false;
@@ -144,6 +155,7 @@ bool repairFace(const RedEyeFace& face, const RepairSources& sources, const Ref<
                                                        : VLRenderDestination::withPixelBuffer(target.buffer);
   if (writing) destination->setColorSpace(nullptr);  // values are written as they were read
   const auto write = [&](std::string_view part, const LXRect& rect) {
+    sources.repaired.push_back(rect);
     return render(target, part, image, rect, destination, {rect.x, rect.y});
   };
   const bool written =

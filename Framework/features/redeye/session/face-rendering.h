@@ -14,6 +14,8 @@ void customizeRepairFilter(const Ref<VLFilter>&, const RedEyeFace&);
 
 struct RepairSources {
   Ref<VLImage> primary, secondary;
+  Ref<VLImage> output;           // unless that is the primary
+  std::vector<LXRect> repaired;  // what has been written there
 };
 struct RepairTarget {
   Ref<VLContext> context;
@@ -23,6 +25,7 @@ struct RepairTarget {
   bool fullRect;               // what lies between the eyes is written too
 };
 
-bool repairFace(const RedEyeFace&, const RepairSources&, const Ref<VLFilter>&, const RepairTarget&);
+// The eyes of a face may lie beside those of one behind it. So the next one starts from what this one has written.
+bool repairFace(const RedEyeFace&, RepairSources&, const Ref<VLFilter>&, const RepairTarget&);
 
 }  // namespace VL::RedEye

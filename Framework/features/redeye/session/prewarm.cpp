@@ -99,7 +99,7 @@ bool VLDualRedEyeRepairSession::prewarm() {
     const auto buffer = [&] { return blankBuffer(made.width(), made.height(), made.format); };
     const Ref<DQPixelBuffer> primary = buffer(), secondary = buffer();
     if (!primary || !secondary) return failed("could not allocate the pixel buffers");
-    const RepairSources sources{capture_->imageOf(primary, nullptr), capture_->imageOf(secondary, nullptr)};
+    RepairSources sources{capture_->imageOf(primary, nullptr), capture_->imageOf(secondary, nullptr)};
     const RepairTarget target{.context = context, .buffer = primary, .fullRect = made.fullRect};
     const RedEyeFace face = made.face();
     focusStatsForRegion(primary, context, sources.primary, face.aroundEyes());

@@ -160,7 +160,9 @@ bool VLDualRedEyeRepairSession::repairFaces() {
   const Capture& capture = *capture_;
   const double start = VL::now();
   const Ref<VLFilter> filter = repairFilter(*tuning);
-  const RepairSources sources{capture.primaryImage, capture.secondaryImage};
+  const bool isInPlace = capture.output == capture.primary && outputTexture == primaryTexture;
+  RepairSources sources{capture.primaryImage, capture.secondaryImage,
+                        isInPlace ? nullptr : capture.imageOf(capture.output, outputTexture)};
   const RepairTarget target{.context = context,
                             .buffer = capture.output,
                             .texture = outputTexture,

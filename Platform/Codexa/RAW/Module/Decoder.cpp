@@ -101,7 +101,7 @@ class Decoder final : public codexa::RAWDecoder {
     });
   }
 
-  bool hasGuessed() const override { return raw_.hasGuessed(); }
+  bool hasGuessed() const override { return hasGuessed_; }
 
   std::vector<uint8_t> previewJPEG() override {
     const auto& preview = this->preview();
@@ -128,13 +128,17 @@ class Decoder final : public codexa::RAWDecoder {
     take(colored.empty() ? pixels : colored.data(), width, height);
   }
 
-  // LibRaw forgets the file whenever something fails. Pixels that are damaged stay so.
+  // LibRaw forgets the file whenever something fails. Pixels that are damaged stay so. Others aren't kept beside the
+  // picture that was made of them: of hundreds of open files that would be more than their own bytes.
   bool withFile(auto&& f) {
     if (unpacked_.value_or(true) && !raw_.hasFile()) {
       unpacked_.reset();
       if (!raw_.open(file_)) return false;
     }
-    return f();
+    if (!f()) return false;
+    hasGuessed_ = raw_.hasGuessed();
+    raw_.recycle();
+    return true;
   }
 
   // Its parser is another one: a damaged preview takes nothing from the picture, nor the other way round.
@@ -282,6 +286,7 @@ class Decoder final : public codexa::RAWDecoder {
   size_t tileWidth_ = 0;
   bool alone_ = false;
   std::optional<bool> unpacked_;
+  bool hasGuessed_ = false;
 };
 
 std::unique_ptr<codexa::RAWDecoder> openFile(codexa::File file) {

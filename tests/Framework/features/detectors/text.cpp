@@ -182,6 +182,8 @@ TEST(Text, WhatCantBeReadIsLeftOutIfShortOrOnRequest) {
   EXPECT_EQ(linesIn(image).size(), 2u);
   EXPECT_EQ(textOf(linesIn(image, {{VLTextDetectorMinimizeFalseDetections, true}})), "plain words");
   EXPECT_EQ(textOf(linesIn(showcase::photo()->imageByCroppingToRect(kHead))), "");
+  const auto eyesAndNose = showcase::photo()->imageByCroppingToRect({170, 364, 91, 91});
+  EXPECT_EQ(textOf(linesIn(eyesAndNose->imageByApplyingTransform(LXAffineTransformMakeScale(5, 5)))), "");
   const auto marks = Page().write("= = =", 140, 24).write("Room 42", 80, 24).image;
   EXPECT_EQ(linesIn(marks).size(), 2u);
   EXPECT_EQ(textOf(linesIn(marks, {{VLTextDetectorMinimizeFalseDetections, true}})), "Room 42");

@@ -704,6 +704,22 @@ TEST(RAWFiles, SensorsOfFourColorsAreTheSameAfterTheirPicture) {
   EXPECT_TRUE(sensor(false)->text() == sensor(true)->text());
 }
 
+TEST(RAWFiles, KeepNoPixelsBesideThosePicturesThatAreInUse) {
+  const auto file = Shot{kGray.scene, 1600, 1000}.dng();
+  const auto taken = [] {
+    const auto memory = mallinfo2();
+    return double(memory.uordblks + memory.hblkhd);
+  };
+  std::vector<Ref<LXImageSource>> open;
+  double before = 0;
+  for (int i = 0; i < 3; i++) {
+    open.push_back(LXImageSourceCreateWithData(file));
+    EXPECT_TRUE(LXImageSourceCreateImageAtIndex(open.back(), 0, {{kLXImageSourceShouldCache, false}}));
+    if (i == 0) before = taken();  // with what all share
+  }
+  EXPECT_LT((taken() - before) / 2, 0.5 * 2 * 1600 * 1000);
+}
+
 TEST(RAWFiles, OthersTakeExposureAndScale) {
   const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
   EXPECT_FALSE(raw->isSharpnessSupported());

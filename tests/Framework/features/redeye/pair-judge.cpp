@@ -4,6 +4,7 @@
 #include "hull-engine.h"
 #include "redeye/hull-engine/pupil-search.h"
 #include "redeye/pairs/red-disc.h"
+#include "support/repaired-face.h"
 
 namespace VL::RedEye::hulls {
 namespace {
@@ -206,6 +207,36 @@ TEST(PairJudge, TakesNoShadeOfALidForAPartOfThePupil) {
     EXPECT_GE(disc.brightest.size(), 40u);
     for (const LXPoint& p : disc.brightest) EXPECT_LE(distanceBetween(p, pupil), kRadius) << shade;
   }
+}
+
+// Whichever way a client asks for it. Between the lids only the sides of an iris can be seen.
+TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
+  struct Case {
+    RedPupil disc, middle;
+    bool isRed;
+  };
+  const RGB black{16, 14, 15};
+  for (const Case& c : {Case{{0.18, {140, 70, 30}}, {0.07, black}, false},  // copper, as most that are taken for red
+                        {{0.18, {185, 75, 70}}, {0.09, black}, false},
+                        {{0.18, {140, 70, 30}}, {0.1, {210, 35, 40}}, true},
+                        {{0.11, {200, 30, 40}}, {0.05, {115, 18, 24}}, true}})
+    for (const double iod : {70, 160}) {
+      SCOPED_TRACE(testing::Message() << c.disc.color[0] << " " << c.disc.color[1] << " " << c.middle.color[0] << " "
+                                      << iod);
+      DrawnFace face = drawFace(iod);
+      const Coverage disc = paintRedEyes(face.photo, face.record, c.disc);
+      const Coverage middle = paintRedEyes(face.photo, face.record, c.middle);
+      const Coverage& pupils = c.disc.diameter < 0.15 ? disc : middle;
+      const auto image = face.photo.image();
+      const auto points = faceWithEyePoints(face);
+      for (const Ref<BWDictionary>& eyes :
+           {faceWithContours(face.record), points, Ref<BWDictionary>{{"leftEye", (*points)["leftEye"]}}}) {
+        const auto filter = image->autoRedEyeFilterWithFeatures(BWArray::of(eyes));
+        EXPECT_EQ(bool(filter), c.isRed) << eyes->count();
+        if (filter && eyes->count() > 1)
+          EXPECT_LE(redness(photoOf(filter->outputImage()), pupils) / redness(face.photo, pupils), 0.2);
+      }
+    }
 }
 
 TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {

@@ -66,6 +66,32 @@ struct Sessions : testing::Test {
     return VLImage::imageWithDQPixelBuffer(primary);
   }
 
+  Ref<QRNTexture> textureOf(const Ref<VLImage>& content) {
+    if (!session->commandQueue) session->commandQueue = QRNCreateSystemDefaultDevice()->newCommandQueue();
+    session->prepareRepair();
+    const LXRect extent = content->extent();
+    const auto texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
+        {.pixelFormat = QRNPixelFormatRGBA16Float,
+         .width = uint64_t(extent.width),
+         .height = uint64_t(extent.height),
+         .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite});
+    const auto commands = session->commandQueue->commandBuffer();
+    session->context->render(content, texture, commands, extent, nullptr);
+    commands->commit();
+    return texture;
+  }
+  Ref<VLImage> repairedTexture(const Ref<VLImage>& image, const Ref<BWArray>& observations, bool inPlace) {
+    session->primaryTexture = textureOf(image);
+    session->secondaryTexture = textureOf(darker(image));
+    session->outputTexture = inPlace ? session->primaryTexture : textureOf(image);
+    EXPECT_TRUE(session->setPrimary(nullptr, observations, flash(5)) && session->repairPrimaryWithSecondary(nullptr))
+        << refusals();
+    const auto last = session->commandQueue->commandBuffer();
+    last->commit();
+    last->waitUntilCompleted();
+    return VLImage::imageWithQRNTexture(session->outputTexture);
+  }
+
   std::string refusals() const {
     const std::regex refusal("abort|skip:|fail|Error");
     std::string lines;
@@ -249,32 +275,27 @@ TEST_F(Sessions, RepairTexturesAfterBuffers) {
   const RedEyedFace& face = faceOf(120);
   const auto image = face.photo.image();
   repaired(image, observationsOf(120), flash());
-  const auto textureOf = [&](const Ref<VLImage>& content) {
-    const auto texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
-        {.pixelFormat = QRNPixelFormatRGBA16Float,
-         .width = uint64_t(face.photo.width),
-         .height = uint64_t(face.photo.height),
-         .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite});
-    const auto commands = session->commandQueue->commandBuffer();
-    session->context->render(content, texture, commands, image->extent(), nullptr);
-    commands->commit();
-    return texture;
-  };
-  session->commandQueue = QRNCreateSystemDefaultDevice()->newCommandQueue();
-  for (const bool inPlace : {false, true}) {
-    session->primaryTexture = textureOf(image);
-    session->secondaryTexture = textureOf(darker(image));
-    session->outputTexture = inPlace ? session->primaryTexture : textureOf(image);
-    ASSERT_TRUE(session->setPrimary(nullptr, observationsOf(120), flash(5)) &&
-                session->repairPrimaryWithSecondary(nullptr))
-        << refusals();
-    const auto last = session->commandQueue->commandBuffer();
-    last->commit();
-    last->waitUntilCompleted();
-    expectMended(face, VLImage::imageWithQRNTexture(session->outputTexture));
-  }
+  for (const bool inPlace : {false, true}) expectMended(face, repairedTexture(image, observationsOf(120), inPlace));
   EXPECT_FALSE(session->setPrimary(bufferOf(image), observationsOf(120), flash()));
   EXPECT_TRUE(log.has("should not provide both"));
+}
+
+// It had the eyes in front red again, as it was laid over what the capture had there.
+TEST_F(Sessions, KeepRepairedEyesUnderTheEyesOfAFaceBehind) {
+  const RedEyedFace& face = faceOf(120);
+  const auto image = face.photo.image();
+  const auto behind = observationsIn(image->imageByClampingToExtent()
+                                         ->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, 14))
+                                         ->imageByCroppingToRect(image->extent()));
+  const auto both = BWArray::of((*observationsOf(120))[0], (*behind)[0]);
+  for (const bool fullRect : {true, false}) {
+    session->tuningParametersByPortType = setupWith({{"kRenderFullRect", fullRect}});
+    const auto output = bufferOf(image);
+    ASSERT_TRUE(session->setPrimary(bufferOf(image), both, flash(5)) &&
+                session->_repairPrimaryWithSecondary(bufferOf(darker(image)), output));
+    expectMended(face, face.photo, photoIn(output));
+  }
+  expectMended(face, repairedTexture(image, both, false));
 }
 
 TEST_F(Sessions, RepairOneRedEyeBesideAHealthyOne) {
