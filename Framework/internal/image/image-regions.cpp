@@ -30,6 +30,7 @@ RegionMap Image::BuildMapToUnionRoi(const Image* root, const LXRect& rect) {
   RegionMap regions;
   traverse_preorder_stoppable(root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
     const LXRect asked = parent ? parent->region_of_child(regions[parent->digest()], i) : rect;
+    if (LXRectIsEmpty(asked)) return true;  // nor is anything below it: most layers of a large sheet end here
     const auto [entry, added] = regions.try_emplace(image->digest(), asked);
     if (added) return false;
     if (LXRectContainsRect(entry->second, asked)) return true;

@@ -30,10 +30,11 @@ Ref<Node> Image::node_of_child(const ImageToNodeMap& nodes, const RegionMap& reg
 bool Image::render_graph_early_out(const RenderGraphDigestMap& digests, ImageToNodeMap& nodes, const RegionMap& regions,
                                    const UseCountMap& uses) const {
   if (nodes.contains(digest_)) return true;
-  const bool asked = !LXRectIsEmpty(union_roi(regions)) && entry(uses, digest_, 0) != 0;
+  // What isn't asked for gets no node: whoever looks for it finds an empty one.
+  if (LXRectIsEmpty(union_roi(regions)) || entry(uses, digest_, 0) == 0) return true;
   const bool shows =
       !is_empty_if_regions_of_children_are_empty() || child_count() != 1 || roi_of_child_intersects_extent(regions, 0);
-  if (asked && shows) return false;
+  if (shows) return false;
   nodes.add(digests, *this, make<FillNode>());
   return true;
 }

@@ -83,19 +83,19 @@ void digest_nodes(const Context& context, Node* root) {
 }
 
 // The nodes of the image graph, children before parents.
-void build_nodes(Context& context, const Image* image, const OutputRequest& request,
-                 const RenderGraphDigestMap& digests, ImageToNodeMap& nodes) {
+void build_nodes(Context& context, const Image* image, const OutputRequest& request, WholeRecipe& recipe,
+                 ImageToNodeMap& nodes) {
   const RegionMap regions = Image::BuildMapToUnionRoi(image, request.transform.inverse().applyToRect(request.rect));
   print_initial_graph(context, image, regions, request);
-  const UseCountMap uses = Image::BuildMapToUseCount(image, context);
+  if (!recipe.uses.contains(image->digest())) recipe.uses = Image::BuildMapToUseCount(image, context);
   nodes.set_halvings(BuildMapToHalvings(image, context));
   GraphObject::traverse_stoppable(
       image,
       [&](const Image* i, const Image*, int32_t, int32_t) {
-        return i->render_graph_early_out(digests, nodes, regions, uses);
+        return i->render_graph_early_out(recipe.digests, nodes, regions, recipe.uses);
       },
       [&](const Image* i, const Image*, int32_t, int32_t) {
-        i->add_render_graph_to_map(context, digests, nodes, regions, uses);
+        i->add_render_graph_to_map(context, recipe.digests, nodes, regions, recipe.uses);
       });
 }
 
@@ -124,10 +124,11 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   const bool cached = VL_CACHE_PROGRAM_GRAPH();
   context.refusal.clear();
   auto& cache = context.caches().renderGraphs;
-  RenderGraphDigestMap own;
-  RenderGraphDigestMap& digests = request.digests ? *request.digests : own;
+  WholeRecipe own;
+  WholeRecipe& recipe = request.recipe ? *request.recipe : own;
   uint64_t key = 0;
   if (cached) {
+    RenderGraphDigestMap& digests = recipe.digests;
     if (digests.empty()) digests = gather_digests(context, image.get());
     key = request_key(context, digests[image->index()], request);
     if (const Ref<Object> entry = cache.find(key)) {
@@ -143,9 +144,8 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "prepare_initial_graph", 1);
   const Ref<Image> output = output_image(context, image, request);
   const auto graph = make<OptimizedGraph>();
-  build_nodes(context, output.get(), request, digests, graph->nodes);
-  Ref<Node> root = graph->nodes.findAndRef(output->digest());
-  if (!root) return {};
+  build_nodes(context, output.get(), request, recipe, graph->nodes);
+  Ref<Node> root = graph->nodes.node_of(*output);
   const LXRect asked = request.transform.inverse().applyToRect(request.rect);
   root =
       optimized(context, reaching_over(std::move(root), LXRectIntersection(asked, output->extent())), *output, request);

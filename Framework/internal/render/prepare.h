@@ -8,6 +8,12 @@ namespace VL {
 
 class RenderDestination;
 
+// What is the same for all parts of a picture. The first request that needs it gathers it.
+struct WholeRecipe {
+  RenderGraphDigestMap digests;
+  UseCountMap uses;
+};
+
 // What a request wants of the picture.
 struct OutputRequest {
   const char* name;  // of the request, in logs and dumps
@@ -21,8 +27,7 @@ struct OutputRequest {
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
   PixelMemory memory;                    // that is written, if it is known
-  // Of the image, for all requests that render a part of it: the first one gathers them.
-  RenderGraphDigestMap* digests = nullptr;
+  WholeRecipe* recipe = nullptr;         // shared by all requests that render a part of the image
 };
 
 struct GraphWithDepth {

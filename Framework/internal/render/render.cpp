@@ -184,7 +184,7 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
   const LXSize size = texture_size(PlexaGetWidth(surface), PlexaGetHeight(surface), swizzle);
   TextureDescriptor texture;
-  RenderGraphDigestMap digests;
+  WholeRecipe recipe;
   OutputRequest request{.name = "render_to_surface",
                         .destination = destination,
                         .format = format,
@@ -193,7 +193,7 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
                         .isAwaited = destination && destination->isAwaited,
                         .isPart = true,
                         .memory = memory_of(surface),
-                        .digests = &digests};
+                        .recipe = &recipe};
   const auto set_destination = [&] { return context->set_surface_destination(surface.get(), size, texture); };
   JoinedTask joined;
   const LXRectArray parts = reads(*image, request.memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle);
@@ -337,7 +337,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
   const ISize most = largest_part(*context, *image, rect, *bitmap, swizzle);
-  RenderGraphDigestMap digests;
+  WholeRecipe recipe;
   const OutputRequest request{.name = "get_bitmap",
                               .destination = destination,
                               .colorSpace = bitmap->colorSpace,
@@ -345,7 +345,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
                               .swizzle = swizzle,
                               .isAwaited = true,
                               .isPart = true,
-                              .digests = &digests};
+                              .recipe = &recipe};
   if (readsItself) {
     // The first of several parts would replace what the others read.
     const bool isOne = bitmap->width <= most.width && bitmap->height <= most.height;
