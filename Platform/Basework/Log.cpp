@@ -10,8 +10,14 @@
 #include <memory>
 #include <mutex>
 
+#include "Work/Fork.h"
+
 static constinit std::atomic<bool> sinkIsSet{false};
-static constinit std::mutex sinkLock;
+// Also held while the system's log is written, which has a lock of its own that a child of fork would find taken.
+static std::mutex& logLock() {
+  static auto& lock = *new work::LastingMutex;
+  return lock;
+}
 static std::shared_ptr<const BWLog::Sink>& sink() {
   static auto& s = *new std::shared_ptr<const BWLog::Sink>;
   return s;
@@ -30,7 +36,7 @@ static bool systemLogListens() {
 }
 
 void BWLog::setSink(Sink f) {
-  std::lock_guard guard(sinkLock);
+  std::lock_guard guard(logLock());
   sinkIsSet = static_cast<bool>(f);
   sink() = f ? std::make_shared<const Sink>(std::move(f)) : nullptr;
 }
@@ -58,14 +64,16 @@ void BWLog::write(Level level, const std::string& text) const {
   if (sinkIsSet) {
     std::shared_ptr<const Sink> taker;
     {
-      std::lock_guard guard(sinkLock);
+      std::lock_guard guard(logLock());
       taker = sink();
     }
     if (taker) return (*taker)(*this, level, text);
   }
   if (systemLogListens()) {
     static constexpr int priorities[] = {LOG_DEBUG, LOG_INFO, LOG_NOTICE, LOG_ERR, LOG_CRIT};
-    syslog(LOG_USER | priorities[level], "[%s:%s] %s", subsystem_, category_, harmless(text).c_str());
+    const std::string line = harmless(text);
+    const std::lock_guard guard(logLock());
+    syslog(LOG_USER | priorities[level], "[%s:%s] %s", subsystem_, category_, line.c_str());
   } else {
     std::fprintf(stderr, "[%s:%s] %s\n", subsystem_, category_, harmless(text).c_str());
   }

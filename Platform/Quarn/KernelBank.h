@@ -179,7 +179,7 @@ class QKBImageStencils : public QKBUnaryImageKernel {
     int32_t dx, dy;
     float weight;
   };
-  static constexpr int kMostReach = 256;  // of all stages together; a single one may reach farther
+  static constexpr int kMostReach = 512;  // of all stages together; a single one may reach farther
   // The taps come stage by stage.
   static Ref<QKBImageStencils> withDevice(const Ref<QRNDevice>&, Join, std::vector<Tap>);
 

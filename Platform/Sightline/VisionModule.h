@@ -117,6 +117,8 @@ struct Module {
   std::unique_ptr<const Model> (*loadModel)(std::span<const uint8_t> file, int freeSide);
   // The turn, of less than 15°, that makes the lines in the middle of a picture level or upright; 0 without lines.
   float (*horizonDetectionFFT)(const Pixels&);
+  // Whether level lines of such a turn are seen at both sides of the picture, as those of a horizon are.
+  bool (*horizonGoesOnBothSides)(const Pixels&, float turn);
   // Level and upright lines by themselves, the strongest first. Directions that are nearer to each other count as one.
   std::vector<DetectedAngle> (*horizonDetectionFFTAngles)(const Pixels&, float leastDifference, size_t maximumCount);
 };

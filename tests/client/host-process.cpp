@@ -220,6 +220,35 @@ TEST(Host, MayForkWhileItsThreadsRender) {
   for (auto& thread : threads) thread.join();
 }
 
+// What takes next to no time is done so often that some thread is at it whenever a server forks.
+TEST(Host, MayForkWhileAnotherThreadLogsAndMakesFilters) {
+  const auto forkOften = [] {
+    const auto use = [] {
+      VLFilter::filterWithName("NoSuchFilter");  // tells the log
+      VLFilter::unregisterFilterName("NoSuchFilter");
+    };
+    BWLog::setSink([](const BWLog&, BWLog::Level, const std::string&) {});
+    std::atomic<bool> ends{false};
+    std::thread other([&] {
+      while (!ends) use();
+    });
+    int status = 0;
+    for (int i = 0; i < 30 && status == 0; ++i) {
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(60);
+        use();
+        _exit(0);
+      }
+      waitpid(child, &status, 0);
+    }
+    ends = true;
+    other.join();
+    if (status != 0) _exit(1);
+  };
+  EXPECT_GOOD_PROCESS(forkOften);
+}
+
 // The libraries that do this have locks that all texts and all pictures share.
 TEST(Host, MayForkWhileItsThreadsLayOutTextAndWriteHEIF) {
   const auto context = VLContext::context();

@@ -172,7 +172,9 @@ constexpr const char* kWishes[][2] = {
     {"fade to another picture",
      "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
-    {"find the sharpest of several photos", "the one whose VLEdges have the highest VLAreaAverage"},
+    {"find the sharpest of several photos",
+     "the one whose VLEdges have the highest VLAreaAverage, divided by the square of the photo's own, since light "
+     "makes edges stronger; both [read as floats](recipes.md#white-balance-and-high-dynamic-range)"},
     {"draw a histogram",
      "VLHistogramDisplayFilter, of what VLAreaHistogram answers with an `inputScale` of 30: with less, a peak of black "
      "or "

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "Velorin/filter/system-filters.h"
+#include "Work/Fork.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -20,7 +21,7 @@ struct Changes {
   bool skip = false;
 };
 struct Table {
-  std::mutex lock;
+  work::LastingMutex lock;
   std::map<std::string, Changes, std::less<>> byClass;
 };
 Table& table() {

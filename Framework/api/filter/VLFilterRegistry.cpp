@@ -1,7 +1,7 @@
 // Filters by name: those that were registered, then the classes of the library, of clients and of filter bundles.
 #include <algorithm>
 #include <map>
-#include <shared_mutex>
+#include <mutex>
 
 #include "Basework/DeepCopy.h"
 #include "Basework/IgnoringCase.h"
@@ -12,6 +12,7 @@
 #include "Velorin/filter/system-filters.h"
 #include "Velorin/filter/translations.h"
 #include "Velorin/filter/unlisted-filters.h"
+#include "Work/Fork.h"
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
@@ -24,13 +25,13 @@ struct Registration {
   Ref<BWDictionary> attributes;
 };
 struct Registry {
-  std::shared_mutex lock;
+  work::LastingMutex lock;
   std::map<std::string, Registration, std::less<>> byName;
   BWObservers<std::string> observers;
   const std::shared_ptr<work::Queue> queue = work::Queue::create(std::string(VL::kIdentifier) + ".VLFilterRegistry");
 
   Registration find(std::string_view name) {
-    std::shared_lock guard(lock);
+    const std::lock_guard guard(lock);
     const auto found = byName.find(name);
     return found == byName.end() ? Registration() : found->second;
   }
@@ -66,7 +67,7 @@ void VLFilter::registerFilterName(std::string_view name, Constructor constructor
                                   kMethod, name);
   Registry& r = registry();
   {
-    std::unique_lock guard(r.lock);
+    const std::lock_guard guard(r.lock);
     r.byName.insert_or_assign(std::string(name),
                               Registration{std::move(constructor), as<BWDictionary>(bwDeepCopy(attributes))});
   }
@@ -77,7 +78,7 @@ void VLFilter::unregisterFilterName(std::string_view name) {
   if (name.empty())
     return vl_logger_filter().log(BWLog::Error, "[VLFilter unregisterFilterName:] needs a name parameter.");
   Registry& r = registry();
-  std::unique_lock guard(r.lock);
+  const std::lock_guard guard(r.lock);
   if (const auto found = r.byName.find(name); found != r.byName.end()) r.byName.erase(found);
 }
 
@@ -162,7 +163,7 @@ std::vector<std::string> VLFilter::filterNamesInCategories(const std::vector<std
   for (const auto& f : systemFilters()) addClass(f.name.c_str());
 
   Registry& r = registry();
-  std::shared_lock guard(r.lock);
+  const std::lock_guard guard(r.lock);
   for (const auto& [name, registration] : r.byName) {
     std::vector<std::string> categories;
     if (const auto list = as<BWArray>((*registration.attributes)[kVLAttributeFilterCategories]))

@@ -1,5 +1,6 @@
 // Images of which each render takes one, and what a render needs of an image below another.
 #include "Velorin/image/own-kernels.h"
+#include "Velorin/image/still-in-space.h"
 #include "core/log.h"
 #include "gpu/quarn-utilities.h"
 #include "image/color-match-image.h"
@@ -70,6 +71,8 @@ LXRect VLImage::regionOfInterestForImage(const Ref<VLImage>& input, const LXRect
   while (VL::object_cast<VL::PremultiplyImage>(i) || VL::object_cast<VL::ColorMatchImage>(i)) i = i->child(0);
   if (!i) return LXRectNull;
   const auto regions = VL::Image::BuildMapToUnionRoi(image_.get(), wanted);
-  const auto found = regions.find(i->digest());
+  auto found = regions.find(i->digest());
+  // Who asked for the source's own space reads it from before it was brought into another.
+  if (const auto stored = found == regions.end() ? stillInSpace(i) : nullptr) found = regions.find(stored->digest());
   return found == regions.end() ? LXRectNull : LXRectIntegral(LXRectIntersection(found->second, i->extent()));
 }

@@ -2,11 +2,11 @@
 // no image, so that no operation asks for itself.
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 #include "Basework/DeepCopy.h"
 #include "Velorin/VLImage.h"
 #include "Velorin/image/orientation.h"
+#include "Velorin/image/still-in-space.h"
 #include "color/color-space.h"
 #include "core/log.h"
 #include "image/color-match-image.h"
@@ -117,29 +117,6 @@ Ref<VLImage> VLImage::_imageByApplyingColorMatrixRed(Vector3 r, Vector3 g, Vecto
 }
 
 // Colour spaces.
-
-// The picture as it was in that space, when nothing has happened since but that whole pixels were moved or cut off.
-// Some profiles lead into the working space and back with losses.
-static Ref<VL::Image> stillInSpace(VL::Image* image, const LXColorSpace* space) {
-  std::vector<VL::Image*> steps;  // from the last to the first; there is no limit to how many a client takes
-  VL::ColorMatchImage* match;
-  while (!(match = object_cast<VL::ColorMatchImage>(image))) {
-    const auto* moved = object_cast<VL::AffineImage>(image);
-    if (moved ? !moved->transform().isOrientationWithIntegralTranslation() : !object_cast<VL::CropImage>(image))
-      return nullptr;
-    steps.push_back(image);
-    image = image->child(0);
-  }
-  if (!match->toWorkingSpace() || match->toneMap || !bwEqual(match->source.get(), space)) return nullptr;
-  Ref<VL::Image> still = match->child(0);
-  for (VL::Image* step : steps | std::views::reverse) {
-    if (const auto* moved = object_cast<VL::AffineImage>(step))
-      still = make<VL::AffineImage>(still, moved->transform(), moved->quality());
-    else
-      still = make<VL::CropImage>(still, step->extent());
-  }
-  return still;
-}
 
 Ref<VLImage> VLImage::matchedToSpace(const Ref<LXColorSpace>& space, const char* caller) const {
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))

@@ -104,8 +104,13 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, !straight, space, false, {});
   const auto data = bytesOf(picture);
   const auto own = spaceOfCodes(image_.get()), tag = taggedSpace(*this);
-  const auto stored = [&](const PixelKeys& keys) { return encodePixels(coder, keys, self(), all, own); };
-  if (!data || (!image_->follows_working_space() && !stored(kStoredNumbers)) || (own && !stored(kStoredCodes)))
+  const auto stored = [&](const PixelKeys& keys, const Ref<LXColorSpace>& in) {
+    return encodePixels(coder, keys, self(), all, in);
+  };
+  const bool isNumbers = !image_->follows_working_space();
+  const bool mayGlow = !isNumbers && !own && !isOpaque() && VL::format_is_float(format);
+  if (!data || (isNumbers && !stored(kStoredNumbers, own)) || (own && !stored(kStoredCodes, own)) ||
+      (mayGlow && !stored(kStoredLight, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB))))
     return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
   const struct {
@@ -174,13 +179,17 @@ static Ref<VLImage> decodeColors(BWCoder& coder, const LXImageDescription& d, co
   const bool isTagged = VL::ColorSpace_is_RGB_or_Gray_and_supports_output(own.get());
   if (isTagged && coder.containsValueForKey(kStoredCodes.data))
     return decodedPixels(coder, kStoredCodes, d, options, own);
-  auto image = coder.containsValueForKey(kStoredNumbers.data)
-                   ? decodedPixels(coder, kStoredNumbers, d, options, BWNull::null())
-                   : VLImage::imageWithLXImage(picture, options);
-  if (!image || !isTagged) return image;
+  const auto stored = [&](const PixelKeys& keys, const Any& space) {
+    return coder.containsValueForKey(keys.data) ? decodedPixels(coder, keys, d, options, space) : nullptr;
+  };
+  auto image = stored(kStoredNumbers, BWNull::null());
+  const auto light =
+      image ? nullptr : stored(kStoredLight, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+  if (!image) image = light ? light : VLImage::imageWithLXImage(picture, options);
+  if (!image || (!isTagged && !light)) return image;
   // Files that are written of it keep its profile.
   image = VLImage::imageWithInternalRepresentation(
-      make<VL::TagColorSpaceImage>(Ref<VL::Image>(image->_internalRepresentation()), own));
+      make<VL::TagColorSpaceImage>(Ref<VL::Image>(image->_internalRepresentation()), isTagged ? own : d.colorSpace));
   return coder.decodeDouble(kHeadroom) == 1 ? image->_imageWithLightUpTo(1) : image;
 }
 

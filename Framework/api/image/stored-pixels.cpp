@@ -66,6 +66,14 @@ static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
   return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
 }
 
+template <class T>
+static bool hasLightWithoutAlpha(const BWData& pixels) {
+  const std::span all(reinterpret_cast<const T*>(pixels.bytes()), pixels.length() / sizeof(T));
+  for (size_t i = 0; i + 3 < all.size(); i += 4)
+    if (all[i + 3] <= T(0) && !(all[i] == T(0) && all[i + 1] == T(0) && all[i + 2] == T(0))) return true;
+  return false;
+}
+
 bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
                   const Ref<LXColorSpace>& space) {
   const bool opaque = image->isOpaque();
@@ -88,6 +96,11 @@ bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& ima
   destination->setClamped(false);
   if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted())
     return false;
+  const bool isWanted =
+      keys.data != kStoredLight.data ||
+      (VL::format_is_half_float(format) ? hasLightWithoutAlpha<_Float16>(*data)
+                                        : VL::format_is_float(format) && hasLightWithoutAlpha<float>(*data));
+  if (!isWanted) return true;
   coder.encodeObject(data, keys.data);
   coder.encodeInteger(format, keys.format);
   return true;

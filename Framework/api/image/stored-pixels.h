@@ -22,7 +22,10 @@ struct PixelKeys {
 inline constexpr PixelKeys kStoredNumbers{"VLLXImagePlainData", "VLLXImagePlainFormat"};
 // The codes of colours in a space of their own.
 inline constexpr PixelKeys kStoredCodes{"VLLXImageOwnData", "VLLXImageOwnFormat"};
-// False when they can't be rendered.
+// Edited light that covers nothing, as flames, glows and histograms have it, in extended linear sRGB: a curve leaves
+// nothing of it.
+inline constexpr PixelKeys kStoredLight{"VLLXImageLightData", "VLLXImageLightFormat"};
+// False when they can't be rendered. Pixels for `kStoredLight` are left out where there is no such light.
 bool encodePixels(BWCoder&, const PixelKeys&, const Ref<VLImage>&, const LXRect& all, const Ref<LXColorSpace>&);
 Ref<VLImage> decodedPixels(BWCoder&, const PixelKeys&, const LXImageDescription&, const Ref<BWDictionary>& options,
                            const Any& space);

@@ -7,6 +7,7 @@
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Velorin/kernel/kernel-arguments.h"
+#include "Work/Fork.h"
 #include "api/kernel/blend-kernels.vlkl.h"
 #include "core/log.h"
 #include "image/kernel-images.h"
@@ -130,7 +131,7 @@ std::string VLKernel::debugDescription() const {
 void VLKernel::takeImages(const Arguments& arguments) const {
   const VL::QuarnKernel* function = core()->quarn_kernel();
   if (!function || !function->retyped) return;
-  static std::mutex lock;
+  static auto& lock = *new work::LastingMutex;
   const std::lock_guard guard(lock);
   const VL::Kernel& now = *core();
   std::vector<VL::KernelArgumentType> types;

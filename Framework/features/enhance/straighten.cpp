@@ -66,11 +66,7 @@ class SmallCopy {
         for (const int channel : {rows.blue(), rows.green(), rows.red(), rows.alpha()})
           bytes_.push_back(rows.rowAtIndex(y)[4 * x + channel]);
   }
-  vision::Pixels all() const { return columns(0, width_); }
-  vision::Pixels columns(int from, int count) const {
-    return {bytes_.data() + 4 * from, count, height_, size_t(width_) * 4, 1};
-  }
-  int width() const { return width_; }
+  vision::Pixels all() const { return {bytes_.data(), width_, height_, size_t(width_) * 4, 1}; }
 
  private:
   std::vector<uint8_t> bytes_;
@@ -92,21 +88,24 @@ double detectedAngle(const vision::Module& engines, const SmallCopy& photo, cons
 
 constexpr double kMostDisagreement = 2 * kDegree;
 
-// A ship that heels has the strongest lines of its picture. A horizon goes on beside it.
-bool isSeenOnBothSides(const vision::Module& engines, const SmallCopy& photo, double angle) {
-  const int third = photo.width() / 3;
-  return std::ranges::all_of(std::array{0, photo.width() - third}, [&](int from) {
-    const auto lines = engines.horizonDetectionFFTAngles(photo.columns(from, third), float(kPi), 1);
-    return lines.empty() || std::fabs(std::remainder(lines[0].angle - angle, kPi / 2)) <= kMostDisagreement;
-  });
+// A copy of a photo is levelled as the photo is: which lines are found depends on the size.
+Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
+  constexpr uint32_t kLongerSide = 1024;
+  const LXRect frame = photo->extent();
+  const double scale = kLongerSide / std::max(frame.width, frame.height);
+  if (scale <= 1) return photo->_scaleImageToMaxDimension(kLongerSide);
+  const auto enlarge = LXAffineTransformMakeScale(scale, scale);
+  return photo->imageByClampingToExtent()->imageByApplyingTransform(enlarge)->imageByCroppingToRect(
+      LXRectApplyAffineTransform(frame, enlarge));
 }
 
 // The lines of a sign, a room or a house front that is seen aslant slope however the camera was held. What stands
 // upright beside them tells. Nothing when it contradicts.
 std::optional<double> confirmedAngle(const Ref<VLImage>& photo, const Ref<VLContext>& context,
                                      const vision::Module& engines, const SmallCopy& small, double angle) {
-  const auto correction = photo->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
-  if (!correction) return isSeenOnBothSides(engines, small, angle) ? std::optional(angle) : std::nullopt;
+  const auto correction = atOneSize(photo)->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
+  if (!correction)
+    return engines.horizonGoesOnBothSides(small.all(), float(angle)) ? std::optional(angle) : std::nullopt;
   const double upright = -correction->valueForKey("inputRoll")->doubleValue();
   return std::fabs(upright - angle) <= kMostDisagreement ? std::optional(upright) : std::nullopt;
 }

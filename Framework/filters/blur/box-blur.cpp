@@ -4,8 +4,10 @@
 #include <climits>
 #include <cmath>
 
+#include "Quarn/KernelBank.h"
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/box-blur.vlkl.h"
+#include "filters/blur/reach.h"
 
 // Along one axis.
 static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, bool horizontal, const Ref<BWDictionary>& options) {
@@ -42,10 +44,43 @@ static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, bool horizont
 }
 
 Ref<VLImage> boxMean(const Ref<VLImage>& image, int width, const Ref<BWDictionary>& options) {
-  return lineMean(lineMean(image->imageBySamplingLinear(), width, true, options), width, false, options);
+  const auto rows = lineMean(image->imageBySamplingLinear(), width, true, options);
+  return lineMean(withRowsOf(image, width / 2, rows), width, false, options);
 }
 
 namespace {
+
+// Along one axis, at the cost of a box that covers the picture. Beyond that there is nothing, or its edge goes on.
+Ref<VLImage> wideLineMean(const Ref<VLImage>& image, int width, bool horizontal) {
+  const LXRect all = image->extent();
+  const LXRect picture = LXRectIsInfinite(all) ? image->_extentThatRepeats() : LXRectIntegral(all);
+  const double start = horizontal ? picture.x : picture.y, length = horizontal ? picture.width : picture.height;
+  const int covering = static_cast<int>(std::min<double>(width, length + 4)) | 1;
+  const auto box = withBankForm(lineMean(image, covering, horizontal, nullptr),
+                                [&] { return bankBox(image, horizontal ? covering : 1, horizontal ? 1 : covering); });
+  if (covering == width) return box;
+
+  const double more = (width - covering) / 2, middle = std::floor(start + length / 2) + 0.5;
+  const auto along = [=](const LXRect& r, double from, double to) {
+    return horizontal ? LXRect{from, r.y, to - from, r.height} : LXRect{r.x, from, r.width, to - from};
+  };
+  const Region region = [=](int input, const LXRect& r) {
+    if (input == 1) return along(r, start - 1, start);
+    if (input == 2) return along(r, start + length, start + length + 1);
+    const auto inBox = [=](double place) { return place - std::clamp(place - middle, -more, more); };
+    const double from = horizontal ? r.x : r.y, to = from + (horizontal ? r.width : r.height);
+    return along(r, std::floor(inBox(from)) - 1, std::ceil(inBox(to)) + 1);
+  };
+  return kernelImage(VL::_boxWidened, LXRectInset(box->extent(), horizontal ? -more : 0, horizontal ? 0 : -more),
+                     region,
+                     {box, image, image, vec(middle, more, static_cast<double>(covering) / width, 1.0 / width),
+                      vec(horizontal, !horizontal, start - 0.5 - middle, start + length + 0.5 - middle)});
+}
+
+Ref<VLImage> wideBoxMean(const Ref<VLImage>& image, int width) {
+  const auto rows = wideLineMean(image->imageBySamplingLinear(), width, true);
+  return wideLineMean(withRowsOf(image, width / 2, rows), width, false);
+}
 
 class VLBoxBlur final : public VLFilter {
   VL_FILTER(VLBoxBlur, VLFilter, "9", "10.5", {Blur, Video, StillImage, BuiltIn},
@@ -62,6 +97,7 @@ class VLBoxBlur final : public VLFilter {
     if (n == 3)
       return kernelImage(VL::_boxBlur3x3, LXRectInset(inputImage->extent(), -1, -1), grownBy(1),
                          {inputImage->imageBySamplingLinear()});
+    if (n > QKBImageBox::kMostSize) return wideBoxMean(inputImage, n);
     return withBankForm(boxMean(inputImage, n), [&] { return bankBox(inputImage, n, n); });
   }
 };

@@ -86,12 +86,10 @@ Counts countsOf(VLImageProcessorInput& input, const LXRect& area, size_t bins) {
 }
 
 void writeRow(const Counts& counts, double scale, VLImageProcessorOutput& output) {
-  const LXRect& r = output.region();
-  std::vector<float> row(4 * counts.bins().size());
-  for (size_t i = 0; i < row.size(); ++i) row[i] = static_cast<float>(counts.bins()[i / 4][i % 4] * scale);
-  if (r.width == static_cast<double>(counts.bins().size()))
-    PixwayConvert_PlanarFtoPlanar16F({row.data(), 1, row.size(), 4 * row.size()},
-                                     {output.baseAddress(), 1, row.size(), output.bytesPerRow()});
+  if (output.region().width != static_cast<double>(counts.bins().size())) return;
+  const auto row = static_cast<float*>(output.baseAddress());
+  for (size_t i = 0; i < 4 * counts.bins().size(); ++i)
+    row[i] = static_cast<float>(counts.bins()[i / 4][i % 4] * scale);
 }
 
 Ref<VLImage> countedInMemory(const Ref<VLImage>& image, const LXRect& area, size_t bins, double scale) {
@@ -102,7 +100,7 @@ Ref<VLImage> countedInMemory(const Ref<VLImage>& image, const LXRect& area, size
   return inNumbersOfBins(image, static_cast<int>(bins))
       ->imageWithExtent(
           {0, 0, static_cast<double>(bins), 1}, bwFormat("VLAreaHistogram_%dbins", bins), hash.digest(),
-          bins > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8, kVLFormatRGBAh,
+          bins > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8, kVLFormatRGBAf,
           {{kVLImageProcessorAllowPartialOutputRegion, false}}, [=](int, const LXRect&) { return area; },
           [=](const Ref<VLImageProcessorInput>& input, const Ref<VLImageProcessorOutput>& output) {
             writeRow(countsOf(*input, area, bins), scale, *output);

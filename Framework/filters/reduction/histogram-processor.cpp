@@ -17,10 +17,8 @@ class VLAreaHistogramProcessor final : public PartwiseProcessor {
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>& arguments) const override {
     return binsOf(arguments) > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8;
   }
-  // Half floats would lose the share of a part.
-  VLFormat outputFormat(const Ref<BWDictionary>& arguments) const override {
-    return tilesOf(regionOf(arguments)).size() > 1 ? kVLFormatRGBAf : kVLFormatRGBAh;
-  }
+  // Half floats end at 65504 pixels, and would lose the share of a part.
+  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     return bwFormat("VLAreaHistogramQKB_%ubins", binsOf(arguments));
   }

@@ -13,6 +13,6 @@ Span projectionOf(const LXRect&, LXPoint direction);
 // nothing.
 Ref<VLImage> boundedBy(const Ref<VLImage>&, const LXRect&);
 
-// The target as it lies under the source. Where that is clear, around it and within, there is nothing to take away from
-// the target, and it comes in with the time.
+// The target as it lies under the source. Where that isn't opaque, around it and within, the target would show before
+// anything is taken away from it, and so it comes in with the time.
 Ref<VLImage> uncovered(const Ref<VLImage>& target, const Ref<VLImage>& source, double time);

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <set>
 
+#include "Work/Fork.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -23,7 +24,7 @@ struct Sum {
 };
 
 struct Process {
-  std::mutex lock;
+  work::LastingMutex lock;
   std::set<const KernelStats*> live;
   Sum total;
 };

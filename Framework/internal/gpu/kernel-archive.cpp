@@ -5,6 +5,7 @@
 
 #include "Basework/Error.h"
 #include "Basework/URL.h"
+#include "Work/Fork.h"
 #include "core/log.h"
 #include "gpu/kernel-set.h"
 
@@ -106,7 +107,7 @@ QRNBinaryArchives KernelArchive::loose() const {
 
 namespace {
 struct Named {
-  std::mutex lock;
+  work::LastingMutex lock;
   std::map<std::string, KernelArchivePair> pairs;
 };
 Named& all() {

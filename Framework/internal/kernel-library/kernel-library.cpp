@@ -2,6 +2,8 @@
 
 #include <map>
 
+#include "Work/Fork.h"
+#include "Work/Making.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "kernel-library/kernel-error.h"
@@ -47,7 +49,7 @@ struct Cache {
     Ref<VLKernelLibrary> library;
     Ref<BWError> error;
   };
-  std::mutex lock;
+  work::LastingMutex lock;
   std::map<std::string, Entry> libraries;
 };
 Cache& cache() {
@@ -97,6 +99,7 @@ Ref<VLKernelLibrary> VLKernelLibrary::libraryWithSourceOnDemand(std::string sour
 
 Ref<VLKernelLibrary> VLKernelLibrary::cachedLibraryWithURL(const Ref<BWURL>& url, Ref<BWError>* error) {
   Cache& c = cache();
+  const work::Making making;
   std::lock_guard guard(c.lock);
   const auto [entry, isNew] = c.libraries.try_emplace(url->absoluteString());
   if (isNew) entry->second.library = libraryWithURL(url, &entry->second.error);

@@ -125,6 +125,29 @@ LXTag longs(const std::vector<size_t>& values) {
   return tag;
 }
 
+// Alpha of floats may go beyond 0 and 1, as that of sums and convolutions does. In a file it would be taken for that of
+// a map, where 255 is opaque, and the whole picture for an almost clear one.
+class RowsWithinAlpha {
+ public:
+  RowsWithinAlpha(LXImageRows& rows, const LXPixelKind& kind, size_t width)
+      : rows_(rows),
+        step_(kind.components()),
+        row_(kind.isFloat() && kind.alpha != LXAlpha::None ? width * step_ : 0) {}
+
+  const uint8_t* next() {
+    const uint8_t* row = rows_.next();
+    if (!row || row_.empty()) return row;
+    std::memcpy(row_.data(), row, row_.size() * sizeof(float));
+    for (size_t i = step_ - 1; i < row_.size(); i += step_) row_[i] = std::clamp(row_[i], 0.0f, 1.0f);
+    return reinterpret_cast<const uint8_t*>(row_.data());
+  }
+
+ private:
+  LXImageRows& rows_;
+  const size_t step_;
+  std::vector<float> row_;  // empty where rows are written as they are
+};
+
 // The pixels of a file that the module has made.
 std::span<const uint8_t> onlyStripOf(std::span<const uint8_t> file) {
   const LXTagDirectory tags = LXReadTags(file).main;
@@ -178,8 +201,9 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   std::atomic<size_t> written = 0;
   const auto encode = [&](LXStrip& strip) {
     std::vector<uint8_t>& file = files[strip.index];
+    RowsWithinAlpha rows(strip.rows, kind, d.image->width());
     return module->encode(
-               {d.image->width(), strip.height, 8, kind}, compressed, [&] { return strip.rows.next(); }, file) &&
+               {d.image->width(), strip.height, 8, kind}, compressed, [&] { return rows.next(); }, file) &&
            (written += file.size()) < kLargestFile;
   };
   // What compression saves is known only afterwards.

@@ -12,6 +12,7 @@ void drawSaliency(const Pixels&, const Plane<float>&);
 std::vector<TextLine> findTextLines(const Plane<const uint8_t>&);
 std::unique_ptr<const Model> loadModel(std::span<const uint8_t> file, int freeSide);
 float findHorizon(const Pixels&);
+bool goesOnBothSides(const Pixels&, float turn);
 std::vector<DetectedAngle> findDominantAngles(const Pixels&, float leastDifference, size_t maximumCount);
 
 }  // namespace vision

@@ -15,8 +15,7 @@ constexpr int kStepsEachWay = 60;
 constexpr float kLeastRise = 0.09f;
 
 // Of the square in the middle, with the lowest frequencies in the corners.
-cv::Mat_<float> logSpectrumOf(const Pixels& pixels) {
-  const cv::Mat colors = uprightColors(pixels);
+cv::Mat_<float> logSpectrumOf(const cv::Mat& colors) {
   const int side = std::min(colors.cols, colors.rows);
   const cv::Rect middle((colors.cols - side) / 2, (colors.rows - side) / 2, side, side);
   cv::Mat gray, window, spectrum, parts[2];
@@ -62,8 +61,8 @@ Profile risesOf(const Profile& profile) {
 struct Rises {
   Profile level, upright, both;
 
-  explicit Rises(const Pixels& pixels) {
-    const cv::Mat_<float> spectrum = logSpectrumOf(pixels);
+  explicit Rises(const cv::Mat& colors) {
+    const cv::Mat_<float> spectrum = logSpectrumOf(colors);
     const Profile levelSums = profileAround(kLevel, spectrum), uprightSums = profileAround(kUpright, spectrum);
     level = risesOf(levelSums);
     upright = risesOf(uprightSums);
@@ -84,7 +83,7 @@ struct Rises {
 }  // namespace
 
 float findHorizon(const Pixels& pixels) {
-  const Rises rises(pixels);
+  const Rises rises(uprightColors(pixels));
   const auto highest = int(std::max_element(rises.both.begin(), rises.both.end()) - rises.both.begin());
   if (!rises.hasRidgeAt(highest)) return 0;
   // Planks and signs in perspective have several directions, none of which tells how the camera was held.
@@ -97,8 +96,28 @@ float findHorizon(const Pixels& pixels) {
   return rises.tiltOfRidgeAt(highest);
 }
 
+// A ship that heels, a fort from above and a board on a table have the strongest lines of their pictures. A horizon
+// goes on beside them, at any height.
+bool goesOnBothSides(const Pixels& pixels, float turn) {
+  constexpr int kHeights = 5, kApart = 6;
+  constexpr float kLeastLevelRise = 0.065f;  // a shore in haze has 0.08, the walls of a fort from above 0.04
+  const cv::Mat colors = uprightColors(pixels);
+  const int side = std::min(colors.cols / 3, colors.rows), step = kStepsEachWay + int(std::lround(turn / kStep));
+  const cv::Range near(std::max(step - kApart, 0), std::min(step + kApart, 2 * kStepsEachWay) + 1);
+  const auto showsItAt = [&](int x, int y) {
+    const Profile level = Rises(colors({x, y, side, side})).level.colRange(near);
+    return *std::max_element(level.begin(), level.end()) >= kLeastLevelRise;
+  };
+  const auto showsIt = [&](int x) {
+    for (int i = 0; i < kHeights; i++)
+      if (showsItAt(x, (colors.rows - side) * i / (kHeights - 1))) return true;
+    return false;
+  };
+  return side > 0 && near.size() > 0 && showsIt(0) && showsIt(colors.cols - side);
+}
+
 std::vector<DetectedAngle> findDominantAngles(const Pixels& pixels, float leastDifference, size_t maximumCount) {
-  const Rises rises(pixels);
+  const Rises rises(uprightColors(pixels));
   std::vector<DetectedAngle> ridges, dominant;
   for (int step = 0; step < rises.both.cols; step++)
     for (const auto& [direction, rise] : {std::pair{kLevel, rises.level(step)}, {kUpright, rises.upright(step)}})

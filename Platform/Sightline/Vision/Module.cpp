@@ -29,5 +29,6 @@ extern "C" BW_EXPORT const vision::Module sightline_module = {
     .textLines = &Whole<&vision::findTextLines>::call,
     .loadModel = &Whole<&vision::loadModel>::call,
     .horizonDetectionFFT = &Whole<&vision::findHorizon>::call,
+    .horizonGoesOnBothSides = &Whole<&vision::goesOnBothSides>::call,
     .horizonDetectionFFTAngles = &Whole<&vision::findDominantAngles>::call,
 };

@@ -435,6 +435,18 @@ TEST_P(FileOutput, KeepsLightWithoutAlpha) {
   }
 }
 
+// As convolutions and sums make them. In a file of floats, alpha of 2 and more is taken for a map's.
+TEST_P(FileOutput, PixelsMoreThanOpaqueLeaveOthersAsTheyAre) {
+  const Pixels sum = floatPixels(8, 4, [](size_t x, size_t) { return RGBA{0.4, 0.3, 0.2, x ? 0.6 : 4}; });
+  for (const VLFormat format : {kVLFormatRGBAf, kVLFormatRGBAh}) {
+    const auto file = context->TIFFRepresentationOfImage(sum.image({{kVLImageColorSpace, sRGB}}), format, sRGB);
+    Pixels read(8, 4, kVLFormatRGBAf);
+    read.render(context, VLImage::imageWithData(file), {}, sRGB);
+    EXPECT_NEAR(read.at<float>(0, 0)[3], 1, 0.001);
+    EXPECT_NEAR(read.at<float>(1, 0)[3], 0.6, 0.001);
+  }
+}
+
 // The sun in OpenEXR files, too bright for a half.
 TEST_P(FileOutput, ShowsInfiniteLightAsWhite) {
   const auto sky = floatPixels(32, 32, [](size_t x, size_t y) {

@@ -910,6 +910,20 @@ TEST(Archives, HoldColorsUnderALowAlpha) {
   EXPECT_NEAR(p.at<float>(0, 0)[1], 130 / 255.0, 2e-3);
 }
 
+// Flames and glows in OpenEXR files.
+TEST(Archives, HoldLightWithoutAlphaThatWasEdited) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const Pixels light = floatPixels(8, 2, [](size_t x, size_t y) { return RGBA{0.2 * x, 0.1, 0.05, 0.5 * y}; });
+  const auto image =
+      light.image({{kVLImageColorSpace, linear}})->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}});
+  const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *bwArchivedData(image)));
+  EXPECT_FALSE(LXColorSpaceUsesExtendedRange(back->colorSpace()));  // as that of other edited pictures
+  const Pixels p = Pixels(8, 2, kVLFormatRGBAf).render(context(), back, {}, linear);
+  for (size_t y = 0; y < 2; y++)
+    for (size_t i = 0; i < 4; i++)
+      EXPECT_NEAR(p.at<float>(5, y)[i], (std::array{2.0, 0.2, 0.1, 0.5 * static_cast<double>(y)})[i], 2e-3) << y << i;
+}
+
 // Depth and mattes, from whichever source a picture has its pixels.
 TEST(Archives, HoldWhatBelongsToAPicture) {
   const auto calibration = RQFDepthCameraCalibrationDataInitWithDictionary(BWDictionary::of(

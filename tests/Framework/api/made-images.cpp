@@ -135,6 +135,11 @@ TEST(Regions, TellWhatAnImageBelowNeeds) {
   EXPECT_EQ(input->regionOfInterestForImage(input, {35, 25, 10, 10}), (LXRect{35, 25, 5, 5}));
   EXPECT_TRUE(LXRectIsNull(image->regionOfInterestForImage(input, {100, 0, 10, 10})));
   EXPECT_TRUE(LXRectIsNull(image->regionOfInterestForImage(colored(1, 1, 1), {0, 0, 10, 10})));
+  // A filter that works in the source's own space.
+  const Pixels light(40, 30, kVLFormatRGBAf);
+  const auto linear = light.image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB)}});
+  EXPECT_EQ(linear->imageByApplyingFilter("VLConvertRGBtoLab")->regionOfInterestForImage(linear, {3, 4, 5, 6}),
+            (LXRect{3, 4, 5, 6}));
 }
 
 TEST(Accumulator, KeepsWhatWasTakenOut) {

@@ -155,8 +155,8 @@ TEST(BankForms, EqualTheKernelsWhereOnePassWouldReachTooFar) {
   for (const auto& input : {photo, photo->imageByClampingToExtent()})
     for (const Form& form : {Form{"VLMotionBlur", {{"inputRadius", 200}, {"inputAngle", 2}}},
                              {"VLMotionBlur", {{"inputRadius", 300}}},
-                             {"VLMorphologyMinimum", {{"inputRadius", 420}}},
-                             {"VLMorphologyMaximum", {{"inputRadius", 420}}}}) {
+                             {"VLMorphologyMinimum", {{"inputRadius", 800}}},
+                             {"VLMorphologyMaximum", {{"inputRadius", 800}}}}) {
       const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
       for (const LXRect& r : {LXRect{41, 30, 5, 3}, {-180, 260, 3, 3}})
         EXPECT_TRUE(alike(pixels(device, image, r), pixels(software, image, r), 2e-4f))

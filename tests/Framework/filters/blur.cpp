@@ -163,6 +163,46 @@ TEST(Blurs, BoxesAreMeans) {
   EXPECT_EQ(image->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 2.4}}), image);
 }
 
+// Also far beyond the picture, where such a box still covers a part of it.
+TEST(Blurs, BoxesMayBeWiderThanPictures) {
+  constexpr int kReach = 2500, kSize = 2 * kReach + 1;
+  const auto blurred = [](const Ref<VLImage>& i) {
+    return i->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", kSize + 1}});
+  };
+  const auto endless = blurred(picture(kWidth, kHeight, colorAt)->imageByClampingToExtent());
+  // How much of the box each pixel of a line of so many gets.
+  const auto shares = [](int at, int count) {
+    std::vector<double> found(count);
+    for (int i = at - kReach; i <= at + kReach; i++) found[std::clamp(i, 0, count - 1)] += 1.0 / kSize;
+    return found;
+  };
+  for (const auto& [x, y] : {std::pair{0, 0}, {kReach, -4}, {-kReach, kReach}, {3, -kReach - 3}, {9000, 9000}})
+    expectPicture(
+        endless, LXRectMake(x, y, 8, 6),
+        [&](int px, int py) {
+          const auto across = shares(px, kWidth), up = shares(py, kHeight);
+          vec4 sum{};
+          for (int j = 0; j < kHeight; j++)
+            for (int i = 0; i < kWidth; i++) sum = sum + colorAt(i, j) * float(across[i] * up[j]);
+          return sum;
+        },
+        4e-3f);
+
+  const int width = 3000, height = 2000;
+  const auto sheet = blurred(VLImage::whiteImage()->imageByCroppingToRect(LXRectMake(0, 0, width, height)));
+  const auto covered = [](int at, int count) {
+    return float(std::max(0, std::min(at + kReach + 1, count) - std::max(at - kReach, 0))) / kSize;
+  };
+  for (const auto& [x, y] : {std::pair{0, 0}, {-1000, 1000}, {width + 1000, height + 1500}})
+    expectPicture(
+        sheet, LXRectMake(x, y, 8, 6),
+        [&](int px, int py) {
+          const float v = covered(px, width) * covered(py, height);
+          return vec4{v, v, v, v};
+        },
+        4e-3f);
+}
+
 // Wide blurs go through reduced copies, which may differ a little from the true sum.
 TEST(Blurs, GaussiansFollowTheirSigma) {
   const auto image = picture(kWidth, kHeight, colorAt);

@@ -26,6 +26,18 @@ TEST(Histograms, OfLargeAreasAreCountedInBands) {
   EXPECT_EQ(counts[4 * 299], 150u * 2048);
 }
 
+TEST(Histograms, CountMorePixelsThanHalfFloatsCan) {
+  const auto image = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 400, 300});
+  constexpr float kAll = 400 * 300;
+  for (const char* name : {"VLAreaHistogram", "VLAreaLogarithmicHistogram"})
+    for (const int bins : {1, 300}) {
+      const auto row = image->imageByApplyingFilter(
+          name, {{"inputExtent", image->extent()}, {"inputCount", bins}, {"inputScale", kAll}});
+      expectRow(row->imageByApplyingFilter("VLAreaMaximum", {{"inputExtent", row->extent()}}),
+                {{kAll, kAll, kAll, kAll}}, 1);
+    }
+}
+
 TEST(Histograms, HaveBinsOfEqualWidth) {
   constexpr int kSteps = 4096;  // more than half floats tell apart
   const auto value = [](int x) { return (float(x) + 0.5f) / kSteps; };

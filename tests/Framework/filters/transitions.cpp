@@ -78,26 +78,29 @@ TEST(Transitions, GoFromTheSourceToTheTarget) {
   }
 }
 
-// So that no frame of a film jumps: fine details, colours beyond white and outside the gamut, and an odd width.
+// So that no frame of a film jumps: fine details, colours beyond white and outside the gamut, an odd width, and all
+// between clear and opaque.
 TEST(Transitions, BeginAndEndWithoutAJump) {
   constexpr int width = kWidth - 1;
-  const auto speckled = [](int seed) -> Colors {
+  const auto speckled = [](int seed, bool veiled) -> Colors {
     return [=](int x, int y) {
-      const float c = (x * 7 + y * 5 + seed) % 4 / 2.0f;
-      return vec4{c - 0.25f, c, 1.25f - c, 1};
+      const float c = (x * 7 + y * 5 + seed) % 4 / 2.0f, alpha = veiled ? (x + y) % 21 / 20.0f : 1;
+      return vec4{c - 0.25f, c, 1.25f - c, 1} * alpha;
     };
   };
-  const Colors from = speckled(0), to = speckled(2);
   for (const std::string_view name :
        {"VLDissolveTransition", "VLDisintegrateWithMaskTransition", "VLSwipeTransition", "VLCopyMachineTransition",
         "VLBarsSwipeTransition", "VLModTransition", "VLRippleTransition", "VLFlashTransition",
         "VLAccordionFoldTransition", "VLPageCurlTransition", "VLPageCurlWithShadowTransition"}) {
-    SCOPED_TRACE(name);
-    const Ref<BWDictionary> inputs = {{"inputImage", picture(width, kHeight, from)},
-                                      {"inputTargetImage", picture(width, kHeight, to)}};
-    if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // where its first spark is
-    expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight}, from);
-    expectPicture(transition(name.data(), 1 - 1e-6, inputs), {0, 0, width, kHeight}, to);
+    for (const bool veiled : {false, true}) {
+      SCOPED_TRACE(bwFormat("%s%s", veiled ? "veiled, " : "", std::string(name)));
+      const Colors from = speckled(0, veiled), to = speckled(2, veiled);
+      const Ref<BWDictionary> inputs = {{"inputImage", picture(width, kHeight, from)},
+                                        {"inputTargetImage", picture(width, kHeight, to)}};
+      if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // where its first spark is
+      expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight}, from);
+      expectPicture(transition(name.data(), 1 - 1e-6, inputs), {0, 0, width, kHeight}, to);
+    }
   }
 }
 

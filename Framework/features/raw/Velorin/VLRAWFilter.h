@@ -104,7 +104,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   LXPoint neutralLocation() const;
   void setNeutralLocation(LXPoint);
 
-  // Applied while colours are still proportional to the light, before the tone curve.
+  // Applied while colours are still proportional to the light, before the tone curve. Places in it, such as those of a
+  // mask, are in pixels of the scaled picture before it is turned by its orientation.
   Ref<VLFilter> linearSpaceFilter() const;
   void setLinearSpaceFilter(const Ref<VLFilter>&);
 
