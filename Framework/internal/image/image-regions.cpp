@@ -2,6 +2,7 @@
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "image/image.h"
+#include "image/shortcuts.h"
 #include "image/switch-image.h"
 
 namespace VL {
@@ -27,16 +28,8 @@ LXRect Image::region_of_child(const LXRect& rect, int32_t i) const {
 }
 
 RegionMap Image::BuildMapToUnionRoi(const Image* root, const LXRect& rect) {
-  RegionMap regions;
-  traverse_preorder_stoppable(root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
-    const LXRect asked = parent ? parent->region_of_child(regions[parent->digest()], i) : rect;
-    const auto [entry, added] = regions.try_emplace(image->digest(), asked);
-    if (added) return false;
-    if (LXRectContainsRect(entry->second, asked)) return true;
-    entry->second = LXRectUnion(entry->second, asked);
-    return false;
-  });
-  return regions;
+  std::vector<Shortcuts::Taken> none;
+  return root ? Shortcuts().union_roi(*root, rect, none) : RegionMap();
 }
 
 UseCountMap Image::BuildMapToUseCount(const Image* root, Context& context) {

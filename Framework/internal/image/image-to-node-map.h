@@ -19,17 +19,18 @@ class ImageToNodeMap {
   Ref<Node> findAndRef(ImageDigest d) const { return find(byDigest_, d); }
   Ref<Node> node_of(const Image&) const;     // an empty fill when there is none
   Halvings halvings_of(const Image&) const;  // see image/smaller-sources.h
-  void set_halvings(HalvingsMap halvings) { halvings_ = std::move(halvings); }
-  Ref<Node> findForRenderGraph(ImageDigestForRenderGraphCache d) const { return find(byRenderGraphDigest_, d); }
+  // Needed only while nodes are made.
+  void set_halvings(const HalvingsMap* halvings) { halvings_ = halvings; }
+  using Map = std::map<uint64_t, Ref<Node>>;
+  const Map& borrowing() const { return byRenderGraphDigest_; }
 
  private:
-  using Map = std::map<uint64_t, Ref<Node>>;
   static Ref<Node> find(const Map& map, uint64_t digest) {
     const auto found = map.find(digest);
     return found == map.end() ? nullptr : found->second;
   }
   Map byDigest_, byRenderGraphDigest_;
-  HalvingsMap halvings_;
+  const HalvingsMap* halvings_ = nullptr;
 };
 
 }  // namespace VL

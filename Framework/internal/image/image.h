@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 #include <map>
+#include <unordered_map>
 
 #include "core/geometry.h"
 #include "core/modes.h"
@@ -25,6 +26,8 @@ struct NodeText;
 using RegionMap = std::map<ImageDigest, LXRect>;
 using UseCountMap = std::map<ImageDigest, int32_t>;
 using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache>;
+// The images whose nodes borrow something for each render.
+using BorrowerMap = std::unordered_map<ImageDigestForRenderGraphCache, const Image*>;
 
 // Whether the first rectangle ends before the other does, on every side.
 inline bool lies_within(const LXRect& r, const LXRect& other) {
@@ -138,8 +141,9 @@ class Image : public GraphObject {
   // nodes: its arguments without the children, and what decides only how the pixels are come by.
   virtual void add_args_to_hash(XXHashHelper&) const {}
   virtual void add_delivery_to_hash(XXHashHelper&) const {}
+  bool has_borrowing_node() const;
   // Gives the nodes of a cached render graph back what they released after their last render.
-  static void traverse_restoring_resources(const Image* root, const RenderGraphDigestMap&, const ImageToNodeMap&);
+  static void restore_borrowed(const BorrowerMap&, const ImageToNodeMap&);
 
   // As a tree, one line for each image. An image met again is only numbered.
   void print(FILE*, int) const override;

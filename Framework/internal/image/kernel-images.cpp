@@ -302,6 +302,16 @@ float ColorKernelImage::least_alpha(const LXRect& r) const {
   return kernel_->preserves_alpha() && child(0) ? std::max(leastAlpha_, child(0)->least_alpha(r)) : leastAlpha_;
 }
 
+bool ColorKernelImage::shows_background_alone(const LXRect& r) const {
+  // Others than built-in kernels may be refused.
+  if (child_count() != 2 || !kernel_->is_builtin() || !leaves_background(*kernel_) || roi_ || format_ != kVLFormatNil)
+    return false;
+  const LXRect layer = child(0)->extent(), background = child(1)->extent();
+  if (LXRectIsEmpty(layer) || LXRectIsEmpty(LXRectIntersection(background, r))) return false;
+  const LXRect nearby = LXRectInset(pixels_around(layer), -1, -1);  // where an edge of it may still be asked for
+  return LXRectIsEmpty(LXRectIntersection(nearby, r)) && LXRectEqualToRect(region_of_child(r, 1), r);
+}
+
 Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                               int32_t useCount) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();

@@ -80,6 +80,9 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
     return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
   }
   float least_alpha(const LXRect&) const override;
+  // Whether it is a layer on a background of which a rectangle shows the same pixels, and nothing of the layer.
+  bool shows_background_alone(const LXRect&) const;
+  const Image* background() const { return child(1); }
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;

@@ -30,10 +30,11 @@ Ref<Node> Image::node_of_child(const ImageToNodeMap& nodes, const RegionMap& reg
 bool Image::render_graph_early_out(const RenderGraphDigestMap& digests, ImageToNodeMap& nodes, const RegionMap& regions,
                                    const UseCountMap& uses) const {
   if (nodes.contains(digest_)) return true;
-  const bool asked = !LXRectIsEmpty(union_roi(regions)) && entry(uses, digest_, 0) != 0;
+  // What isn't asked for gets no node: whoever looks for it finds an empty one.
+  if (LXRectIsEmpty(union_roi(regions)) || entry(uses, digest_, 0) == 0) return true;
   const bool shows =
       !is_empty_if_regions_of_children_are_empty() || child_count() != 1 || roi_of_child_intersects_extent(regions, 0);
-  if (asked && shows) return false;
+  if (shows) return false;
   nodes.add(digests, *this, make<FillNode>());
   return true;
 }
@@ -48,15 +49,15 @@ void Image::add_render_graph_to_map(Context& context, const RenderGraphDigestMap
   nodes.add(digests, *this, node);
 }
 
-// Nodes that borrow something for each render. Only they are looked for again.
-static bool borrows(Type t) {
+bool Image::has_borrowing_node() const {
+  const Type t = type();
   return is_raster_TypeImage(t) || t == Type::WarpKernelImage || t == Type::GeneralKernelImage ||
          t == Type::ProcessorImage;
 }
 
 void ImageToNodeMap::add(const RenderGraphDigestMap& digests, const Image& image, const Ref<Node>& node) {
   add_ImageDigest_to_node(image.digest(), node);
-  if (!borrows(image.type())) return;
+  if (!image.has_borrowing_node()) return;
   if (const auto found = digests.find(image.index()); found != digests.end())
     add_ImageDigestForRG_to_node(found->second, node);
 }
@@ -66,16 +67,14 @@ Ref<Node> ImageToNodeMap::node_of(const Image& image) const {
   return node ? node : make<FillNode>();
 }
 
-void Image::traverse_restoring_resources(const Image* root, const RenderGraphDigestMap& digests,
-                                         const ImageToNodeMap& nodes) {
-  traverse_unique(root, [&](const Image* image, int32_t) {
-    if (!borrows(image->type())) return;
-    const auto digest = digests.find(image->index());
-    if (digest == digests.end()) return;
+void Image::restore_borrowed(const BorrowerMap& borrowers, const ImageToNodeMap& nodes) {
+  for (const auto& [digest, made] : nodes.borrowing()) {
+    const auto image = borrowers.find(digest);
+    if (image == borrowers.end()) continue;
     // The image's own node may lie under others that it added, such as a swizzle or a crop.
-    for (Ref<Node> node = nodes.findForRenderGraph(digest->second); node; node = node->child(0))
-      if (image->restore_resources(*node)) return;
-  });
+    for (Ref<Node> node = made; node; node = node->child(0))
+      if (image->second->restore_resources(*node)) break;
+  }
 }
 
 }  // namespace VL

@@ -105,8 +105,9 @@ HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
 }
 
 Halvings ImageToNodeMap::halvings_of(const Image& image) const {
-  const auto found = halvings_.find(image.digest());
-  return found == halvings_.end() ? Halvings{} : found->second;
+  if (!halvings_) return {};
+  const auto found = halvings_->find(image.digest());
+  return found == halvings_->end() ? Halvings{} : found->second;
 }
 
 }  // namespace VL

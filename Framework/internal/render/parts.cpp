@@ -6,6 +6,7 @@
 #include "graph/tile-policy.h"
 #include "image/kernel-images.h"
 #include "image/processor-image.h"
+#include "image/region-walk.h"
 
 namespace VL {
 
@@ -19,56 +20,60 @@ struct Laid {
   double composites = 0;  // once for each of them
   double over() const { return pictures - composites; }
 };
-Laid pixels_laid(const Image& root, const LXRect& rect) {
+Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const Shortcuts::Readers& readers) {
   Laid laid;
   std::unordered_map<ImageDigest, LXRect> regions;
-  GraphObject::traverse_preorder_stoppable(&root, [&](const Image* image, const Image* parent, int32_t, int32_t i) {
-    const LXRect above = parent ? regions[parent->digest()] : LXRectNull;
-    const LXRect asked = parent ? parent->region_of_child(above, i) : rect;
-    if (LXRectIsEmpty(asked)) return true;
-    if (parent && parent->child_count() > 1) laid.pictures += pixels_in(above);
-    const auto [entry, added] = regions.try_emplace(image->digest(), asked);
-    if (!added && LXRectContainsRect(entry->second, asked)) return true;
-    entry->second = LXRectUnion(entry->second, asked);
-    if (image->child_count() > 1) laid.composites += pixels_in(entry->second);
-    return false;
+  const auto enter = [&](const Image& image, const LXRect& asked) {
+    const Shortcuts::Way* way = part.shortcuts.find(image, asked, larger, readers);
+    if (!way) return &image;
+    // They count as well: how much a cut saves is measured by all layers.
+    laid.composites += way->passed * pixels_in(asked);
+    laid.pictures += way->passed * pixels_in(asked);
+    return way->end;
+  };
+  walk_regions(root, part.rect, regions, enter, [&](const Image& image, const LXRect& region, int32_t read) {
+    if (image.child_count() < 2) return;
+    laid.composites += pixels_in(region);
+    laid.pictures += read * pixels_in(region);
   });
   return laid;
 }
 
 constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
 
-// To make a graph, all of a recipe is walked.
-double cost_of_part(const Image& image) { return std::max(kCostOfPart, 2000.0 * image.depth()); }
-
-void cut(const Image& image, const LXRect& rect, const Laid& laid, LXRectArray& parts) {
+void cut(const Image& image, Part part, const Laid& laid, const Shortcuts::Readers& readers, std::vector<Part>& parts) {
   constexpr double kStep = 64;  // so that rows begin where any surface's may
   // Of a sheet, half shows half of the pictures. The large layers of a document show in most parts, which then need
   // programs of their own and have hardly less to do.
   constexpr double kLeastSaved = 0.25;
-  const double cost = cost_of_part(image);
-  if (laid.pictures > cost) {
-    const std::array<LXRect, 2> both = tile_policy::halves(rect, kStep);
-    const Laid first = pixels_laid(image, both[0]), second = pixels_laid(image, both[1]);
+  if (laid.pictures > kCostOfPart) {
+    const std::array<LXRect, 2> both = tile_policy::halves(part.rect, kStep);
+    Part one{both[0]}, other{both[1]};
+    const Laid first = pixels_laid(image, one, part.shortcuts, readers);
+    const Laid second = pixels_laid(image, other, part.shortcuts, readers);
     const double saved = laid.pictures - first.pictures - second.pictures;
-    if (first.pictures > 0 && second.pictures > 0 && saved > std::max(cost, kLeastSaved * laid.over())) {
-      cut(image, both[0], first, parts);
-      return cut(image, both[1], second, parts);
+    if (first.pictures > 0 && second.pictures > 0 && saved > std::max(kCostOfPart, kLeastSaved * laid.over())) {
+      part.shortcuts = {};
+      cut(image, std::move(one), first, readers, parts);
+      return cut(image, std::move(other), second, readers, parts);
     }
   }
-  parts.push_back(rect);
+  parts.push_back(std::move(part));
 }
 
 }  // namespace
 
-LXRectArray parts_by_content(const Image& image, const LXRect& rect) {
+std::vector<Part> parts_by_content(const Image& image, const LXRect& rect) {
   constexpr uint32_t kFewest = 8;  // operations one above the other, as any sheet of some pictures has
   // Parts that show other numbers of pictures need programs of their own, which a small sheet must be worth.
   constexpr double kLarge = 1 << 20, kMuchWork = 1e8;
   const double pixels = pixels_in(rect);
-  if (image.depth() < kFewest || (pixels < kLarge && pixels * image.depth() < kMuchWork)) return {rect};
-  LXRectArray parts;
-  cut(image, rect, pixels_laid(image, rect), parts);
+  Part whole{rect};
+  if (image.depth() < kFewest || (pixels < kLarge && pixels * image.depth() < kMuchWork)) return {whole};
+  const Shortcuts::Readers readers = Shortcuts::readers_below(image);
+  const Laid laid = pixels_laid(image, whole, {}, readers);
+  std::vector<Part> parts;
+  cut(image, std::move(whole), laid, readers, parts);
   return parts;
 }
 

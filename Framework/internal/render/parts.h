@@ -1,12 +1,16 @@
 // How a request becomes several, each with a render graph of its own.
 #pragma once
-#include "image/image.h"
+#include "image/shortcuts.h"
 
 namespace VL {
 
 // Where a picture is put together from many others, as a sheet of photos is, each pixel would pay for all of them. So
 // the rectangle is cut into parts that show few of them each, as long as that saves more than it costs.
-LXRectArray parts_by_content(const Image&, const LXRect&);
+struct Part {
+  LXRect rect;
+  Shortcuts shortcuts = {};  // past the layers that it doesn't show
+};
+std::vector<Part> parts_by_content(const Image&, const LXRect&);
 
 // The largest sides of what a rectangle reads of any picture below: of a wider one, some pixels beyond its edges.
 LXSize largest_read(const Image&, const LXRect&);

@@ -34,9 +34,9 @@ class OptimizedGraph final : public NodeWithChildren, InstanceCounted<Type::Opti
 };
 
 // What decides the shape of the graph: the images with their arguments, but not what their sources hold.
-RenderGraphDigestMap gather_digests(Context& context, const Image* root) {
+void gather_digests(Context& context, const Image* root, WholeRecipe& recipe) {
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "traverse_gathering_digests", 34);
-  RenderGraphDigestMap digests;
+  RenderGraphDigestMap& digests = recipe.digests;
   std::map<ImageDigest, int32_t> numbers;  // images of equal pixels share one node, so they count as one
   GraphObject::traverse_unique(root, [&](const Image* image, int32_t number) {
     XXHashHelper hash;
@@ -49,8 +49,8 @@ RenderGraphDigestMap gather_digests(Context& context, const Image* root) {
     if (const auto* images = object_cast<SwitchImage>(image)) hash.add(images->choice(context));
     for (int32_t i = 0; i < image->child_count(); ++i) hash.add(digests[image->child(i)->index()]);
     digests[image->index()] = hash.digest();
+    if (image->has_borrowing_node()) recipe.borrowers.emplace(hash.digest(), image);
   });
-  return digests;
 }
 
 uint64_t request_key(const Context& context, ImageDigestForRenderGraphCache image, const OutputRequest& request) {
@@ -83,20 +83,34 @@ void digest_nodes(const Context& context, Node* root) {
 }
 
 // The nodes of the image graph, children before parents.
-void build_nodes(Context& context, const Image* image, const OutputRequest& request,
-                 const RenderGraphDigestMap& digests, ImageToNodeMap& nodes) {
-  const RegionMap regions = Image::BuildMapToUnionRoi(image, request.transform.inverse().applyToRect(request.rect));
+void build_nodes(Context& context, const Image* image, const OutputRequest& request, WholeRecipe& recipe,
+                 ImageToNodeMap& nodes) {
+  std::vector<Shortcuts::Taken> taken;
+  const Shortcuts none;
+  const Shortcuts& shortcuts = request.shortcuts ? *request.shortcuts : none;
+  const RegionMap regions = shortcuts.union_roi(*image, request.transform.inverse().applyToRect(request.rect), taken);
   print_initial_graph(context, image, regions, request);
-  const UseCountMap uses = Image::BuildMapToUseCount(image, context);
-  nodes.set_halvings(BuildMapToHalvings(image, context));
-  GraphObject::traverse_stoppable(
-      image,
-      [&](const Image* i, const Image*, int32_t, int32_t) {
-        return i->render_graph_early_out(digests, nodes, regions, uses);
-      },
-      [&](const Image* i, const Image*, int32_t, int32_t) {
-        i->add_render_graph_to_map(context, digests, nodes, regions, uses);
-      });
+  if (!recipe.uses.contains(image->digest())) {
+    recipe.uses = Image::BuildMapToUseCount(image, context);
+    recipe.halvings = BuildMapToHalvings(image, context);
+  }
+  nodes.set_halvings(&recipe.halvings);
+  const auto build = [&](const Image* root) {
+    GraphObject::traverse_stoppable(
+        root,
+        [&](const Image* i, const Image*, int32_t, int32_t) {
+          return i->render_graph_early_out(recipe.digests, nodes, regions, recipe.uses);
+        },
+        [&](const Image* i, const Image*, int32_t, int32_t) {
+          i->add_render_graph_to_map(context, recipe.digests, nodes, regions, recipe.uses);
+        });
+  };
+  for (const auto& [start, end] : taken) {
+    build(end);
+    nodes.add_ImageDigest_to_node(start->digest(), nodes.node_of(*end));
+  }
+  build(image);
+  nodes.set_halvings(nullptr);
 }
 
 Ref<Node> optimized(Context& context, Ref<Node> root, const Image& image, const OutputRequest& request) {
@@ -124,16 +138,16 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   const bool cached = VL_CACHE_PROGRAM_GRAPH();
   context.refusal.clear();
   auto& cache = context.caches().renderGraphs;
-  RenderGraphDigestMap own;
-  RenderGraphDigestMap& digests = request.digests ? *request.digests : own;
+  WholeRecipe own;
+  WholeRecipe& recipe = request.recipe ? *request.recipe : own;
   uint64_t key = 0;
   if (cached) {
-    if (digests.empty()) digests = gather_digests(context, image.get());
-    key = request_key(context, digests[image->index()], request);
+    if (recipe.digests.empty()) gather_digests(context, image.get(), recipe);
+    key = request_key(context, recipe.digests[image->index()], request);
     if (const Ref<Object> entry = cache.find(key)) {
       auto& graph = static_cast<OptimizedGraph&>(*entry);
       if (request.texture) *request.texture = graph.texture;
-      Image::traverse_restoring_resources(image.get(), digests, graph.nodes);
+      Image::restore_borrowed(recipe.borrowers, graph.nodes);
       digest_nodes(context, graph.child(0));
       print_optimized_graph(context, graph.child(0), request, "_cacheHit");
       return {Ref<Node>(graph.child(0)), image->depth()};
@@ -143,9 +157,8 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "prepare_initial_graph", 1);
   const Ref<Image> output = output_image(context, image, request);
   const auto graph = make<OptimizedGraph>();
-  build_nodes(context, output.get(), request, digests, graph->nodes);
-  Ref<Node> root = graph->nodes.findAndRef(output->digest());
-  if (!root) return {};
+  build_nodes(context, output.get(), request, recipe, graph->nodes);
+  Ref<Node> root = graph->nodes.node_of(*output);
   const LXRect asked = request.transform.inverse().applyToRect(request.rect);
   root =
       optimized(context, reaching_over(std::move(root), LXRectIntersection(asked, output->extent())), *output, request);

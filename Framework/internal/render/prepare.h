@@ -1,12 +1,21 @@
 // From a recipe to the render graph of one request.
 #pragma once
 #include "core/geometry.h"
-#include "image/image.h"
+#include "image/shortcuts.h"
+#include "image/smaller-sources.h"
 #include "surface/pixel-memory.h"
 
 namespace VL {
 
 class RenderDestination;
+
+// What is the same for all parts of a picture. The first request that needs it gathers it.
+struct WholeRecipe {
+  RenderGraphDigestMap digests;
+  BorrowerMap borrowers;
+  UseCountMap uses;
+  HalvingsMap halvings;
+};
 
 // What a request wants of the picture.
 struct OutputRequest {
@@ -21,8 +30,8 @@ struct OutputRequest {
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
   PixelMemory memory;                    // that is written, if it is known
-  // Of the image, for all requests that render a part of it: the first one gathers them.
-  RenderGraphDigestMap* digests = nullptr;
+  WholeRecipe* recipe = nullptr;         // shared by all requests that render a part of the image
+  const Shortcuts* shortcuts = nullptr;  // of this part
 };
 
 struct GraphWithDepth {

@@ -112,11 +112,11 @@ class JoinedTask {
   Ref<RenderTask> task;
 };
 
-using RenderPart = std::function<Ref<RenderTask>(const LXRect&)>;
+using RenderPart = std::function<Ref<RenderTask>(const Part&)>;
 
 // Parts that show other pictures need programs of their own. Where the first one had to wait for the compiler, it makes
 // those of all others now, side by side, rather than each when its turn has come.
-void prepare_programs(Context& context, const RenderTask& first, std::span<const LXRect> others,
+void prepare_programs(Context& context, const RenderTask& first, std::span<const Part> others,
                       const RenderPart& render) {
   constexpr double kWorthPreparing = 0.05;  // seconds, as a graph takes some milliseconds to make
   if (others.size() < 2 || context.renderMode != Context::RenderMode::Render ||
@@ -127,11 +127,11 @@ void prepare_programs(Context& context, const RenderTask& first, std::span<const
     explicit Preparing(Context& c) : context(c) { context.renderMode = Context::RenderMode::PrepareOnly; }
     ~Preparing() { context.renderMode = Context::RenderMode::Render; }
   } const preparing(context);
-  for (const LXRect& part : others) render(part);
+  for (const Part& part : others) render(part);
 }
 
 // False after a part that has failed.
-bool render_parts(Context& context, const LXRectArray& parts, JoinedTask& joined, const RenderPart& render) {
+bool render_parts(Context& context, const std::vector<Part>& parts, JoinedTask& joined, const RenderPart& render) {
   for (size_t i = 0; i < parts.size(); ++i) {
     const Ref<RenderTask> task = render(parts[i]);
     if (!joined.add(task)) return false;
@@ -166,8 +166,8 @@ LXRect scaled(const LXRect& r, const output_swizzle_info& s) {
 }
 
 // Pixels that are packed together stay so.
-LXRectArray parts_of(const Image& image, const LXRect& rect, const output_swizzle_info& s) {
-  return s.xdiv * s.ydiv == 1 ? parts_by_content(image, rect) : LXRectArray{rect};
+std::vector<Part> parts_of(const Image& image, const LXRect& rect, const output_swizzle_info& s) {
+  return s.xdiv * s.ydiv == 1 ? parts_by_content(image, rect) : std::vector<Part>{{rect}};
 }
 
 bool needs_bitmap_route(const Context& context, PixelFormat f) {
@@ -184,7 +184,7 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(format));
   const LXSize size = texture_size(PlexaGetWidth(surface), PlexaGetHeight(surface), swizzle);
   TextureDescriptor texture;
-  RenderGraphDigestMap digests;
+  WholeRecipe recipe;
   OutputRequest request{.name = "render_to_surface",
                         .destination = destination,
                         .format = format,
@@ -193,12 +193,14 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
                         .isAwaited = destination && destination->isAwaited,
                         .isPart = true,
                         .memory = memory_of(surface),
-                        .digests = &digests};
+                        .recipe = &recipe};
   const auto set_destination = [&] { return context->set_surface_destination(surface.get(), size, texture); };
   JoinedTask joined;
-  const LXRectArray parts = reads(*image, request.memory) ? LXRectArray{rect} : parts_of(*image, rect, swizzle);
-  render_parts(*context, parts, joined, [&](const LXRect& part) {
-    request.rect = scaled(part, swizzle);
+  const std::vector<Part> parts =
+      reads(*image, request.memory) ? std::vector<Part>{{rect}} : parts_of(*image, rect, swizzle);
+  render_parts(*context, parts, joined, [&](const Part& part) {
+    request.rect = scaled(part.rect, swizzle);
+    request.shortcuts = &part.shortcuts;
     texture = {swizzle.format};
     return run(context, image, request, set_destination);
   });
@@ -337,15 +339,15 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
   const output_swizzle_info swizzle = context->swizzler_for_output(bitmap->format, DestinationType::Bitmap);
   if (!swizzle.format) return RenderTask::failed("Can't render to %s", name_for_format(bitmap->format));
   const ISize most = largest_part(*context, *image, rect, *bitmap, swizzle);
-  RenderGraphDigestMap digests;
-  const OutputRequest request{.name = "get_bitmap",
-                              .destination = destination,
-                              .colorSpace = bitmap->colorSpace,
-                              .format = bitmap->format,
-                              .swizzle = swizzle,
-                              .isAwaited = true,
-                              .isPart = true,
-                              .digests = &digests};
+  WholeRecipe recipe;
+  OutputRequest request{.name = "get_bitmap",
+                        .destination = destination,
+                        .colorSpace = bitmap->colorSpace,
+                        .format = bitmap->format,
+                        .swizzle = swizzle,
+                        .isAwaited = true,
+                        .isPart = true,
+                        .recipe = &recipe};
   if (readsItself) {
     // The first of several parts would replace what the others read.
     const bool isOne = bitmap->width <= most.width && bitmap->height <= most.height;
@@ -353,7 +355,9 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
     return task ? task : render_and_copy(context, image, rect, bitmap, destination);
   }
 
-  const auto render = [&](const LXRect& place) {
+  const auto render = [&](const Part& content) {
+    const LXRect& place = content.rect;
+    request.shortcuts = &content.shortcuts;
     const auto part =
         bitmap->part(static_cast<uint64_t>(place.x - rect.x), static_cast<uint64_t>(place.y - rect.y),
                      static_cast<uint64_t>(std::ceil(place.width)), static_cast<uint64_t>(std::ceil(place.height)));

@@ -17,6 +17,13 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
       extentUnclamped_(clamped_part()),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
+bool leaves_background(const Kernel& kernel) {
+  const auto* blend = object_cast<ColorKernel>(&kernel);
+  const uint32_t behavior = blend && kernel.num_image_arguments() == 2 ? blend->blendBehavior() : 0;
+  return (behavior & ColorKernel::kBackgroundIfForegroundEmpty) && !kernel.preserves_alpha() &&
+         !(behavior & ColorKernel::kEmptyIfForegroundEmpty);
+}
+
 namespace {
 
 bool is_empty_fill(const Ref<Object>& o) {
@@ -34,7 +41,7 @@ Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
   if (noForeground && (kernel.preserves_alpha() || (behavior & ColorKernel::kEmptyIfForegroundEmpty)))
     return make<FillNode>();
   if (noBackground && (behavior & ColorKernel::kEmptyIfBackgroundEmpty)) return make<FillNode>();
-  if (noForeground && (behavior & ColorKernel::kBackgroundIfForegroundEmpty)) return node(1);
+  if (noForeground && leaves_background(kernel)) return node(1);
   if (noBackground && (behavior & ColorKernel::kForegroundIfBackgroundEmpty)) return node(0);
   return nullptr;
 }

@@ -168,6 +168,9 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
 // node's own may end before its image's does.
 Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 
+// Whether a blend is its background where the foreground, the first image, is empty.
+bool leaves_background(const Kernel&);
+
 void print_kernel_constants(FILE*, const Kernel&, char gap);  // each after the gap
 
 // A node's operation as a colour kernel over its child.

@@ -171,7 +171,7 @@ TEST(Processor, NodesOfACachedGraphGetTheirBlocksBack) {
   ASSERT_EQ(processor->type(), Type::ProcessorNode);
   processor->release_resources();
   EXPECT_EQ(processor->region_of_child({0, 0, 5, 5}, 0), LXRect(0, 0, 5, 5));
-  Image::traverse_restoring_resources(image.get(), digests, nodes);
+  Image::restore_borrowed({{7, image.get()}}, nodes);
   EXPECT_EQ(processor->region_of_child({0, 0, 5, 5}, 0), LXRect(-10, -10, 120, 120));
 }
 

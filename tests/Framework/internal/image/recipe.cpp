@@ -123,7 +123,7 @@ TEST(Recipe, AsksItsSourcesForWhatItReads) {
   for (const auto& row : rows) {
     const In s = source();
     const RegionMap regions = Image::BuildMapToUnionRoi(row.recipe(s).get(), row.request);
-    EXPECT_EQ(regions.at(s->digest()), row.asked) << row.what;
+    EXPECT_EQ(s->union_roi(regions), row.asked) << row.what;
   }
 }
 
@@ -132,6 +132,21 @@ TEST(Recipe, RequestsOfAllParentsAreUnited) {
   const In root = pair(make<CropImage>(s, LXRect{0, 0, 10, 10}), make<CropImage>(s, LXRect{30, 20, 10, 10}));
   EXPECT_EQ(Image::BuildMapToUnionRoi(root.get(), kExtent).at(s->digest()), LXRect(0, 0, 40, 30));
   EXPECT_EQ(Image::BuildMapToUseCount(root.get(), *make<GraphContext>()).at(s->digest()), 2);
+}
+
+// A part of a sheet of thousands of pictures pays for those that it shows.
+TEST(Recipe, LayersElsewhereAreNotLookedInto) {
+  constexpr int kLayers = 50, kSteps = 4;  // below each layer
+  In sheet = make<CropImage>(make<FillImage>(1, 1, 1, 1), LXRect{0, 0, 10 * kLayers, 10});
+  const auto regions = [&](const LXRect& r) { return Image::BuildMapToUnionRoi(sheet.get(), r).size(); };
+  const size_t ground = regions({0, 0, 10, 10});
+  for (int i = 0; i < kLayers; ++i) {
+    In layer = make<TestSource>("layer" + std::to_string(i), LXRect{10.0 * i, 0, 10, 10});
+    for (int step = 1; step < kSteps; ++step) layer = make<GammaImage>(layer, 1.0 + step);
+    sheet = pair(layer, sheet);
+  }
+  EXPECT_EQ(regions({203, 0, 4, 4}), ground + kLayers + kSteps);
+  EXPECT_EQ(regions(sheet->extent()), ground + kLayers + kLayers * kSteps);
 }
 
 TEST(Recipe, SwitchesFollowTheOptions) {

@@ -123,7 +123,7 @@ TEST(SourceImages, GiveACachedGraphTheirOwnPixels) {
   ImageToNodeMap nodes;
   const Ref<Node> node = render_graph(first, {0, 0, 5, 5}, *context, &nodes);
   nodes.add_ImageDigestForRG_to_node(99, node);
-  Image::traverse_restoring_resources(second.get(), {{second->index(), 99}}, nodes);
+  Image::restore_borrowed({{99, second.get()}}, nodes);
   EXPECT_EQ(object_cast<SurfaceNode>(node->child(0))->surface(), object_cast<SurfaceImage>(second.get())->surface());
 }
 

@@ -1,0 +1,39 @@
+// The walk from a rectangle of a picture to what it asks of all images below.
+#pragma once
+#include "image/image.h"
+
+namespace VL {
+
+// `enter` gets an image with what one reader asks of it, and answers where to go on: there, or further down where the
+// same shows. `visit` gets that image with all that was asked of it so far, and how many of its children this reads.
+// When more is asked later, the image is visited again.
+template <class Regions, class Enter, class Visit>
+void walk_regions(const Image& root, const LXRect& rect, Regions& regions, Enter&& enter, Visit&& visit) {
+  struct Step {
+    const Image* image;
+    LXRect asked;
+  };
+  std::vector<Step> stack{{&root, rect}};
+  while (!stack.empty()) {
+    const LXRect asked = stack.back().asked;
+    const Image& image = *enter(*stack.back().image, asked);
+    stack.pop_back();
+    if (LXRectIsEmpty(asked)) continue;
+    const auto [entry, added] = regions.try_emplace(image.digest(), asked);
+    if (!added) {
+      if (LXRectContainsRect(entry->second, asked)) continue;
+      entry->second = LXRectUnion(entry->second, asked);
+    }
+    const LXRect region = entry->second;
+    int32_t read = 0;
+    for (int32_t i = image.child_count(); i-- > 0;) {
+      const LXRect below = image.region_of_child(region, i);
+      if (LXRectIsEmpty(below)) continue;  // nor is anything below it: most layers of a large sheet end here
+      stack.push_back({image.child(i), below});
+      ++read;
+    }
+    visit(image, region, read);
+  }
+}
+
+}  // namespace VL
