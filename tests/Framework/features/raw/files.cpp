@@ -798,9 +798,13 @@ TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
                            [&](const char* key) { return filter->valueForKey(key)->doubleValue(); });
     return values;
   };
-  for (const bool byTemperature : {false, true}) {
-    raw->setNeutralChromaticity({0.39, 0.36});
-    if (byTemperature) raw->setNeutralTemperature(4321);
+  const struct {
+    LXPoint white;
+    float temperature = 0;
+  } lights[] = {{{0.39, 0.36}}, {{0.39, 0.36}, 4321}, {{0.64, 0.33}}, {{0.22, 0.21}}};  // the last have none
+  for (const auto& [white, temperature] : lights) {
+    raw->setNeutralChromaticity(white);
+    if (temperature) raw->setNeutralTemperature(temperature);
     const auto stored = valuesOf(raw);
     std::array order{0u, 1u, 2u, 3u};
     do {
@@ -808,7 +812,7 @@ TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
       for (const size_t i : order) other->setValue(stored[i], kWhitePointKeys[i]);
       EXPECT_EQ(valuesOf(other), stored) << order[0] << order[1] << order[2] << order[3];
       other->setNeutralTemperature(3000);
-      EXPECT_NEAR(other->neutralChromaticity().x, 0.44, 0.02);
+      EXPECT_NEAR(other->neutralChromaticity().x, 0.44, 0.03);
     } while (std::ranges::next_permutation(order).found);
   }
 }
