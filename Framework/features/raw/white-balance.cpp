@@ -100,7 +100,9 @@ void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
     }
     return;
   }
-  if (bwEqual(value.get(), VLFilter::valueForKey(key).get())) return;
+  // Sliders give back what they were told, as a float. Light beyond all temperatures would change with it.
+  const auto present = VLFilter::valueForKey(key);
+  if (value && present ? value->floatValue() == present->floatValue() : value == present) return;
   completeWhitePoint();  // the other half of the pair stays what it is
   const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;
   (byTemperature ? inputNeutralChromaticityX : inputNeutralTemperature) = nullptr;

@@ -806,6 +806,9 @@ TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
     raw->setNeutralChromaticity(white);
     if (temperature) raw->setNeutralTemperature(temperature);
     const auto stored = valuesOf(raw);
+    raw->setNeutralTemperature(raw->neutralTemperature());  // as a slider does that is moved there
+    raw->setNeutralTint(raw->neutralTint());
+    EXPECT_EQ(raw->valueForKey(kVLInputNeutralChromaticityXKey)->doubleValue(), stored[2]);
     std::array order{0u, 1u, 2u, 3u};
     do {
       const auto other = kGray.filter();
