@@ -74,6 +74,17 @@ TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
   EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithData(tiff)), kLXImageTypeTIFF);
 }
 
+TEST(RAWFiles, TellTheirSizeBeforeTheyAreDecoded) {
+  const Ref<BWDictionary> later = {{kVLImageCacheImmediately, false}};
+  const auto file = Shot{.scene = [](double x, double) { return gray(x / 64); }, .margin = 4}.dng();
+  const auto photo = VLImage::imageWithData(file, later);
+  EXPECT_EQ(Developed(photo).green(40, 30), Developed(VLImage::imageWithData(file)).green(40, 30));
+
+  const auto damaged = file->subdata(0, file->length() - 500);
+  EXPECT_FALSE(VLImage::imageWithData(damaged));
+  EXPECT_EQ(VLImage::imageWithData(damaged, later)->extent(), photo->extent());
+}
+
 TEST(RAWFiles, DamagedOnesGiveNothing) {
   Shot shot = kGray;
   shot.linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
