@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Basework/Log.h"
+#include "Codexa/ConvertedPixels.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageProperties.h"
 #include "Codexa/JPEG/LongXMP.h"
@@ -82,9 +83,8 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
   return properties;
 }
 
-std::optional<LXPictureForm> LXFormOf(const LXFileInfo& info) {
-  if (info.colors != LXStoredColors::GrayOrRGB) return {};
-  return LXPictureForm{info.width, info.height, info.kind, info.colorSpace};
+LXPictureForm LXFormOf(const LXFileInfo& info) {
+  return {info.width, info.height, info.kind, LXSpaceOfDecodedPixels(info)};
 }
 
 bool LXMayBeBeside(size_t picture, size_t beside) {

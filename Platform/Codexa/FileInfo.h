@@ -1,7 +1,5 @@
 // What a file tells about a picture before anything is decoded. For this layer.
 #pragma once
-#include <optional>
-
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/PicturesOnDemand.h"
@@ -28,7 +26,7 @@ struct LXFileInfo {
 // What a file means that says nothing but in its camera's tags.
 Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock&, bool gray);
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
-std::optional<LXPictureForm> LXFormOf(const LXFileInfo&);  // nothing for inks and the like, which are converted
+LXPictureForm LXFormOf(const LXFileInfo&);
 // Programs judge by a picture's size whether they open a stranger's file. Thumbnails and maps beside it are no larger
 // than that lets expect. Counted in pixels.
 bool LXMayBeBeside(size_t picture, size_t beside);

@@ -30,6 +30,24 @@ LXTriple meanColor(const Ref<VLImage>& image, LXPoint corner, const Ref<LXColorS
   return sum;
 }
 
+LXChromaticity whiteOf(double temperature, double tint) {
+  LXChromaticity white;
+  VL_TempTint_to_xy(&white.x, &white.y, temperature, tint);
+  return white;
+}
+
+// Light beyond all temperatures has the nearest one, which leads to another light.
+LXChromaticity nearestWithTemperature(LXChromaticity white) {
+  double temperature, tint;
+  VL_xy_to_TempTint(&temperature, &tint, white.x, white.y);
+  return whiteOf(temperature, tint);
+}
+
+bool isSameButForRounding(LXChromaticity a, LXChromaticity b) {
+  constexpr double kRounding = 2e-6;
+  return std::fabs(a.x - b.x) < kRounding && std::fabs(a.y - b.y) < kRounding;
+}
+
 }  // namespace
 
 LXChromaticity VLRAWFilterImpl::defaultWhitePoint() {
@@ -43,9 +61,9 @@ void VLRAWFilterImpl::completeWhitePoint() {
   };
   const bool hasTemperature = inputNeutralTemperature && inputNeutralTint;
   if (!inputNeutralChromaticityX || !inputNeutralChromaticityY) {
-    LXChromaticity white = hasTemperature ? LXChromaticity{} : defaultWhitePoint();
-    if (hasTemperature)
-      VL_TempTint_to_xy(&white.x, &white.y, inputNeutralTemperature->doubleValue(), inputNeutralTint->doubleValue());
+    const LXChromaticity white = hasTemperature
+                                     ? whiteOf(inputNeutralTemperature->doubleValue(), inputNeutralTint->doubleValue())
+                                     : defaultWhitePoint();
     fill(inputNeutralChromaticityX, white.x);
     fill(inputNeutralChromaticityY, white.y);
   }
@@ -65,10 +83,10 @@ LXChromaticity VLRAWFilterImpl::whitePoint() {
 bool VLRAWFilterImpl::isOneLight(const WhitePointValues& values) {
   if (!std::ranges::all_of(values, [](const auto& value) { return bool(value); })) return false;
   const auto& [temperature, tint, x, y] = values;
-  LXChromaticity white;
-  VL_TempTint_to_xy(&white.x, &white.y, temperature->doubleValue(), tint->doubleValue());
-  constexpr double kRounding = 2e-6;
-  return std::fabs(white.x - x->doubleValue()) < kRounding && std::fabs(white.y - y->doubleValue()) < kRounding;
+  const LXChromaticity byTemperature = whiteOf(temperature->doubleValue(), tint->doubleValue());
+  const LXChromaticity white{x->doubleValue(), y->doubleValue()};
+  return isSameButForRounding(byTemperature, white) ||
+         isSameButForRounding(byTemperature, nearestWithTemperature(white));
 }
 
 void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
@@ -82,7 +100,9 @@ void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
     }
     return;
   }
-  if (bwEqual(value.get(), VLFilter::valueForKey(key).get())) return;
+  // Sliders give back what they were told, as a float. Light beyond all temperatures would change with it.
+  const auto present = VLFilter::valueForKey(key);
+  if (value && present ? value->floatValue() == present->floatValue() : value == present) return;
   completeWhitePoint();  // the other half of the pair stays what it is
   const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;
   (byTemperature ? inputNeutralChromaticityX : inputNeutralTemperature) = nullptr;

@@ -234,7 +234,7 @@ class Reader : public LXFileReader {
 
   std::optional<LXPictureForm> form(size_t index) const override {
     Part part;
-    return part.describe(file_, index, nullptr) ? LXFormOf(part.info()) : std::nullopt;
+    return part.describe(file_, index, nullptr) ? std::optional(LXFormOf(part.info())) : std::nullopt;
   }
 
   Ref<LXImage> image(size_t index, size_t, Ref<BWError>* error) const override {

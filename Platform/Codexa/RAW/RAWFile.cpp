@@ -26,6 +26,7 @@ constexpr size_t kMostPixelsInAByte = 1024;
 // What LibRaw has for each pixel at once: the sensor's value, four colours, and the three that are shown. Pictures that
 // are made half as large have the colours of every fourth pixel.
 constexpr uint64_t kSensorBytes = 2, kDevelopedBytes = kSensorBytes + 8 + 3, kHalvedBytes = kSensorBytes + (8 + 3) / 4;
+constexpr LXPixelKind kFinished;  // of LibRaw's own pictures
 constexpr const char* kNoMemory = "There is no memory for the picture.";
 // LibRaw has large tables on its stack, and goes down into headers that lie within one another.
 constexpr size_t kStackBytes = 1 << 20;
@@ -96,6 +97,12 @@ class Reader : public LXFileReader {
   }
 
   Ref<BWDictionary> properties(size_t) const override { return as<BWDictionary>(properties_->copy()); }
+
+  std::optional<LXPictureForm> form(size_t) const override {
+    if (dng_.whyUnsupported()) return {};
+    const auto& crop = development_.shot.crop;
+    return LXPictureForm{crop.width, crop.height, kFinished, LXUntaggedColorSpace(false)};
+  }
 
   Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
     const Turn turn(lock_);
@@ -214,7 +221,7 @@ class Reader : public LXFileReader {
   // `crop` counts in steps of a pixel.
   static Ref<LXImage> pictureOf(const uint8_t* colors, size_t width, size_t height, const codexa::Area& crop,
                                 size_t step) {
-    const LXDecodedPixels pixels((crop.width + step - 1) / step, (crop.height + step - 1) / step, {});
+    const LXDecodedPixels pixels((crop.width + step - 1) / step, (crop.height + step - 1) / step, kFinished);
     if (!pixels) return nullptr;
     for (size_t y = 0; y < pixels.height(); y++) {
       const uint8_t* row = colors + 3 * width * std::min(crop.top / step + y, height - 1);

@@ -46,7 +46,7 @@ class Reader : public LXFileReader {
   std::optional<LXPictureForm> form(size_t page) const override {
     LXFileInfo info;
     codexa::Picture picture;
-    return read(page, picture, info) ? LXFormOf(info) : std::nullopt;
+    return read(page, picture, info) ? std::optional(LXFormOf(info)) : std::nullopt;
   }
 
   Ref<LXImage> image(size_t page, size_t, Ref<BWError>* error) const override {

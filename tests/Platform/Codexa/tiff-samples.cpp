@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 #include "Codexa/ImageSource.h"
 #include "Codexa/Metadata/ExifBlock.h"
@@ -15,7 +16,7 @@ using Bytes = std::vector<uint8_t>;
 using Pixel = std::array<float, 4>;
 enum Format : uint16_t { Unsigned = 1, Signed = 2, Float = 3 };
 enum Extra : uint16_t { Unspecified = 0, Premultiplied = 1, Straight = 2, NoExtra };
-enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3, LumaAndChroma = 6, Lab = 8 };
+enum Colors : uint16_t { Gray = 1, RGB = 2, Palette = 3, Inks = 5, LumaAndChroma = 6, Lab = 8 };
 
 constexpr size_t kWidth = 5, kHeight = 3;
 constexpr uint16_t kMap = 320;
@@ -365,6 +366,23 @@ TEST(TIFFSamples, LabIsSeenUnderTheWhiteThatTheFileNames) {
   EXPECT_GT(std::abs(plain[0] - blue[0]) + std::abs(plain[2] - blue[2]), 5);
   EXPECT_EQ(shownWith(white(3457, 3585)), plain);
   EXPECT_EQ(shownWith(white(9000, 9000)), plain);  // no light has such a white
+}
+
+TEST(TIFFSamples, InksAndLabTellWhatTheyWillBeBeforeTheyAreDecoded) {
+  for (const auto& [colors, pixel] :
+       std::map<Colors, std::vector<double>>{{Lab, {107, 26, 195}}, {Inks, {9, 90, 20, 5}}}) {
+    const Bytes bytes = file(colors, Unsigned, 8, pixel, NoExtra, false);
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
+    const uint64_t before = LXImageSourceGetBytesInUse();
+    const auto later = LXImageSourceCreateImageAtIndex(
+        source, 0, {{kLXImageSourceShouldCache, false}, {kLXImageSourceShouldCacheImmediately, false}});
+    EXPECT_EQ(LXImageSourceGetBytesInUse(), before) << colors;
+    const auto now = LXImageSourceCreateImageAtIndex(source, 0);
+    EXPECT_EQ(later->bitmapInfo(), now->bitmapInfo()) << colors;
+    EXPECT_TRUE(bwEqual(later->colorSpace().get(), now->colorSpace().get())) << colors;
+    const auto pixelsOf = [](const Ref<LXImage>& image) { return LXDataProviderCopyData(image->dataProvider()); };
+    EXPECT_TRUE(bwEqual(pixelsOf(later).get(), pixelsOf(now).get())) << colors;
+  }
 }
 
 TEST(TIFFSamples, PalettesKeepTheirTransparency) {

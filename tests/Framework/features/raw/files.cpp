@@ -74,6 +74,17 @@ TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
   EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithData(tiff)), kLXImageTypeTIFF);
 }
 
+TEST(RAWFiles, TellTheirSizeBeforeTheyAreDecoded) {
+  const Ref<BWDictionary> later = {{kVLImageCacheImmediately, false}};
+  const auto file = Shot{.scene = [](double x, double) { return gray(x / 64); }, .margin = 4}.dng();
+  const auto photo = VLImage::imageWithData(file, later);
+  EXPECT_EQ(Developed(photo).green(40, 30), Developed(VLImage::imageWithData(file)).green(40, 30));
+
+  const auto damaged = file->subdata(0, file->length() - 500);
+  EXPECT_FALSE(VLImage::imageWithData(damaged));
+  EXPECT_EQ(VLImage::imageWithData(damaged, later)->extent(), photo->extent());
+}
+
 TEST(RAWFiles, DamagedOnesGiveNothing) {
   Shot shot = kGray;
   shot.linearOpcodes = opcode(9, {0, 0, 64, 96, 0, 1, 1, 1, 1, 2}, {1, 1, 0, 0}, {1}, {1, 2});
@@ -798,17 +809,24 @@ TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
                            [&](const char* key) { return filter->valueForKey(key)->doubleValue(); });
     return values;
   };
-  for (const bool byTemperature : {false, true}) {
-    raw->setNeutralChromaticity({0.39, 0.36});
-    if (byTemperature) raw->setNeutralTemperature(4321);
+  const struct {
+    LXPoint white;
+    float temperature = 0;
+  } lights[] = {{{0.39, 0.36}}, {{0.39, 0.36}, 4321}, {{0.64, 0.33}}, {{0.22, 0.21}}};  // the last have none
+  for (const auto& [white, temperature] : lights) {
+    raw->setNeutralChromaticity(white);
+    if (temperature) raw->setNeutralTemperature(temperature);
     const auto stored = valuesOf(raw);
+    raw->setNeutralTemperature(raw->neutralTemperature());  // as a slider does that is moved there
+    raw->setNeutralTint(raw->neutralTint());
+    EXPECT_EQ(raw->valueForKey(kVLInputNeutralChromaticityXKey)->doubleValue(), stored[2]);
     std::array order{0u, 1u, 2u, 3u};
     do {
       const auto other = kGray.filter();
       for (const size_t i : order) other->setValue(stored[i], kWhitePointKeys[i]);
       EXPECT_EQ(valuesOf(other), stored) << order[0] << order[1] << order[2] << order[3];
       other->setNeutralTemperature(3000);
-      EXPECT_NEAR(other->neutralChromaticity().x, 0.44, 0.02);
+      EXPECT_NEAR(other->neutralChromaticity().x, 0.44, 0.03);
     } while (std::ranges::next_permutation(order).found);
   }
 }
