@@ -70,7 +70,6 @@ void heedWhiteGround(SmartToneStats& s) {
 // Red gets the brightness and green half of it, so that bytes reach up to twice white.
 Counts<512> brightnessCounts(const Ref<VLImage>& image, const LXRect& bounds) {
   constexpr float kThird = 1.f / 3, kSixth = 1.f / 6;
-  constexpr uint8_t kHalfOfWhite = 128;
   const auto brightness = image->imageByApplyingFilter(
       "VLColorMatrix",
       {{"inputRVector", vec(kThird, kThird, kThird, 0)}, {"inputGVector", vec(kSixth, kSixth, kSixth, 0)}});
@@ -78,7 +77,8 @@ Counts<512> brightnessCounts(const Ref<VLImage>& image, const LXRect& bounds) {
   return countPixels<512>(context, brightness, bounds, [](Counts<512>& counts, BytePixel premultiplied) {
     const BytePixel p = straight(premultiplied);
     counts[p.r] += p.a;
-    if (p.g > kHalfOfWhite) counts[2 * size_t(p.g)] += p.a;
+    // White itself has a half, which rounding makes a little more of.
+    if (2 * premultiplied.g > premultiplied.a + 1) counts[2 * size_t(p.g)] += p.a;
   });
 }
 

@@ -55,6 +55,9 @@ TEST(SmartToneStatistics, OnlyWhatIsBrighterThanWhiteCountsSo) {
   EXPECT_EQ(number(flat(grey(1))->smartToneStatistics(), "whitePoint"), 1);
   EXPECT_NEAR(number(flat(grey(1.6f))->smartToneStatistics(), "whitePoint"), 1.6, 0.005);
   EXPECT_EQ(number(flat(grey(-0.2f))->smartToneStatistics(), "whitePoint"), 1 / 255.0);
+  // White that fades out by all the steps of a byte.
+  const auto soft = picture(255, 4, [](int x, int) { return vec4{1, 1, 1, 1} * (float(x + 1) / 255); });
+  EXPECT_EQ(number(soft->smartToneStatistics(), "whitePoint"), 1);
 }
 
 TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {

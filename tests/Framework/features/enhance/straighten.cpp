@@ -94,6 +94,20 @@ TEST(Straighten, LeavesPhotosWhoseLinesConverge) {
   EXPECT_EQ(namesOf(leveling(tilted(planks, 0))), "");
 }
 
+TEST(Straighten, NeedsAHorizonAtBothSidesWhereNothingStandsUpright) {
+  // Beside a rock, from which the sea may be seen in any way.
+  static constexpr auto isRock = [](double x, double y) {
+    return x > 30 + 30 * std::sin(y / 15) + 9 * std::sin(y / 4);
+  };
+  const Scene left = [](double x, double y) { return isRock(x, y) ? 60 + 10 * std::sin(x / 40) : sea(x, y); };
+  const Scene right = [](double x, double y) { return isRock(-x, y) ? 60 + 10 * std::sin(x / 40) : sea(x, y); };
+  for (const double tilt : {-4, 4}) {
+    EXPECT_EQ(namesOf(leveling(tilted(left, tilt))), "") << tilt;
+    EXPECT_EQ(namesOf(leveling(tilted(right, tilt))), "") << tilt;
+    EXPECT_EQ(namesOf(leveling(tilted(sea, tilt))), "VLAffineTransform VLCrop") << tilt;
+  }
+}
+
 TEST(Straighten, GoesByTheHorizonBesideAShipThatHeels) {
   const Scene regatta = [](double x, double y) {
     const double turn = 8 * kDegree, across = x * std::cos(turn) + y * std::sin(turn),
