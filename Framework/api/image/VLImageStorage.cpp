@@ -31,11 +31,7 @@ static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXIma
 // The plain values of the properties, which an archive can give back without making objects of a class that it names.
 // Nil when there are none; a list is kept whole or not at all, since the places in it have meanings.
 static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
-  const auto isText = [](std::string_view s) {
-    std::string written;
-    return bwAppendXMLText(written, s);
-  };
-  if (const auto text = as<BWString>(value)) return isText(*text) ? value : nullptr;
+  if (const auto text = as<BWString>(value)) return bwIsXMLText(*text) ? value : nullptr;
   if (as<BWNumber>(value) || as<BWData>(value)) return value;
   if (!levels) return nullptr;
   if (const auto list = as<BWArray>(value)) {
@@ -51,7 +47,7 @@ static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
   if (!entries) return nullptr;
   auto kept = make<BWDictionary>();
   for (const auto& [key, item] : *entries)
-    if (isText(key)) kept->set(key, archivable(item, levels - 1));
+    if (bwIsXMLText(key)) kept->set(key, archivable(item, levels - 1));
   return kept->count() ? kept : nullptr;
 }
 
