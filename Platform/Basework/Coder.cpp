@@ -5,12 +5,15 @@
 
 #include "Basework/Array.h"
 #include "Basework/PropertyList.h"
+#include "Basework/XML.h"
 
 // Texts, numbers, data, arrays and dictionaries stand for themselves. Any other object is a dictionary of its fields
 // with the name of its class under this key; so is nil in an array, without a class, and a dictionary that has the key
 // itself.
 static constexpr const char* kClass = "$class";
 static constexpr const char* kEntries = "$entries";
+// Of a text that XML can't hold, such as one with the line breaks of a word processor.
+static constexpr const char* kBytes = "$bytes";
 // Objects to which several refer stand in a list of their own, and this in their places. Libraries that don't know it
 // find no root beside that list, rather than filters without their pictures.
 static constexpr const char *kShared = "$shared", *kNumber = "$number", *kRoot = "root", *kRootOfShared = "$root";
@@ -59,6 +62,9 @@ Ref<BWObject> BWCoder::stored(const Ref<BWObject>& value, int depth) {
   }
   if (!value) return BWDictionary::of({{kClass, ""}});
   const BWClass& c = value->isa();
+  if (const auto text = as<BWString>(value); text && !bwIsXMLText(*text))
+    return BWDictionary::of(
+        {{kClass, BWString::class_.name}, {kBytes, BWData::withBytes(text->c_str(), text->str().length())}});
   if (&c == &BWString::class_ || &c == &BWNumber::class_ || &c == &BWData::class_) return value;
   if (auto array = as<BWArray>(value)) {
     auto out = make<BWArray>();
@@ -143,6 +149,8 @@ bool BWCoder::restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Re
     const std::string name = (*fields)[kClass]->description();
     if (name.empty()) return true;
     if (name == kShared && !isOfShared_) return restoreShared(*fields, allowed, value);
+    if (const auto bytes = as<BWData>((*fields)[kBytes]); bytes && name == BWString::class_.name)
+      return restore(BWString::box(bytes->text()), allowed, value);
     if (name != BWDictionary::class_.name) return restoreObject(fields, allowed, value, false);
     fields = as<BWDictionary>((*fields)[kEntries]);
     if (!fields) return false;

@@ -6,16 +6,26 @@
 
 BW_CLASS_IMPLEMENT(BWError, BWObject)
 
+static Ref<BWDictionary> described(std::string_view text) {
+  return BWDictionary::of({{kBWLocalizedDescriptionKey, text}});
+}
+
+void BWError::fill(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo) {
+  if (slot) *slot = make<BWError>(std::string(domain), code, std::move(userInfo));
+}
+
+void BWError::fill(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description) {
+  if (slot) fill(slot, domain, code, described(description));
+}
+
 void BWError::set(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo) {
-  const auto error = make<BWError>(std::string(domain), code, std::move(userInfo));
-  if (slot)
-    *slot = error;
-  else
-    BWLog("org.velorin", "api").log(BWLog::Error, "%{public}s", error->localizedDescription());
+  Ref<BWError> untaken;
+  fill(slot ? slot : &untaken, domain, code, std::move(userInfo));
+  if (untaken) BWLog("org.velorin", "api").log(BWLog::Error, "%{public}s", untaken->localizedDescription());
 }
 
 void BWError::set(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description) {
-  set(slot, domain, code, BWDictionary::of({{kBWLocalizedDescriptionKey, description}}));
+  set(slot, domain, code, described(description));
 }
 
 void BWError::setFromErrno(Ref<BWError>* slot, int number, std::string_view what) {

@@ -7,7 +7,10 @@ class BWError : public BWObject {
   BWError() = default;
   BWError(std::string domain, int64_t code, Ref<BWDictionary> userInfo = nullptr)
       : domain_(std::move(domain)), code_(code), userInfo_(std::move(userInfo)) {}
-  // Fills a caller's slot. Without one the log gets it; who fails in silence passes a slot that nobody reads.
+  // Fills a caller's slot, if there is one.
+  static void fill(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo);
+  static void fill(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description);
+  // Without one the log gets it. That is for who hasn't told the log already.
   static void set(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo = nullptr);
   static void set(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description);
   // A failed call of the operating system, by its error number.

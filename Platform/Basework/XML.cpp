@@ -19,6 +19,11 @@ static size_t characterLength(std::string_view s) {
   return valid ? length : 0;
 }
 
+bool bwIsXMLText(std::string_view text) {
+  while (const size_t length = characterLength(text)) text.remove_prefix(length);
+  return text.empty();
+}
+
 bool bwAppendXMLText(std::string& out, std::string_view text) {
   while (!text.empty()) {
     const size_t length = characterLength(text);

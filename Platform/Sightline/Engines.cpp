@@ -27,6 +27,6 @@ const vision::Module* sightline::engines(Ref<BWError>* error) {
   } catch (const BWProcessEnds& e) {
     problem = e.what();
   }
-  if (!found && error) BWError::set(error, kOQErrorDomain, kOQErrorMissingModule, problem);
+  if (!found) BWError::fill(error, kOQErrorDomain, kOQErrorMissingModule, problem);
   return found;
 }

@@ -24,10 +24,12 @@ bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& r
   }
   for (const auto& request : requests) request->results_ = nullptr;
   const Ref<Plexa>& surface = buffer_->plexa();
+  if (!buffer_) {  // why is told by whoever couldn't make it
+    BWError::fill(error, kOQErrorDomain, kOQErrorInvalidArgument, "There is no picture.");
+    return false;
+  }
   if (PlexaGetPixelFormat(surface) != 'BGRA') {
-    // Why there are no pixels at all was told by whoever couldn't make them.
-    if (buffer_ || error)
-      BWError::set(error, kOQErrorDomain, kOQErrorInvalidArgument, "There is no picture of BGRA pixels.");
+    BWError::set(error, kOQErrorDomain, kOQErrorInvalidArgument, "There is no picture of BGRA pixels.");
     return false;
   }
   const vision::Module* engines = sightline::engines(error);

@@ -39,17 +39,22 @@ enum Failure : int64_t {
   NotClosed,
 };
 
-std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, const Ref<BWError>& reason = nullptr) {
+Ref<BWDictionary> account(const std::string& text, const Ref<BWError>& reason) {
   Ref<BWDictionary> info = {{kDomain, text}, {kBWLocalizedDescriptionKey, text}};
   if (reason) info->set(kBWUnderlyingErrorKey, Ref<BWObject>(reason));
-  BWError::set(error, kDomain, code, info);
+  return info;
+}
+
+std::nullptr_t fail(Ref<BWError>* error, Failure code, const std::string& text, const Ref<BWError>& reason = nullptr) {
+  BWError::set(error, kDomain, code, account(text, reason));
   return nullptr;
 }
 
 // For what the log tells anyway.
 std::nullptr_t failAfterTelling(Ref<BWError>* error, Failure code, const std::string& text,
                                 const Ref<BWError>& reason = nullptr) {
-  return error ? fail(error, code, text, reason) : nullptr;
+  BWError::fill(error, kDomain, code, account(text, reason));
+  return nullptr;
 }
 
 struct FileKind {

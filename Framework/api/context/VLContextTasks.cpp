@@ -10,8 +10,7 @@
 static std::nullptr_t fail(const char* method, Ref<BWError>* error, const char* domain, int code,
                            const std::string& text) {
   vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, text);
-  if (error)
-    BWError::set(error, domain, code, {{"VLNonLocalizedDescriptionKey", text}, {kBWLocalizedDescriptionKey, text}});
+  BWError::fill(error, domain, code, {{"VLNonLocalizedDescriptionKey", text}, {kBWLocalizedDescriptionKey, text}});
   return nullptr;
 }
 

@@ -31,11 +31,10 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
   });
   if (info) return info;
   constexpr const char* kText = "Unexpected error in the backing renderer.";
-  if (error)
-    BWError::set(error, "VLRenderTaskWaitUntilCompleted", 1,
-                 {{"VLNonLocalizedDescriptionKey", kText},
-                  {kBWLocalizedDescriptionKey, kText},
-                  {kBWUnderlyingErrorKey, Ref<BWObject>(failure)}});
+  BWError::fill(error, "VLRenderTaskWaitUntilCompleted", 1,
+                {{"VLNonLocalizedDescriptionKey", kText},
+                 {kBWLocalizedDescriptionKey, kText},
+                 {kBWUnderlyingErrorKey, Ref<BWObject>(failure)}});
   // What a client aborts is no fault.
   vl_logger_api().log(failure->code() == kQRNErrorCancelled ? BWLog::Info : BWLog::Error,
                       "%{public}s Unexpected error in the backing renderer: %{public}@.", "waitUntilCompleted",

@@ -6,6 +6,7 @@
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
+#include "Basework/XML.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
@@ -51,7 +52,8 @@ static const BWClass& formOf(const BWClass* c) {
 // Values as a file holds them: plain ones as people would write them, others as an archive. Nil for images.
 static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key, std::string_view declaredClass) {
   if (!value || as<VLImage>(value)) return nullptr;
-  if (as<BWNumber>(value) || as<BWString>(value) || as<BWData>(value)) return value;
+  const auto text = as<BWString>(value);
+  if (as<BWNumber>(value) || as<BWData>(value) || (text && bwIsXMLText(*text))) return value;
   if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
   if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
   if (const auto space = as<LXColorSpace>(value)) return storedColorSpace(space);
@@ -78,7 +80,7 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   if (as<BWNumber>(stored)) return stored;
   if (&form == &BWData::class_) return as<BWData>(stored);
   const auto text = as<BWString>(stored);
-  if (&form == &BWString::class_) return text;
+  if (text && &form == &BWString::class_) return text;
   if (text && &form == &VLVector::class_) return VLVector::vectorWithString(*text);
   if (text && &form == &VLColor::class_) return VLColor::colorWithString(*text);
   if (&form == &LXColorSpace::class_) return restoredColorSpace(stored);

@@ -65,7 +65,7 @@ Ref<BWString> lineOf(const VLFilter& f) {
     } else if (BWAffineTransform::Struct m;
                key == kVLInputTransformKey && BWAffineTransform::fromObject(value.get(), m)) {
       text += VLVector::vectorWithValues({m.m11, m.m12, m.m21, m.m22, m.tX, m.tY})->description();
-    } else if (std::string ignored; string && !bwAppendXMLText(ignored, string->str())) {
+    } else if (string && !bwIsXMLText(*string)) {
       vl_logger_api().log(
           BWLog::Error, "VLFilter %{public}@ cannot be serialized because %{public}@ holds a character that XML can't.",
           f.name(), key);

@@ -15,6 +15,7 @@
 #include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
 #include "Velorin/image/stored-companions.h"
+#include "Velorin/image/stored-light.h"
 #include "Velorin/image/stored-pixels.h"
 #include "color/color-space.h"
 #include "core/log.h"
@@ -30,11 +31,7 @@ static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXIma
 // The plain values of the properties, which an archive can give back without making objects of a class that it names.
 // Nil when there are none; a list is kept whole or not at all, since the places in it have meanings.
 static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
-  const auto isText = [](std::string_view s) {
-    std::string written;
-    return bwAppendXMLText(written, s);
-  };
-  if (const auto text = as<BWString>(value)) return isText(*text) ? value : nullptr;
+  if (const auto text = as<BWString>(value)) return bwIsXMLText(*text) ? value : nullptr;
   if (as<BWNumber>(value) || as<BWData>(value)) return value;
   if (!levels) return nullptr;
   if (const auto list = as<BWArray>(value)) {
@@ -50,7 +47,7 @@ static Ref<BWObject> archivable(const Ref<BWObject>& value, int levels = 64) {
   if (!entries) return nullptr;
   auto kept = make<BWDictionary>();
   for (const auto& [key, item] : *entries)
-    if (isText(key)) kept->set(key, archivable(item, levels - 1));
+    if (bwIsXMLText(key)) kept->set(key, archivable(item, levels - 1));
   return kept->count() ? kept : nullptr;
 }
 
@@ -101,11 +98,18 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
                                                  : LXColorSpaceCreateDeviceRGB();
   // Bytes of colours times a low alpha would tell little of the colours.
   const bool straight = !VL::format_is_float(format) && SourceSamples(*this).straight;
-  const auto picture = VLContext::_singletonContext()->createLXImage(self(), all, format, !straight, space, false, {});
-  const auto data = bytesOf(picture);
   const auto own = spaceOfCodes(image_.get()), tag = taggedSpace(*this);
-  const auto stored = [&](const PixelKeys& keys) { return encodePixels(coder, keys, self(), all, own); };
-  if (!data || (!image_->follows_working_space() && !stored(kStoredNumbers)) || (own && !stored(kStoredCodes)))
+  const bool isNumbers = !image_->follows_working_space();
+  const bool mayGlow = VL::format_is_float(format) && !isNumbers && !own && !isOpaque();
+  const auto covered = mayGlow ? encodeLight(coder, self(), all) : self();
+  const auto picture = VLContext::_singletonContext()->createLXImage(covered, all, format, !straight, space, false, {});
+  const auto data = bytesOf(picture);
+  const auto stored = [&](const PixelKeys& keys) {
+    const StoredPixels pixels = renderedPixels(self(), all, own);
+    encodePixels(coder, keys, pixels);
+    return pixels.data;
+  };
+  if (!data || (isNumbers && !stored(kStoredNumbers)) || (own && !stored(kStoredCodes)))
     return coder.fail("An image that is to be archived can't be rendered.");
   coder.encodeObject(data, "VLLXImageData");
   const struct {
@@ -176,7 +180,7 @@ static Ref<VLImage> decodeColors(BWCoder& coder, const LXImageDescription& d, co
     return decodedPixels(coder, kStoredCodes, d, options, own);
   auto image = coder.containsValueForKey(kStoredNumbers.data)
                    ? decodedPixels(coder, kStoredNumbers, d, options, BWNull::null())
-                   : VLImage::imageWithLXImage(picture, options);
+                   : withStoredLight(coder, VLImage::imageWithLXImage(picture, options), d, options);
   if (!image || !isTagged) return image;
   // Files that are written of it keep its profile.
   image = VLImage::imageWithInternalRepresentation(
@@ -208,10 +212,11 @@ bool VLImage::initWithCoder(BWCoder& coder) {
   options->set(kVLImageProperties, decodeProperties(coder, description));
   decodeCompanions(coder, *options);
   const bool isNearest = coder.containsValueForKey(kInterpolated) && !coder.decodeBool(kInterpolated);
-  const bool isSource = !coder.containsValueForKey(kCountedFrom);
+  const int64_t countedFrom = coder.containsValueForKey(kCountedFrom) ? coder.decodeInteger(kCountedFrom) : Top;
+  const bool isSource = countedFrom == Top && !hasStoredLight(coder);
   if (isNearest && isSource) options->set(kVLImageNearestSampling, true);
   auto image = decodeColors(coder, description, options);
-  if (isNearest && !isSource) image = sampledNearest(image, coder.decodeInteger(kCountedFrom));
+  if (isNearest && !isSource) image = sampledNearest(image, countedFrom);
   if (!image || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
   image_ = withStoredEdge(coder, image)->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;

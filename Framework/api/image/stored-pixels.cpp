@@ -66,8 +66,7 @@ static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
   return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
 }
 
-bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& image, const LXRect& all,
-                  const Ref<LXColorSpace>& space) {
+StoredPixels renderedPixels(const Ref<VLImage>& image, const LXRect& all, const Ref<LXColorSpace>& space) {
   const bool opaque = image->isOpaque();
   const SourceSamples samples(*image);
   const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
@@ -83,14 +82,16 @@ bool encodePixels(BWCoder& coder, const PixelKeys& keys, const Ref<VLImage>& ima
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &bytes);
   const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
-  if (!destination) return false;
+  if (!destination) return {};
   destination->setColorSpace(space);
   destination->setClamped(false);
-  if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted())
-    return false;
-  coder.encodeObject(data, keys.data);
-  coder.encodeInteger(format, keys.format);
-  return true;
+  if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted()) return {};
+  return {data, format};
+}
+
+void encodePixels(BWCoder& coder, const PixelKeys& keys, const StoredPixels& pixels) {
+  coder.encodeObject(pixels.data, keys.data);
+  coder.encodeInteger(pixels.format, keys.format);
 }
 
 Ref<VLImage> decodedPixels(BWCoder& coder, const PixelKeys& keys, const LXImageDescription& d,

@@ -22,7 +22,11 @@ struct PixelKeys {
 inline constexpr PixelKeys kStoredNumbers{"VLLXImagePlainData", "VLLXImagePlainFormat"};
 // The codes of colours in a space of their own.
 inline constexpr PixelKeys kStoredCodes{"VLLXImageOwnData", "VLLXImageOwnFormat"};
-// False when they can't be rendered.
-bool encodePixels(BWCoder&, const PixelKeys&, const Ref<VLImage>&, const LXRect& all, const Ref<LXColorSpace>&);
+struct StoredPixels {
+  Ref<BWData> data;  // nil when they can't be rendered
+  VL::PixelFormat format = VL::kVLFormatNil;
+};
+StoredPixels renderedPixels(const Ref<VLImage>&, const LXRect& all, const Ref<LXColorSpace>&);
+void encodePixels(BWCoder&, const PixelKeys&, const StoredPixels&);
 Ref<VLImage> decodedPixels(BWCoder&, const PixelKeys&, const LXImageDescription&, const Ref<BWDictionary>& options,
                            const Any& space);

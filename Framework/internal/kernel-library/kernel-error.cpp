@@ -4,12 +4,11 @@ namespace VL {
 
 void VLKernelError(Ref<BWError>* error, int code, std::string_view message, const Ref<BWError>& cause,
                    const char* domain) {
-  if (!error) return;  // callers tell the log in their own words
   std::string whole(message);
   if (cause) whole += "\n" + cause->localizedDescription();
   const auto info = BWDictionary::of({{"VLNonLocalizedDescriptionKey", message}, {kBWLocalizedDescriptionKey, whole}});
   if (cause) info->set(kBWUnderlyingErrorKey, cause);
-  BWError::set(error, domain, code, info);
+  BWError::fill(error, domain, code, info);  // callers tell the log in their own words
 }
 
 }  // namespace VL

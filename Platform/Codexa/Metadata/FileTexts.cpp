@@ -14,8 +14,8 @@ void LXAddText(LXFileTexts& texts, std::string_view keyword, std::string_view te
 
 std::string LXTextInUTF8(std::string_view text) {
   text = text.substr(0, text.find_last_not_of('\0') + 1);
-  std::string xml, out;
-  if (bwAppendXMLText(xml, text)) return std::string(text);
+  if (bwIsXMLText(text)) return std::string(text);
+  std::string out;
   for (const char c : text) {
     const auto byte = static_cast<uint8_t>(c);
     if (byte >= 0x80)

@@ -910,6 +910,36 @@ TEST(Archives, HoldColorsUnderALowAlpha) {
   EXPECT_NEAR(p.at<float>(0, 0)[1], 130 / 255.0, 2e-3);
 }
 
+// Flames and glows in OpenEXR files, beside what covers what lies below.
+TEST(Archives, HoldLightWithoutAlphaThatWasEdited) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  const Pixels light = floatPixels(
+      8, 3, [](size_t x, size_t y) { return y == 2 ? RGBA{0.5, 0, 0.5, 1} : RGBA{0.2 * x, 0.1, 0.05, y ? -0.5 : 0}; });
+  const auto edited =
+      light.image({{kVLImageColorSpace, linear}})->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}});
+  const auto unmanaged = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, BWNull::null()}});
+  for (const auto& image :
+       {edited, edited->imageBySamplingNearest(), edited->imageByCroppingToRect({1.5, 0, 5, 2.5})}) {
+    const auto archive = bwArchivedData(image);
+    const auto back = as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *archive));
+    EXPECT_FALSE(LXColorSpaceUsesExtendedRange(back->colorSpace()));  // as that of other edited pictures
+    const auto again = bwArchivedData(back);
+    EXPECT_LE(again->length(), archive->length() + 100);
+    for (const auto& kept : {back, as<VLImage>(bwUnarchivedObject({&VLImage::class_}, *again))})
+      for (const auto& shown : {context(), unmanaged})
+        for (const LXAffineTransform& m : {LXAffineTransform{}, {3, 0, 0, 3, 0, 0}}) {
+          const auto show = [&](const Ref<VLImage>& i) {
+            return Pixels(48, 18, kVLFormatRGBAf).render(shown, i->imageByApplyingTransform(m), {}, linear);
+          };
+          const Pixels wanted = show(image), got = show(kept);
+          double most = 0;
+          for (size_t i = 0; i < 4 * wanted.width * wanted.height; ++i)
+            most = std::max(most, std::fabs(double{*got.at<float>(i, 0, 1)} - *wanted.at<float>(i, 0, 1)));
+          EXPECT_LT(most, 2e-3) << recipe(image) << (shown == unmanaged) << m.a;
+        }
+  }
+}
+
 // Depth and mattes, from whichever source a picture has its pixels.
 TEST(Archives, HoldWhatBelongsToAPicture) {
   const auto calibration = RQFDepthCameraCalibrationDataInitWithDictionary(BWDictionary::of(

@@ -773,6 +773,7 @@ TEST(FilterGenerator, KeepsValuesOfOtherClassesThanDeclared) {
     const char *filter, *key;
     Any value;
   } cases[] = {{"VLQRCodeGenerator", "inputMessage", BWData::withBytes("a\0b", 3)},
+               {"VLTextImageGenerator", "inputText", "a word\vprocessor's line break"},
                {"VLSoftCubicUpsample", "inputScale", VLVector::vectorWithX(2, 3)},
                {"VLKMeans", "inputMeans", colors},
                {"OldPhoto", "inputStrength", 0.4},
@@ -781,6 +782,7 @@ TEST(FilterGenerator, KeepsValuesOfOtherClassesThanDeclared) {
                {"Loose", "inputHue", VLColor::redColor()},
                {"Loose", "inputAny", 3},
                {"Loose", "inputAny", "[1 2]"},
+               {"Loose", "inputAny", "\v"},
                {"Loose", "inputAny", VLVector::vectorWithX(1, 2)},
                {"Loose", "inputAny", BWData::withBytes("a", 1)},
                {"Loose", "inputAny", LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)},

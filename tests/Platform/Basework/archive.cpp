@@ -53,7 +53,7 @@ TEST(Archive, KeepsAllKinds) {
   } transform;
   const Ref<BWArray> all =
       BWArray::of(BWAffineTransform::box(transform), BWURL::fileURLWithPath("/a b"), BWValue::of(7.5, "d"),
-                  BWNull::null(), nullptr, true, BWData::withBytes("xyz", 3),
+                  BWNull::null(), nullptr, true, BWData::withBytes("xyz", 3), "a word\vprocessor's\r\nline breaks",
                   BWDictionary::of({{"$class", "BWError"}, {"nested", BWArray::of(1, 2.5, "three")}}));
   const auto archive = bwArchivedData(all);
   const auto read = bwUnarchivedObject({&BWObject::class_}, *archive);

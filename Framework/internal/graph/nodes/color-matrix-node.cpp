@@ -22,6 +22,9 @@ Ref<Node> ColorMatrixNode::append_to_tree(Ref<Node> child, const ColorMatrix& m,
     if (!below || (m.is_alpha_biased() && below->value_.is_biased()))
       return make<ColorMatrixNode>(std::move(target), m);
     const ColorMatrix both = m * below->value_;
+    // Only the general form divides by alpha, which leaves nothing of light that covers nothing.
+    const auto divides = [](const ColorMatrix& one) { return one.form() == Form::General; };
+    if (divides(both) && !divides(m) && !divides(below->value_)) return make<ColorMatrixNode>(std::move(target), m);
     Ref<Node> source = adopt_child(*below);
     if (both.is_identity()) return source;
     return make<ColorMatrixNode>(std::move(source), both);

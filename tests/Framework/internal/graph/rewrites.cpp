@@ -33,6 +33,16 @@ In matrix(In i, double red, double alphaBias = 0) {
   m.bias[3] = alphaBias;
   return make<ColorMatrixImage>(i, m);
 }
+In faded(In i, double alpha) {
+  ColorMatrix m;
+  m.rows[3][3] = alpha;
+  return make<ColorMatrixImage>(i, m);
+}
+In brightened(In i, double red) {
+  ColorMatrix m;
+  m.bias[0] = red;
+  return make<ColorMatrixImage>(i, m);
+}
 In gamma(In i, double g) { return make<GammaImage>(i, g); }
 In premul(In i, Alpha a) { return make<PremultiplyImage>(i, a); }
 In toAlpha(In i) { return make<ClampToAlphaImage>(i); }
@@ -98,6 +108,9 @@ const Row kRows[] = {
 
     {"matrices multiply", [](In s) { return matrix(matrix(s, 2), 3); }, "color_matrix_diag [6, 1, 1](source)"},
     {"and cancel", [](In s) { return matrix(matrix(s, 2), 0.5); }, "source"},
+    {"unless that would divide by alpha, where light may cover nothing",
+     [](In s) { return brightened(faded(s, 0.5), 0.1); },
+     "color_matrix_3x4 r=[1 0 0] g=[0 1 0] b=[0 0 1] bias=[0.1 0 0](color_matrix_diag4 [1, 1, 1, 0.5](source))"},
     {"a matrix sinks", [](In s) { return matrix(turned(s), 2); },
      "affine [0 1 -1 0 0 0](color_matrix_diag [2, 1, 1](source))"},
     {"but not below what mixes pixels", [](In s) { return matrix(scaled(s, 2, 2), 2); },
