@@ -35,7 +35,9 @@ constexpr struct {
                    {"backgroundIfForegroundEmpty", "ColorKernel::kBackgroundIfForegroundEmpty", false},
                    {"foregroundIfBackgroundEmpty", "ColorKernel::kForegroundIfBackgroundEmpty", false},
                    {"emptyIfForegroundEmpty", "ColorKernel::kEmptyIfForegroundEmpty", false},
-                   {"emptyIfBackgroundEmpty", "ColorKernel::kEmptyIfBackgroundEmpty", false}};
+                   {"emptyIfBackgroundEmpty", "ColorKernel::kEmptyIfBackgroundEmpty", false},
+                   // Of a foreground, a background and a mask, without which nothing of the foreground shows.
+                   {"backgroundIfMaskEmpty", "ColorKernel::kBackgroundIfForegroundEmpty", false}};
 
 // An argument's type in kernel objects, its letters in adapter names, and its code in adapters.
 struct Kind {

@@ -18,7 +18,7 @@ template <class F>
 void inTurn(VL::Context& context, const char* method, F&& f) {
   std::optional<work::ForkPause> pause;  // not while others wait for this one, perhaps in a pause of theirs
   if (!VL::HeldTurn::innermost()) pause.emplace();
-  const auto turn = VL::HeldTurn::isHeld(context.index()) ? std::unique_lock<std::mutex>() : context.takeTurn();
+  const auto turn = VL::HeldTurn::isHeld(context.index()) ? VL::Context::Turn() : context.takeTurn();
   if (!turn) return vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, kInsideOwnRender);
   const work::PriorityScope priority(context.priority());
   const VL::HeldTurn held(context.index());

@@ -83,8 +83,8 @@ std::function<bool()> Context::abortTest() const {
     return self->aborted_ == frame || self->othersAborts() != seen;
   };
 }
-std::unique_lock<std::mutex> Context::takeTurn() {
-  std::unique_lock turn(turn_, std::try_to_lock);
+Context::Turn Context::takeTurn() {
+  Turn turn(turn_, std::try_to_lock);
   if (turn) return turn;
   if (const TurnWait wait(index_); wait) turn.lock();
   return turn;
@@ -106,7 +106,7 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
     const std::lock_guard guard(shadowLock_);
     return shadow_ ? shadow_ : shadow_ = make();
   }();
-  const auto turn = other ? other->takeTurn() : std::unique_lock<std::mutex>();
+  const auto turn = other ? other->takeTurn() : Turn();
   if (!turn) return nullptr;
   other->copySettings(*this);
   other->choices = choices;

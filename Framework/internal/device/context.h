@@ -11,6 +11,7 @@
 
 #include "Basework/Object.h"
 #include "Lattix/ColorSpace.h"
+#include "Work/TurnLock.h"
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "core/object.h"
@@ -133,7 +134,8 @@ class Context : public Object {
   void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go
   // Held for a frame, and to change settings. None where a wait for it would never end.
-  std::unique_lock<std::mutex> takeTurn();
+  using Turn = std::unique_lock<work::TurnLock>;
+  Turn takeTurn();
 
   // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
   static void AbortIfUnhandledError(const std::string& description);
@@ -243,7 +245,7 @@ class Context : public Object {
   void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);
 
   const uint32_t index_;
-  std::mutex turn_;
+  work::TurnLock turn_;
   mutable std::mutex shadowLock_;
   Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;

@@ -304,9 +304,11 @@ float ColorKernelImage::least_alpha(const LXRect& r) const {
 
 bool ColorKernelImage::shows_background_alone(const LXRect& r) const {
   // Others than built-in kernels may be refused.
-  if (child_count() != 2 || !kernel_->is_builtin() || !leaves_background(*kernel_) || roi_ || format_ != kVLFormatNil)
+  const int32_t over = image_over_background(*kernel_);
+  if (over < 0 || child_count() != kernel_->num_image_arguments() || !kernel_->is_builtin() || roi_ ||
+      format_ != kVLFormatNil)
     return false;
-  const LXRect layer = child(0)->extent(), background = child(1)->extent();
+  const LXRect layer = child(over)->extent(), background = child(1)->extent();
   if (LXRectIsEmpty(layer) || LXRectIsEmpty(LXRectIntersection(background, r))) return false;
   const LXRect nearby = LXRectInset(pixels_around(layer), -1, -1);  // where an edge of it may still be asked for
   return LXRectIsEmpty(LXRectIntersection(nearby, r)) && LXRectEqualToRect(region_of_child(r, 1), r);

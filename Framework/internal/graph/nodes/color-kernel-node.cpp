@@ -17,11 +17,14 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
       extentUnclamped_(clamped_part()),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
-bool leaves_background(const Kernel& kernel) {
+int32_t image_over_background(const Kernel& kernel) {
   const auto* blend = object_cast<ColorKernel>(&kernel);
-  const uint32_t behavior = blend && kernel.num_image_arguments() == 2 ? blend->blendBehavior() : 0;
-  return (behavior & ColorKernel::kBackgroundIfForegroundEmpty) && !kernel.preserves_alpha() &&
-         !(behavior & ColorKernel::kEmptyIfForegroundEmpty);
+  const uint32_t behavior = blend ? blend->blendBehavior() : 0;
+  if (!(behavior & ColorKernel::kBackgroundIfForegroundEmpty) || (behavior & ColorKernel::kEmptyIfForegroundEmpty) ||
+      kernel.preserves_alpha())
+    return -1;
+  constexpr int32_t kForeground = 0, kMask = 2;
+  return kernel.num_image_arguments() == 2 ? kForeground : kernel.num_image_arguments() == 3 ? kMask : -1;
 }
 
 namespace {
@@ -35,13 +38,14 @@ bool is_empty_fill(const Ref<Object>& o) {
 Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
   const auto* blend = object_cast<ColorKernel>(&kernel);
   const uint32_t behavior = blend ? blend->blendBehavior() : 0;
+  const auto node = [&](size_t i) { return Ref<Node>(static_cast<Node*>(arguments[i].get())); };
+  const auto over = static_cast<size_t>(image_over_background(kernel));
+  if (over < arguments.size() && is_empty_fill(arguments[over])) return node(1);
   if (!behavior || kernel.num_image_arguments() != 2 || arguments.size() < 2) return nullptr;
   const bool noForeground = is_empty_fill(arguments[0]), noBackground = is_empty_fill(arguments[1]);
-  const auto node = [&](size_t i) { return Ref<Node>(static_cast<Node*>(arguments[i].get())); };
   if (noForeground && (kernel.preserves_alpha() || (behavior & ColorKernel::kEmptyIfForegroundEmpty)))
     return make<FillNode>();
   if (noBackground && (behavior & ColorKernel::kEmptyIfBackgroundEmpty)) return make<FillNode>();
-  if (noForeground && leaves_background(kernel)) return node(1);
   if (noBackground && (behavior & ColorKernel::kForegroundIfBackgroundEmpty)) return node(0);
   return nullptr;
 }

@@ -168,8 +168,8 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
 // node's own may end before its image's does.
 Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 
-// Whether a blend is its background where the foreground, the first image, is empty.
-bool leaves_background(const Kernel&);
+// Which image of a blend lets the background show as it is, wherever that one is empty; -1 if none does.
+int32_t image_over_background(const Kernel&);
 
 void print_kernel_constants(FILE*, const Kernel&, char gap);  // each after the gap
 

@@ -46,6 +46,14 @@ Ref<Image> over(const Ref<Image>& layer, const Ref<Image>& sheet) {
 Ref<Image> layerAt(int i, double x, double y) {
   return make<TestSource>("layer" + std::to_string(i), LXRect{x, y, kSide, kSide});
 }
+// Of every other one only a part shows, through a mask.
+Ref<Image> withLayer(int i, double x, double y, const Ref<Image>& sheet) {
+  const Ref<Image> layer = layerAt(i, x, y);
+  if (i % 2) return over(layer, sheet);
+  const Ref<Image> mask = make<TestSource>("mask" + std::to_string(i), LXRect{x + 4, y - 2, kSide, kSide / 2});
+  return make<ColorKernelImage>(_test_masked, ObjectArray{layer, sheet, mask},
+                                LXRectUnion(layer->extent(), sheet->extent()), nullptr);
+}
 
 // Twice as many layers are twice the work, as long as no part pays for what others show.
 TEST(Parts, LookAtTheirOwnLayers) {
@@ -53,7 +61,7 @@ TEST(Parts, LookAtTheirOwnLayers) {
     const LXRect all{0, 0, columns * kSide, columns * kSide};
     Ref<Image> sheet = make<CropImage>(make<FillImage>(1, 1, 1, 1), all);
     const int layers = columns * columns;
-    for (int i = 0; i < layers; i++) sheet = over(layerAt(i, i % columns * kSide, i / columns * kSide), sheet);
+    for (int i = 0; i < layers; i++) sheet = withLayer(i, i % columns * kSide, i / columns * kSide, sheet);
     const std::vector<Part> parts = parts_by_content(*sheet, all);
     EXPECT_GE(parts.size(), 4u);
     size_t visited = 0;
@@ -73,7 +81,7 @@ TEST(Parts, ShowTheSameByShortcuts) {
     Ref<Image> sheet =
         round % 2 ? Ref<Image>(make<CropImage>(make<FillImage>(1, 1, 1, 1), all)) : layerAt(-1, 500, 500);
     for (int i = 0; i < 1200; i++) {
-      sheet = over(layerAt(i, dice.between(0, 1000), dice.between(0, 1000)), sheet);
+      sheet = withLayer(i, dice.between(0, 1000), dice.between(0, 1000), sheet);
       if (i % 150 != 149) continue;
       switch (dice.between(0, 4)) {
         case 0: sheet = make<GammaImage>(sheet, 2.0); break;

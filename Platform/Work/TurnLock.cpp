@@ -1,0 +1,47 @@
+#include "Work/TurnLock.h"
+
+#include <unistd.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <thread>
+
+namespace work {
+
+using Clock = std::chrono::steady_clock;
+constexpr auto kMoment = std::chrono::milliseconds(2);
+constexpr auto kLook = std::chrono::microseconds(50);  // costs those who work less than waking somebody each time
+
+struct TurnLock::Waiter {
+  std::condition_variable isFirst;
+  Waiter* next = nullptr;
+};
+
+void TurnLock::lock() {
+  if (try_lock()) return;
+  Waiter self;
+  std::unique_lock queue(queueLock_);
+  if (process_ != getpid()) {  // a child of fork() has none of its parent's waiters
+    process_ = getpid();
+    first_ = nullptr;
+    isReserved_ = false;
+  }
+  (first_ ? last_->next : first_) = &self;
+  last_ = &self;
+  self.isFirst.wait(queue, [&] { return first_ == &self; });
+  queue.unlock();
+  lockAsFirst();
+  queue.lock();
+  first_ = self.next;
+  if (first_) first_->isFirst.notify_one();
+}
+
+void TurnLock::lockAsFirst() {
+  for (const auto end = Clock::now() + kMoment; Clock::now() < end; std::this_thread::sleep_for(kLook))
+    if (mutex_.try_lock()) return;
+  isReserved_ = true;
+  mutex_.lock();
+  isReserved_ = false;
+}
+
+}  // namespace work

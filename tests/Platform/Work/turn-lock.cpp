@@ -1,0 +1,58 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <thread>
+#include <vector>
+
+#include "Work/TurnLock.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(TurnLock, GoesToWhoWaitsBeforeItComesBack) {
+  work::TurnLock turn;
+  std::vector<std::thread> others;
+  int had = 0, returns = 0;  // to a thread that asks again at once
+  turn.lock();
+  for (int i = 0; i < 4; i++)
+    others.emplace_back([&] {
+      const std::lock_guard guard(turn);
+      had++;
+    });
+  for (; had < 4 && returns < 200; returns++) {
+    std::this_thread::sleep_for(5ms);
+    turn.unlock();
+    turn.lock();
+  }
+  turn.unlock();
+  EXPECT_LT(returns, 200);
+  for (auto& other : others) other.join();
+  EXPECT_TRUE(turn.try_lock());
+  EXPECT_FALSE(turn.try_lock());
+}
+
+// What the parent's threads waited for is free there once the thread that forked gives it back.
+TEST(TurnLock, IsFreeInAChildThatHasNoneOfThoseWhoWait) {
+  work::TurnLock turn;
+  turn.lock();
+  std::thread first([&] { const std::lock_guard guard(turn); }), second([&] { const std::lock_guard guard(turn); });
+  std::this_thread::sleep_for(20ms);
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    turn.unlock();
+    turn.lock();
+    _exit(7);
+  }
+  turn.unlock();
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << status;
+  first.join();
+  second.join();
+}
+
+}  // namespace
