@@ -28,6 +28,35 @@ TEST(Host, MayEndDuringTheFirstRenderOfAnotherThread) {
   }
 }
 
+// By then the thread's own objects have ended, with the memory that earlier renders of it left there.
+TEST(Host, MayRenderAtItsVeryEnd) {
+  static const auto draw = [](const Ref<VLContext>& context) {
+    const auto text = VLImage::imageWithAttributedString(make<BWAttributedString>("Velorin", nullptr), kVLFormatRGBA8);
+    return std::pair(pixelsOf(blurredSquare(), kAll, context), pixelsOf(text, kAll, context));
+  };
+  for (const int renderer : {0, 2}) {
+    const auto render = [=] {
+      static const auto& context =
+          *new Ref<VLContext>(VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, renderer}}));
+      static const auto& wanted = *new auto(draw(context));
+      static const auto again = [] {
+        for (int i = 0; i < 20; ++i)
+          if (draw(context) != wanted) _exit(1);
+      };
+      struct Last {
+        ~Last() { again(); }
+      };
+      std::thread([] {
+        static thread_local const Last last;
+        [[maybe_unused]] const auto* needed = &last;
+        again();
+      }).join();
+      std::atexit(again);
+    };
+    EXPECT_GOOD_PROCESS(render);
+  }
+}
+
 TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
   const auto end = [] {
     std::atexit([] { std::this_thread::sleep_for(500ms); });  // after the end of the libraries that are loaded below
