@@ -279,7 +279,7 @@ TEST(Host, MayForkWhileAnotherThreadLogsAndMakesFilters) {
 }
 
 // The libraries that do this have locks that all texts and all pictures share.
-TEST(Host, MayForkWhileItsThreadsLayOutTextAndWriteHEIF) {
+TEST(Host, MayForkWhileItsThreadsUseLibrariesWithLocks) {
   const auto context = VLContext::context();
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto drawText = [](int size) {  // a size that is new takes the most locks
@@ -291,10 +291,11 @@ TEST(Host, MayForkWhileItsThreadsLayOutTextAndWriteHEIF) {
     const auto picture = blurredSquare()->imageByCroppingToRect({0, 0, 64, 64});
     return !!context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB);
   };
+  const auto readDeepEXR = [](int) { return !!VLImage::imageWithContentsOfFile("deep.exr"); };
   const struct {
     std::function<bool(int)> work;
     int forks;
-  } cases[] = {{drawText, 25}, {writeHEIF, 3}};
+  } cases[] = {{drawText, 25}, {writeHEIF, 3}, {readDeepEXR, 100}};
   for (const auto& [work, forks] : cases) {
     ASSERT_TRUE(work(0));
     std::atomic<bool> ends{false};
