@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "Basework/OfThread.h"
 #include "Quarn/TextureFunctions.h"
 #include "Work/Bands.h"
 #include "Work/ForEach.h"
@@ -49,10 +50,7 @@ struct Worker {
   std::vector<void*> waiting;
   std::vector<float> numbers;
 };
-Worker& worker() {
-  static thread_local Worker w;
-  return w;
-}
+Worker& worker() { return bwOfThread<Worker>(); }
 
 // What stands in for what is not bound.
 constexpr qrn_texture kNoTexture{};

@@ -7,7 +7,7 @@ namespace work {
 
 void after(double seconds, std::function<void()>);
 
-// Calls the handler after each write of a file, in place or by a new file moved over it, until the watch is gone. A
+// Calls the handler soon after a file was written, in place or by a new file moved over it, until the watch is gone. A
 // call that has begun may outlast the watch, so the handler holds what it uses.
 class FileWatch {
  public:

@@ -1,4 +1,5 @@
-// While a host has no file descriptor left, what the library needs a file for fails, and afterwards it is there.
+// While a host has no file descriptor left, what the library needs a file for fails, and afterwards it is there. It
+// keeps none of them.
 #include <fcntl.h>
 #include <sys/resource.h>
 
@@ -75,6 +76,25 @@ TEST(Host, MayLackDescriptorsForAWhile) {
     for (const auto& use : kUses) EXPECT_TRUE(use.works()) << use.what;
   };
   EXPECT_GOOD_PROCESS(useAll);
+}
+
+// A daemon may close all that it didn't open itself, and then gets the numbers for files and connections of its own.
+TEST(Host, FindsNoFileLeftOpen) {
+  const auto use = [] {
+    const auto openFiles = [] {
+      std::string all;
+      for (int file = 3; file < 256; ++file)
+        if (fcntl(file, F_GETFD) >= 0) all += " " + std::to_string(file);
+      return all;
+    };
+    const std::string before = openFiles();
+    const auto context = VLContext::context();
+    EXPECT_EQ(pixelsOf(blurredSquare(), kAll, context)[160 * 80 + 80][3], 255);
+    EXPECT_TRUE(VLImage::imageWithContentsOfFile("gray.jpg"));
+    for (int tries = 0; tries < 1000 && openFiles() != before; ++tries) usleep(10'000);  // those of a moment
+    EXPECT_EQ(openFiles(), before);
+  };
+  EXPECT_GOOD_PROCESS(use);
 }
 
 }  // namespace

@@ -28,6 +28,35 @@ TEST(Host, MayEndDuringTheFirstRenderOfAnotherThread) {
   }
 }
 
+// By then the thread's own objects have ended, with the memory that earlier renders of it left there.
+TEST(Host, MayRenderAtItsVeryEnd) {
+  static const auto draw = [](const Ref<VLContext>& context) {
+    const auto text = VLImage::imageWithAttributedString(make<BWAttributedString>("Velorin", nullptr), kVLFormatRGBA8);
+    return std::pair(pixelsOf(blurredSquare(), kAll, context), pixelsOf(text, kAll, context));
+  };
+  for (const int renderer : {0, 2}) {
+    const auto render = [=] {
+      static const auto& context =
+          *new Ref<VLContext>(VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, renderer}}));
+      static const auto& wanted = *new auto(draw(context));
+      static const auto again = [] {
+        for (int i = 0; i < 20; ++i)
+          if (draw(context) != wanted) _exit(1);
+      };
+      struct Last {
+        ~Last() { again(); }
+      };
+      std::thread([] {
+        static thread_local const Last last;
+        [[maybe_unused]] const auto* needed = &last;
+        again();
+      }).join();
+      std::atexit(again);
+    };
+    EXPECT_GOOD_PROCESS(render);
+  }
+}
+
 TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
   const auto end = [] {
     std::atexit([] { std::this_thread::sleep_for(500ms); });  // after the end of the libraries that are loaded below
@@ -250,7 +279,7 @@ TEST(Host, MayForkWhileAnotherThreadLogsAndMakesFilters) {
 }
 
 // The libraries that do this have locks that all texts and all pictures share.
-TEST(Host, MayForkWhileItsThreadsLayOutTextAndWriteHEIF) {
+TEST(Host, MayForkWhileItsThreadsUseLibrariesWithLocks) {
   const auto context = VLContext::context();
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto drawText = [](int size) {  // a size that is new takes the most locks
@@ -262,10 +291,11 @@ TEST(Host, MayForkWhileItsThreadsLayOutTextAndWriteHEIF) {
     const auto picture = blurredSquare()->imageByCroppingToRect({0, 0, 64, 64});
     return !!context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB);
   };
+  const auto readDeepEXR = [](int) { return !!VLImage::imageWithContentsOfFile("deep.exr"); };
   const struct {
     std::function<bool(int)> work;
     int forks;
-  } cases[] = {{drawText, 25}, {writeHEIF, 3}};
+  } cases[] = {{drawText, 25}, {writeHEIF, 3}, {readDeepEXR, 100}};
   for (const auto& [work, forks] : cases) {
     ASSERT_TRUE(work(0));
     std::atomic<bool> ends{false};

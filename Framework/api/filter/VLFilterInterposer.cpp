@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 
+#include "Basework/OfThread.h"
 #include "Velorin/filter/system-filters.h"
 #include "Work/Fork.h"
 #include "core/log.h"
@@ -47,12 +48,15 @@ void copyInputs(const VLFilter& from, VLFilter& to) {
 
 // The classes whose inserted filters are at work on this thread: in those they make what they always do, or a class
 // that is followed by itself would never end.
-thread_local std::vector<const BWClass*> changing;
+struct Changing {
+  std::vector<const BWClass*> classes;
+};
+std::vector<const BWClass*>& changing() { return bwOfThread<Changing>().classes; }
 
 Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
   struct Scope {
-    explicit Scope(const BWClass& c) { changing.push_back(&c); }
-    ~Scope() { changing.pop_back(); }
+    explicit Scope(const BWClass& c) { changing().push_back(&c); }
+    ~Scope() { changing().pop_back(); }
   } const scope(f.isa());
   return inserted.outputImage();
 }
@@ -136,7 +140,7 @@ Ref<VLImage> VLFilterInterposer::replaced(VLFilter& f, const Ref<VLImage>& outpu
 }
 
 Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
-  if (std::ranges::find(changing, &f.isa()) != changing.end()) return f.output();
+  if (std::ranges::find(changing(), &f.isa()) != changing().end()) return f.output();
   Changes changes;
   {
     Table& t = table();

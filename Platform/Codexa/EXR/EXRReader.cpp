@@ -16,6 +16,7 @@
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ModuleAccess.h"
+#include "Work/Fork.h"
 
 namespace {
 
@@ -177,11 +178,13 @@ Ref<LXImage> Part::image(Ref<BWError>* error) const {
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
   if (ofModule_ && !module) return nullptr;
+  const auto decodeByModule = [&] {
+    const work::ForkDelay delay;  // as the module's library has locks that all files share
+    return (module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind}, picture_.channels,
+                                pixels.row(0), pixels.rowBytes());
+  };
   // The module's library would fill short chunks up with what its memory held before.
-  if (module
-          ? !decode(nullptr) || !(module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind},
-                                                      picture_.channels, pixels.row(0), pixels.rowBytes())
-          : !decode(&pixels))
+  if (module ? !decode(nullptr) || !decodeByModule() : !decode(&pixels))
     return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
   if (!picture_.alpha) pixels.makeOpaque();
   if (picture_.light) pixels.makeFinite();

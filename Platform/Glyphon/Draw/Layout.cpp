@@ -10,6 +10,8 @@
 #include <set>
 #include <utility>
 
+#include "Basework/OfThread.h"
+
 namespace glyphon {
 
 using Object = BWOwned<void, g_object_unref>;
@@ -21,7 +23,7 @@ constexpr size_t kMostKept = 256;
 
 // Pango keeps a font for each size that it has seen, so now and then it forgets them all.
 static void forgetFonts(std::span<const Run> next, PangoContext* context) {
-  static thread_local std::set<std::pair<std::string, double>> seen;
+  auto& seen = bwOfThread<std::set<std::pair<std::string, double>>>();
   for (const Run& run : next) seen.emplace(run.font, run.size);
   if (seen.size() <= kMostKept) return;
   pango_fc_font_map_cache_clear(PANGO_FC_FONT_MAP(pango_context_get_font_map(context)));
@@ -30,7 +32,7 @@ static void forgetFonts(std::span<const Run> next, PangoContext* context) {
 
 // Fonts for this thread alone: font maps can't be shared. Glyphs are laid out where the font says, not on whole pixels.
 static PangoContext* fonts() {
-  static thread_local Object context;
+  auto& context = bwOfThread<Object>();
   if (!context) {
     const Object map(pango_cairo_font_map_new());
     auto* fontMap = static_cast<PangoFontMap*>(map.get());
@@ -80,20 +82,20 @@ static bool drawsSymbols(const PangoFontDescription* wanted) {
   return length > kClass && bytes[kClass] == kSymbolic;
 }
 
-static thread_local std::map<std::string, FontDescription> fontsByName;
+static auto& fontsByName() { return bwOfThread<std::map<std::string, FontDescription>>(); }
 
 // A program may add fonts of its own at any time. Pango looks only once, and so for each thread.
 static void lookForNewFonts(int number) {
   static thread_local int before = number;
   if (std::exchange(before, number) == number) return;
   pango_fc_font_map_config_changed(PANGO_FC_FONT_MAP(pango_context_get_font_map(fonts())));
-  fontsByName.clear();
+  fontsByName().clear();
 }
 
 // Whoever asks for a PostScript name that isn't installed still gets its style.
 static const PangoFontDescription* fontNamed(const std::string& name) {
-  if (fontsByName.size() > kMostKept) fontsByName.clear();
-  FontDescription& font = fontsByName[name];
+  if (fontsByName().size() > kMostKept) fontsByName().clear();
+  FontDescription& font = fontsByName()[name];
   if (!font && name.find(' ') == name.npos) font = installedFont(name);
   if (!font) {
     std::string words;

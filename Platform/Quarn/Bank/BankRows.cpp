@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 
+#include "Basework/OfThread.h"
 #include "Quarn/TextureFunctions.h"
 
 namespace quarn {
@@ -101,9 +102,12 @@ template class Reader<uint8_t>;
 
 // Rows go in the opposite order to that in which they came, so each tile finds the sizes that the one before left.
 template <class T>
+struct Unused {
+  std::vector<std::vector<T>> rows;
+};
+template <class T>
 static std::vector<std::vector<T>>& unused() {
-  static thread_local std::vector<std::vector<T>> rows;
-  return rows;
+  return bwOfThread<Unused<T>>().rows;
 }
 
 constexpr size_t kLine = 64;
