@@ -150,11 +150,12 @@ class VLZoomBlur final : public VLFilter {
     if (!inputImage || isIdentity()) return inputImage;
     const LXPoint center{static_cast<float>(inputCenter->X()), static_cast<float>(inputCenter->Y())};
     if (!VL::host().current) return inPasses(center);
+    const auto source = inputImage->imageBySamplingLinear();
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
-    const auto image = alongRays(VL::_zoom, inputImage, center, k, {k});
+    const auto image = alongRays(VL::_zoom, source, center, k, {k});
     if (!std::isfinite(center.x + center.y)) return image;
     return withBankForm(image, [&] {
-      return VLZoomProcessor::shared().applyWithExtent(image->extent(), {inputImage},
+      return VLZoomProcessor::shared().applyWithExtent(image->extent(), {source},
                                                        {{"center", vec(center.x, center.y)}, {"factor", k}});
     });
   }
@@ -164,7 +165,7 @@ class VLZoomBlur final : public VLFilter {
 
   // As older programs know it.
   Ref<VLImage> inPasses(LXPoint center) const {
-    Ref<VLImage> image = inputImage;
+    Ref<VLImage> image = inputImage->imageBySamplingLinear();
     forEachPass(inputAmount->floatValue(), [&](float step, float f) {
       const auto k = static_cast<float>(std::pow(0.995, step)), k2 = k * k, k4 = k2 * k2;
       image = alongRays(VL::_zoomBlur, image, center, k4,
