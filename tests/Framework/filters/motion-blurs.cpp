@@ -59,6 +59,17 @@ TEST(ZoomBlur, IsTheMeanAlongARay) {
   EXPECT_TRUE(LXRectIsInfinite(zoomed(5000)->extent()));
 }
 
+// The centre lies right beside the picture, of which the next column reads a little more than nothing.
+TEST(ZoomBlur, DrawsNoBandsBesideItself) {
+  const auto white = picture(40, 30, [](int, int) { return vec4{1, 1, 1, 1}; });
+  const auto zoomed = white->imageByApplyingFilter("VLZoomBlur", {{"inputCenter", LXPoint{40.3, 8.4}}});
+  EXPECT_EQ(LXRectGetMaxX(zoomed->extent()), 40);
+  for (const Renderer renderer : kRenderers) {
+    const auto page = rendered(renderer, zoomed->imageByCompositingOverImage(VLImage::clearImage()), {0, 0, 60, 30});
+    for (int x = 40; x < 60; x++) EXPECT_EQ(page.at(x, 10).w, 0) << x << " " << nameOf(renderer);
+  }
+}
+
 TEST(ZoomBlur, OfOlderProgramsIsMadeOfPasses) {
   HostOverride host;
   host->current = false;
