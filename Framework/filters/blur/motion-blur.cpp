@@ -86,11 +86,20 @@ LXRect swept(const LXRect& r, LXPoint center, double factor) {
 LXRect readFor(const LXRect& r, LXPoint center, double factor) {
   return LXRectInset(swept(r, center, factor), -0.5, -0.5);
 }
+// All pixels that read something of the rectangle so, if only from half a pixel beside it.
+LXRect reachedFrom(const LXRect& r, LXPoint center, double factor) {
+  return LXRectIntegral(swept(LXRectInset(r, -0.5, -0.5), center, 1 / factor));
+}
+// Those that do more than graze it.
+LXRect shownOf(const LXRect& r, LXPoint center, double factor) {
+  constexpr double kSnap = 0.001;
+  return LXRectIntegral(LXRectInset(swept(r, center, 1 / factor), kSnap, kSnap));
+}
 Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& image, LXPoint center, double factor,
                        Arguments others) {
   others.insert(others.begin(), {image, vec(center.x, center.y)});
   return kernelImage(
-      kernel, swept(image->extent(), center, 1 / factor),
+      kernel, reachedFrom(image->extent(), center, factor),
       [=](int, const LXRect& r) { return readFor(r, center, factor); }, others);
 }
 
@@ -150,13 +159,17 @@ class VLZoomBlur final : public VLFilter {
     if (!inputImage || isIdentity()) return inputImage;
     const LXPoint center{static_cast<float>(inputCenter->X()), static_cast<float>(inputCenter->Y())};
     if (!VL::host().current) return inPasses(center);
+    const auto source = inputImage->imageBySamplingLinear();
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
-    const auto image = alongRays(VL::_zoom, inputImage, center, k, {k});
-    if (!std::isfinite(center.x + center.y)) return image;
-    return withBankForm(image, [&] {
-      return VLZoomProcessor::shared().applyWithExtent(image->extent(), {inputImage},
-                                                       {{"center", vec(center.x, center.y)}, {"factor", k}});
-    });
+    const LXRect shown = shownOf(source->extent(), center, k);
+    const auto image = alongRays(VL::_zoom, source, center, k, {k});
+    if (!std::isfinite(center.x + center.y)) return image->imageByCroppingToRect(shown);
+    return withBankForm(image,
+                        [&] {
+                          return VLZoomProcessor::shared().applyWithExtent(
+                              image->extent(), {source}, {{"center", vec(center.x, center.y)}, {"factor", k}});
+                        })
+        ->imageByCroppingToRect(shown);
   }
 
  private:
@@ -164,13 +177,15 @@ class VLZoomBlur final : public VLFilter {
 
   // As older programs know it.
   Ref<VLImage> inPasses(LXPoint center) const {
-    Ref<VLImage> image = inputImage;
+    Ref<VLImage> image = inputImage->imageBySamplingLinear();
+    LXRect shown = image->extent();
     forEachPass(inputAmount->floatValue(), [&](float step, float f) {
       const auto k = static_cast<float>(std::pow(0.995, step)), k2 = k * k, k4 = k2 * k2;
+      shown = shownOf(shown, center, k4);
       image = alongRays(VL::_zoomBlur, image, center, k4,
                         {vec(k, k2, k2 * k, k4), vec(0.1 * f, 0.15 * f, 0.2 * f, 0.25 * f), 1 - 0.7 * f});
     });
-    return image;
+    return image->imageByCroppingToRect(shown);
   }
 };
 

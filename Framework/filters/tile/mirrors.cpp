@@ -131,11 +131,10 @@ class VLKaleidoscope final : public VLFilter {
                          -1, -1);
     };
     const LXRect shown = _outputExtent(center, from, to);
-    const bool endless = LXRectIsInfinite(inputImage->extent());
     const auto mirrored =
-        kernelImage(VL::_kaleida, endless ? LXRectInfinite : shown, region, inputImage,
+        kernelImage(VL::_kaleida, LXRectInfinite, region, inputImage,
                     {vec(center.x, center.y, 2 * kPi / count, count / (2 * kPi)), turnedAxes(from), turnedAxes(-from)});
-    return endless ? withPictureIn(shown, inputImage, mirrored) : mirrored;
+    return withPictureIn(shown, inputImage, mirrored);
   }
 
   // As far around as the image reaches in the wedge.

@@ -1239,4 +1239,20 @@ TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
     }
 }
 
+// A frame reaches beyond what a client's warp leaves. Where the warp ends shows only in some pieces.
+TEST_P(RandomEdges, OfFramesAroundAWarpLookTheSameInPieces) {
+  static const auto kernel = VLWarpKernel::kernelWithString(
+      "kernel vec2 wave() { return destCoord() + vec2(0.0, 1.5 * sin(0.7 * destCoord().x)); }");
+  Pixels board(40, 30, kVLFormatRGBA8);
+  for (size_t y = 0; y < 30; ++y)
+    for (size_t x = 0; x < 160; ++x) board.row<uint8_t>(y)[x] = x % 4 == 3 || (x / 4 + y) % 2 ? 255 : 60;
+  const auto region = [](int, const LXRect& r) { return LXRectInset(r, 0, -2); };
+  const auto waves = kernel->applyWithExtent({0, -2, 40, 34}, region, board.image({{kVLImageColorSpace, sRGB()}}), {});
+  const auto image = waves->imageByClampingToRect({-10, 5, 40, 12})->imageByApplyingTransform({1.4, 0, 0, 1, 0, 0.5});
+  const LXRect all{-20, 0, 60, 20};
+  const Pixels whole = shown(context, image, all);
+  for (const double x : {14, 15, 26, 37})
+    expectSame(shown(context, image, {x, 0, 1, 20}), whole, size_t(x + 20), 0, 1, bwFormat("column %g", x));
+}
+
 }  // namespace

@@ -37,14 +37,16 @@ TEST(MotionBlur, FollowsItsAngle) {
   EXPECT_NEAR(std::atan2(2 * xy, xx - yy) / 2 + M_PI, 2.5, 0.01);
 }
 
-Ref<VLImage> zoomed(double amount) {
-  return filtered("VLZoomBlur", {{"inputAmount", amount}, {"inputCenter", VLVector::vectorWithX(20, 30)}});
+Ref<VLImage> zoomed(double amount, bool nearest = false) {
+  const auto source = picture(kWidth, kHeight, colorAt);
+  return (nearest ? source->imageBySamplingNearest() : source)
+      ->imageByApplyingFilter("VLZoomBlur", {{"inputAmount", amount}, {"inputCenter", VLVector::vectorWithX(20, 30)}});
 }
 vec4 onRay(int x, int y, double part) { return between(colorAt, 20 + (x - 19.5) * part, 30 + (y - 29.5) * part); }
 
 TEST(ZoomBlur, IsTheMeanAlongARay) {
-  for (const double amount : {20, -10})
-    expectPicture(zoomed(amount), kRect, [&](int x, int y) {
+  for (const auto& [amount, nearest] : {std::pair(20, false), {-10, false}, {20, true}})
+    expectPicture(zoomed(amount, nearest), kRect, [&, amount = amount](int x, int y) {
       vec4 mean{};
       for (int n = 0; n < 100; n++) {
         const double t = n / 99.0 - 0.5;
@@ -55,6 +57,17 @@ TEST(ZoomBlur, IsTheMeanAlongARay) {
   EXPECT_EQ(zoomed(20)->extent(), LXRectMake(-10, -15, 105, 75));
   EXPECT_EQ(zoomed(-10)->extent(), LXRectMake(0, 0, kWidth, kHeight));
   EXPECT_TRUE(LXRectIsInfinite(zoomed(5000)->extent()));
+}
+
+// The centre lies right beside the picture, of which the next column reads a little more than nothing.
+TEST(ZoomBlur, DrawsNoBandsBesideItself) {
+  const auto white = picture(40, 30, [](int, int) { return vec4{1, 1, 1, 1}; });
+  const auto zoomed = white->imageByApplyingFilter("VLZoomBlur", {{"inputCenter", LXPoint{40.3, 8.4}}});
+  EXPECT_EQ(LXRectGetMaxX(zoomed->extent()), 40);
+  for (const Renderer renderer : kRenderers) {
+    const auto page = rendered(renderer, zoomed->imageByCompositingOverImage(VLImage::clearImage()), {0, 0, 60, 30});
+    for (int x = 40; x < 60; x++) EXPECT_EQ(page.at(x, 10).w, 0) << x << " " << nameOf(renderer);
+  }
 }
 
 TEST(ZoomBlur, OfOlderProgramsIsMadeOfPasses) {

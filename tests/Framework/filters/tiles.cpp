@@ -135,6 +135,16 @@ TEST(Tiles, Kaleidoscope) {
   };
   EXPECT_EQ(extent({50, 50}), (LXRect{-8, -8, 116, 116}));  // the wedge leaves the picture after 57.7 pixels
   EXPECT_TRUE(LXRectIsEmpty(extent({150, 150})));
+
+  // Thin wedges meet the picture's edge between its pixels.
+  const auto thin =
+      picture(40, 30, [](int, int) { return vec4{1, 1, 1, 1}; })
+          ->imageByApplyingFilter("VLKaleidoscope",
+                                  {{"inputCenter", LXPoint{22.81, 27.84}}, {"inputCount", 56}, {"inputAngle", 2.94}});
+  ASSERT_EQ(LXRectGetMaxX(thin->extent()), 38);
+  const auto page =
+      rendered(Renderer::Software, thin->imageByCompositingOverImage(VLImage::clearImage()), {0, 0, 50, 50});
+  for (int y = 0; y < 50; y++) EXPECT_EQ(page.at(38, y).w, 0) << y;
 }
 
 // A picture longer than any texture is a tile like others, also where its ends meet.

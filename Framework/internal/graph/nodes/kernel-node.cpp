@@ -161,6 +161,14 @@ LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   return rect;
 }
 
+// A client's warp may go on beyond its extent. A crop ends it there, but only where that is asked for, which must not
+// decide how it is read.
+LXRect WarpKernelNode::seamless() const {
+  constexpr double kSnap = 0.001;
+  const bool ends = !kernel_->is_builtin() && !LXRectIsInfinite(extent_);
+  return ends ? LXRectInset(LXRectIntegral(extent_), -kSnap, -kSnap) : LXRectInfinite;
+}
+
 GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
                                      const LXRect& extent, RoiCallback roi, bool alphaOne, PixelFormat format)
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),

@@ -115,6 +115,7 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   void release_resources() override { roi_ = nullptr; }
   bool is_warp() const override { return true; }
+  LXRect seamless() const override;
   bool clear_is_colorless() const override { return child(0) && child(0)->clear_is_colorless(); }
   bool may_be_extended_range() const override { return child(0) && child(0)->may_be_extended_range(); }
   bool alpha_one() const override { return endless_child() && endless_child()->alpha_one(); }
