@@ -80,6 +80,24 @@ Ref<VLImage> closeUpOf(const Ref<VLImage>& image, LXPoint eye, double scale) {
       {scale, 0, 0, scale, half - eye.x * scale, half - eye.y * scale}, true);
 }
 
+void coverBeyond(const LXRect& photo, Bitmap& eye) {
+  std::array<std::vector<uint8_t>, 3> seen;
+  Points beyond;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      if (!liesIn(photo, p)) {
+        beyond.push_back(p);
+        continue;
+      }
+      for (size_t i = 0; i < 3; i++) seen[i].push_back(eye.pixel(x, y)[i]);
+    }
+  if (beyond.empty() || seen[0].empty()) return;
+  std::array<uint8_t, 3> usual;
+  for (size_t i = 0; i < 3; i++) usual[i] = uint8_t(percentile(seen[i], 0.5));
+  for (const LXPoint& p : beyond) std::ranges::copy(usual, eye.pixel(int32_t(p.x), int32_t(p.y)));
+}
+
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
   if (!before || !after) return {};
   constexpr int kVisible = 12, kLeastPixels = 8, kHardlyRed = 10;

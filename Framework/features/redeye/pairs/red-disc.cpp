@@ -279,15 +279,15 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
 
 }  // namespace
 
-double elongationOf(const Points& region) {
-  double least = HUGE_VAL, most = 0;
+Sides sidesOf(const Points& region) {
+  Sides sides{HUGE_VAL, 0};
   for (int i = 0; i < kDirections; i++) {
     const LXPoint way = direction(2 * kPi * i / kDirections);
     const double width = reachOf(region, way) + reachOf(region, way * -1) + 1;
-    least = std::min(least, width);
-    most = std::max(most, width);
+    sides.shortest = std::min(sides.shortest, width);
+    sides.longest = std::max(sides.longest, width);
   }
-  return most / least;
+  return sides;
 }
 
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {

@@ -24,8 +24,15 @@ struct RedDisc {
 // the eyes are 80 pixels apart.
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 
-// By how much the longest side of some pixels exceeds the shortest one. Holes don't matter.
-double elongationOf(const Points&);
+// Of some pixels, whichever way they lie. Holes don't matter.
+struct Sides {
+  double shortest = 0, longest = 0;
+};
+Sides sidesOf(const Points&);
+inline double elongationOf(const Points& region) {
+  const Sides sides = sidesOf(region);
+  return sides.longest / sides.shortest;
+}
 // What is longer than any pupil is the red edge of a lid.
 inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
 
