@@ -116,6 +116,27 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
   return change;
 }
 
+Points redPartOf(const Change& change, const Bitmap& eye) {
+  constexpr double kAround = 1.5, kAroundEnd = 2.5;  // in radii
+  const auto tintAt = [&](LXPoint p) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    return tintOf(c[0], c[1]);
+  };
+  std::vector<double> inside, around;
+  for (const LXPoint& p : change.pixels) inside.push_back(tintAt(p));
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      const double radii = length(p - change.center) / change.radius;
+      if (radii > kAround && radii < kAroundEnd) around.push_back(tintAt(p));
+    }
+  const double reddest = percentile(inside, 0.1);
+  const double edge = around.empty() ? HUGE_VAL : std::max((reddest + percentile(around, 0.5)) / 2, reddest);
+  Points red;
+  std::ranges::copy_if(change.pixels, std::back_inserter(red), [&](LXPoint p) { return tintAt(p) <= edge; });
+  return red;
+}
+
 Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
   constexpr double kMostRadius = 6, kAsRed = 0.8;
   const double least = kAsRed * usualRednessOf(pupil, eye);

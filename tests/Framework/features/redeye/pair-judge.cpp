@@ -172,6 +172,24 @@ TEST(PairJudge, TakesNothingOfTheColorOfSkinForAWidePupil) {
   }
 }
 
+// The engine may follow shades onto the iris and the lids.
+TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
+  for (const RGB& red : {RGB{200, 20, 20}, RGB{150, 20, 20}})
+    for (const double iod : {90, 200}) {
+      SCOPED_TRACE(testing::Message() << red[0] << " " << iod);
+      DrawnFace face = drawFace(iod);
+      paintRedEyes(face.photo, face.record, {0.2, {190, 110, 70}});
+      paintRedEyes(face.photo, face.record, {0.11, red});
+      const Ref<BWDictionary> eye{{"leftEye", (*faceWithEyePoints(face))["leftEye"]}};
+      const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(eye));
+      ASSERT_TRUE(filter);
+      const Photo after = photoOf(filter->outputImage());
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.055 + 0.04);
+      const LXPoint below = face.record.leftEye.center + LXPoint{0, 0.025 * iod};
+      EXPECT_LE(after.pixel(int(below.x), int(below.y))[0], 70);
+    }
+}
+
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
