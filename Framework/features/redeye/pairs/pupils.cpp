@@ -203,10 +203,14 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kAlone = 3, kHealthy = -1.5;
+  constexpr double kAlone = 3, kHealthy = -1.5, kCopper = 40;
   const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
-  if (!mayReflect && likelihoodOfPupil(discs[0], across) > 0 && likelihoodOfPupil(discs[1], across) > 0)
-    return {true, true};
+  const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
+  if (!mayReflect && likelihoods[0] > 0 && likelihoods[1] > 0) {
+    // Copper and amber ones may have hardly less red than pupils in a flash.
+    const bool areIrises = likelihoods[0] + likelihoods[1] < kCopper * (discs[0].copper + discs[1].copper);
+    return {!areIrises, !areIrises};
+  }
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
   if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
@@ -229,9 +233,10 @@ Points outlineAround(const Points& region, double margin) {
 
 bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   // The weights are those that part red pupils from what is found in healthy eyes best.
-  constexpr double kUneven = 25, kPale = 5, kLeast = -7;
+  constexpr double kUneven = 25, kPale = 5, kCopper = 20, kLeast = -7;
   const RedDisc disc = reddestDiscOf(change, eye);
-  const double doubt = distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0);
+  const double doubt =
+      distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0) + kCopper * disc.copper;
   return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
 }
 

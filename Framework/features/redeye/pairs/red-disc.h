@@ -12,6 +12,7 @@ struct RedDisc {
   MeanColor color;
   double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
   double glow = 0;               // how much more red it has than the whole eye, in steps of exposure
+  double copper = 0;             // how much more orange it is than the whole eye, if also darker: as irises may be
   bool isPale = false;           // as a reflection may be
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   bool isIris = false;           // or a part of one, as a healthy pupil lies in it: surely no red pupil

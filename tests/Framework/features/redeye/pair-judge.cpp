@@ -235,6 +235,7 @@ TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
   };
   const RGB black{16, 14, 15};
   for (const Case& c : {Case{{0.18, {140, 70, 30}}, {0.07, black}, false},  // copper, as most that are taken for red
+                        {{0.18, {140, 70, 30}}, {0.03, black}, false},
                         {{0.18, {185, 75, 70}}, {0.09, black}, false},
                         {{0.18, {140, 70, 30}}, {0.1, {210, 35, 40}}, true},
                         {{0.11, {200, 30, 40}}, {0.05, {115, 18, 24}}, true}})
