@@ -41,10 +41,14 @@ PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BW
 
 PairJudge::View PairJudge::viewOf(const Ref<VLImage>& image, LXPoint eye, double scale) const {
   View view{eye, scale, initBitmap(kViewSize, kViewSize, 4)};
-  const LXPoint middle{eye.x + 0.5, picture_->extent().height - eye.y - 0.5};
-  if (view.pixels)
-    context_->render(closeUpOf(image, middle, scale), view.pixels.baseAddress, ptrdiff_t(view.pixels.rowBytes),
-                     {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const LXRect photo = picture_->extent();
+  const LXPoint middle{eye.x + 0.5, photo.height - eye.y - 0.5};
+  if (!view.pixels) return view;
+  context_->render(closeUpOf(image, middle, scale), view.pixels.baseAddress, ptrdiff_t(view.pixels.rowBytes),
+                   {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const double half = kViewSize / 2.0;
+  coverBeyond({half - middle.x * scale, half - middle.y * scale, photo.width * scale, photo.height * scale},
+              view.pixels);
   return view;
 }
 

@@ -59,6 +59,27 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
     }
 }
 
+// Beyond the edge the pupil became a red band.
+TEST(PairJudge, RepairsBothEyesWhereTheEdgeOfThePhotoCutsOne) {
+  for (const RGB& color : {RGB{200, 30, 40}, RGB{150, 25, 25}})
+    for (const double iod : {70, 200})
+      for (const double seen : {0.02, 0.0}) {  // of the pupil, from its middle outward
+        SCOPED_TRACE(testing::Message() << color[0] << " " << iod << " " << seen);
+        const RedEyedFace face(iod, {0.07, color});
+        const LXRect whole = face.photo.image()->extent();
+        const double cut = std::round(face.record.leftEye.center.x - seen * iod);
+        const auto move = LXAffineTransformMakeTranslation(-cut, 0);
+        const auto photo = face.photo.image()
+                               ->imageByCroppingToRect({cut, 0, whole.width - cut, whole.height})
+                               ->imageByApplyingTransform(move);
+        const auto filter = photo->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face, move)));
+        ASSERT_TRUE(filter);
+        const Photo after = photoOf(filter->outputImage());
+        for (const EyeLandmarks& eye : {face.record.leftEye, face.record.rightEye})
+          EXPECT_LE(after.pixel(int(eye.center.x - cut + 0.015 * iod), int(eye.center.y + 0.015 * iod))[0], 70);
+      }
+}
+
 TEST(PairJudge, CoversPupilsOfAnyWidth) {
   for (const double iod : {70, 110, 250})
     for (const double diameter : {0.07, 0.13}) {
