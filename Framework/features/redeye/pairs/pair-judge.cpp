@@ -14,6 +14,8 @@ namespace {
 // what is red.
 double confirmationBy(const Ref<BWObject>& repair) { return formOfRepair(repair) == RepairForm::Hull ? 3.4 : 1.5; }
 
+constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pixels
+
 }  // namespace
 
 // An eye in the size in which it is looked at, however large its face is.
@@ -39,10 +41,14 @@ PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BW
 
 PairJudge::View PairJudge::viewOf(const Ref<VLImage>& image, LXPoint eye, double scale) const {
   View view{eye, scale, initBitmap(kViewSize, kViewSize, 4)};
-  const LXPoint middle{eye.x + 0.5, picture_->extent().height - eye.y - 0.5};
-  if (view.pixels)
-    context_->render(closeUpOf(image, middle, scale), view.pixels.baseAddress, ptrdiff_t(view.pixels.rowBytes),
-                     {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const LXRect photo = picture_->extent();
+  const LXPoint middle{eye.x + 0.5, photo.height - eye.y - 0.5};
+  if (!view.pixels) return view;
+  context_->render(closeUpOf(image, middle, scale), view.pixels.baseAddress, ptrdiff_t(view.pixels.rowBytes),
+                   {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const double half = kViewSize / 2.0;
+  coverBeyond({half - middle.x * scale, half - middle.y * scale, photo.width * scale, photo.height * scale},
+              view.pixels);
   return view;
 }
 
@@ -110,20 +116,22 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     const double distance = length(view.inPicture(change.center) - *pair.pointedAt) * view.scale;
     const bool isSkin =
         change.radius >= kLeastFace * view.scale && change && greennessOf(change, view.pixels) > reddestSkin;
-    const bool isMeant =
-        fitsPicture && change && !isCatchLight(change, view) &&
-        ((isMeantRedPupil(change, view.pixels, distance) && !isSkin && !holdsPupil(change, view) &&
-          (isSurelyRed(change, view.pixels) || !isFace(change, view))) ||
-         // In a copy, bright faces look like white pupils.
-         (!pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view)));
-    if (!isMeant) repair = nullptr;
+    const bool mayBeMeant = fitsPicture && change && !isCatchLight(change, view);
+    // In a copy, bright faces look like white pupils.
+    const bool isWhite =
+        mayBeMeant && !pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view);
+    if (isWhite) continue;
+    const bool isRed = mayBeMeant && isMeantRedPupil(change, view.pixels, distance) && !isSkin &&
+                       !holdsPupil(change, view) && (isSurelyRed(change, view.pixels) || !isFace(change, view));
+    repair = isRed ? repairWithinOutline(repair, view.outlineAround(redPartOf(change, view.pixels), kRim),
+                                         {extent.width, extent.height})
+                   : nullptr;
   }
 }
 
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
 Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const Ref<BWObject>& given, size_t side,
                                   const PupilRepairs& others) const {
-  constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pixels
   const LXSize size{picture_->extent().width, picture_->extent().height};
   std::optional<Ref<BWObject>> found;
   for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {

@@ -80,6 +80,24 @@ Ref<VLImage> closeUpOf(const Ref<VLImage>& image, LXPoint eye, double scale) {
       {scale, 0, 0, scale, half - eye.x * scale, half - eye.y * scale}, true);
 }
 
+void coverBeyond(const LXRect& photo, Bitmap& eye) {
+  std::array<std::vector<uint8_t>, 3> seen;
+  Points beyond;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      if (!liesIn(photo, p)) {
+        beyond.push_back(p);
+        continue;
+      }
+      for (size_t i = 0; i < 3; i++) seen[i].push_back(eye.pixel(x, y)[i]);
+    }
+  if (beyond.empty() || seen[0].empty()) return;
+  std::array<uint8_t, 3> usual;
+  for (size_t i = 0; i < 3; i++) usual[i] = uint8_t(percentile(seen[i], 0.5));
+  for (const LXPoint& p : beyond) std::ranges::copy(usual, eye.pixel(int32_t(p.x), int32_t(p.y)));
+}
+
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
   if (!before || !after) return {};
   constexpr int kVisible = 12, kLeastPixels = 8, kHardlyRed = 10;
@@ -96,6 +114,27 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
   change.center = HullEngine::meanOf(change.pixels);
   change.radius = std::sqrt(double(change.pixels.size()) / kPi);
   return change;
+}
+
+Points redPartOf(const Change& change, const Bitmap& eye) {
+  constexpr double kAround = 1.5, kAroundEnd = 2.5;  // in radii
+  const auto tintAt = [&](LXPoint p) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    return tintOf(c[0], c[1]);
+  };
+  std::vector<double> inside, around;
+  for (const LXPoint& p : change.pixels) inside.push_back(tintAt(p));
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) {
+      const LXPoint p{double(x), double(y)};
+      const double radii = length(p - change.center) / change.radius;
+      if (radii > kAround && radii < kAroundEnd) around.push_back(tintAt(p));
+    }
+  const double reddest = percentile(inside, 0.1);
+  const double edge = around.empty() ? HUGE_VAL : std::max((reddest + percentile(around, 0.5)) / 2, reddest);
+  Points red;
+  std::ranges::copy_if(change.pixels, std::back_inserter(red), [&](LXPoint p) { return tintAt(p) <= edge; });
+  return red;
 }
 
 Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
@@ -164,10 +203,14 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kAlone = 3, kHealthy = -1.5;
+  constexpr double kAlone = 3, kHealthy = -1.5, kCopper = 40;
   const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
-  if (!mayReflect && likelihoodOfPupil(discs[0], across) > 0 && likelihoodOfPupil(discs[1], across) > 0)
-    return {true, true};
+  const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
+  if (!mayReflect && likelihoods[0] > 0 && likelihoods[1] > 0) {
+    // Copper and amber ones may have hardly less red than pupils in a flash.
+    const bool areIrises = likelihoods[0] + likelihoods[1] < kCopper * (discs[0].copper + discs[1].copper);
+    return {!areIrises, !areIrises};
+  }
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
   if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
@@ -190,9 +233,10 @@ Points outlineAround(const Points& region, double margin) {
 
 bool isMeantRedPupil(const Change& change, const Bitmap& eye, double distance) {
   // The weights are those that part red pupils from what is found in healthy eyes best.
-  constexpr double kUneven = 25, kPale = 5, kLeast = -7;
+  constexpr double kUneven = 25, kPale = 5, kCopper = 20, kLeast = -7;
   const RedDisc disc = reddestDiscOf(change, eye);
-  const double doubt = distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0);
+  const double doubt =
+      distance + kUneven * (spreadOf(change.pixels) - 1) + (disc.isPale ? kPale : 0) + kCopper * disc.copper;
   return disc.certainty - doubt > kLeast && !isShadedSkin(disc, change, eye);
 }
 

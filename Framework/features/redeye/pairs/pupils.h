@@ -12,6 +12,12 @@ inline constexpr LXPoint kMiddle{(kViewSize - 1) / 2.0, (kViewSize - 1) / 2.0};
 
 // What is seen of an eye in that size: the square around its middle, which is given in the image.
 Ref<VLImage> closeUpOf(const Ref<VLImage>&, LXPoint eye, double scale);
+// Whether a pixel of a close-up lies in a rectangle there, whose rows count from the bottom.
+inline bool liesIn(const LXRect& rect, LXPoint p) {
+  return LXRectContainsPoint(rect, {p.x + 0.5, kViewSize - p.y - 0.5});
+}
+// Gives what lies beyond the photo the usual colour of the rest. A pupil at its edge would else go on as a red band.
+void coverBeyond(const LXRect& photo, Bitmap& eye);
 
 // What differs between two pictures of an eye, and isn't red any more. False when hardly anything does.
 struct Change {
@@ -23,6 +29,9 @@ struct Change {
   explicit operator bool() const { return radius > 0; }
 };
 Change changeBetween(const Bitmap& before, const Bitmap& after);
+
+// Without what was no redder than what lies around it, such as skin.
+Points redPartOf(const Change&, const Bitmap& eye);
 
 // The pupil with what else an engine takes for a part of it, if that is as red and makes it rounder: a catch-light may
 // part them.

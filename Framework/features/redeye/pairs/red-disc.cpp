@@ -241,6 +241,9 @@ bool isPurple(const MeanColor& color, const MeanColor& usual) {
                        color.blue / std::max(usual.blue, 1.0));
 }
 
+// In logarithms, so that no light changes it.
+double orangenessOf(const MeanColor& color) { return levelOf(color.green) - levelOf(color.blue); }
+
 double reachOf(const Points& points, LXPoint way) {
   double most = -HUGE_VAL;
   for (const LXPoint& p : points) most = std::max(most, dot(p, way));
@@ -279,15 +282,15 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
 
 }  // namespace
 
-double elongationOf(const Points& region) {
-  double least = HUGE_VAL, most = 0;
+Sides sidesOf(const Points& region) {
+  Sides sides{HUGE_VAL, 0};
   for (int i = 0; i < kDirections; i++) {
     const LXPoint way = direction(2 * kPi * i / kDirections);
     const double width = reachOf(region, way) + reachOf(region, way * -1) + 1;
-    least = std::min(least, width);
-    most = std::max(most, width);
+    sides.shortest = std::min(sides.shortest, width);
+    sides.longest = std::max(sides.longest, width);
   }
-  return most / least;
+  return sides;
 }
 
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
@@ -340,6 +343,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
     certainty = -HUGE_VAL;
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
   RedDisc disc{best.center, best.radius, color, certainty, glow};
+  if (glow < 0) disc.copper = std::max(orangenessOf(color) - orangenessOf(usual), 0.0);
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);

@@ -12,6 +12,7 @@ struct RedDisc {
   MeanColor color;
   double certainty = -HUGE_VAL;  // that it is a red pupil: above 0 for hardly any in healthy eyes
   double glow = 0;               // how much more red it has than the whole eye, in steps of exposure
+  double copper = 0;             // how much more orange it is than the whole eye, if also darker: as irises may be
   bool isPale = false;           // as a reflection may be
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   bool isIris = false;           // or a part of one, as a healthy pupil lies in it: surely no red pupil
@@ -24,8 +25,15 @@ struct RedDisc {
 // the eyes are 80 pixels apart.
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 
-// By how much the longest side of some pixels exceeds the shortest one. Holes don't matter.
-double elongationOf(const Points&);
+// Of some pixels, whichever way they lie. Holes don't matter.
+struct Sides {
+  double shortest = 0, longest = 0;
+};
+Sides sidesOf(const Points&);
+inline double elongationOf(const Points& region) {
+  const Sides sides = sidesOf(region);
+  return sides.longest / sides.shortest;
+}
 // What is longer than any pupil is the red edge of a lid.
 inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
 

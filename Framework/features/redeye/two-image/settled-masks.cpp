@@ -14,12 +14,13 @@ using namespace Pairs;
 
 constexpr const char* kMethod = "-[VLRedEyeRaw outputImage]";
 
-// The eye with all that the mask covers black.
-Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye) {
+// The eye with all that the mask covers of the photo black.
+Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye, const LXRect& photo) {
   Bitmap repaired = copyOfBitmap(eye);
   for (int32_t y = 0; y < repaired.height; y++)
     for (int32_t x = 0; x < repaired.width; x++)
-      for (int i = 0; i < 3; i++) repaired.pixel(x, y)[i] = uint8_t(eye.pixel(x, y)[i] * (255 - mask.at(x, y)) / 255);
+      if (Pairs::liesIn(photo, {double(x), double(y)}))
+        for (int i = 0; i < 3; i++) repaired.pixel(x, y)[i] = uint8_t(eye.pixel(x, y)[i] * (255 - mask.at(x, y)) / 255);
   return repaired;
 }
 
@@ -30,15 +31,31 @@ bool covers(const Change& change, const RedDisc& disc) {
 
 // Nothing is painted outside, and half a pupil is worse than a red one.
 bool liesIn(const LXRect& rect, const Points& pupil) {
-  return std::ranges::all_of(pupil,
-                             [&](LXPoint p) { return LXRectContainsPoint(rect, {p.x + 0.5, kViewSize - p.y - 0.5}); });
+  return std::ranges::all_of(pupil, [&](LXPoint p) { return Pairs::liesIn(rect, p); });
+}
+
+// A mask that goes on beyond the photo was fitted to the band that its edge leaves there, and not to a pupil.
+bool endsIn(const LXRect& photo, const Bitmap& mask) {
+  constexpr uint8_t kCovered = 128;
+  for (int32_t y = 0; y < mask.height; y++)
+    for (int32_t x = 0; x < mask.width; x++)
+      if (mask.at(x, y) >= kCovered && !Pairs::liesIn(photo, {double(x), double(y)})) return false;
+  return true;
+}
+
+// Of a pupil that the edge of the photo cuts, what it had as a whole.
+double areaOf(const Points& pupil, const LXRect& photo) {
+  const LXRect within = LXRectInset(photo, 1, 1);
+  const auto area = double(pupil.size());
+  if (std::ranges::all_of(pupil, [&](LXPoint p) { return Pairs::liesIn(within, p); })) return area;
+  return std::max(area, kPi / 4 * std::pow(sidesOf(pupil).longest, 2));
 }
 
 // Both eyes look into the same light, and pupils that a flash reddens are wide. Smaller red is a part of an iris, a
 // made-up lid or the frame of glasses.
-bool areWideAlike(const std::array<RedDisc, 2>& discs) {
+bool areWideAlike(double area, double other) {
   constexpr double kLeastArea = 16, kLeastPart = 0.4;
-  const auto [smaller, larger] = std::minmax({double(discs[0].pupil.size()), double(discs[1].pupil.size())});
+  const auto [smaller, larger] = std::minmax({area, other});
   return smaller >= std::max(kLeastArea, kLeastPart * larger);
 }
 
@@ -56,11 +73,17 @@ class PupilSettlingProcessor final : public EyeProcessor {
     constexpr double kMargin = 1.8;        // as wide as a soft rim may be; the mask is fitted to the red later
     std::array<Bitmap, 2> eyes{copyOfBitmap(eye.pixels[0]), copyOfBitmap(eye.pixels[1])};
     if (!eyes[0] || !eyes[1]) return false;
+    const auto rectOf = [&](const char* what, size_t side) {
+      return as<VLVector>((*as<BWArray>(eye.arguments[what]))[side])->LXRectValue();
+    };
     std::array<Change, 2> changes;
-    bool areWhite = true;
+    bool areWhite = true, endInPhoto = true;
     for (const size_t side : {0, 1}) {
       swapRedAndBlue(eyes[side]);
-      changes[side] = changeBetween(eyes[side], repairedUnder(eye.pixels[2 + side], eyes[side]));
+      const LXRect photo = rectOf("photo", side);
+      coverBeyond(photo, eyes[side]);
+      changes[side] = changeBetween(eyes[side], repairedUnder(eye.pixels[2 + side], eyes[side], photo));
+      endInPhoto &= endsIn(photo, eye.pixels[2 + side]);
       areWhite &= changes[side] && isWhitePupil(changes[side], eyes[side]);
     }
     const auto discsWith = [&](double confirmation) {
@@ -72,18 +95,17 @@ class PupilSettlingProcessor final : public EyeProcessor {
     if (!areCovered()) discs = discsWith(0);
     const LXPoint across = as<VLVector>(eye.arguments["across"])->LXPointValue();
     std::array<bool, 2> areRed = redPupilsOf(discs, across);
-    if (areRed[0] && areRed[1] && !areWideAlike(discs)) areRed = {};
-    for (const size_t side : {0, 1}) {
-      const LXRect rect = as<VLVector>((*as<BWArray>(eye.arguments["rects"]))[side])->LXRectValue();
-      if (areRed[side] && !liesIn(rect, discs[side].whole)) {
+    const auto areaAt = [&](size_t side) { return areaOf(discs[side].pupil, rectOf("photo", side)); };
+    if (areRed[0] && areRed[1] && !areWideAlike(areaAt(0), areaAt(1))) areRed = {};
+    for (const size_t side : {0, 1})
+      if (areRed[side] && !liesIn(rectOf("rects", side), discs[side].whole)) {
         logRepair(kMethod, "[abort] The eye's rectangle cuts the pupil");
         return false;
       }
-    }
     std::array<Bitmap, 2> pupils{initBitmap(kViewSize, kViewSize), initBitmap(kViewSize, kViewSize)};
     if (!pupils[0] || !pupils[1]) return false;
     bool areGood = areWhite && !areRed[0] && !areRed[1];
-    areGood |= areRed[0] && areRed[1] && areCovered();
+    areGood |= areRed[0] && areRed[1] && areCovered() && endInPhoto;
     for (const size_t side : {0, 1})
       if (areRed[side]) fillPolygon(outlineAround(discs[side].whole, kMargin), pupils[side]);
     if (!areGood && (areRed[0] || areRed[1])) logRepair(kMethod, "The masks don't fit the red pupils");
@@ -96,7 +118,18 @@ class PupilSettlingProcessor final : public EyeProcessor {
   }
 };
 
+constexpr const char* kExtentOfPhoto = "ExtentOfPhoto";
+
 }  // namespace
+
+ImageRef withExtentOfPhoto(const ImageRef& primary, const LXRect& extent) {
+  return primary->imageBySettingProperties(BWDictionary::of({{kExtentOfPhoto, extent}}));
+}
+LXRect extentOfPhoto(const ImageRef& primary) {
+  const Ref<BWDictionary> properties = primary->properties();
+  const auto extent = properties ? bwCast<VLVector>((*properties)[kExtentOfPhoto].get()) : nullptr;
+  return extent ? extent->LXRectValue() : primary->extent();
+}
 
 SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>& masks, const EyePair& eyes) {
   const std::array<LXPoint, 2> places{eyes[0].pupil->LXPointValue(), eyes[1].pupil->LXPointValue()};
@@ -105,15 +138,16 @@ SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>
   const auto seen = [&](size_t side) {
     return closeUpOf(primary, places[side], scale)->imageByApplyingFilter("VLLinearToSRGBToneCurve");
   };
-  const auto rectInView = [&](size_t side) {
-    const LXRect& r = eyes[side].rect;
+  const auto inView = [&](const LXRect& r, size_t side) {
     return vec((r.x - places[side].x) * scale + kViewSize / 2.0, (r.y - places[side].y) * scale + kViewSize / 2.0,
                r.width * scale, r.height * scale);
   };
+  const LXRect photo = extentOfPhoto(primary);
   const ImageRef settled = PupilSettlingProcessor::shared().applyToEye(
       {0, 0, kViewSize, kViewSize},
       {seen(0), seen(1), closeUpOf(masks[0], places[0], scale), closeUpOf(masks[1], places[1], scale)},
-      {{"rects", BWArray::of(rectInView(0), rectInView(1))},
+      {{"rects", BWArray::of(inView(eyes[0].rect, 0), inView(eyes[1].rect, 1))},
+       {"photo", BWArray::of(inView(photo, 0), inView(photo, 1))},
        {"across", vec((places[1].x - places[0].x) / std::max(distance, 1.0),
                       (places[0].y - places[1].y) / std::max(distance, 1.0))}});
   const auto inPicture = [&](const ImageRef& mask, LXPoint eye) {

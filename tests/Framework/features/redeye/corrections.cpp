@@ -132,7 +132,7 @@ TEST(Corrections, AtAPointGrowNoLargerWhereColorsAreSmeared) {
         const RedEyedFace small(reduced, {diameter});
         const Photo copy = withHalvedColors(small.photo, corner),
                     after = photoOf(replayedOn(copy.image(), repairsIn(filter)));
-        EXPECT_LT(reachOfChanges(copy, after, small.record), reach + 0.01);
+        EXPECT_LT(reachOfChanges(copy, after, small.record), reach + 1 / reduced);
         EXPECT_LT(small.rednessLeftIn(after), 0.45);  // and half of it is the other eye's
       }
   }

@@ -59,6 +59,27 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
     }
 }
 
+// Beyond the edge the pupil became a red band.
+TEST(PairJudge, RepairsBothEyesWhereTheEdgeOfThePhotoCutsOne) {
+  for (const RGB& color : {RGB{200, 30, 40}, RGB{150, 25, 25}})
+    for (const double iod : {70, 200})
+      for (const double seen : {0.02, 0.0}) {  // of the pupil, from its middle outward
+        SCOPED_TRACE(testing::Message() << color[0] << " " << iod << " " << seen);
+        const RedEyedFace face(iod, {0.07, color});
+        const LXRect whole = face.photo.image()->extent();
+        const double cut = std::round(face.record.leftEye.center.x - seen * iod);
+        const auto move = LXAffineTransformMakeTranslation(-cut, 0);
+        const auto photo = face.photo.image()
+                               ->imageByCroppingToRect({cut, 0, whole.width - cut, whole.height})
+                               ->imageByApplyingTransform(move);
+        const auto filter = photo->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face, move)));
+        ASSERT_TRUE(filter);
+        const Photo after = photoOf(filter->outputImage());
+        for (const EyeLandmarks& eye : {face.record.leftEye, face.record.rightEye})
+          EXPECT_LE(after.pixel(int(eye.center.x - cut + 0.015 * iod), int(eye.center.y + 0.015 * iod))[0], 70);
+      }
+}
+
 TEST(PairJudge, CoversPupilsOfAnyWidth) {
   for (const double iod : {70, 110, 250})
     for (const double diameter : {0.07, 0.13}) {
@@ -172,6 +193,24 @@ TEST(PairJudge, TakesNothingOfTheColorOfSkinForAWidePupil) {
   }
 }
 
+// The engine may follow shades onto the iris and the lids.
+TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
+  for (const RGB& red : {RGB{200, 20, 20}, RGB{150, 20, 20}})
+    for (const double iod : {90, 200}) {
+      SCOPED_TRACE(testing::Message() << red[0] << " " << iod);
+      DrawnFace face = drawFace(iod);
+      paintRedEyes(face.photo, face.record, {0.2, {190, 110, 70}});
+      paintRedEyes(face.photo, face.record, {0.11, red});
+      const Ref<BWDictionary> eye{{"leftEye", (*faceWithEyePoints(face))["leftEye"]}};
+      const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(eye));
+      ASSERT_TRUE(filter);
+      const Photo after = photoOf(filter->outputImage());
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.055 + 0.04);
+      const LXPoint below = face.record.leftEye.center + LXPoint{0, 0.025 * iod};
+      EXPECT_LE(after.pixel(int(below.x), int(below.y))[0], 70);
+    }
+}
+
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
@@ -217,6 +256,7 @@ TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
   };
   const RGB black{16, 14, 15};
   for (const Case& c : {Case{{0.18, {140, 70, 30}}, {0.07, black}, false},  // copper, as most that are taken for red
+                        {{0.18, {140, 70, 30}}, {0.03, black}, false},
                         {{0.18, {185, 75, 70}}, {0.09, black}, false},
                         {{0.18, {140, 70, 30}}, {0.1, {210, 35, 40}}, true},
                         {{0.11, {200, 30, 40}}, {0.05, {115, 18, 24}}, true}})

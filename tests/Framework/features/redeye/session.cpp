@@ -369,6 +369,30 @@ TEST_F(Sessions, LeaveAHealthyFaceAtTheEdgeOfThePictureAsItIs) {
   EXPECT_EQ(reachOfChanges(photoOf(atOrigin), after, face.record), 0);
 }
 
+// Beyond the edge nothing is seen of a pupil. It isn't a red band that goes on for ever.
+TEST_F(Sessions, RepairBothEyesWhereThePictureCutsOne) {
+  constexpr int kIOD = 250, kRadius = 10;
+  const RedEyedFace face(kIOD, {0.08, {220, 30, 40}});
+  const LXRect extent = face.photo.image()->extent();
+  for (const int seen : {8, 0, -3})  // of the pupil, from its middle outward
+    for (const int tuning : {0, 5}) {
+      SCOPED_TRACE(testing::Message() << seen << " with tuning " << tuning);
+      const double cut = std::floor(face.record.leftEye.center.x) - seen;
+      const auto image = face.photo.image()
+                             ->imageByCroppingToRect({cut, 0, extent.width - cut, extent.height})
+                             ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-cut, 0));
+      const Photo after = photoOf(repaired(image, observationsIn(image), flash(tuning)));
+      int red = 0;
+      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center})
+        for (int y = int(eye.y) - kRadius; y <= int(eye.y) + kRadius; y++)
+          for (int x = std::max(int(eye.x - cut) - kRadius, 0); x <= int(eye.x - cut) + kRadius; x++) {
+            const uint8_t* p = after.pixel(x, y);
+            red += p[0] - std::max(p[1], p[2]) > 70;
+          }
+      EXPECT_LE(red, 5) << refusals();
+    }
+}
+
 // Such as a lamp's reflection.
 TEST_F(Sessions, LeaveRedThatIsSmallerThanPupilsInAFlash) {
   DrawnFace face = drawFace(250);
