@@ -10,10 +10,10 @@ class VLImageAccumulator : public BWObject {
   BW_CLASS(VLImageAccumulator)
   VLImageAccumulator();  // the stand-in for no accumulator
 
-  // With 8-bit, half-float or float pixels. The options may hold "color_space", the space of the stored colours where
-  // that matters (one that can't hold them, such as a gray photo's, is ignored), "blend_kernel", a VLBlendKernel that
-  // puts updates over what is there instead of replacing it, and options of VLContext. The extent is rounded down to
-  // whole pixels.
+  // With 8-bit, half-float or float pixels of four channels, for a painted mask too. The options may hold
+  // "color_space", the space of the stored colours where that matters (one that can't hold them, such as a gray
+  // photo's, is ignored), "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it,
+  // and options of VLContext. The extent is rounded down to whole pixels.
   // A space for films, with the curve PQ or HLG, makes a film of all that is stored: an ordinary display shows white as
   // 229, and compresses what is brighter. In a linear one white stays white, and what is brighter is cut there.
   // Nil, with a message in the log, for other formats, for an empty extent, and for one of more than 32,768 pixels to a
