@@ -17,6 +17,17 @@ namespace {
 // These answer 0, or the system's number for what went wrong.
 int resultOf(int call) { return call < 0 ? errno : 0; }
 
+// Never as standard error or its like: a host may have closed those, and messages would end up in the file. The one
+// that gets such a number is held while the same is opened again, from its start.
+int openToWrite(const char* path, int flags, mode_t mode = 0) {
+  const int file = open(path, O_WRONLY | O_CLOEXEC | flags, mode);
+  if (file < 0 || file > STDERR_FILENO) return file;
+  const int other = openToWrite(path, flags & ~(O_CREAT | O_EXCL), mode), failure = errno;
+  close(file);
+  errno = failure;
+  return other;
+}
+
 int writeAll(int file, std::string_view bytes) {
   while (!bytes.empty()) {
     const ssize_t n = write(file, bytes.data(), bytes.size());
@@ -29,7 +40,7 @@ int writeAll(int file, std::string_view bytes) {
 }
 
 int writeInto(const std::string& path, std::string_view bytes) {
-  const int file = open(path.c_str(), O_WRONLY | O_TRUNC | O_NOCTTY | O_CLOEXEC);
+  const int file = openToWrite(path.c_str(), O_TRUNC | O_NOCTTY);
   if (file < 0) return errno;
   const int failure = writeAll(file, bytes), closing = resultOf(close(file));
   return failure ? failure : closing;
@@ -37,7 +48,7 @@ int writeInto(const std::string& path, std::string_view bytes) {
 
 // In place of what the file holds, which it keeps when there is no room for more.
 int overwrite(const fs::path& path, const struct stat& old, std::string_view bytes) {
-  const int file = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+  const int file = openToWrite(path.c_str(), 0);
   if (file < 0) return errno;
   int failure = std::cmp_greater(bytes.size(), old.st_size)
                     ? posix_fallocate(file, old.st_size, static_cast<off_t>(bytes.size()) - old.st_size)
@@ -80,7 +91,7 @@ std::atomic<bool> mayLink{true};
 // 0 where the file system has none, or the process couldn't name it.
 int openUnnamed(const fs::path& path, mode_t mode) {
   const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
-  const int file = mayLink ? open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode) : -1;
+  const int file = mayLink ? openToWrite(folder.c_str(), O_TMPFILE, mode) : -1;
   if (file < 0 || access(linkTo(file).c_str(), F_OK) == 0) return file;
   close(file);
   return -1;
@@ -100,8 +111,7 @@ int replace(const fs::path& path, const struct stat* old, std::string_view bytes
   int file = openUnnamed(path, mode);
   const bool isUnnamed = file >= 0;
   if (!isUnnamed)
-    file = takeNameBeside(path, name,
-                          [&](const char* n) { return open(n, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode); });
+    file = takeNameBeside(path, name, [&](const char* n) { return openToWrite(n, O_CREAT | O_EXCL, mode); });
   if (file < 0) return errno;
   if (old) takeOwnersAndMode(file, *old);
   int failure = writeAll(file, bytes);

@@ -5,6 +5,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <thread>
+
 #include "Basework/Basework.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
@@ -38,6 +41,32 @@ TEST(Data, ThatThereIsNotLeavesAFileAsItWas) {
   EXPECT_FALSE(Ref<BWData>()->writeToFile(path, &error));
   EXPECT_EQ(error->code(), ENODATA);
   EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
+}
+
+// As daemons do that close all that they have inherited. Other threads still write messages there.
+TEST(Data, HoldsNoMessagesWhereTheHostHasClosedItsStandardFiles) {
+  const TestFolder folder;
+  const std::string path = folder / "file", content(1 << 20, 'x');
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    for (const int file : {0, 1, 2}) close(file);
+    std::atomic<bool> ends{false};
+    std::thread other([&] {
+      for (int file = 0; !ends; file = (file + 1) % 3) {
+        [[maybe_unused]] const ssize_t written = write(file, "message", 7);
+      }
+    });
+    bool isGood = true;
+    for (int i = 0; i < 20 && isGood; i++)
+      isGood = BWData::withBytes(content.data(), content.size())->writeToFile(path) &&
+               std::filesystem::file_size(path) == content.size();
+    ends = true;
+    _exit(isGood ? 7 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << status;
 }
 
 // One that its user may write into, in a folder that takes no new ones.

@@ -32,6 +32,7 @@ TEST(TurnLock, GoesToWhoWaitsBeforeItComesBack) {
   for (auto& other : others) other.join();
   EXPECT_TRUE(turn.try_lock());
   EXPECT_FALSE(turn.try_lock());
+  turn.unlock();  // the thread sanitizer knows it by its place, where another test's may lie
 }
 
 // What the parent's threads waited for is free there once the thread that forked gives it back.
