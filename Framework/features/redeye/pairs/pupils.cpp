@@ -14,6 +14,18 @@ bool isDuller(const MeanColor& healthy, const MeanColor& red) {
   return brightness < 0.7 && green > 1.2 * brightness;
 }
 
+// Whether an eye may be red as well as the other one of the face. Its pupil may be where that one's is, as both look
+// the same way, or farther off than the reddest disc, as the face's points may be.
+bool mayBeRedBeside(const RedDisc& red, const RedDisc& reddest, const Bitmap& eye) {
+  constexpr double kHealthy = -1.5, kAlike = 4, kFar = 20;
+  const auto mayBeRed = [&](const RedDisc& disc) {
+    return disc.certainty > kHealthy || !isDuller(disc.color, red.color);
+  };
+  if (reddest.isIris) return false;
+  return mayBeRed(reddest) || mayBeRed(redDiscNear(eye, red.center, kAlike)) ||
+         mayBeRed(redDiscNear(eye, kMiddle, kFar));
+}
+
 // How far pixels are spread about their middle: 1 for a disc, more for any other shape.
 double spreadOf(const std::vector<LXPoint>& pixels) {
   const LXPoint center = HullEngine::meanOf(pixels);
@@ -191,19 +203,13 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
   }
   if (!*eyes[0] || !*eyes[1]) return discs;
 
-  // The other pupil may be where this one is, as both look the same way, or the face's points may be far off. What is
-  // there only raises doubts.
   const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
-  if (discs[other].isIris) return discs;
-  for (const auto& [place, reach] : {std::pair{discs[surer].center, 4.0}, {kMiddle, 20.0}}) {
-    const RedDisc twin = redDiscNear(*eyes[other], place, reach);
-    discs[other].certainty = std::max(discs[other].certainty, std::min(twin.certainty, 0.0));
-  }
+  discs[other].mayBeRed = mayBeRedBeside(discs[surer], discs[other], *eyes[other]);
   return discs;
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kAlone = 3, kHealthy = -1.5, kCopper = 40;
+  constexpr double kAlone = 3, kCopper = 40;
   const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
   const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
   if (!mayReflect && likelihoods[0] > 0 && likelihoods[1] > 0) {
@@ -213,8 +219,7 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint acr
   }
   const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
   const RedDisc &red = discs[redder], &other = discs[1 - redder];
-  if (red.mayReflect || red.certainty < kAlone || other.certainty > kHealthy || !isDuller(other.color, red.color))
-    return {};
+  if (red.mayReflect || red.certainty < kAlone || other.mayBeRed) return {};
   // Where the red one lies beyond the lids the face's points are far off, and the other may be out of sight.
   if (likelihoodOfPupil(red, across) <= 0) return {};
   return {redder == 0, redder == 1};

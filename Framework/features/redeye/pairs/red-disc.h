@@ -16,6 +16,7 @@ struct RedDisc {
   bool isPale = false;           // as a reflection may be
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   bool isIris = false;           // or a part of one, as a healthy pupil lies in it: surely no red pupil
+  bool mayBeRed = false;         // or something else in the eye, while the other one of the face is: neither is alone
   Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it
   Points pupil;                  // as far as that is red
   Points brightest;              // the same without what may be a brown iris or a lid

@@ -97,7 +97,14 @@ void dropSpecks(Bitmap& covered, double mostRadius) {
   constexpr double kRim = 1.4, kEdge = 2;  // in radii of that spot, and in pixels
   constexpr double kLeastReach = 0.7;  // in radii of the widest pupil; a catch-light can leave little of a small one
   Points largest;
-  const Bitmask wide = chokeBitmask(computeThresholdedBitmask(covered, kCovered - 1), false);
+  // What red surrounds belongs to it: a catch-light and the coarse colour of video would else part a pupil.
+  Bitmask beyond(covered.width, covered.height), whole = beyond;
+  seedFill(beyond, 0, 0, [&](int32_t x, int32_t y) { return !covered.at(x, y); });
+  forEachPixel(covered, [&](int32_t x, int32_t y) {
+    const uint8_t coverage = covered.at(x, y);
+    whole.set(x, y, coverage ? coverage >= kCovered : !beyond.at(x, y));
+  });
+  const Bitmask wide = chokeBitmask(whole, false);
   forEachComponent(wide, [&](const Bitmask& region, const BitmapRect& around) {
     Points spot;
     region.forEachSetBit(around, [&](int32_t x, int32_t y) { spot.push_back({double(x), double(y)}); });

@@ -109,6 +109,11 @@ class PupilSettlingProcessor final : public EyeProcessor {
     for (const size_t side : {0, 1})
       if (areRed[side]) fillPolygon(outlineAround(discs[side].whole, kMargin), pupils[side]);
     if (!areGood && (areRed[0] || areRed[1])) logRepair(kMethod, "The masks don't fit the red pupils");
+    for (const size_t side : {0, 1})
+      if (!areGood && areRed[side] && !isWholePupil(discs[side].whole, discs[side], eyes[side])) {
+        logRepair(kMethod, "[abort] Only a part of the pupil was found");
+        return false;
+      }
     for (int32_t y = 0; y < result.height; y++)
       for (int32_t x = 0; x < result.width; x++) {
         uint8_t* p = result.pixel(x, y);

@@ -227,6 +227,27 @@ TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   }
 }
 
+// One face hides half of another. The red pupil that is seen beside the hidden eye isn't where that would be repaired.
+TEST(PairJudge, TakesNoShadeForAPupilBecauseOfRedBesideIt) {
+  const auto eyeWith = [](const RGB& skin, const std::vector<std::pair<LXPoint, RGB>>& spots) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    for (int y = 0; y < eye.height; y++)
+      for (int x = 0; x < eye.width; x++) {
+        RGB color = skin;
+        for (const auto& [place, own] : spots)
+          if (distanceBetween({double(x), double(y)}, place) <= 4.5) color = own;
+        std::ranges::copy(color, eye.pixel(x, y));
+        eye.pixel(x, y)[3] = 255;
+      }
+    return eye;
+  };
+  const RGB red{165, 36, 54}, shade{103, 51, 25};
+  const Bitmap hidden = eyeWith({170, 115, 85}, {{{30, 26}, shade}, {{43, 22}, red}}),
+               seen = eyeWith({190, 165, 115}, {{{29, 26}, red}});
+  const auto discs = Pairs::redDiscsOf({&hidden, &seen}, {}, {});
+  EXPECT_EQ(Pairs::redPupilsOf(discs, {1, 0}), (std::array{false, false}));
+}
+
 // In a blurred face it touches the pupil, and has as much more red than green as that.
 TEST(PairJudge, TakesNoShadeOfALidForAPartOfThePupil) {
   const LXPoint pupil{27, 27};

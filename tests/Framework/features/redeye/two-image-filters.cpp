@@ -334,5 +334,18 @@ TEST(FitToRed, CoversThePupilAndNoFoldOfALid) {
   for (const int right : {-4, 0, 4}) expectRed(fitted, beside(right, 10), 0);
 }
 
+TEST(FitToRed, CoversAllOfAPupilThatACatchLightParts) {
+  const ImageRef eye = eyeOf([&](int x, int y) {
+    if (fromPupil(x, y) >= 5) return vec4{0.55f, 0.4f, 0.33f, 1};
+    const bool isLight = std::abs(x - kPupil.x) < 4 && std::abs(y - kPupil.y) < 2;
+    return isLight ? vec4{0.95f, 0.9f, 0.9f, 1} : vec4{0.6f, 0.15f, 0.15f, 1};
+  });
+  const ImageRef fitted = RedEye::fitToRed(disc(6), eye, kEye, 5.5);
+  for (const int up : {-4, 4}) {
+    const LXPoint p{kPupil.x, kPupil.y + up};
+    EXPECT_GE(rendered(Renderer::Software, fitted, {p.x, p.y, 1, 1}).at(int(p.x), int(p.y)).x, 0.7) << up;
+  }
+}
+
 }  // namespace
 }  // namespace VL
