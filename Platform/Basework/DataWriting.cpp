@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <utility>
 
@@ -62,9 +63,10 @@ int overwrite(const fs::path& path, const struct stat& old, std::string_view byt
   return failure ? failure : closing;
 }
 
+constexpr int kMostLinks = 40;  // that the system follows
+
 // Where the links lead, whether something is there or not.
 fs::path behindLinks(fs::path path) {
-  constexpr int kMostLinks = 40;  // that the system follows
   std::error_code noLink;
   for (int i = 0; i < kMostLinks && !noLink; i++)
     if (const fs::path next = fs::read_symlink(path, noLink); !noLink) path = path.parent_path() / next;
@@ -72,6 +74,21 @@ fs::path behindLinks(fs::path path) {
 }
 
 std::string linkTo(int file) { return bwFormat("/proc/self/fd/%d", file); }
+
+// The file of the host's that such a path as /dev/stdout names, if it can be written to; else less than 0.
+int hostsOwnFile(fs::path path) {
+  std::error_code isNone;
+  for (int i = 0; i < kMostLinks; i++) {
+    if (fs::equivalent(path.parent_path(), "/proc/self/fd", isNone)) {
+      const int file = std::atoi(path.filename().c_str()), flags = fcntl(file, F_GETFL);
+      return flags >= 0 && (flags & O_ACCMODE) != O_RDONLY ? file : -1;
+    }
+    const fs::path next = fs::read_symlink(path, isNone);
+    if (isNone) return -1;
+    path = path.parent_path() / next;
+  }
+  return -1;
+}
 
 // Calls the function with names that are short however long the path's own is, until one isn't taken.
 template <class Take>
@@ -136,6 +153,8 @@ int save(const std::string& path, std::string_view bytes) {
   const fs::path target = behindLinks(path);
   std::error_code ignored;
   if (!S_ISREG(old.st_mode) || !fs::equivalent(path, target, ignored)) return writeInto(path, bytes);
+  // The host goes on writing into the file that it has open, before and after what is written here.
+  if (const int own = hostsOwnFile(path); own >= 0) return writeAll(own, bytes);
   // Another file may take its name whatever its own rights are. Who may not write to it may not do that either.
   if (faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
   const int failure = replace(target, &old, bytes);

@@ -43,6 +43,18 @@ TEST(Data, ThatThereIsNotLeavesAFileAsItWas) {
   EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
 }
 
+// As where a shell sends all that a program writes into one file.
+TEST(Data, GoesWhereTheHostIsInItsOwnFile) {
+  const TestFolder folder;
+  const std::string path = folder / "file";
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT, 0600);
+  ASSERT_EQ(write(file, "before ", 7), 7);
+  EXPECT_TRUE(BWData::withBytes("data ", 5)->writeToFile(bwFormat("/dev/fd/%d", file)));
+  EXPECT_EQ(write(file, "after", 5), 5);
+  close(file);
+  EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "before data after");
+}
+
 // As daemons do that close all that they have inherited. Other threads still write messages there.
 TEST(Data, HoldsNoMessagesWhereTheHostHasClosedItsStandardFiles) {
   const TestFolder folder;
