@@ -211,6 +211,26 @@ TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
     }
 }
 
+// In its dark frame a whole lens looks like a pupil from afar.
+TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
+  constexpr double kRadius = 0.2, kFrame = 0.02;
+  for (const RGB& tint : {RGB{1, 0.45f, 0.45f}, RGB{1, 0.6f, 0.35f}, RGB{0.85f, 0.2f, 0.2f}})
+    for (const double iod : {90, 200}) {
+      DrawnFace face = drawFace(iod);
+      const LXPoint eye = face.record.leftEye.center;
+      for (int y = 0; y < face.photo.height; y++)
+        for (int x = 0; x < face.photo.width; x++) {
+          const double distance = distanceBetween({double(x), double(y)}, eye) / iod;
+          if (distance > kRadius + kFrame) continue;
+          uint8_t* pixel = face.photo.pixel(x, y);
+          for (size_t i = 0; i < 3; i++)
+            pixel[i] = distance > kRadius ? 20 : uint8_t((100 + float(pixel[i]) / 2) * tint[i]);
+        }
+      const Ref<BWDictionary> point{{"leftEye", (*faceWithEyePoints(face))["leftEye"]}};
+      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(point))) << tint[1] << " " << iod;
+    }
+}
+
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
