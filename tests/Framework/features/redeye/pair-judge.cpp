@@ -231,6 +231,34 @@ TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
     }
 }
 
+// A shade beside it may have more of a red tint than an overexposed pupil.
+TEST(PairJudge, TakesNoOverexposedPupilForAHealthyOne) {
+  using RGBBytes = std::array<uint8_t, 3>;
+  struct Spot {
+    LXPoint center;
+    double radius;
+    RGBBytes color;
+  };
+  const auto eyeWith = [](const std::vector<Spot>& spots) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    for (int y = 0; y < 53; y++)
+      for (int x = 0; x < 53; x++) {
+        RGBBytes color{160, 110, 90};
+        for (const Spot& spot : spots)
+          if (distanceBetween({double(x), double(y)}, spot.center) <= spot.radius) color = spot.color;
+        std::ranges::copy(color, eye.pixel(x, y));
+      }
+    return eye;
+  };
+  const RGBBytes black{30, 25, 22};
+  const Bitmap red = eyeWith({{{26, 27}, 8, black}, {{26, 27}, 5, {225, 20, 25}}});
+  for (const auto& [radius, shines] : {std::pair{5.0, true}, {1.5, false}}) {
+    const Bitmap other =
+        eyeWith({{{20, 27}, 3, {70, 38, 30}}, {{36, 27}, 8, black}, {{36, 27}, radius, {250, 190, 130}}});
+    EXPECT_EQ(Pairs::redDiscsOf({&red, &other}, {}, {})[1].mayBeRed, shines) << radius;
+  }
+}
+
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
