@@ -90,6 +90,33 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
   return double(std::ranges::count_if(reds, [&](uint8_t red) { return red < dark; })) > kMostDark * double(reds.size());
 }
 
+// Behind red or orange glasses a whole lens is as red as a pupil. But in it lie lids and lashes, which are darker than
+// its rim, and on some sides only. A pupil may be darker in its middle, or lit from one side, but not both.
+bool PairJudge::isLens(const Change& change, const View& view) const {
+  constexpr double kLeastRadius = 8;  // in pixels of the picture; an eye in a smaller lens is hardly seen
+  constexpr double kRadius = 16, kDark = 0.82;
+  constexpr size_t kInside = 3, kEdge = 10, kEdgeEnd = 14;  // from the middle
+  const Points red = redPartOf(change, view.pixels);
+  const Change disc{.center = HullEngine::meanOf(red), .radius = std::sqrt(double(red.size()) / kPi)};
+  if (disc.radius < kLeastRadius * view.scale) return false;
+  const View closer = magnified(disc, view, kRadius);
+  if (!closer.pixels) return true;
+  std::array<std::vector<double>, kEdgeEnd> rings;  // the red of all pixels, by their distance
+  for (int32_t y = 0; y < kViewSize; y++)
+    for (int32_t x = 0; x < kViewSize; x++) {
+      const auto distance = size_t(std::lround(length(LXPoint{double(x), double(y)} - kMiddle)));
+      if (distance < rings.size()) rings[distance].push_back(std::max<double>(closer.pixels.pixel(x, y)[0], 1));
+    }
+  std::vector<double> inside, edge, shares;  // the last beside what is usual at the same distance
+  for (size_t i = kInside; i < kEdgeEnd; i++) {
+    std::ranges::copy(rings[i], std::back_inserter(i < kEdge ? inside : edge));
+    const double usual = percentile(rings[i], 0.5);
+    if (i < kEdge)
+      std::ranges::transform(rings[i], std::back_inserter(shares), [&](double red) { return red / usual; });
+  }
+  return percentile(inside, 0.1) < kDark * percentile(edge, 0.5) && percentile(shares, 0.05) < kDark;
+}
+
 // In a healthy eye a catch-light can look like a white pupil, or like a pale red one in cold light. But a white pupil
 // has an iris around it, and a catch-light first the black pupil.
 bool PairJudge::isCatchLight(const Change& change, const View& view) const {
@@ -122,7 +149,8 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
         mayBeMeant && !pair.isFromCopy && isMeantWhitePupil(change, view.pixels, distance) && !isFace(change, view);
     if (isWhite) continue;
     const bool isRed = mayBeMeant && isMeantRedPupil(change, view.pixels, distance) && !isSkin &&
-                       !holdsPupil(change, view) && (isSurelyRed(change, view.pixels) || !isFace(change, view));
+                       !holdsPupil(change, view) && !isLens(change, view) &&
+                       (isSurelyRed(change, view.pixels) || !isFace(change, view));
     repair = isRed ? repairWithinOutline(repair, view.outlineAround(redPartOf(change, view.pixels), kRim),
                                          {extent.width, extent.height})
                    : nullptr;

@@ -39,6 +39,7 @@ class PairJudge {
   View magnified(const Pairs::Change&, const View&, double radius) const;
   bool holdsPupil(const Pairs::Change&, const View&) const;
   bool isFace(const Pairs::Change&, const View&) const;
+  bool isLens(const Pairs::Change&, const View&) const;
   bool isCatchLight(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
   Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,

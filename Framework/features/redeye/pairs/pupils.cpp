@@ -14,6 +14,34 @@ bool isDuller(const MeanColor& healthy, const MeanColor& red) {
   return brightness < 0.7 && green > 1.2 * brightness;
 }
 
+// Overexposed pupils may be as pale as skin, and something else in the eye redder. But a healthy one is black, and its
+// catch-light smaller than a red pupil. The white of an eye isn't round, and paler than skin.
+bool shinesLike(const RedDisc& red, const Bitmap& eye) {
+  constexpr int kDirections = 16, kCovered = 3;  // so many directions may show a lid or a catch-light
+  constexpr int kFar = 16;                       // as the face's points may be
+  constexpr double kBrighter = 1.5, kLeastStep = 10, kPaler = 0.3;
+  std::vector<double> tints;
+  for (int32_t y = 0; y < eye.height; y++)
+    for (int32_t x = 0; x < eye.width; x++) tints.push_back(tintOf(eye.pixel(x, y)[0], eye.pixel(x, y)[1]));
+  const double palest = percentile(tints, 0.5) + kPaler;
+  const auto isDiscAt = [&](LXPoint center) {
+    int seen = 0;
+    for (int i = 0; i < kDirections; i++) {
+      const auto at = [&](double distance) {
+        const LXPoint p = center + direction(2 * kPi * i / kDirections) * distance;
+        return eye.pixel(roundToInt(p.x), roundToInt(p.y));
+      };
+      const uint8_t *inside = at(0.6 * red.radius), *outside = at(1.2 * red.radius + 0.9);
+      seen += inside[0] > kBrighter * outside[0] + kLeastStep && tintOf(inside[0], inside[1]) < palest;
+    }
+    return seen >= kDirections - kCovered;
+  };
+  for (int y = -kFar; y <= kFar; y++)
+    for (int x = -kFar; x <= kFar; x++)
+      if (std::hypot(x, y) <= kFar && isDiscAt(kMiddle + LXPoint{double(x), double(y)})) return true;
+  return false;
+}
+
 // Whether an eye may be red as well as the other one of the face. Its pupil may be where that one's is, as both look
 // the same way, or farther off than the reddest disc, as the face's points may be.
 bool mayBeRedBeside(const RedDisc& red, const RedDisc& reddest, const Bitmap& eye) {
@@ -23,7 +51,7 @@ bool mayBeRedBeside(const RedDisc& red, const RedDisc& reddest, const Bitmap& ey
   };
   if (reddest.isIris) return false;
   return mayBeRed(reddest) || mayBeRed(redDiscNear(eye, red.center, kAlike)) ||
-         mayBeRed(redDiscNear(eye, kMiddle, kFar));
+         mayBeRed(redDiscNear(eye, kMiddle, kFar)) || shinesLike(red, eye);
 }
 
 // How far pixels are spread about their middle: 1 for a disc, more for any other shape.

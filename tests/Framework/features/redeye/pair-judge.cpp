@@ -211,6 +211,54 @@ TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
     }
 }
 
+// In its dark frame a whole lens looks like a pupil from afar.
+TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
+  constexpr double kRadius = 0.2, kFrame = 0.02;
+  for (const RGB& tint : {RGB{1, 0.45f, 0.45f}, RGB{1, 0.6f, 0.35f}, RGB{0.85f, 0.2f, 0.2f}})
+    for (const double iod : {90, 200}) {
+      DrawnFace face = drawFace(iod);
+      const LXPoint eye = face.record.leftEye.center;
+      for (int y = 0; y < face.photo.height; y++)
+        for (int x = 0; x < face.photo.width; x++) {
+          const double distance = distanceBetween({double(x), double(y)}, eye) / iod;
+          if (distance > kRadius + kFrame) continue;
+          uint8_t* pixel = face.photo.pixel(x, y);
+          for (size_t i = 0; i < 3; i++)
+            pixel[i] = distance > kRadius ? 20 : uint8_t((100 + float(pixel[i]) / 2) * tint[i]);
+        }
+      const Ref<BWDictionary> point{{"leftEye", (*faceWithEyePoints(face))["leftEye"]}};
+      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(point))) << tint[1] << " " << iod;
+    }
+}
+
+// A shade beside it may have more of a red tint than an overexposed pupil.
+TEST(PairJudge, TakesNoOverexposedPupilForAHealthyOne) {
+  using RGBBytes = std::array<uint8_t, 3>;
+  struct Spot {
+    LXPoint center;
+    double radius;
+    RGBBytes color;
+  };
+  const auto eyeWith = [](const std::vector<Spot>& spots) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    for (int y = 0; y < 53; y++)
+      for (int x = 0; x < 53; x++) {
+        RGBBytes color{160, 110, 90};
+        for (const Spot& spot : spots)
+          if (distanceBetween({double(x), double(y)}, spot.center) <= spot.radius) color = spot.color;
+        std::ranges::copy(color, eye.pixel(x, y));
+      }
+    return eye;
+  };
+  const RGBBytes black{30, 25, 22};
+  const Bitmap red = eyeWith({{{26, 27}, 8, black}, {{26, 27}, 5, {225, 20, 25}}});
+  for (const auto& [radius, shines] : {std::pair{5.0, true}, {1.5, false}}) {
+    const Bitmap other =
+        eyeWith({{{20, 27}, 3, {70, 38, 30}}, {{36, 27}, 8, black}, {{36, 27}, radius, {250, 190, 130}}});
+    EXPECT_EQ(Pairs::redDiscsOf({&red, &other}, {}, {})[1].mayBeRed, shines) << radius;
+  }
+}
+
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
