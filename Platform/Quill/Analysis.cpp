@@ -71,6 +71,9 @@ class Tracer {
   bool branch(const Statement& s);
   Value evaluate(const Expression& e);
   Value callBuiltin(const Expression& e);
+  Value callFunction(const Expression& e);
+  Value construct(const Expression& e);
+  Value binary(const Expression& e);
   void assign(const Expression& target, const Value& value);
   void forgetAssigned(const Statement& s);
   void forgetAssigned(const Expression& e);
@@ -198,6 +201,43 @@ Value Tracer::callBuiltin(const Expression& e) {
   return out;
 }
 
+Value Tracer::callFunction(const Expression& e) {
+  std::vector<Value> arguments;
+  for (const auto& o : e.operands) arguments.push_back(evaluate(*o));
+  const Value out = call(*e.function, arguments);
+  for (size_t i = 0; i < e.operands.size(); ++i)
+    if (e.function->parameters[i]->passing != Passing::In) assign(*e.operands[i], {});
+  return out;
+}
+
+Value Tracer::construct(const Expression& e) {
+  Value out;
+  size_t lane = 0;
+  for (const auto& o : e.operands) {
+    const Value v = evaluate(*o);
+    if (e.type.matrix || o->type.matrix) continue;
+    if (e.operands.size() == 1 && o->type.isScalar()) return Value::all(v.lanes[0]);
+    for (int i = 0; i < o->type.size && lane < 4; ++i) out.lanes[lane++] = v.lanes[i];
+  }
+  return out;
+}
+
+// Only products of numbers up to 1 are known to be such again.
+Value Tracer::binary(const Expression& e) {
+  const Type &left = e.operands[0]->type, &right = e.operands[1]->type;
+  const bool maybe = e.op == Operator::And || e.op == Operator::Or;
+  Value a = evaluate(*e.operands[0]);
+  frame_.conditional += maybe;
+  Value b = evaluate(*e.operands[1]);
+  frame_.conditional -= maybe;
+  Value out;
+  if (e.op != Operator::Multiply || left.matrix || right.matrix) return out;
+  if (left.isScalar()) a = Value::all(a.lanes[0]);
+  if (right.isScalar()) b = Value::all(b.lanes[0]);
+  for (int i = 0; i < 4; ++i) out.lanes[i] = isWithinOne(a.lanes[i]) && isWithinOne(b.lanes[i]) ? kWithinOne : kNothing;
+  return out;
+}
+
 Value Tracer::evaluate(const Expression& e) {
   if (--budget_ <= 0) return {};
   Value out;
@@ -209,25 +249,8 @@ Value Tracer::evaluate(const Expression& e) {
       return e.variable->programScope && e.variable->initializer ? evaluate(*e.variable->initializer) : out;
     }
     case Kind::DestCoord: return {{kDestX, kDestY}};
-    case Kind::Call: {
-      if (e.builtin) return callBuiltin(e);
-      std::vector<Value> arguments;
-      for (const auto& o : e.operands) arguments.push_back(evaluate(*o));
-      out = call(*e.function, arguments);
-      for (size_t i = 0; i < e.operands.size(); ++i)
-        if (e.function->parameters[i]->passing != Passing::In) assign(*e.operands[i], {});
-      return out;
-    }
-    case Kind::Construct: {
-      size_t lane = 0;
-      for (const auto& o : e.operands) {
-        const Value v = evaluate(*o);
-        if (e.type.matrix || o->type.matrix) continue;
-        if (e.operands.size() == 1 && o->type.isScalar()) return Value::all(v.lanes[0]);
-        for (int i = 0; i < o->type.size && lane < 4; ++i) out.lanes[lane++] = v.lanes[i];
-      }
-      return out;
-    }
+    case Kind::Call: return e.builtin ? callBuiltin(e) : callFunction(e);
+    case Kind::Construct: return construct(e);
     case Kind::Convert: return evaluate(*e.operands[0]);
     case Kind::Unary:
     case Kind::Postfix: {
@@ -235,19 +258,7 @@ Value Tracer::evaluate(const Expression& e) {
       if (e.op == Operator::Increment || e.op == Operator::Decrement) assign(*e.operands[0], {});
       return out;
     }
-    case Kind::Binary: {
-      const bool maybe = e.op == Operator::And || e.op == Operator::Or;
-      Value a = evaluate(*e.operands[0]);
-      frame_.conditional += maybe;
-      Value b = evaluate(*e.operands[1]);
-      frame_.conditional -= maybe;
-      if (e.op != Operator::Multiply || e.operands[0]->type.matrix || e.operands[1]->type.matrix) return out;
-      if (e.operands[0]->type.isScalar()) a = Value::all(a.lanes[0]);
-      if (e.operands[1]->type.isScalar()) b = Value::all(b.lanes[0]);
-      for (int i = 0; i < 4; ++i)
-        out.lanes[i] = isWithinOne(a.lanes[i]) && isWithinOne(b.lanes[i]) ? kWithinOne : kNothing;
-      return out;
-    }
+    case Kind::Binary: return binary(e);
     case Kind::Assign: {
       const Value value = evaluate(*e.operands[1]);
       assign(*e.operands[0], e.op == Operator::None ? value : out);

@@ -19,17 +19,17 @@ struct Compiler::State {
 Compiler::Compiler() : state_(std::make_unique<State>()) {}
 Compiler::~Compiler() = default;
 
-void Compiler::add(std::string_view text, bool library) {
+void Compiler::compile(std::string_view text, bool isLibrary) {
   std::string& kept = state_->texts.emplace_back(text);
   // A carriage return alone ends a line too; positions stay as they are.
   for (size_t i = 0; i < kept.size(); ++i)
     if (kept[i] == '\r' && (i + 1 == kept.size() || kept[i + 1] != '\n')) kept[i] = '\n';
   const size_t first = diagnostics_.size();
-  Parser(state_->macros.process(kept, diagnostics_), program_, state_->visible, diagnostics_, library).parse();
+  Parser(state_->macros.process(kept, diagnostics_), program_, state_->visible, diagnostics_, isLibrary).parse();
   std::sort(diagnostics_.begin() + first, diagnostics_.end(), [](const Diagnostic& a, const Diagnostic& b) {
     return std::tie(a.at.offset, a.text) < std::tie(b.at.offset, b.text);
   });
-  if (library) state_->libraryMacros = state_->macros;
+  if (isLibrary) state_->libraryMacros = state_->macros;
 }
 
 void Compiler::startUnit() {

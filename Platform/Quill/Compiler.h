@@ -16,8 +16,9 @@ class Compiler {
   ~Compiler();
   Compiler(const Compiler&) = delete;
 
-  void add(std::string_view text, bool library = false);
-  void addStandardLibrary() { add(standardLibrary(), true); }
+  void add(std::string_view text) { compile(text, false); }
+  void addLibrary(std::string_view text) { compile(text, true); }
+  void addStandardLibrary() { addLibrary(standardLibrary()); }
   // Texts from here on see only the standard library of what was added before.
   void startUnit();
   void warn(const Position& at, std::string text) { diagnostics_.push_back({Severity::Warning, at, std::move(text)}); }
@@ -31,6 +32,7 @@ class Compiler {
 
  private:
   struct State;
+  void compile(std::string_view text, bool isLibrary);
   Program program_;
   Diagnostics diagnostics_;
   std::unique_ptr<State> state_;

@@ -10,7 +10,7 @@ GraphNode* Graph::add(GraphNode node) {
 }
 
 bool Graph::parse() {
-  for (const std::string& text : libraries_) compiler_.add(text, true);
+  for (const std::string& text : libraries_) compiler_.addLibrary(text);
   libraries_.clear();
   const auto& functions = compiler_.program().functions;
   std::unordered_map<std::string_view, const Function*> known;

@@ -1,7 +1,6 @@
-// Tokens to checked tree. Syntax is read by recursive descent (Parser.cpp, Statements.cpp,
-// Expressions.cpp); types are checked as each
-// node is made (Typing.cpp). A fault in the syntax skips to the next statement, a fault in a type goes on with an
-// unknown type, so that one run finds all of them.
+// Tokens to checked tree. Syntax is read by recursive descent (Parser.cpp, Statements.cpp, Expressions.cpp); types are
+// checked as each node is made (Typing.cpp). A fault in the syntax skips to the next statement, a fault in a type goes
+// on with an unknown type, so that one run finds all of them.
 #pragma once
 #include <span>
 #include <unordered_map>

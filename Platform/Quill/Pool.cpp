@@ -9,11 +9,10 @@
 
 namespace quill {
 
-void Pool::add(std::string_view text, bool library) {
+void Pool::add(std::string_view text) {
   const auto& functions = compiler_.program().functions;
   size_t next = functions.size();
-  compiler_.add(text, library);
-  if (library) return;
+  compiler_.add(text);
   for (; next < functions.size(); ++next) {
     const Function* f = functions[next].get();
     if (!f->kernel || f->faulty) continue;
@@ -37,8 +36,8 @@ using namespace quill;
 
 Pool* quill_filter_kernelpool_createPool() { return new Pool; }
 void quill_filter_kernelpool_destroyPool(Pool* pool) { delete pool; }
-void quill_filter_kernelpool_addString(Pool* pool, const char* text) { pool->add(text ? text : "", false); }
-void quill_filter_kernelpool_addLibrary(Pool* pool, const char* text) { pool->add(text ? text : "", true); }
+void quill_filter_kernelpool_addString(Pool* pool, const char* text) { pool->add(text ? text : ""); }
+void quill_filter_kernelpool_addLibrary(Pool* pool, const char* text) { pool->addLibrary(text ? text : ""); }
 
 int quill_filter_kernelpool_getNumDiagnostics(const Pool* pool) { return int(pool->compiler().diagnostics().size()); }
 

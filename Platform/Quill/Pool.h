@@ -16,7 +16,8 @@ struct PoolKernel {
 
 class Pool {
  public:
-  void add(std::string_view text, bool library);
+  void add(std::string_view text);
+  void addLibrary(std::string_view text) { compiler_.addLibrary(text); }
   const Compiler& compiler() const { return compiler_; }
   const std::vector<std::unique_ptr<PoolKernel>>& kernels() const { return kernels_; }
 

@@ -6,12 +6,33 @@
 
 namespace quill {
 
+// In the order of Target.
 static constexpr Dialect kDialects[kTargets] = {
-    {{"ivec", "vec", "hvec"}, "const", "", "", true, false, {}, nullptr, nullptr, "_dc"},
-    {{"int", "float", "float"}, "constant", "f", "f", false, true, {"*", ""}, "float2 _dc", "_dc", "_dc"},
-    {{"ivec", "vec", "vec"}, "const", "", "", false, false, {}, nullptr, nullptr, "_dc"},
-    {{"int", "float", "half"}, "constant", "", "h", true, false, {"&", ""}, "float2 _dc", "_dc", "_dc"},
-    {{"int", "float", "half"}, "constant", "", "h", true, false, {"&", ""}, " _dst", "_dst", "_dst.coord()"},
+    {.vector = {"ivec", "vec", "hvec"}, .constant = "const", .half = true},
+    {.vector = {"int", "float", "float"},
+     .constant = "constant",
+     .floatSuffix = "f",
+     .halfSuffix = "f",
+     .convertFunctions = true,
+     .reference = "*",
+     .lastParameter = "float2 _dc",
+     .lastArgument = "_dc"},
+    {.vector = {"ivec", "vec", "vec"}, .constant = "const"},
+    {.vector = {"int", "float", "half"},
+     .constant = "constant",
+     .halfSuffix = "h",
+     .half = true,
+     .reference = "&",
+     .lastParameter = "float2 _dc",
+     .lastArgument = "_dc"},
+    {.vector = {"int", "float", "half"},
+     .constant = "constant",
+     .halfSuffix = "h",
+     .half = true,
+     .reference = "&",
+     .lastParameter = " _dst",
+     .lastArgument = "_dst",
+     .destCoord = "_dst.coord()"},
 };
 
 const Dialect& dialectOf(Target t) { return kDialects[int(t)]; }

@@ -95,29 +95,11 @@ void Printer::expression(const Expression& e, int outer) {
     case Kind::Call: call(e); break;
     case Kind::Construct: construct(e); break;
     case Kind::Convert: convert(e.operands[0]->type, e.type, *e.operands[0]); break;
-    case Kind::Unary: {
-      if (e.op == Operator::Increment || e.op == Operator::Decrement) {
-        step(e);
-        break;
-      }
-      out_ += operatorText(e.op);
-      const size_t start = out_.size();
-      operand(*e.operands[0], kUnary, wrapping);
-      // "- -x" is not "--x".
-      if (out_[start] == out_[start - 1]) out_.insert(start, " ");
-      break;
-    }
+    case Kind::Unary: sign(e); break;
     case Kind::Postfix: step(e); break;
     case Kind::Binary: binary(e.op, e); break;
     case Kind::Assign: assign(e); break;
-    case Kind::Swizzle:
-      expression(*e.operands[0], kPostfix);
-      out_ += ".";
-      if (target_ == Target::Kernel)
-        out_ += e.text;
-      else
-        for (int i = 0; i < e.type.size; ++i) out_ += "xyzw"[e.lanes[i]];
-      break;
+    case Kind::Swizzle: swizzle(e); break;
     case Kind::Index: index(e); break;
     case Kind::Select:
       expression(*e.operands[0], kBinary);
@@ -281,6 +263,24 @@ void Printer::rightOperand(Operator op, const Expression& e, int outer, bool wra
   out_ += shifts ? " & 31)" : ")";
 }
 
+void Printer::sign(const Expression& e) {
+  if (e.op == Operator::Increment || e.op == Operator::Decrement) return step(e);
+  out_ += operatorText(e.op);
+  const size_t start = out_.size();
+  operand(*e.operands[0], kUnary, wraps(e));
+  // "- -x" is not "--x".
+  if (out_[start] == out_[start - 1]) out_.insert(start, " ");
+}
+
+void Printer::swizzle(const Expression& e) {
+  expression(*e.operands[0], kPostfix);
+  out_ += ".";
+  if (target_ == Target::Kernel)
+    out_ += e.text;
+  else
+    for (int i = 0; i < e.type.size; ++i) out_ += "xyzw"[e.lanes[i]];
+}
+
 // Not all languages count vectors up and down.
 void Printer::step(const Expression& e) {
   const bool after = e.kind == Kind::Postfix, up = e.op == Operator::Increment;
@@ -298,8 +298,7 @@ void Printer::binary(Operator op, const Expression& e) {
   if (dialect_.convertFunctions && (left.matrix || right.matrix)) {
     static constexpr std::string_view kBySize[] = {"_mul2", "_mul3", "_mul4"};
     if (style_.helpers) style_.helpers->insert(kBySize[std::max(left.size, right.size) - 2]);
-    out_ += "_mul";
-    out_ += "(";
+    out_ += "_mul(";
     expression(*e.operands[0]);
     out_ += ", ";
     expression(*e.operands[1]);

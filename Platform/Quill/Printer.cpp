@@ -33,9 +33,8 @@ void Printer::parameter(const Variable& p, size_t index) {
   }
   if (p.passing == Passing::In) {
     out_ += typeText(p.type, target_) + (name.empty() ? "" : " " + name);
-  } else if (dialect_.reference[0]) {
-    out_ +=
-        (dialect_.convertFunctions ? "" : "thread ") + typeText(p.type, target_) + dialect_.reference[0] + " " + name;
+  } else if (dialect_.reference) {
+    out_ += (dialect_.convertFunctions ? "" : "thread ") + typeText(p.type, target_) + dialect_.reference + " " + name;
   } else {
     // What a GLSL function leaves unwritten of an `out` parameter would be anything.
     out_ += (p.passing == Passing::Out && target_ != Target::GLSL ? "out " : "inout ") + typeText(p.type, target_) +
@@ -132,23 +131,58 @@ void Printer::declaration(const Statement& s) {
   }
 }
 
+void Printer::block(const Statement& s, int indent) {
+  out_ += "{\n";
+  body(s, indent + 1);
+  line(indent);
+  out_ += "}";
+}
+
+void Printer::conditional(const char* word, const Statement& s, int indent) {
+  out_ += word;
+  out_ += " (";
+  expression(*s.expression);
+  out_ += ") ";
+  block(*s.body[0], indent);
+}
+
+// An `if` with all that follows it as `else if`.
+void Printer::branches(const Statement& s, int indent) {
+  conditional("if", s, indent);
+  for (const Statement* choice = &s; choice->kind == Statement::Kind::If && choice->body.size() == 2;) {
+    choice = choice->body[1].get();
+    out_ += " else ";
+    choice->kind == Statement::Kind::If ? conditional("if", *choice, indent) : block(*choice, indent);
+  }
+}
+
+void Printer::forLoop(const Statement& s, int indent) {
+  const bool declares = s.initial && s.initial->kind == Statement::Kind::Declare;
+  const bool arrays = declares && target_ == Target::GLSL && hasArrays(*s.initial);
+  if (arrays) {  // which are cleared before the loop
+    out_ += "{ ";
+    declaration(*s.initial);
+    out_ += ";";
+    clearArrays(*s.initial);
+    out_ += " ";
+  }
+  out_ += "for (";
+  if (declares && !arrays) declaration(*s.initial);
+  if (s.initial && s.initial->expression) expression(*s.initial->expression);
+  out_ += "; ";
+  if (s.expression) expression(*s.expression);
+  out_ += "; ";
+  if (s.step) expression(*s.step);
+  out_ += ") ";
+  block(*s.body[0], indent);
+  if (arrays) out_ += " }";
+}
+
 void Printer::statement(const Statement& s, int indent) {
   using S = Statement::Kind;
-  const auto block = [&](const Statement& inner) {
-    out_ += "{\n";
-    body(inner, indent + 1);
-    line(indent);
-    out_ += "}";
-  };
-  const auto conditional = [&](const char* word, const Statement& of) {
-    out_ += word;
-    expression(*of.expression);
-    out_ += ") ";
-    block(*of.body[0]);
-  };
   line(indent);
   switch (s.kind) {
-    case S::Block: block(s); break;
+    case S::Block: block(s, indent); break;
     case S::Declare:
       declaration(s);
       out_ += ";";
@@ -158,44 +192,16 @@ void Printer::statement(const Statement& s, int indent) {
       expression(*s.expression);
       out_ += ";";
       break;
-    case S::If:
-      conditional("if (", s);
-      for (const Statement* choice = &s; choice->kind == S::If && choice->body.size() == 2;) {
-        choice = choice->body[1].get();
-        out_ += " else ";
-        choice->kind == S::If ? conditional("if (", *choice) : block(*choice);
-      }
-      break;
-    case S::While: conditional("while (", s); break;
+    case S::If: branches(s, indent); break;
+    case S::While: conditional("while", s, indent); break;
     case S::DoWhile:
       out_ += "do ";
-      block(*s.body[0]);
+      block(*s.body[0], indent);
       out_ += " while (";
       expression(*s.expression);
       out_ += ");";
       break;
-    case S::For: {
-      const bool declares = s.initial && s.initial->kind == S::Declare;
-      const bool arrays = declares && target_ == Target::GLSL && hasArrays(*s.initial);
-      if (arrays) {  // which are cleared before the loop
-        out_ += "{ ";
-        declaration(*s.initial);
-        out_ += ";";
-        clearArrays(*s.initial);
-        out_ += " ";
-      }
-      out_ += "for (";
-      if (declares && !arrays) declaration(*s.initial);
-      if (s.initial && s.initial->expression) expression(*s.initial->expression);
-      out_ += "; ";
-      if (s.expression) expression(*s.expression);
-      out_ += "; ";
-      if (s.step) expression(*s.step);
-      out_ += ") ";
-      block(*s.body[0]);
-      if (arrays) out_ += " }";
-      break;
-    }
+    case S::For: forLoop(s, indent); break;
     case S::Return:
       out_ += "return";
       if (s.expression) {

@@ -10,14 +10,14 @@ namespace quill {
 struct Dialect {
   const char* vector[3];  // the names of int, float and half vectors, without the size
   const char* constant;   // before a constant of the program scope
-  const char* floatSuffix;
-  const char* halfSuffix;
-  bool half;
-  bool convertFunctions;      // vectors convert by convert_float4(v) and are made by (float4)(…)
-  const char* reference[2];   // around the name of a parameter that the function changes
-  const char* lastParameter;  // what every function takes besides
-  const char* lastArgument;
-  const char* destCoord;
+  const char* floatSuffix = "";
+  const char* halfSuffix = "";
+  bool half = false;
+  bool convertFunctions = false;        // vectors convert by convert_float4(v) and are made by (float4)(…)
+  const char* reference = nullptr;      // behind the type of a parameter that the function changes
+  const char* lastParameter = nullptr;  // what every function takes besides
+  const char* lastArgument = nullptr;
+  const char* destCoord = "_dc";
 };
 
 const Dialect& dialectOf(Target target);
@@ -39,7 +39,11 @@ class Printer {
   }
   void line(int indent) { out_.append(size_t(indent) * 2, ' '); }
   void body(const Statement& s, int indent);
+  void block(const Statement& s, int indent);
   void statement(const Statement& s, int indent);
+  void conditional(const char* word, const Statement& s, int indent);
+  void branches(const Statement& s, int indent);
+  void forLoop(const Statement& s, int indent);
   void declaration(const Statement& s);
   void clearArrays(const Statement& s);
   std::string zeroText(const Type& type) const;
@@ -59,6 +63,8 @@ class Printer {
   std::string conversion(const Type& to) const;  // what stands before the parenthesis
   void convert(const Type& from, const Type& to, const Expression& e);
   void argument(const Expression& e, const Variable* parameter, bool& first);
+  void sign(const Expression& e);
+  void swizzle(const Expression& e);
   void index(const Expression& e);
   void binary(Operator op, const Expression& e);
   void assign(const Expression& e);

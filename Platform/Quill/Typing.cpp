@@ -91,6 +91,13 @@ Combination combination(Operator op, const Type& l, const Type& r) {
   }
 }
 
+std::vector<ExpressionPtr> list(ExpressionPtr a, ExpressionPtr b = nullptr, ExpressionPtr c = nullptr) {
+  std::vector<ExpressionPtr> out;
+  for (ExpressionPtr* e : {&a, &b, &c})
+    if (*e) out.push_back(std::move(*e));
+  return out;
+}
+
 }  // namespace
 
 ExpressionPtr Parser::make(Kind kind, const Position& at, Type type, std::vector<ExpressionPtr> operands) {
@@ -104,15 +111,6 @@ ExpressionPtr Parser::make(Kind kind, const Position& at, Type type, std::vector
   e->operands = std::move(operands);
   return e;
 }
-
-namespace {
-std::vector<ExpressionPtr> list(ExpressionPtr a, ExpressionPtr b = nullptr, ExpressionPtr c = nullptr) {
-  std::vector<ExpressionPtr> out;
-  for (ExpressionPtr* e : {&a, &b, &c})
-    if (*e) out.push_back(std::move(*e));
-  return out;
-}
-}  // namespace
 
 ExpressionPtr Parser::convert(ExpressionPtr e, const Type& to) {
   const Type from = e->type;

@@ -28,12 +28,40 @@ static bool failed(const char* format, const A&... a) {
   return false;
 }
 
+static bool add(VL::XXHashHelper&, const BWObject*);
+
+static bool addBytes(VL::XXHashHelper& hash, const BWClass& c, const void* data, size_t length) {
+  begin(hash, c, length);
+  hash.add(data, length);
+  return true;
+}
+
+static bool addValue(VL::XXHashHelper& hash, const BWValue& v) {
+  const auto& type = v.objCType();
+  if (type.empty()) return failed("%{public}s failed for BWValue object because it has no type encoding information.");
+  if (type.find_first_of("^*@") != type.npos)
+    return failed("%{public}s failed for BWValue object because its encoding %{public}s contains %{public}s.", type,
+                  type.find_first_of("^*") != type.npos ? "a pointer" : "an object");
+  hash.addstr(type);
+  return addBytes(hash, BWValue::class_, v.bytes(), v.size());
+}
+
+static bool addItems(VL::XXHashHelper& hash, const BWArray& a) {
+  begin(hash, BWArray::class_, a.count());
+  return std::all_of(a.begin(), a.end(), [&](const auto& item) { return add(hash, item.get()); });
+}
+
+static bool addEntries(VL::XXHashHelper& hash, const BWDictionary& d) {
+  begin(hash, BWDictionary::class_, d.count());
+  std::vector<std::pair<std::string, Ref<BWObject>>> sorted(d.begin(), d.end());
+  std::sort(sorted.begin(), sorted.end(), [](const auto& x, const auto& y) { return x.first < y.first; });
+  return std::all_of(sorted.begin(), sorted.end(), [&](const auto& entry) {
+    return addBytes(hash, BWString::class_, entry.first.data(), entry.first.size()) && add(hash, entry.second.get());
+  });
+}
+
 static bool add(VL::XXHashHelper& hash, const BWObject* o) {
-  const auto bytes = [&](const BWClass& c, const void* data, size_t length) {
-    begin(hash, c, length);
-    hash.add(data, length);
-    return true;
-  };
+  const auto bytes = [&](const BWClass& c, const void* data, size_t length) { return addBytes(hash, c, data, length); };
   if (auto* n = bwCast<BWNumber>(o)) {
     begin(hash, BWNumber::class_, n->kind());
     hash.add(n->doubleValue());
@@ -41,16 +69,7 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
     return true;
   }
   if (bwCast<BWNull>(o)) return bytes(BWNull::class_, nullptr, 0);
-  if (auto* v = bwCast<BWValue>(o)) {
-    const auto& type = v->objCType();
-    if (type.empty())
-      return failed("%{public}s failed for BWValue object because it has no type encoding information.");
-    if (type.find_first_of("^*@") != type.npos)
-      return failed("%{public}s failed for BWValue object because its encoding %{public}s contains %{public}s.", type,
-                    type.find_first_of("^*") != type.npos ? "a pointer" : "an object");
-    hash.addstr(type);
-    return bytes(BWValue::class_, v->bytes(), v->size());
-  }
+  if (auto* v = bwCast<BWValue>(o)) return addValue(hash, *v);
   if (auto* c = bwCast<VLColor>(o)) {
     begin(hash, VLColor::class_, c->numberOfComponents());
     hash.add(c->lxColor().get());
@@ -63,18 +82,8 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
   }
   if (auto* d = bwCast<BWData>(o)) return bytes(BWData::class_, d->bytes(), d->length());
   if (auto* s = bwCast<BWString>(o)) return bytes(BWString::class_, s->str().data(), s->str().size());
-  if (auto* a = bwCast<BWArray>(o)) {
-    begin(hash, BWArray::class_, a->count());
-    return std::all_of(a->begin(), a->end(), [&](const auto& item) { return add(hash, item.get()); });
-  }
-  if (auto* d = bwCast<BWDictionary>(o)) {
-    begin(hash, BWDictionary::class_, d->count());
-    std::vector<std::pair<std::string, Ref<BWObject>>> sorted(d->begin(), d->end());
-    std::sort(sorted.begin(), sorted.end(), [](const auto& x, const auto& y) { return x.first < y.first; });
-    return std::all_of(sorted.begin(), sorted.end(), [&](const auto& entry) {
-      return bytes(BWString::class_, entry.first.data(), entry.first.size()) && add(hash, entry.second.get());
-    });
-  }
+  if (auto* a = bwCast<BWArray>(o)) return addItems(hash, *a);
+  if (auto* d = bwCast<BWDictionary>(o)) return addEntries(hash, *d);
   if (auto* s = bwCast<LXColorSpace>(o)) {
     begin(hash, LXColorSpace::class_, 0);
     hash.add(s);

@@ -5,23 +5,22 @@
 #include <cmath>
 
 #include "Quarn/KernelBank.h"
+#include "filters/blur/axis.h"
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/box-blur.vlkl.h"
 #include "filters/blur/reach.h"
 
-// Along one axis.
-static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, bool horizontal, const Ref<BWDictionary>& options) {
+static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, Axis axis, const Ref<BWDictionary>& options) {
   if (width < 2) return image;
   // With a kernel that reads `reach` pixels to each side.
-  const auto along = [&](const VL::GeneralKernel& kernel, const Ref<VLImage>& from, double reach,
-                         const Ref<VLVector>& step) {
-    const double dx = horizontal ? reach : 0, dy = horizontal ? 0 : reach;
-    return kernelImage(kernel, LXRectInset(from->extent(), -dx, -dy), grownBy(dx, dy), {from, step}, options);
+  const auto along = [&](const VL::GeneralKernel& kernel, const Ref<VLImage>& from, double reach, double step) {
+    const auto [dx, dy] = asXY(axis, reach);
+    return kernelImage(kernel, LXRectInset(from->extent(), -dx, -dy), grownBy(dx, dy), {from, asXY(axis, step)},
+                       options);
   };
-  const auto step = [=](double k) { return horizontal ? vec(k, 0) : vec(0, k); };
   static const VL::GeneralKernel* const kNarrow[] = {&VL::_boxBlur3, &VL::_boxBlur5,  &VL::_boxBlur7,
                                                      &VL::_boxBlur9, &VL::_boxBlur11, &VL::_boxBlur13};
-  if (width <= 13) return along(*kNarrow[width / 2 - 1], image, width / 2, step(1));
+  if (width <= 13) return along(*kNarrow[width / 2 - 1], image, width / 2, 1);
 
   static const struct {
     int least, boxes;
@@ -30,56 +29,57 @@ static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, bool horizont
   for (const auto& row : kRows) {
     if (width < row.least || width % row.boxes) continue;
     const int part = width / row.boxes;
-    return along(row.kernel, lineMean(image, part, horizontal, options), row.boxes / 2 * part, step(part));
+    return along(row.kernel, lineMean(image, part, axis, options), row.boxes / 2 * part, part);
   }
 
   // Two boxes that miss the pixel in the middle, or count it twice.
   const int part = width / 2 | 1;
   const double shift = std::floor(width * 0.25 + 0.5), weight = static_cast<double>(part) / width;
-  const auto box = lineMean(image, part, horizontal, options);
-  const double dx = horizontal ? shift : 0, dy = horizontal ? 0 : shift;
+  const auto box = lineMean(image, part, axis, options);
+  const auto [dx, dy] = asXY(axis, shift);
   const Region region = [=](int input, const LXRect& r) { return input ? LXRectInset(r, -dx, -dy) : r; };
   return kernelImage(VL::_boxCombine2, LXRectInset(box->extent(), -dx, -dy), region,
                      {image, box, vec(dx, dy, weight, 1 - 2 * weight)}, options);
 }
 
 Ref<VLImage> boxMean(const Ref<VLImage>& image, int width, const Ref<BWDictionary>& options) {
-  const auto rows = lineMean(image->imageBySamplingLinear(), width, true, options);
-  return lineMean(withRowsOf(image, width / 2, rows), width, false, options);
+  const auto rows = lineMean(image->imageBySamplingLinear(), width, Axis::X, options);
+  return lineMean(withRowsOf(image, width / 2, rows), width, Axis::Y, options);
 }
 
 namespace {
 
-// Along one axis, at the cost of a box that covers the picture. Beyond that there is nothing, or its edge goes on.
-Ref<VLImage> wideLineMean(const Ref<VLImage>& image, int width, bool horizontal) {
+// At the cost of a box that covers the picture. Beyond that there is nothing, or its edge goes on.
+Ref<VLImage> wideLineMean(const Ref<VLImage>& image, int width, Axis axis) {
+  const bool isX = axis == Axis::X;
+  const auto [x, y] = asXY(axis, 1);
   const LXRect all = image->extent();
   const LXRect picture = LXRectIsInfinite(all) ? image->_extentThatRepeats() : LXRectIntegral(all);
-  const double start = horizontal ? picture.x : picture.y, length = horizontal ? picture.width : picture.height;
+  const double start = isX ? picture.x : picture.y, length = isX ? picture.width : picture.height;
   const int covering = static_cast<int>(std::min<double>(width, length + 4)) | 1;
-  const auto box = withBankForm(lineMean(image, covering, horizontal, nullptr),
-                                [&] { return bankBox(image, horizontal ? covering : 1, horizontal ? 1 : covering); });
+  const auto box = withBankForm(lineMean(image, covering, axis, nullptr),
+                                [&] { return bankBox(image, isX ? covering : 1, isX ? 1 : covering); });
   if (covering == width) return box;
 
   const double more = (width - covering) / 2, middle = std::floor(start + length / 2) + 0.5;
   const auto along = [=](const LXRect& r, double from, double to) {
-    return horizontal ? LXRect{from, r.y, to - from, r.height} : LXRect{r.x, from, r.width, to - from};
+    return isX ? LXRect{from, r.y, to - from, r.height} : LXRect{r.x, from, r.width, to - from};
   };
   const Region region = [=](int input, const LXRect& r) {
     if (input == 1) return along(r, start - 1, start);
     if (input == 2) return along(r, start + length, start + length + 1);
     const auto inBox = [=](double place) { return place - std::clamp(place - middle, -more, more); };
-    const double from = horizontal ? r.x : r.y, to = from + (horizontal ? r.width : r.height);
+    const double from = isX ? r.x : r.y, to = from + (isX ? r.width : r.height);
     return along(r, std::floor(inBox(from)) - 1, std::ceil(inBox(to)) + 1);
   };
-  return kernelImage(VL::_boxWidened, LXRectInset(box->extent(), horizontal ? -more : 0, horizontal ? 0 : -more),
-                     region,
+  return kernelImage(VL::_boxWidened, LXRectInset(box->extent(), -more * x, -more * y), region,
                      {box, image, image, vec(middle, more, static_cast<double>(covering) / width, 1.0 / width),
-                      vec(horizontal, !horizontal, start - 0.5 - middle, start + length + 0.5 - middle)});
+                      vec(x, y, start - 0.5 - middle, start + length + 0.5 - middle)});
 }
 
 Ref<VLImage> wideBoxMean(const Ref<VLImage>& image, int width) {
-  const auto rows = wideLineMean(image->imageBySamplingLinear(), width, true);
-  return wideLineMean(withRowsOf(image, width / 2, rows), width, false);
+  const auto rows = wideLineMean(image->imageBySamplingLinear(), width, Axis::X);
+  return wideLineMean(withRowsOf(image, width / 2, rows), width, Axis::Y);
 }
 
 class VLBoxBlur final : public VLFilter {

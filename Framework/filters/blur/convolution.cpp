@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "filters/blur/axis.h"
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/convolution.vlkl.h"
 #include "filters/blur/own-edge.h"
@@ -25,16 +26,15 @@ Ref<VLImage> sumOver(const VL::GeneralKernel& kernel, const LXRect& extent, doub
 }
 
 // Nine taps along one axis, of which the outer ones may be 0. Weights count from the left and from the top.
-Ref<VLImage> convolveLine(const Ref<VLImage>& image, std::array<double, 9> w, double bias, bool horizontal,
-                          bool keepsAlpha) {
+Ref<VLImage> convolveLine(const Ref<VLImage>& image, std::array<double, 9> w, double bias, Axis axis, bool keepsAlpha) {
   static constexpr KernelPair kKernels[] = {{VL::_convolution3, VL::_convolutionrgb3},
                                             {VL::_convolution5, VL::_convolutionrgb5},
                                             {VL::_convolution7, VL::_convolutionrgb7},
                                             {VL::_convolution9, VL::_convolutionrgb9}};
-  if (!horizontal) std::reverse(w.begin(), w.end());
+  if (axis == Axis::Y) std::reverse(w.begin(), w.end());
   int reach = 4;
   while (reach > 1 && std::fabs(w[4 - reach]) < 1e-10 && std::fabs(w[4 + reach]) < 1e-10) --reach;
-  const double dx = horizontal, dy = !horizontal;
+  const auto [dx, dy] = asXY(axis, 1);
   Arguments arguments{image};
   if (reach > 2) {
     arguments.insert(arguments.end(),
@@ -165,8 +165,8 @@ class SquareConvolution : public Convolution<Size * Size> {
       if (const auto places = mixes ? symmetric(matrix, bias) : nullptr)
         return this->orByBank(sumOver(kSymmetric(keepsAlpha), image->extent(), 1, 1, bias, {image, places}), 3, 3);
     } else if (const auto f = mixes ? matrix.factors() : std::nullopt) {
-      const auto across = convolveLine(image, f->across, 0, true, keepsAlpha);
-      return this->orByBank(convolveLine(across, f->down, bias, false, keepsAlpha), Size, Size);
+      const auto across = convolveLine(image, f->across, 0, Axis::X, keepsAlpha);
+      return this->orByBank(convolveLine(across, f->down, bias, Axis::Y, keepsAlpha), Size, Size);
     }
     const auto result = sumOver(kKernels[Size / 2 - 1](keepsAlpha), image->extent(), Size / 2, Size / 2, bias,
                                 matrix.arguments(image, bias));
@@ -174,14 +174,14 @@ class SquareConvolution : public Convolution<Size * Size> {
   }
 };
 
-template <bool horizontal>
+template <Axis axis>
 class LineConvolution : public Convolution<9> {
  protected:
   Ref<VLImage> convolved(const Ref<VLImage>& image) const override {
     std::array<double, 9> weights;
     std::copy_n(inputWeights->_values(), 9, weights.begin());
-    return orByBank(convolveLine(image, weights, bias(), horizontal, keepsAlpha()), horizontal ? 9 : 1,
-                    horizontal ? 1 : 9);
+    return orByBank(convolveLine(image, weights, bias(), axis, keepsAlpha()), axis == Axis::X ? 9 : 1,
+                    axis == Axis::X ? 1 : 9);
   }
 };
 
@@ -198,7 +198,7 @@ class LineConvolution : public Convolution<9> {
 VL_CONVOLUTION(VLConvolution3X3, VLConvolutionRGB3X3, SquareConvolution<3>, "7", "the 3 × 3 around it")
 VL_CONVOLUTION(VLConvolution5X5, VLConvolutionRGB5X5, SquareConvolution<5>, "7", "the 5 × 5 around it")
 VL_CONVOLUTION(VLConvolution7X7, VLConvolutionRGB7X7, SquareConvolution<7>, "9", "the 7 × 7 around it")
-VL_CONVOLUTION(VLConvolution9Horizontal, VLConvolutionRGB9Horizontal, LineConvolution<true>, "7", "nine in its row")
-VL_CONVOLUTION(VLConvolution9Vertical, VLConvolutionRGB9Vertical, LineConvolution<false>, "7", "nine in its column")
+VL_CONVOLUTION(VLConvolution9Horizontal, VLConvolutionRGB9Horizontal, LineConvolution<Axis::X>, "7", "nine in its row")
+VL_CONVOLUTION(VLConvolution9Vertical, VLConvolutionRGB9Vertical, LineConvolution<Axis::Y>, "7", "nine in its column")
 
 }  // namespace

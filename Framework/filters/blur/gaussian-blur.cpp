@@ -22,18 +22,17 @@ struct Reduction {
 constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, 4, &QKBGaussianSteps::quarterings},
                                      {VL::_gaussianReduce2, 2, 4, 3, &QKBGaussianSteps::halvings}};
 
-Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, bool horizontal, const Ref<BWDictionary>& options) {
-  const double sx = horizontal ? r.factor : 1, sy = horizontal ? 1 : r.factor;
-  const double gx = horizontal ? r.reach : 0, gy = horizontal ? 0 : r.reach;
+Ref<VLImage> reduced(const Ref<VLImage>& image, const Reduction& r, Axis axis, const Ref<BWDictionary>& options) {
+  const auto [x, y] = asXY(axis, 1);
+  const auto [sx, sy] = asXY(axis, r.factor, 1);
+  const double gx = r.reach * x, gy = r.reach * y;
   const Region region = [=](int, const LXRect& d) {
     return LXRectIsEmpty(d) ? d : LXRect(VL::Rectangle(d).scale(sx, sy).inset(-gx - 1, -gy - 1).integralize(0.0001));
   };
   const VL::Rectangle larger(image->extent());
-  const LXRect extent =
-      VL::host().current
-          ? larger.inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001)
-          : larger.scale(1 / sx, 1 / sy).inset(horizontal ? -r.oldMargin : 0, horizontal ? 0 : -r.oldMargin);
-  return kernelImage(r.kernel, extent, region, {image, vec(sx, sy, horizontal, !horizontal)}, options);
+  const LXRect extent = VL::host().current ? larger.inset(-gx, -gy).scale(1 / sx, 1 / sy).integralize(0.0001)
+                                           : larger.scale(1 / sx, 1 / sy).inset(-r.oldMargin * x, -r.oldMargin * y);
+  return kernelImage(r.kernel, extent, region, {image, vec(sx, sy, x, y)}, options);
 }
 
 Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double sigmaY, bool inFloats) {
@@ -43,11 +42,11 @@ Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double 
   Ref<VLImage> image = source->imageBySamplingLinear();
   for (const Reduction& r : kReductions)
     for (int i = 0; i < std::max(x.*r.count, y.*r.count); ++i) {
-      if (i < x.*r.count) image = reduced(image, r, true, options);
-      if (i < y.*r.count) image = reduced(image, r, false, options);
+      if (i < x.*r.count) image = reduced(image, r, Axis::X, options);
+      if (i < y.*r.count) image = reduced(image, r, Axis::Y, options);
     }
-  for (int i = 0; i < x.passes; ++i) image = gaussianPass(image, x, true, options);
-  for (int i = 0; i < y.passes; ++i) image = gaussianPass(image, y, false, options);
+  for (int i = 0; i < x.passes; ++i) image = gaussianPass(image, x, Axis::X, options);
+  for (int i = 0; i < y.passes; ++i) image = gaussianPass(image, y, Axis::Y, options);
   image = splineEnlarged(image, x.factor, y.factor);
   if (!VL::host().current) return image;
   return image->imageByCroppingToRect(

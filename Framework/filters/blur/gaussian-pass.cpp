@@ -26,12 +26,12 @@ struct Pairs {
 
 }  // namespace
 
-Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& steps, bool horizontal,
+Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& steps, Axis axis,
                           const Ref<BWDictionary>& options) {
   const auto& t = steps.taps;
   int reach = steps.reach;
   const auto pass = [&](const VL::GeneralKernel& kernel, const Arguments& arguments) {
-    const double dx = horizontal ? reach : 0, dy = horizontal ? 0 : reach;
+    const auto [dx, dy] = asXY(axis, reach);
     const Region region = [=](int, const LXRect& r) {
       return LXRectIsEmpty(r) ? r : LXRectIntegral(LXRectInset(r, -dx, -dy));
     };
@@ -39,7 +39,7 @@ Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& ste
   };
 
   if (VL::host().current) {
-    const auto step = horizontal ? vec(1, 0) : vec(0, 1);
+    const Any step = asXY(axis, 1);
     const auto inner = vec(t[0], t[1], t[2], reach == 2 ? 0 : t[3]);
     if (reach == 2) return pass(VL::_gaussianBlur5, {image, step, inner});
     if (reach == 4) return pass(VL::_gaussianBlur9, {image, step, inner});
@@ -48,7 +48,7 @@ Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& ste
 
   const Pairs p(t);
   reach = p.reach;
-  const auto places = [&](double a, double b) { return horizontal ? vec(a, 0, b, 0) : vec(0, a, 0, b); };
+  const auto places = [&](double a, double b) { return axis == Axis::X ? vec(a, 0, b, 0) : vec(0, a, 0, b); };
   const auto o01 = places(p.offset[0], p.offset[1]), o23 = places(p.offset[2], p.offset[3]);
   const auto weights = vec(p.weight[0], p.weight[1], p.weight[2], p.weight[3]);
   switch (reach) {
@@ -56,9 +56,6 @@ Ref<VLImage> gaussianPass(const Ref<VLImage>& image, const QKBGaussianSteps& ste
     case 3: return pass(VL::_gaussianBlur7, {image, o01, vec(p.weight[0], p.weight[1])});
     case 5: return pass(VL::_gaussianBlur11, {image, o01, o23, weights});
     case 7: return pass(VL::_gaussianBlur15, {image, o01, o23, weights});
-    default: {
-      const auto o4 = horizontal ? vec(p.offset[4], 0) : vec(0, p.offset[4]);
-      return pass(VL::_gaussianBlur19, {image, o01, o23, o4, weights, vec(p.weight[4], 0)});
-    }
+    default: return pass(VL::_gaussianBlur19, {image, o01, o23, asXY(axis, p.offset[4]), weights, vec(p.weight[4], 0)});
   }
 }

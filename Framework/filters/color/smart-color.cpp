@@ -3,7 +3,7 @@
 
 #include "core/settings.h"
 #include "filters/color/amounts.h"
-#include "filters/color/baked-cube.h"
+#include "filters/color/chain-or-cube.h"
 #include "filters/color/smart-color.vlkl.h"
 #include "filters/color/toning.vlkl.h"
 #include "filters/filter-kit.h"
@@ -36,7 +36,7 @@ Ref<VLImage> withCast(const Ref<VLImage>& image, double amount) {
       {2.0, std::lerp(from.i, to.i, t), std::lerp(from.q, to.q, t), std::lerp(from.strength, to.strength, t)});
 }
 
-class VLSmartColorFilter final : public VLFilter {
+class VLSmartColorFilter final : public ChainOrCube {
   VL_FILTER(VLSmartColorFilter, VLFilter, .categories = {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
             .about = "Adjusts how strong colours are, how much they stand apart, and their cast.")
   VL_INPUT(VLImage, inputImage);
@@ -50,29 +50,19 @@ class VLSmartColorFilter final : public VLFilter {
            .about = "From 2 on, the size of a colour cube that stands in for the chain; 1 for the largest.");
   VL_INPUT(LXColorSpace, inputUseCubeColorSpace, .about = "The RGB space of that cube; device RGB unless set.");
 
-  void setValue(Any value, std::string_view key) override {
-    cube_.inputChanged(key);
-    VLFilter::setValue(std::move(value), key);
-  }
   bool isIdentity() override {
     return noneActs({inputVibrancy->doubleValue(), inputContrast->doubleValue(), inputCast->doubleValue()});
   }
-  Ref<VLImage> output() override {
-    if (!inputImage || isIdentity()) return inputImage;
-    const int dimension = BakedCube::dimension(inputUseCube->intValue(), VL_SMART_COLOR_USE_CUBE());
-    return dimension ? cube_.outputOf(*this, dimension) : chain();
-  }
 
- private:
-  Ref<VLImage> chain() const {
+ protected:
+  int cubeSetting() const override { return VL_SMART_COLOR_USE_CUBE(); }
+  Ref<VLImage> chain() const override {
     Ref<VLImage> image = inputImage;
     if (const double vibrancy = amountOf(inputVibrancy, -1, 2); acts(vibrancy)) image = withVibrancy(image, vibrancy);
     if (const double contrast = amountOf(inputContrast, -1, 2); acts(contrast)) image = withContrast(image, contrast);
     if (const double cast = amountOf(inputCast, -1, 1); acts(cast)) image = withCast(image, cast);
     return image;
   }
-
-  BakedCube cube_;
 };
 
 }  // namespace

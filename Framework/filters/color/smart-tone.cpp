@@ -3,7 +3,7 @@
 
 #include "core/settings.h"
 #include "filters/color/amounts.h"
-#include "filters/color/baked-cube.h"
+#include "filters/color/chain-or-cube.h"
 #include "filters/color/smart-tone.vlkl.h"
 #include "filters/filter-kit.h"
 
@@ -48,7 +48,7 @@ Ref<VLImage> withHighlights(const Ref<VLImage>& image, double amount, double raw
       ->imageByPremultiplyingAlpha();
 }
 
-class VLSmartToneFilter final : public VLFilter {
+class VLSmartToneFilter final : public ChainOrCube {
   VL_FILTER(VLSmartToneFilter, VLFilter, .categories = {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
             .about = "Adjusts exposure, brightness, shadows, highlights, contrast and the black point together.")
   VL_INPUT(VLImage, inputImage);
@@ -73,23 +73,15 @@ class VLSmartToneFilter final : public VLFilter {
            .about = "From 2 on, the size of a colour cube that stands in for the chain; 1 for the largest.");
   VL_INPUT(LXColorSpace, inputUseCubeColorSpace, .about = "The RGB space of that cube; device RGB unless set.");
 
-  void setValue(Any value, std::string_view key) override {
-    cube_.inputChanged(key);
-    VLFilter::setValue(std::move(value), key);
-  }
   bool isIdentity() override {
     return noneActs({inputExposure->doubleValue(), inputContrast->doubleValue(), inputBrightness->doubleValue(),
                      inputShadows->doubleValue(), inputHighlights->doubleValue(), inputBlack->doubleValue(),
                      inputRawHighlights->doubleValue()});
   }
-  Ref<VLImage> output() override {
-    if (!inputImage || isIdentity()) return inputImage;
-    const int dimension = BakedCube::dimension(inputUseCube->intValue(), VL_SMART_TONE_USE_CUBE());
-    return dimension ? cube_.outputOf(*this, dimension) : chain();
-  }
 
- private:
-  Ref<VLImage> chain() const {
+ protected:
+  int cubeSetting() const override { return VL_SMART_TONE_USE_CUBE(); }
+  Ref<VLImage> chain() const override {
     const double exposure = amountOf(inputExposure, -2, 2), black = amountOf(inputBlack, -2, 2),
                  brightness = amountOf(inputBrightness, -2, 2), shadows = amountOf(inputShadows, -2, 2),
                  highlights = amountOf(inputHighlights, -2, 2), contrast = amountOf(inputContrast, -2, 2),
@@ -110,8 +102,6 @@ class VLSmartToneFilter final : public VLFilter {
       image = onStraightColor(image, VL::_smarttone_contrast, {std::max(3.4 * contrast, -4.0)});
     return acts(raw) ? saturated(image, 1 / paleness) : image;
   }
-
-  BakedCube cube_;
 };
 
 }  // namespace

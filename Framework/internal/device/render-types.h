@@ -81,9 +81,8 @@ struct TextureDescriptor {
 // How a program's result is stored.
 enum SRGBMode : uint8_t {
   kSRGBLinear = 0,
-  kSRGBEncode = 1,         // the program applies the curve
-  kSRGBTexture = 2,        // the texture does
-  kSRGBConvertBefore = 4,  // converted before it is read
+  kSRGBEncode = 1,   // the program applies the curve
+  kSRGBTexture = 2,  // the texture does
 };
 struct DestinationDescriptor {
   PixelFormat format = kVLFormatNil;

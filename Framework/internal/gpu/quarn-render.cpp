@@ -1,8 +1,6 @@
-// One program, one dispatch: its inputs as textures, everything else in one buffer, the part of its destination that it
-// writes.
+// One program, one dispatch.
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <optional>
 
 #include "Basework/Array.h"
@@ -11,6 +9,7 @@
 #include "Work/Shortage.h"
 #include "core/clock.h"
 #include "core/timer.h"
+#include "gpu/argument-writer.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
@@ -18,14 +17,9 @@
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
-#include "graph/programs/texture-sampler.h"
-#include "kernel/argument-bytes.h"
-#include "render/sampler-binding.h"
 #include "render/tile-renderer.h"
 #include "surface/surface.h"
 #include "values/bitmap.h"
-#include "values/buffer.h"
-#include "values/vector.h"
 
 namespace VL {
 
@@ -43,39 +37,6 @@ constexpr const char* kTooEarly =
 bool is_quarn_program(const MainProgram* p) {
   return p && (p->type() == Type::QuarnMainProgram || p->type() == Type::QuarnDAG);
 }
-
-// Writes arguments to their places in the buffer.
-class ArgumentWriter {
- public:
-  explicit ArgumentWriter(std::vector<uint8_t>& buffer) : buffer_(buffer) {}
-
-  template <class T>
-  void write(int64_t offset, const T* values, size_t count) {
-    if (offset < 0 || !count) return;
-    allFit_ &= static_cast<size_t>(offset) + count * sizeof(T) <= buffer_.size();
-    if (allFit_) std::memcpy(buffer_.data() + offset, values, count * sizeof(T));
-  }
-  // A matrix by rows, each followed by a 0, and the four numbers behind it, if any.
-  void write(int64_t offset, const Affine& m) {
-    float rows[16];
-    write(offset, rows, make<Vector>(m)->copy_to(rows));
-  }
-  void write(int64_t offset, const Affine& m, double x, double y, double z, double w) {
-    const float more[] = {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z), static_cast<float>(w)};
-    write(offset, m);
-    write(offset + 48, more, 4);
-  }
-  void write(int64_t offset, const Vector& v, KernelArgumentType type) {
-    uint8_t bytes[64];
-    write(offset, bytes, copy_argument(v, type, bytes));
-  }
-
-  bool all_fit() const { return allFit_; }
-
- private:
-  std::vector<uint8_t>& buffer_;
-  bool allFit_ = true;
-};
 
 // Enough groups for the threads, unless a general kernel says how many, or how large.
 ThreadGrid thread_grid(const Node& root, const QRNComputePipelineState& pipeline, ISize threads) {
@@ -124,6 +85,43 @@ Ref<BWError> volatile_input_error(const QRNTexture& input) {
   Ref<BWError> error;
   BWError::set(&error, kIdentifier, 1, "Input texture has volatile backing surface");
   return error;
+}
+
+// What the device is given, and who waits for it.
+struct Pass {
+  std::optional<work::GroupMember> pending;
+  bool isClients;  // in a buffer that the client commits
+  Ref<TileTask> task;
+  Ref<ProgramNode> program;
+  Ref<Plexa> result;
+  std::vector<SurfaceUse> sources;
+  QuarnContext::Closure completed;
+
+  void complete(QRNCommandBuffer&);
+  void print_time(const QRNCommandBuffer&, double seconds) const;
+};
+
+void Pass::complete(QRNCommandBuffer& buffer) {
+  if (buffer.status() == QRNCommandBufferStatusError) task->setCommandBufferError(buffer.error());
+  if (isClients && result && !task->commandBufferError()) SetSurfaceContentPromised(result, false);
+  const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
+  if (VL_PRINT_TIME() & kPrintGPU) print_time(buffer, seconds);
+  if (!isClients)
+    work::hadMemoryFor([&] {
+      task->incrementTimeForNode(*program, seconds);
+      if (VL_ENABLE_QUARN_DEBUG()) task->incrementCyclesForNode(*program, buffer.GPUCycles());
+    });
+  task->completionTime = now();
+  completed();
+}
+
+void Pass::print_time(const QRNCommandBuffer& buffer, double seconds) const {
+  const bool isRoot = program == task->program;
+  if (!isClients)
+    x_log("VL_PRINT_TIME [GPU] %s program (%s) = %.1f ms\n", isRoot ? "root" : "intermediate",
+          program->make_function_name(), 1000 * seconds);
+  else if (isRoot)
+    x_log("VL_PRINT_TIME [GPU] command buffer (%p) = %.1f ms\n", &buffer, 1000 * seconds);
 }
 
 }  // namespace
@@ -199,47 +197,23 @@ void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& sel
 // Hands the work over. What the program reads stays until it is done, and is gone when the group is left.
 void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> result, std::string reason,
                           std::vector<SurfaceUse> sources, Closure completed) {
-  struct Work {
-    std::optional<work::GroupMember> pending;
-    Ref<TileTask> task;
-    Ref<ProgramNode> program;
-    Ref<Plexa> result;
-    std::vector<SurfaceUse> sources;
-    Closure completed;
-  };
   auto& program = static_cast<ProgramNode&>(*self.node);
   if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
   task.addROIForNode(program, self.roi());
   const bool isClients = current_ == clientBuffer_;
   if (isClients && result) SetSurfaceContentPromised(result, true);  // the client may commit it late, or never
-  std::shared_ptr<Work> work(new Work{{},
+  std::shared_ptr<Pass> pass(new Pass{{},
+                                      isClients,
                                       Ref<TileTask>(&task),
                                       Ref<ProgramNode>(&program),
                                       std::move(result),
                                       std::move(sources),
                                       std::move(completed)});
-  if (!isClients) work->pending.emplace(pending_);
-  VLQuarnCommandBufferAddCompletionHandler(
-      current_, [work = std::move(work), isClients](QRNCommandBuffer& buffer) mutable {
-        if (buffer.status() == QRNCommandBufferStatusError) work->task->setCommandBufferError(buffer.error());
-        if (isClients && work->result && !work->task->commandBufferError())
-          SetSurfaceContentPromised(work->result, false);
-        const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
-        const bool isRoot = work->program == work->task->program;
-        if (VL_PRINT_TIME() & kPrintGPU && !isClients)
-          x_log("VL_PRINT_TIME [GPU] %s program (%s) = %.1f ms\n", isRoot ? "root" : "intermediate",
-                work->program->make_function_name(), 1000 * seconds);
-        else if (VL_PRINT_TIME() & kPrintGPU && isRoot)
-          x_log("VL_PRINT_TIME [GPU] command buffer (%p) = %.1f ms\n", &buffer, 1000 * seconds);
-        if (!isClients)
-          work::hadMemoryFor([&] {
-            work->task->incrementTimeForNode(*work->program, seconds);
-            if (VL_ENABLE_QUARN_DEBUG()) work->task->incrementCyclesForNode(*work->program, buffer.GPUCycles());
-          });
-        work->task->completionTime = now();
-        work->completed();
-        work = nullptr;
-      });
+  if (!isClients) pass->pending.emplace(pending_);
+  VLQuarnCommandBufferAddCompletionHandler(current_, [pass = std::move(pass)](QRNCommandBuffer& buffer) mutable {
+    pass->complete(buffer);
+    pass = nullptr;
+  });
   if (!isClients) commit(current_);
 }
 
@@ -296,57 +270,6 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   }
   bound_.clear();
   return reason;
-}
-
-std::string QuarnContext::bind_arguments(TileTask& task, const parentROI& self, const QuarnProgram& program,
-                                         const Output& to, ISize threads, std::vector<uint8_t>& buffer,
-                                         std::vector<SurfaceUse>& sources) {
-  const auto& node = static_cast<const ProgramNode&>(*self.node);
-  const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "bind_arguments", 11);
-  const ObjectArray& objects = node.arguments();
-  if (static_cast<int32_t>(objects.size()) != program.num_arguments()) return "the arguments don't fit the program";
-  const Affine vertex = node.from_pixels_of(to.place);
-
-  ArgumentWriter writer(buffer);
-  int32_t textures = 0;
-  for (int32_t i = 0; i < program.num_arguments(); ++i) {
-    const KernelArgumentType type = program.argument_type(i);
-    const int32_t offset = program.argument_offset(i);
-    const Object* object = objects[static_cast<size_t>(i)].get();
-    const auto* vector = object_cast<Vector>(object);
-    const auto* sampler = object_cast<TextureSampler>(object);
-    const auto* bytes = object_cast<Buffer>(object);
-    const double w = static_cast<double>(threads.width), h = static_cast<double>(threads.height);
-    const double pw = static_cast<double>(program.groupWidth), ph = static_cast<double>(program.groupHeight);
-    if (type == kArgument_vertex_transform) {
-      writer.write(offset, vertex);
-    } else if (type == kArgument_vertex_transform_packed) {
-      writer.write(offset, vertex, pw, ph, w, h);
-    } else if (type == kArgument_dest_transform) {
-      writer.write(offset, vertex.inverse(), pw, ph, w, h);
-    } else if (is_texture(type) && sampler) {
-      if (static_cast<uint64_t>(textures) >= max_texture_image_units())
-        return bwFormat("a kernel reads more than %d images", textures);
-      if (!bind_sampler(*this, self, *sampler, textures, type, task, sources))
-        return bwFormat("no pixels from %s:%d", sampler->node->short_name(), sampler->node->index());
-      ++textures;
-    } else if ((type == kArgument_sampler_transform || type == kArgument_sampler_transform_and_extent) && sampler) {
-      const Affine m = sampler->transform(*this, node.region_of_child(self, sampler->index));
-      const LXRect& r = sampler->rect;
-      if (type == kArgument_sampler_transform)
-        writer.write(offset, m);
-      else
-        writer.write(offset, m, r.x, r.y, r.width, r.height);
-    } else if (bytes) {
-      if (bytes->data) writer.write(offset, static_cast<const uint8_t*>(bytes->data->bytes()), bytes->data->length());
-    } else if (is_uniform(type) && vector) {
-      writer.write(offset, *vector, type);
-    } else {
-      return bwFormat("argument %d of a program has the wrong type", i);
-    }
-    if (!writer.all_fit()) return bwFormat("argument %d of a program doesn't fit its place", i);
-  }
-  return {};
 }
 
 // A client's kernel may leave pixels out that it should write.

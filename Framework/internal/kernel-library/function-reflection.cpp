@@ -1,5 +1,6 @@
 // Kernels by the functions of a GPU library: parameters of images and of the destination come as structures, or as the
 // members of such.
+#include <optional>
 
 #include "core/log.h"
 #include "kernel-library/kernel-reflection.h"
@@ -69,6 +70,17 @@ KernelArgumentType plain_type(QRNDataType t) {
     case QRNDataTypeUInt3: return kArgument_uint3;
     case QRNDataTypeUInt4: return kArgument_uint4;
     default: return kArgument_nil;
+  }
+}
+
+std::optional<KernelReturnType> return_type(QRNDataType t) {
+  switch (t) {
+    case QRNDataTypeNone:
+    case QRNDataTypeUnknown: return KernelReturnType::None;
+    case QRNDataTypeFloat2: return KernelReturnType::Float2;
+    case QRNDataTypeFloat4: return KernelReturnType::Float4;
+    case QRNDataTypeHalf4: return KernelReturnType::Half4;
+    default: return std::nullopt;
   }
 }
 
@@ -154,30 +166,25 @@ bool KernelReflection::reflect(const Ref<VLKernelLibrary>& from, std::string_vie
                     (names.empty() ? "Check if Quarn library is linked with -vlkernel option." : ""),
                 "does not exist");
   }
-  switch (found->returnType()) {
-    case QRNDataTypeNone:
-    case QRNDataTypeUnknown: returnType = KernelReturnType::None; break;
-    case QRNDataTypeFloat2: returnType = KernelReturnType::Float2; break;
-    case QRNDataTypeFloat4: returnType = KernelReturnType::Float4; break;
-    case QRNDataTypeHalf4: returnType = KernelReturnType::Half4; break;
-    default:
-      return fail(2,
-                  "Function does not return a supported type, which must be float2 (for VLWarpKernels)or float4 or "
-                  "half4 (for all other kernels).",
-                  "has an unsupported return type");
-  }
+  const auto result = return_type(found->returnType());
+  if (!result)
+    return fail(2,
+                "Function does not return a supported type, which must be float2 (for VLWarpKernels)or float4 or "
+                "half4 (for all other kernels).",
+                "has an unsupported return type");
+  returnType = *result;
   isStitchable = found->functionType() == QRNFunctionTypeVisible;
 
   Reader reader;
   const std::vector<Element> elements = elements_of(*found);
-  for (const Element& e : elements) switch (reader.take(e, &e == &elements.back())) {
-      case Reader::Taken: break;
-      case Reader::TwoDestinations:
-        return fail(5, "Function has too many destination parameters.", "has too many destination parameters");
-      case Reader::Unsupported:
-        return fail(3, bwFormat("Unsupported type for parameter '%s'.", e.name),
-                    bwFormat("has an unsupported type for the parameter '%s'", e.name));
-    }
+  for (const Element& e : elements) {
+    const Reader::Result taken = reader.take(e, &e == &elements.back());
+    if (taken == Reader::TwoDestinations)
+      return fail(5, "Function has too many destination parameters.", "has too many destination parameters");
+    if (taken == Reader::Unsupported)
+      return fail(3, bwFormat("Unsupported type for parameter '%s'.", e.name),
+                  bwFormat("has an unsupported type for the parameter '%s'", e.name));
+  }
   arguments = std::move(reader.arguments);
   for (const KernelArgumentType type : arguments.types) halves.push_back(type == kArgument_half4);
   hasSampler = reader.hasSampler;

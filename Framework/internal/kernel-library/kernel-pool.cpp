@@ -18,8 +18,8 @@ KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, CompileMessag
     : pool_(quill_filter_kernelpool_createPool()) {
   const Ref<BWString> source =
       compatible && !VL_DISABLE_CRUFT_COMPATABILITY() ? modifiedKernelStringForQuill(text) : text;
-  pool_->add(quill::Compiler::standardLibrary(), true);
-  pool_->add(source->c_str(), false);  // buffers of C programs go on behind the zero that ends their text
+  pool_->addLibrary(quill::Compiler::standardLibrary());
+  pool_->add(source->c_str());  // buffers of C programs go on behind the zero that ends their text
   errors_ = check_and_emit_compile_errors(*source, pool_, messageLog);
   if (QUILL_PRINT_KERNEL_AST())
     for (const auto& k : pool_->kernels()) x_log("Printed AST of kernel %s:\n%s\n", k->function->name, k->printed);

@@ -100,40 +100,39 @@ void KernelReflection::take_function(const KernelReflection& f) {
 
 Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constants,
                                                const Ref<BWDictionary>& constantTypes) const {
-  const char *n = name.c_str(), *text = source.empty() ? nullptr : source.c_str();
+  const bool isWarp = kind == KernelKind::Warp;  // whose result is a place, and no pixels
+  KernelParts parts{.name = name.c_str(),
+                    .source = source.empty() ? nullptr : source.c_str(),
+                    .arguments = arguments,
+                    .flags = flags,
+                    .returnType = returnType,
+                    .outputFormat = isWarp ? kVLFormatNil : outputFormat,
+                    .outputSize = isWarp ? ISize{1, 1} : outputSize,
+                    .usesSamplers = hasSampler};
   if (!library) {
     switch (kind) {
-      case KernelKind::Warp:
-        return make<WarpKernel>(n, text, nullptr, false, arguments, flags, returnType, DestCoord::Appended);
-      case KernelKind::General:
-        return make<GeneralKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, outputSize,
-                                   DestCoord::Appended);
-      default:
-        return make<ColorKernel>(n, text, nullptr, false, arguments, flags, returnType, outputFormat, outputSize,
-                                 hasSampler, DestCoord::Appended);
+      case KernelKind::Warp: return make<WarpKernel>(parts);
+      case KernelKind::General: return make<GeneralKernel>(parts);
+      default: return make<ColorKernel>(parts);
     }
   }
-  const char* functions = library->source().empty() ? nullptr : library->source().c_str();
   auto quarn = std::make_unique<QuarnKernel>(function, library, isStitchable, constants, constantTypes, halves);
-  // A library's text is shared by its kernels, of which it may have thousands.
   quarn->text = source;
-  if (text) text = quarn->text.c_str();
-  if (!text)
+  if (parts.source)
+    parts.source = quarn->text.c_str();
+  else
     quarn->retyped = [=, record = *this](std::vector<KernelArgumentType> types) mutable {
       record.arguments.types = std::move(types);
       return record.makeKernel(constants, constantTypes);
     };
+  // A library's text is shared by its kernels, of which it may have thousands.
+  parts.quarnSource = library->source().empty() ? nullptr : library->source().c_str();
+  parts.borrowsTexts = true;
+  parts.destCoord = DestCoord::Declared;
   switch (kind) {
-    case KernelKind::Warp:
-      return make<PrecompiledKernel<WarpKernel>>(std::move(quarn), n, text, functions, true, arguments, flags,
-                                                 returnType, DestCoord::Declared);
-    case KernelKind::General:
-      return make<PrecompiledKernel<GeneralKernel>>(std::move(quarn), n, text, functions, true, arguments, flags,
-                                                    returnType, outputFormat, outputSize, DestCoord::Declared);
-    default:
-      return make<PrecompiledKernel<ColorKernel>>(std::move(quarn), n, text, functions, true, arguments, flags,
-                                                  returnType, outputFormat, outputSize, hasSampler,
-                                                  DestCoord::Declared);
+    case KernelKind::Warp: return make<PrecompiledKernel<WarpKernel>>(std::move(quarn), parts);
+    case KernelKind::General: return make<PrecompiledKernel<GeneralKernel>>(std::move(quarn), parts);
+    default: return make<PrecompiledKernel<ColorKernel>>(std::move(quarn), parts);
   }
 }
 

@@ -57,9 +57,8 @@ inline constexpr const char* kNormalizedConstant = "velorin::_texture2D_is_norma
 template <class Base>
 class PrecompiledKernel final : public Base {
  public:
-  template <class... Arguments>
-  PrecompiledKernel(std::unique_ptr<const QuarnKernel> quarn, Arguments&&... arguments)
-      : Base(std::forward<Arguments>(arguments)...), quarn_(std::move(quarn)) {}
+  PrecompiledKernel(std::unique_ptr<const QuarnKernel> quarn, const KernelParts& parts)
+      : Base(parts), quarn_(std::move(quarn)) {}
 
   const QuarnKernel* quarn_kernel() const override { return quarn_.get(); }
   const BWDictionary* quarnConstants() const override { return quarn_->constants(); }

@@ -33,21 +33,20 @@ void KernelArguments::print_types(FILE* stream) const {
     fprintf(stream, "[%d] = %s\n", static_cast<int>(i), name_for_type(types[i]));
 }
 
-Kernel::Kernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
-               KernelArguments arguments, uint32_t flags, KernelReturnType returnType, PixelFormat outputFormat,
-               ISize outputSize)
-    : source_(source),
-      quarnSource_(quarnSource),
-      returnType_(returnType),
-      flags_(flags),
-      outputFormat_(outputFormat),
-      outputSize_(outputSize),
-      owned_(new Owned{name, {}, {}, {}, std::move(arguments)}) {
+Kernel::Kernel(const KernelParts& parts)
+    : source_(parts.source),
+      quarnSource_(parts.quarnSource),
+      returnType_(parts.returnType),
+      flags_(parts.flags),
+      outputFormat_(parts.outputFormat),
+      outputSize_(parts.outputSize),
+      owned_(new Owned{parts.name, {}, {}, {}, parts.arguments}) {
+  if (parts.destCoord == DestCoord::Appended) owned_->arguments.types.push_back(kArgument_dest_coord);
   name_ = owned_->name.c_str();
   types_ = owned_->arguments.types;
-  if (borrowTexts) return;
-  if (source) source_ = (owned_->source = source).c_str();
-  if (quarnSource) quarnSource_ = (owned_->quarnSource = quarnSource).c_str();
+  if (parts.borrowsTexts) return;
+  if (source_) source_ = (owned_->source = source_).c_str();
+  if (quarnSource_) quarnSource_ = (owned_->quarnSource = quarnSource_).c_str();
 }
 
 Kernel::~Kernel() { delete owned_; }
@@ -111,10 +110,6 @@ void Kernel::set_flag(uint32_t flag, bool on) {
 void Kernel::set_roi_selector(const char* selector) {
   if (owned_) owned_->roiSelector = selector ? selector : "";
 }
-void Kernel::append_dest_coord() {
-  owned_->arguments.types.push_back(kArgument_dest_coord);
-  types_ = owned_->arguments.types;
-}
 
 void Kernel::add_to_digest(XXHashHelper& hash) const {
   if (source_) return hash.addstr(source_);
@@ -123,13 +118,6 @@ void Kernel::add_to_digest(XXHashHelper& hash) const {
   hash.addstr(name_);
 }
 
-ColorKernel::ColorKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
-                         KernelArguments arguments, uint32_t flags, KernelReturnType returnType,
-                         PixelFormat outputFormat, ISize outputSize, bool usesSamplers, DestCoord place)
-    : Kernel(name, source, quarnSource, borrowTexts, std::move(arguments), flags, returnType, outputFormat, outputSize),
-      usesSamplers_(usesSamplers) {
-  if (place == DestCoord::Appended) append_dest_coord();
-}
 void ColorKernel::set_extentType(BlendKernelExtentType type) {
   if (!is_builtin()) extentType_ = type;
 }
@@ -137,20 +125,9 @@ void ColorKernel::set_blendBehavior(BlendKernelBehaviorBit bits, bool on) {
   if (!is_builtin()) blendBehavior_ = on ? blendBehavior_ | bits : blendBehavior_ & ~bits;
 }
 
-WarpKernel::WarpKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
-                       KernelArguments arguments, uint32_t flags, KernelReturnType returnType, DestCoord place)
-    : Kernel(name, source, quarnSource, borrowTexts, std::move(arguments), flags, returnType) {
-  if (place == DestCoord::Appended) append_dest_coord();
+WarpKernel::WarpKernel(const KernelParts& parts) : Kernel(parts) {
   set_preserves_range(true);
   set_preserves_colorspace(true);
-}
-
-GeneralKernel::GeneralKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts,
-                             KernelArguments arguments, uint32_t flags, KernelReturnType returnType,
-                             PixelFormat outputFormat, ISize outputSize, DestCoord place)
-    : Kernel(name, source, quarnSource, borrowTexts, std::move(arguments), flags, returnType, outputFormat,
-             outputSize) {
-  if (place == DestCoord::Appended) append_dest_coord();
 }
 
 }  // namespace VL

@@ -69,6 +69,24 @@ struct KernelArguments {
   void print_types(FILE*) const;
 };
 
+// Kernels learn the pixel's place from a last argument, which precompiled ones have declared.
+enum class DestCoord : uint8_t { Appended, Declared };
+
+// What a kernel is made of that is built at run time.
+struct KernelParts {
+  const char* name;
+  const char* source = nullptr;       // in the kernel language
+  const char* quarnSource = nullptr;  // in the GPU language
+  bool borrowsTexts = false;          // whoever makes the kernel keeps both alive; else they are copied
+  KernelArguments arguments = {};
+  uint32_t flags = 0;
+  KernelReturnType returnType = KernelReturnType::Float4;
+  PixelFormat outputFormat = kVLFormatNil;
+  ISize outputSize{1, 1};
+  bool usesSamplers = false;
+  DestCoord destCoord = DestCoord::Appended;
+};
+
 // What a built-in kernel object refers to; all of it constant data.
 struct BuiltinKernel {
   const char* name;
@@ -84,9 +102,7 @@ struct BuiltinKernel {
 
 class Kernel : public Object {
  public:
-  // Texts are copied, unless the caller keeps source and quarnSource alive.
-  Kernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-         uint32_t flags, KernelReturnType, PixelFormat outputFormat = kVLFormatNil, ISize outputSize = {1, 1});
+  explicit Kernel(const KernelParts&);
   constexpr explicit Kernel(const BuiltinKernel& k)
       : Object(Constant()),
         name_(k.name),
@@ -159,7 +175,6 @@ class Kernel : public Object {
 
  protected:
   ~Kernel() override;
-  void append_dest_coord();
 
  private:
   struct Owned;
@@ -179,9 +194,6 @@ class Kernel : public Object {
   Owned* owned_ = nullptr;  // what a kernel built at run time keeps
 };
 
-// Kernels learn the pixel's place from a last argument, which precompiled ones have declared.
-enum class DestCoord : uint8_t { Declared, Appended };
-
 // Computes the colour of a pixel from the colours of its inputs at the same place.
 class ColorKernel : public Kernel {
  public:
@@ -196,8 +208,7 @@ class ColorKernel : public Kernel {
     kEmptyIfBackgroundEmpty = 8,
   };
 
-  ColorKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-              uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, bool usesSamplers, DestCoord);
+  explicit ColorKernel(const KernelParts& parts) : Kernel(parts), usesSamplers_(parts.usesSamplers) {}
   constexpr explicit ColorKernel(const BuiltinKernel& k, BlendKernelExtentType extentType = kExtentUnion,
                                  uint32_t blendBehavior = 0)
       : Kernel(k), extentType_(extentType), blendBehavior_(blendBehavior) {}
@@ -220,8 +231,7 @@ class ColorKernel : public Kernel {
 class WarpKernel : public Kernel {
  public:
   static constexpr Type kType = Type::WarpKernel;
-  WarpKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-             uint32_t flags, KernelReturnType, DestCoord);
+  explicit WarpKernel(const KernelParts&);
   constexpr explicit WarpKernel(const BuiltinKernel& k) : Kernel(k) {}
   Type type() const override { return kType; }
 };
@@ -230,8 +240,7 @@ class WarpKernel : public Kernel {
 class GeneralKernel : public Kernel {
  public:
   static constexpr Type kType = Type::GeneralKernel;
-  GeneralKernel(const char* name, const char* source, const char* quarnSource, bool borrowTexts, KernelArguments,
-                uint32_t flags, KernelReturnType, PixelFormat, ISize outputSize, DestCoord);
+  explicit GeneralKernel(const KernelParts& parts) : Kernel(parts) {}
   constexpr explicit GeneralKernel(const BuiltinKernel& k) : Kernel(k) {}
   Type type() const override { return kType; }
 };

@@ -1,18 +1,6 @@
 // What is written beside the pixels of every kind of file. For this layer.
 #pragma once
-#include "Codexa/ImageDestination.h"
-#include "Codexa/Metadata.h"
-#include "Codexa/Metadata/ExifBlock.h"
-#include "Codexa/Metadata/FileTexts.h"
-
-struct LXWrittenPicture {
-  Ref<BWDictionary> properties;
-  size_t width = 0, height = 0;
-  Ref<LXColorSpace> colorSpace;
-};
-LXWrittenPicture LXPictureOf(const LXImageDestination&);
-// The properties with the file's resolutions exchanged, if the picture was turned on its side since.
-Ref<BWDictionary> LXPropertiesAsItLies(const LXWrittenPicture&);
+#include "Codexa/Metadata/WrittenPicture.h"
 
 // Cameras that take pictures in Adobe RGB say so in these tags only.
 bool LXTagsTellAdobeRGB(const LXTagBlock&);

@@ -136,7 +136,7 @@ TEST(Pool, SeesWhatKernelsKeep) {
 TEST(Print, MakesFunctionsForStitching) {
   quill::Compiler c;
   c.addStandardLibrary();
-  c.add("float onlyHere(float x) { return x + 1.0; }", true);  // and not in the runtime of the GPU language
+  c.addLibrary("float onlyHere(float x) { return x + 1.0; }");  // and not in the runtime of the GPU language
   c.add(R"(
 const float k = 2.0;
 float shared(float x) { return x * k + destCoord().x; }

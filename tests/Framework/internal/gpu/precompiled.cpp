@@ -46,8 +46,7 @@ std::unique_ptr<const QuarnKernel> function(const char* name, double gain = 2, c
 }
 Ref<const ColorKernel> tint(std::unique_ptr<const QuarnKernel> f) {
   return make<PrecompiledKernel<ColorKernel>>(
-      std::move(f), "tint", nullptr, nullptr, false, KernelArguments{{kArgument_sample, kArgument_float}, {"s", "k"}},
-      0u, KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, false, DestCoord::Appended);
+      std::move(f), KernelParts{.name = "tint", .arguments = {{kArgument_sample, kArgument_float}, {"s", "k"}}});
 }
 
 TEST(PrecompiledKernels, TakePartInPrograms) {
@@ -61,9 +60,11 @@ TEST(PrecompiledKernels, TakePartInPrograms) {
 
 TEST(PrecompiledKernels, WriteGroupsOfPixels) {
   const auto quad = make<PrecompiledKernel<GeneralKernel>>(
-      function("quad"), "quad", nullptr, nullptr, false,
-      KernelArguments{{kArgument_sampler, kArgument_dest_coord_group_struct}, {"s"}}, 0u, KernelReturnType::None,
-      kVLFormatNil, ISize{2, 2}, DestCoord::Declared);
+      function("quad"), KernelParts{.name = "quad",
+                                    .arguments = {{kArgument_sampler, kArgument_dest_coord_group_struct}, {"s"}},
+                                    .returnType = KernelReturnType::None,
+                                    .outputSize = {2, 2},
+                                    .destCoord = DestCoord::Declared});
   const Ref<Image> image = make<GeneralKernelImage>(*quad, ObjectArray{source()}, std::vector<LXRect>{kAll}, kAll,
                                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -2, -2); });
   expectRendering(

@@ -83,9 +83,11 @@ TEST(Swizzles, PackAndUnpack) {
 }
 
 TEST(Kernel, BuiltAtRunTime) {
-  auto color = make<ColorKernel>(
-      "mine", "vec4 mine()", nullptr, false, KernelArguments{{kArgument_sampler, kArgument_float}, {"image", "amount"}},
-      kKernelPreservesAlpha, KernelReturnType::Float4, kVLFormatNil, ISize{1, 1}, true, DestCoord::Appended);
+  auto color = make<ColorKernel>(KernelParts{.name = "mine",
+                                             .source = "vec4 mine()",
+                                             .arguments = {{kArgument_sampler, kArgument_float}, {"image", "amount"}},
+                                             .flags = kKernelPreservesAlpha,
+                                             .usesSamplers = true});
   EXPECT_EQ(color->num_arguments(), 3);
   EXPECT_EQ(color->argument_type(2), kArgument_dest_coord);
   EXPECT_EQ(color->argument_name(2), nullptr);
@@ -94,16 +96,13 @@ TEST(Kernel, BuiltAtRunTime) {
   color->set_roi_selector("regionOf:");
   EXPECT_STREQ(color->roi_selector(), "regionOf:");
 
-  auto warp = make<WarpKernel>("w", nullptr, nullptr, false, KernelArguments{}, 0, KernelReturnType::Float2,
-                               DestCoord::Appended);
+  auto warp = make<WarpKernel>(KernelParts{.name = "w", .returnType = KernelReturnType::Float2});
   EXPECT_TRUE(warp->preserves_range() && warp->preserves_colorspace());
 }
 
 TEST(Kernel, DigestsTellKernelsApart) {
   const auto kernel = [](const char* name, const char* source, const char* library) {
-    return Ref<const Kernel>(make<GeneralKernel>(name, source, library, false, KernelArguments{}, 0,
-                                                 KernelReturnType::Float4, kVLFormatNil, ISize{1, 1},
-                                                 DestCoord::Appended));
+    return Ref<const Kernel>(make<GeneralKernel>(KernelParts{.name = name, .source = source, .quarnSource = library}));
   };
   EXPECT_EQ(digestOf(kernel("a", "text", "library")), digestOf("text"));
   EXPECT_EQ(digestOf(kernel("a", nullptr, nullptr)), digestOf("a"));

@@ -164,9 +164,8 @@ TEST(SWContext, RendersGraphs) {
 }
 
 TEST(SWContext, SaysWhyNothingIsRendered) {
-  const auto custom = make<ColorKernel>("client", "vec4 client(vec4 s) { return s; }", nullptr, false,
-                                        KernelArguments{{kArgument_sample}, {"s"}}, 0u, KernelReturnType::Float4,
-                                        kVLFormatNil, ISize{1, 1}, false, DestCoord::Appended);
+  const auto custom = make<ColorKernel>(KernelParts{
+      .name = "client", .source = "vec4 client(vec4 s) { return s; }", .arguments = {{kArgument_sample}, {"s"}}});
   const Ref<Node> node = make<ColorKernelNode>(*custom, ObjectArray{source()}, kExtent);
   Pixels to(kVLFormatRGBA8, 10, 10);
   EXPECT_EQ(make<TestContext>()->render(*node, {0, 0, 10, 10}, to.sampler),

@@ -1,18 +1,20 @@
-#include "filters/color/baked-cube.h"
+#include "filters/color/chain-or-cube.h"
 
 #include <algorithm>
 
 #include "Velorin/VLContext.h"
 
-int BakedCube::dimension(int asked, int setting) {
+int ChainOrCube::dimension() const {
   constexpr int kLargest = 32;
+  const int asked = valueForKey("inputUseCube")->intValue(), setting = cubeSetting();
   const int n = asked >= 0 && setting >= 0 ? setting : asked;
   return n == 1 ? kLargest : std::clamp(n, 0, kLargest);
 }
 
-void BakedCube::inputChanged(std::string_view key) {
+void ChainOrCube::setValue(Any value, std::string_view key) {
   image_ = nullptr;
   if (key != kVLInputImageKey) lookUp_ = nullptr;
+  VLFilter::setValue(std::move(value), key);
 }
 
 static Ref<VLFilter> baked(const VLFilter& filter, int dimension) {
@@ -29,10 +31,14 @@ static Ref<VLFilter> baked(const VLFilter& filter, int dimension) {
       {{"inputCubeData", cube}, {"inputCubeDimension", dimension}, {"inputColorSpace", space}});
 }
 
-Ref<VLImage> BakedCube::outputOf(const VLFilter& filter, int dimension) {
+Ref<VLImage> ChainOrCube::output() {
+  const auto image = as<VLImage>(valueForKey(kVLInputImageKey));
+  if (!image || isIdentity()) return image;
+  const int entries = dimension();
+  if (!entries) return chain();
   if (image_) return image_;
-  if (!lookUp_) lookUp_ = baked(filter, dimension);
-  lookUp_->setValue(filter.valueForKey(kVLInputImageKey), kVLInputImageKey);
+  if (!lookUp_) lookUp_ = baked(*this, entries);
+  lookUp_->setValue(image, kVLInputImageKey);
   image_ = lookUp_->outputImage();
   lookUp_->setValue(nullptr, kVLInputImageKey);
   return image_;

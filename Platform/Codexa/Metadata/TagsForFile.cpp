@@ -1,0 +1,93 @@
+// The camera's tags of a picture that was turned, cropped, scaled or converted since.
+#include <algorithm>
+#include <cmath>
+
+#include "Codexa/Metadata/ExifProperties.h"
+#include "Codexa/Metadata/FileMetadata.h"
+#include "Codexa/Metadata/PicturesInNotes.h"
+#include "Codexa/Metadata/PlaceOnMap.h"
+#include "Codexa/Metadata/SharedTexts.h"
+#include "Lattix/ColorInSRGB.h"
+
+// Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
+// stretch of the sensor. A part of a photo would tell of a smaller sensor.
+static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
+  const auto record = p.record();
+  if (!record || (p.hasItsFirstSize() && !p.isCropped()) || !record->width || !record->height) return;
+  const double scale =
+      static_cast<double>(std::max(p.width, p.height)) / static_cast<double>(std::max(record->width, record->height));
+  constexpr uint16_t kResolutions[] = {0xA20E, 0xA20F};
+  for (const uint16_t tag : kResolutions) {
+    const auto old = record->tags.exif.find(tag), now = exif.find(tag);
+    if (old == record->tags.exif.end() || now == exif.end() || now->second != old->second) continue;
+    if (p.isCropped())
+      exif.erase(now);
+    else if (scale != 1)
+      now->second = LXTagWithNumber(LXTagType::Rational, old->second.number() * scale);
+  }
+}
+
+static void placeOnMap(LXTagDirectory& main, const LXWrittenPicture& p) {
+  if (p.liesAsInItsFile()) return;
+  const auto record = p.record();
+  const auto first = as<BWArray>((*p.properties)[kLXImagePropertyFirstPixel]);
+  if (!record || p.turn() != 1 || (p.isCropped() && !first)) return LXForgetPlaceOnMap(main);
+  if (first) return LXMoveOnMap(main, {(*first)[0]->doubleValue(), (*first)[1]->doubleValue()}, {1, 1});
+  LXMoveOnMap(main, {},
+              {static_cast<double>(record->width) / static_cast<double>(p.width),
+               static_cast<double>(record->height) / static_cast<double>(p.height)});
+}
+
+static constexpr uint16_t kColorSpace = 0xA001;
+
+// Of the rules for a camera's files, those of which may be in Adobe RGB.
+static bool followsAdobeRGBRule(const LXTagBlock& block) {
+  constexpr uint16_t kRule = 1;
+  constexpr std::string_view kName = "R03";
+  const auto rule = block.interoperability.find(kRule);
+  return rule != block.interoperability.end() && rule->second.bytes.size() >= kName.size() &&
+         std::ranges::equal(kName, std::span(rule->second.bytes).first(kName.size()));
+}
+
+bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
+  constexpr double kAdobeRGB = 2, kOther = 65535;
+  const auto space = block.exif.find(kColorSpace);
+  const double told = space == block.exif.end() ? 0 : space->second.number();
+  return told == kAdobeRGB || (told == kOther && followsAdobeRGBRule(block));
+}
+
+// Many programs have profiles of their own for the spaces that all know.
+static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
+  if (LXColorSpaceGetName(space) == name) return true;
+  if (LXColorSpaceGetModel(space) != kLXColorSpaceModelRGB) return false;
+  const auto known = LXColorSpaceCreateWithName(name);
+  constexpr double kColors[][4] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {0.5, 0.5, 0.5, 1}, {0.1, 0.1, 0.1, 1}};
+  return std::ranges::all_of(kColors, [&](const auto& color) {
+    const auto here = LXColorCreateCopyInSRGB(LXColorCreate(space, color)),
+               there = LXColorCreateCopyInSRGB(LXColorCreate(known, color));
+    return here && std::ranges::equal(here->components(), there->components(),
+                                      [](double a, double b) { return std::fabs(a - b) < 0.02; });
+  });
+}
+
+LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
+  LXTagBlock block = LXTagsWithProperties(p.properties);
+  for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
+  placeOnMap(block.main, p);
+  // In pixels.
+  constexpr uint16_t kSubject[] = {0x9214, 0xA214};
+  if (const auto record = p.record(); record && !p.liesAsInItsFile())
+    for (const uint16_t tag : kSubject)
+      if (const auto old = record->tags.exif.find(tag); old != record->tags.exif.end())
+        std::erase_if(block.exif, [&](const auto& now) { return now == *old; });
+  for (LXTagDirectory* tags : {&block.main, &block.exif, &block.maker})
+    for (auto& [tag, value] : *tags) LXClearPicturesIn(value.bytes);
+  scaleFocalPlane(block.exif, p);
+  if (block.exif.empty()) return block;
+  block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
+  block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));
+  block.exif[kColorSpace] = LXTagWithNumber(LXTagType::Short, hasColorsOf(kLXColorSpaceSRGB, p.colorSpace) ? 1 : 65535);
+  if (followsAdobeRGBRule(block) && !hasColorsOf(kLXColorSpaceAdobeRGB1998, p.colorSpace))
+    block.interoperability.clear();
+  return block;
+}
