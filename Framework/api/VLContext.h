@@ -66,8 +66,8 @@ class VLContext : public BWObject {
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
   // Does not wait: the work goes into the command buffer, which the caller commits, or without one to the context's
-  // queue. The bottom left corner of the bounds lands on the texture's first pixel. The software renderer can only fill
-  // a texture over a surface, without a command buffer, and does so as it fills surfaces.
+  // queue. The bottom left corner of the bounds lands on the texture's first pixel. Contexts that don't render on the
+  // GPU can only fill a texture over a surface, without a command buffer, and wait until it is filled.
   void render(const Ref<VLImage>&, const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>&, const LXRect& bounds,
               const Ref<LXColorSpace>&);
   // With OpenGL, into a texture that has its storage: of GL_TEXTURE_2D, unless the target is GL_TEXTURE_RECTANGLE. The

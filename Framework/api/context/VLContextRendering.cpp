@@ -103,7 +103,8 @@ void VLContext::render(const Ref<VLImage>& image, const Ref<QRNTexture>& texture
   else if (isQuarnBased())
     renderTo(kMethod, image, VLRenderDestination::withQRNTexture(texture, commands), bounds, {}, space);
   else if (!commands && texture->plexa())
-    render(image, texture->plexa(), bounds, space);
+    renderTo(kMethod, image, awaited(VLRenderDestination::withQRNTexture(texture)), bounds, {}, space)
+        ->waitUntilCompleted();
   else
     complain("%{public}s requires a Quarn context (with the same device used to create the given texture).", kMethod);
 }

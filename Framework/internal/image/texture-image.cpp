@@ -6,7 +6,6 @@
 #include "core/print.h"
 #include "device/context.h"
 #include "format/platform-format.h"
-#include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/premultiply-node.h"
@@ -49,12 +48,8 @@ Ref<Node> TextureImage::leaf(Context& context, EdgeMode edge) const {
     vl_logger_render().log(
         BWLog::Error,
         "Input Quarn texture was created with a device that does not match the current context device.\n");
-  if (texture_.surface) {
-    // The rows of a texture begin at the other end.
-    Ref<Node> node = make<SurfaceNode>(index(), texture_.surface, 0, format_from_Plexa(texture_.surface), modes);
-    const auto height = static_cast<double>(size_.height);
-    return height < 2 ? node : AffineNode::append_to_tree(std::move(node), {1, 0, 0, -1, 0, height});
-  }
+  if (texture_.surface)
+    return make<SurfaceNode>(index(), texture_.surface, 0, format_from_Plexa(texture_.surface), modes);
   context.refuse(bwFormat("Cannot render image (with an input %s texture) using a %s context.",
                           texture_.is_gl() ? "GL" : "Quarn", context.name()));
   return nullptr;

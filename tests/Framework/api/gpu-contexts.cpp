@@ -331,16 +331,30 @@ TEST(Textures, AreAskedForOnceAndBlendedInto) {
   expectTexture(texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
 }
 
-TEST(Textures, ServeTheSoftwareRendererThroughTheirSurfaces) {
-  const auto context = softwareContext(exactOptions());
-  const auto surface = newSurface();
-  const auto texture = textureOver(surface);
-  context->render(VL::testPicture(), texture, nullptr, kAll, nullptr);
-  expectSurface(surface, testColor);
-  expectRendered(context, VLImage::imageWithQRNTexture(texture), kWidth, kHeight, testColor);
-  expectRendered(context, VLImage::imageWithDQImageBuffer(make<DQQuarnTexture>(texture)), kWidth, kHeight, testColor);
-  context->startTaskToRender(VL::testPicture(), VLRenderDestination::withQRNTexture(texture))->waitUntilCompleted();
-  expectSurface(surface, testColor, false);
+// Others than the device's fill and read the surface below.
+TEST(Textures, HoldTheSamePictureForEveryRenderer) {
+  const auto right = VL::picture(kWidth / 2, kHeight, [](int x, int y) {
+                       return testColor(x + kWidth / 2, y);
+                     })->imageByApplyingTransform({1, 0, 0, 1, kWidth / 2, 0});
+  for (const auto& context :
+       {exactContext(), softwareContext(exactOptions()), exactContext({{kVLContextUseSoftwareRenderer, true}}),
+        exactContext({{kVLContextUseQuarnRenderer, false}})}) {
+    SCOPED_TRACE(context->description());
+    const auto surface = newSurface();
+    const auto texture = textureOver(surface);
+    const auto to = VLRenderDestination::withQRNTexture(texture);
+    context->render(VL::testPicture()->imageByApplyingTransform({1, 0, 0, 1, 5, 7}), texture, nullptr,
+                    {5, 7, kWidth, kHeight}, nullptr);
+    expectSurface(surface, testColor, false);
+    expectRendered(context, VLImage::imageWithQRNTexture(texture), kWidth, kHeight, testColor);
+    expectRendered(context, VLImage::imageWithDQImageBuffer(make<DQQuarnTexture>(texture)), kWidth, kHeight, testColor);
+    context->startTaskToClear(to)->waitUntilCompleted();
+    context->startTaskToRender(VL::testPicture()->imageByCroppingToRect({0, 0, kWidth / 2, kHeight}), to)
+        ->waitUntilCompleted();
+    to->setBlendKernel(VLBlendKernel::sourceOver());
+    context->startTaskToRender(right, to)->waitUntilCompleted();
+    expectSurface(surface, testColor, false);
+  }
 }
 
 TEST(Textures, AreRefusedWithTheReason) {
