@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 
+#include "Basework/ClientCalls.h"
 #include "Work/Fork.h"
 
 static constinit std::atomic<bool> sinkIsSet{false};
@@ -18,8 +19,13 @@ static std::mutex& logLock() {
   static auto& lock = *new work::LastingMutex;
   return lock;
 }
-static std::shared_ptr<const BWLog::Sink>& sink() {
-  static auto& s = *new std::shared_ptr<const BWLog::Sink>;
+struct ClientSink {
+  explicit ClientSink(BWLog::Sink f) : take(std::move(f)) {}
+  const BWLog::Sink take;
+  BWClientCalls calls;
+};
+static std::shared_ptr<ClientSink>& sink() {
+  static auto& s = *new std::shared_ptr<ClientSink>;
   return s;
 }
 
@@ -36,9 +42,13 @@ static bool systemLogListens() {
 }
 
 void BWLog::setSink(Sink f) {
-  std::lock_guard guard(logLock());
-  sinkIsSet = static_cast<bool>(f);
-  sink() = f ? std::make_shared<const Sink>(std::move(f)) : nullptr;
+  auto other = f ? std::make_shared<ClientSink>(std::move(f)) : nullptr;
+  {
+    std::lock_guard guard(logLock());
+    sinkIsSet = static_cast<bool>(other);
+    std::swap(sink(), other);
+  }
+  if (other) other->calls.end();
 }
 
 bool BWLog::enabled(Level level) const {
@@ -61,13 +71,14 @@ static std::string harmless(const std::string& text) {
 }
 
 void BWLog::write(Level level, const std::string& text) const {
-  if (sinkIsSet) {
-    std::shared_ptr<const Sink> taker;
+  while (sinkIsSet) {
+    std::shared_ptr<ClientSink> own;
     {
       std::lock_guard guard(logLock());
-      taker = sink();
+      own = sink();
     }
-    if (taker) return (*taker)(*this, level, text);
+    if (!own) break;
+    if (const BWClientCalls::Call call(own->calls); call) return own->take(*this, level, text);
   }
   if (systemLogListens()) {
     static constexpr int priorities[] = {LOG_DEBUG, LOG_INFO, LOG_NOTICE, LOG_ERR, LOG_CRIT};

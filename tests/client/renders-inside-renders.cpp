@@ -1,5 +1,6 @@
 // Providers and processors that use contexts themselves. No call waits for the render that waits for it.
 #include <barrier>
+#include <latch>
 #include <thread>
 
 #include "client.h"
@@ -84,6 +85,33 @@ TEST(InsideARender, AProvidersOwnImageIsRefused) {
   Ref<VLImage> image;
   image = provided([&] { EXPECT_TRUE(errorOfRender(*VLContext::context(), image)); });
   EXPECT_FALSE(errorOfRender(*contexts()[0], image));
+}
+
+// Whoever was refused a tile has gone on, and so has all that the tile's provider would be called with.
+TEST(InsideARender, NobodyMakesARefusedTileLater) {
+  const auto outer = VLContext::context(), inner = VLContext::context();
+  std::latch begun(1), held(1);
+  std::atomic<int> tiles[2] = {};
+  const auto both = VLImage::withImageProvider(
+      [&](void*, size_t, size_t x, size_t, size_t, size_t) {
+        if (tiles[x / 8]++ || x) return;
+        begun.count_down();
+        held.wait();
+        EXPECT_FALSE(errorOfRender(*inner, provided([] {})));
+      },
+      16, 8, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, 8}});
+  std::thread other([&] { EXPECT_FALSE(errorOfRender(*outer, both)); });
+  const auto image = provided([&] {
+    begun.wait();
+    held.count_down();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // until the other thread waits for this context
+    const auto second = both->imageByApplyingTransform(LXAffineTransformMakeTranslation(-8, 0));
+    EXPECT_TRUE(errorOfRender(*VLContext::context(), second));
+  });
+  EXPECT_FALSE(errorOfRender(*inner, image));
+  other.join();
+  EXPECT_EQ(tiles[0], 1);
+  EXPECT_EQ(tiles[1], 0);
 }
 
 TEST(InsideARender, AFileIsMadeWhileAnotherIs) {

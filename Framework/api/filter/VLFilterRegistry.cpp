@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "Basework/ClientCalls.h"
 #include "Basework/DeepCopy.h"
 #include "Basework/IgnoringCase.h"
 #include "Velorin/VLFilter.h"
@@ -66,10 +67,10 @@ void VLFilter::registerFilterName(std::string_view name, Constructor constructor
     return vl_logger_filter().log(BWLog::Error, "%s registration of '%s' should provide a contructor object or class.",
                                   kMethod, name);
   Registry& r = registry();
+  Registration registration{std::move(constructor), as<BWDictionary>(bwDeepCopy(attributes))};
   {
     const std::lock_guard guard(r.lock);
-    r.byName.insert_or_assign(std::string(name),
-                              Registration{std::move(constructor), as<BWDictionary>(bwDeepCopy(attributes))});
+    std::swap(r.byName[std::string(name)], registration);  // what it replaces may come here as it ends
   }
   r.queue->async([&r, name = std::string(name)] { r.observers.notify(name); });
 }
@@ -78,19 +79,24 @@ void VLFilter::unregisterFilterName(std::string_view name) {
   if (name.empty())
     return vl_logger_filter().log(BWLog::Error, "[VLFilter unregisterFilterName:] needs a name parameter.");
   Registry& r = registry();
+  decltype(r.byName)::node_type ended;  // after the lock, for it may come here
   const std::lock_guard guard(r.lock);
-  if (const auto found = r.byName.find(name); found != r.byName.end()) r.byName.erase(found);
+  if (const auto found = r.byName.find(name); found != r.byName.end()) ended = r.byName.extract(found);
 }
 
 std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const std::string&)> block) {
+  const auto calls = std::make_shared<BWClientCalls>();
   // On the library's thread nobody else catches what a client's code throws.
-  return registry().observers.add([block = std::move(block)](const std::string& name) {
+  auto handle = registry().observers.add([calls, block = std::move(block)](const std::string& name) {
+    const BWClientCalls::Call call(*calls);
+    if (!call) return;
     try {
       block(name);
     } catch (...) {
       vl_logger_filter().log(BWLog::Error, "An observer of registered filters threw an exception: %s", VL::thrown());
     }
   });
+  return {handle.get(), [calls, handle](void*) mutable { calls->end(), handle = nullptr; }};
 }
 
 static Ref<VLFilter> made(std::string_view name) {

@@ -5,6 +5,7 @@
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
+#include "core/thrown.h"
 
 namespace VL {
 
@@ -15,27 +16,35 @@ static work::Queue& queue() {
   return *q;
 }
 
-static auto& hook() {  // used on the queue only
-  static auto& h = *new std::function<void(const std::string&, const Ref<BWDictionary>&)>;
+using Hook = std::function<void(const std::string&, const Ref<BWDictionary>&)>;
+static std::shared_ptr<Hook>& hook() {  // used on the queue only
+  static auto& h = *new std::shared_ptr<Hook>;
   return h;
 }
 
-void setUsageEventHook(std::function<void(const std::string&, const Ref<BWDictionary>&)> f) {
-  queue().sync([&] {
-    listens = static_cast<bool>(f);
-    hook() = std::move(f);
-  });
+void setUsageEventHook(Hook f) {
+  auto other = f ? std::make_shared<Hook>(std::move(f)) : nullptr;
+  const auto set = [&] {
+    listens = static_cast<bool>(other);
+    std::swap(hook(), other);
+  };
+  queue().isCurrent() ? set() : queue().sync(set);  // a hook may replace itself
 }
 
 void reportUsage(std::string_view event, std::function<Ref<BWDictionary>()> details) {
   if (!listens) return;
   queue().async([name = bwFormat("%s.%s", kIdentifier, event), details = std::move(details)] {
-    if (!hook()) return;
+    const auto own = hook();
+    if (!own) return;
     Ref<BWDictionary> all = {{"identifier", host().identifier},
                              {"extension", host().extension},
                              {"client", TallyxAppIndentifier(host().identifier)}};
     all->addEntriesFrom(*details());
-    hook()(name, all);
+    try {
+      (*own)(name, all);
+    } catch (...) {
+      vl_logger_api().log(BWLog::Error, "The hook of usage events threw an exception: %s", thrown());
+    }
   });
 }
 

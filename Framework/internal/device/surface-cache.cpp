@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <chrono>
+#include <optional>
 
 #include "Plexa/Layout.h"
 #include "Work/Shortage.h"
@@ -78,13 +79,13 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
 }
 
 // The entry's surface, of which a use was taken. Whoever finds it while it is being filled waits too. Nothing else is
-// held up.
-SurfaceUse filledSurface(SurfaceCache& cache, const EntryRef& entry, const char* reason) {
+// held up. The caller may have been granted the wait for a queue.
+SurfaceUse filledSurface(SurfaceCache& cache, const EntryRef& entry, const char* reason, const Queue& granted = {}) {
   SurfaceUse surface(entry->surface);
   const Queue filling = cache.queue->sync([&] { return entry->fillQueue; });
   if (filling) {
-    const TurnWait wait(turnOf(filling));
-    if (!wait) return refusedFill();
+    std::optional<TurnWait> wait;
+    if (filling != granted && !wait.emplace(turnOf(filling))) return refusedFill();
     filling->sync([] {});
   }
   const bool failed = cache.queue->sync([&] {
@@ -132,6 +133,9 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
   SurfaceContent content = checked(wanted, __func__);
   if (!content.format || !fillQueue || !block) return {};
   if (fillQueue->isCurrent()) return refusedFill();
+  // Asked for before the block is on its way, which runs with what its callers hold: none may leave before its end.
+  const TurnWait wait(turnOf(fillQueue));
+  if (!wait) return refusedFill();
   content.properties = {};
   if (const uint32_t plain = equivalent_uncompressed_format(content.format); plain != content.format) {
     vl_logger_cache().log(BWLog::Default,
@@ -155,7 +159,7 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
     cache.updatePeaks();
     return found;
   });
-  return entry ? filledSurface(cache, entry, "GetSurfaceFromCacheAndFill") : SurfaceUse();
+  return entry ? filledSurface(cache, entry, "GetSurfaceFromCacheAndFill", fillQueue) : SurfaceUse();
 }
 
 SurfaceUse GetFilledSurfaceAround(const SurfaceContent& wanted, IRect& held) {

@@ -123,6 +123,15 @@ TEST(Context, TellsWhoWantsToKnow) {
   VLContext::context();
   VLSetUsageEventHook(nullptr);
   EXPECT_EQ(text, "org.velorin.CreateVLContext initWithOptions quarn");
+  std::atomic<int> calls{0};
+  VLSetUsageEventHook([&](const std::string&, const Ref<BWDictionary>&) {
+    VLSetUsageEventHook(nullptr);
+    calls++;
+    throw std::runtime_error("mine");
+  });
+  for (int i = 0; i < 2; i++) VLContext::context();
+  VLSetUsageEventHook(nullptr);
+  EXPECT_EQ(calls, 1);
 }
 
 // Red counts the columns, green the rows from the bottom.

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <latch>
 #include <thread>
 
 #include "Basework/AffineTransform.h"
@@ -212,6 +213,29 @@ TEST(Registry, AsksConstructorsFirst) {
   EXPECT_TRUE(VLFilter::filterWithName("Plain"));
   for (int i = 0; i < 6000 && !told; i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_EQ(told, 1);
+}
+
+TEST(Registry, CallsWhatClientsGaveItOnlyAsLongAsTheyLetIt) {
+  std::latch begun(1);
+  std::atomic<bool> ended{false};
+  auto handle = VLFilter::observeRegistrations([&](const std::string&) {
+    begun.count_down();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ended = true;
+  });
+  // Objects that come back as they end, when they are replaced and when they are dropped.
+  int released = 0;
+  const auto registerOne = [&] {
+    const std::shared_ptr<void> last(nullptr, [&](void*) { released++, VLFilter::unregisterFilterName("none"); });
+    VLFilter::registerFilterName("Passing", [last](std::string_view) { return nullptr; });
+  };
+  registerOne(), registerOne();
+  EXPECT_EQ(released, 1);
+  VLFilter::unregisterFilterName("Passing");
+  EXPECT_EQ(released, 2);
+  begun.wait();
+  handle = nullptr;
+  EXPECT_TRUE(ended);
 }
 
 TEST(Registry, ListsBuiltInFiltersByCategory) {

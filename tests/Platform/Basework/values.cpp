@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <latch>
 #include <thread>
 
 #include "Basework/Basework.h"
@@ -207,6 +208,31 @@ TEST(Log, FormatsForItsSink) {
   const LogCapture capture;
   log.log(BWLog::Info, "%{public}s has %d", "it", 3);
   EXPECT_EQ(capture.text(), "parts: it has 3\n");
+}
+
+// Or it would meet what its maker has freed by then.
+TEST(Log, CallsNoSinkThatWasTakenBack) {
+  static constexpr BWLog log("org.example", "parts");
+  std::latch begun(1);
+  std::atomic<bool> ended{false};
+  BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string&) {
+    begun.count_down();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ended = true;
+  });
+  std::thread other([] { log.log(BWLog::Info, "slow"); });
+  begun.wait();
+  BWLog::setSink(nullptr);
+  EXPECT_TRUE(ended);
+  other.join();
+
+  int calls = 0;
+  BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string&) {
+    calls++;
+    BWLog::setSink(nullptr);  // which waits for nobody here
+  });
+  for (int i = 0; i < 2; i++) log.log(BWLog::Info, "once");
+  EXPECT_EQ(calls, 1);
 }
 
 TEST(Log, ShowsNoLinesOrCodesOfANameFromOutside) {
