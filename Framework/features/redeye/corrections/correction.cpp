@@ -66,11 +66,13 @@ struct Replay {
   }
 };
 
-// Laid over the picture, a pixel that isn't opaque would add its alpha to itself.
+// Laid over the picture, a pixel that isn't opaque would add its alpha to itself. Some programs write 250 or more where
+// a photo is.
 void writeChanges(const Bitmap& before, const Bitmap& after, const Replay& replay, VLImageProcessorOutput& output) {
   const LXRect &rect = replay.support, &region = output.region(), shared = LXRectIntersection(rect, region);
   const PixelsInMemory pixels(output);
   if (!pixels || LXRectIsEmpty(shared)) return;
+  constexpr uint8_t kOpaque = 250;
   std::vector<PupilOutline> pupils;
   for (const Ref<BWObject>& r : *replay.repairs)
     pupils.emplace_back(r, LXSize{replay.picture.width, replay.picture.height});
@@ -79,12 +81,14 @@ void writeChanges(const Bitmap& before, const Bitmap& after, const Replay& repla
   for (int32_t y = 0; y < int32_t(shared.height); y++) {
     const uint8_t *was = before.pixel(firstColumn, bottomRow - y), *is = after.pixel(firstColumn, bottomRow - y);
     for (size_t x = 0; x < size_t(shared.width); x++, was += 4, is += 4) {
-      if (was[3] < 255 || !std::memcmp(was, is, 3)) continue;
+      if (was[3] < kOpaque || !std::memcmp(was, is, 3)) continue;
       const LXPoint place{shared.x + double(x), replay.picture.height - 1 - shared.y - y};
       double share = 0;
       for (const PupilOutline& pupil : pupils) share = std::max(share, pupil.share(place));
       if (share == 0) continue;
-      const auto changed = [&](int i) { return float(std::lerp(double(was[i]), double(is[i]), share)) / 255; };
+      const auto changed = [&](int i) {
+        return float(std::lerp(double(was[i]), double(is[i]), share)) / float(was[3]);
+      };
       const vec4 color{changed(2), changed(1), changed(0), 1};
       pixels.write(left + x, bottom + size_t(y), 1, &color);
     }

@@ -181,6 +181,19 @@ TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
   EXPECT_EQ(replayedOn(endless, mixed())->digest(), endless->digest());
 }
 
+// As some programs write them.
+TEST(Corrections, AreFoundAndMadeInPhotosThatAreNearlyOpaque) {
+  for (const double alpha : {250 / 255.0, 254 / 255.0}) {
+    const auto photo =
+        face().photo.image()->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", LXRect{0, 0, 0, alpha}}});
+    for (const auto& points : {faceWithContours(face().record), faceWithEyePoints(face())}) {
+      const auto filter = photo->autoRedEyeFilterWithFeatures(BWArray::of(points));
+      ASSERT_TRUE(filter) << alpha;
+      EXPECT_LE(face().rednessLeftIn(photoOf(filter->outputImage())), 0.15) << alpha;
+    }
+  }
+}
+
 TEST(Corrections, MendClampedPicturesAsTheyWereBefore) {
   const auto image = face().photo.image(), clamped = replayedOn(image->imageByClampingToExtent(), mixed());
   EXPECT_TRUE(LXRectIsInfinite(clamped->extent()));
