@@ -2,7 +2,6 @@
 // the processor time is that of all threads together.
 #include <benchmark/benchmark.h>
 
-#include "Basework/Error.h"
 #include "Quarn/Quarn.h"
 
 namespace {

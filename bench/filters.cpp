@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "Velorin/VLContext.h"
-#include "Velorin/VLVector.h"
 #include "measuring.h"
 #include "showcase/showcase.h"
 

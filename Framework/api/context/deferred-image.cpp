@@ -8,7 +8,6 @@
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
 #include "core/queue.h"
-#include "core/settings.h"
 #include "device/context.h"
 #include "device/surface-cache.h"
 #include "format/pixel-format-type.h"

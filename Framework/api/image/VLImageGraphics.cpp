@@ -5,7 +5,6 @@
 #include "Lattix/BitmapContext.h"
 #include "Plexa/SurfaceLock.h"
 #include "Velorin/image/leaf-options.h"
-#include "core/settings.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "image/source-images.h"

@@ -16,17 +16,15 @@ const Ref<VLContext>& dumpContext() {
   return context;
 }
 
-}  // namespace
-
-void saveImage(const Ref<VLImage>& image, std::string_view path, bool grey) {
+void save(const Ref<VLImage>& image, std::string_view path, bool isMap) {
   if (!VL_SAVE_IMAGES()) return;
   if (!image) return vl_logger_general().log(BWLog::Error, "Can't save nil image");
   if (LXRectIsInfinite(image->extent())) return vl_logger_general().log(BWLog::Error, "infinite rect can't save image");
 
   Ref<LXColorSpace> space = image->colorSpace();
-  if (!space || LXColorSpaceGetModel(space) == (grey ? kLXColorSpaceModelRGB : kLXColorSpaceModelMonochrome))
-    space = LXColorSpaceCreateWithName(grey ? kLXColorSpaceLinearGray : kLXColorSpaceLinearSRGB);
-  const auto pixels = dumpContext()->createLXImage(image, image->extent(), grey ? kVLFormatLf : kVLFormatRGBAh, space);
+  if (!space || LXColorSpaceGetModel(space) == (isMap ? kLXColorSpaceModelRGB : kLXColorSpaceModelMonochrome))
+    space = LXColorSpaceCreateWithName(isMap ? kLXColorSpaceLinearGray : kLXColorSpaceLinearSRGB);
+  const auto pixels = dumpContext()->createLXImage(image, image->extent(), isMap ? kVLFormatLf : kVLFormatRGBAh, space);
   const auto file = LXImageDestinationCreate(kLXImageTypeTIFF);
   if (!pixels || !file) return;
   constexpr int kLZW = 5;
@@ -36,3 +34,8 @@ void saveImage(const Ref<VLImage>& image, std::string_view path, bool grey) {
        {kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, kLZW}})}});
   VL::writePrivately(LXImageDestinationFinalize(file)->text(), std::string(path));
 }
+
+}  // namespace
+
+void saveImage(const Ref<VLImage>& image, std::string_view path) { save(image, path, false); }
+void saveMap(const Ref<VLImage>& image, std::string_view path) { save(image, path, true); }

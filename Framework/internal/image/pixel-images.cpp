@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/hash.h"
 #include "core/print.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "core/clock.h"
-#include "core/log.h"
+#include "core/settings.h"
 #include "core/timer.h"
 #include "format/platform-format.h"
 #include "graph/nodes/processors/processor-node.h"

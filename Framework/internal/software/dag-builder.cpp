@@ -3,7 +3,6 @@
 
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
-#include "core/log.h"
 #include "core/timer.h"
 #include "device/context.h"
 #include "graph/nodes/sources/leaf-node.h"

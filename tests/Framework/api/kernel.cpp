@@ -3,7 +3,6 @@
 
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
-#include "Velorin/VLConstants.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/VLSampler.h"

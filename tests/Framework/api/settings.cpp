@@ -8,7 +8,6 @@
 #include "Velorin/Velorin.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
-#include "support/pictures.h"
 #include "support/renderers.h"
 
 namespace {

@@ -4,7 +4,6 @@
 
 #include "Basework/Null.h"
 #include "Velorin/VLContext.h"
-#include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
 #include "support/pictures.h"
 #include "support/software-context.h"

@@ -2,7 +2,6 @@
 #include <array>
 
 #include "Basework/Data.h"
-#include "Basework/Null.h"
 #include "Lattix/ColorSpace.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"

@@ -1,5 +1,4 @@
 // Two pictures mixed by an amount or by a mask.
-#include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 

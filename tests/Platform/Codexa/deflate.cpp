@@ -7,7 +7,6 @@
 #include <random>
 
 #include "Basework/BigEndian.h"
-#include "Codexa/PNG/PNGChunks.h"
 
 using Bytes = std::vector<uint8_t>;
 

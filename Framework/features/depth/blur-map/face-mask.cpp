@@ -40,7 +40,7 @@ class VLFaceMaskApply final : public VLFilter {
       return vec(lane(pixels->X()), lane(pixels->Y()), lane(pixels->Z()), lane(pixels->W()));
     };
 
-    saveImage(inputImage, "/tmp/inputFaceMask-VL.tiff", false);
+    saveImage(inputImage, "/tmp/inputFaceMask-VL.tiff");
     const auto masked = stageImage(
         VL::_VLFaceMaskApply, inputImage->extent(), [](int index, LXRect r) { return index == 0 ? r : kParameters; },
         {inputImage, normalized(faces.center.x, width), normalized(faces.center.y, height), divided(dx, width),
@@ -48,7 +48,7 @@ class VLFaceMaskApply final : public VLFilter {
          vec(SDOFFaceMaskValue("chinThetaLimit", inputTuningParameters),
              SDOFFaceMaskValue("chinThetaMultip", inputTuningParameters))},
         kVLFormatRh);
-    saveImage(masked, "/tmp/outputFaceMask-VL.tiff", false);
+    saveImage(masked, "/tmp/outputFaceMask-VL.tiff");
     return masked;
   }
 };

@@ -113,7 +113,7 @@ Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& 
   auto image = photoWithBlurMap(photo, blurMap, tuning);
   const LXRect working = image->extent();
   const auto dump = [&](const char* path) {
-    saveImage(LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(working) : image, path, false);
+    saveImage(LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(working) : image, path);
   };
   const auto addGrain = [&](const char* path) {
     image = image->imageByApplyingFilter(

@@ -60,15 +60,22 @@ class Refinement {
 
     auto map = shiftmapLevelZeroWithSize(sizeOf(pyramid.back()));
     for (size_t level = pyramid.size() - 1; level > 0; --level)
-      map = dumped(propagateDisparity(map, pyramid[level - 1], pyramid[level]),
-                   bwFormat("propagateDisparity_%d", static_cast<int>(level)), true);
-    return dumped(dumped(smoothDisparityImage(map), "smoothDisparity", true), "smoothed", true);
+      map = dumpedMap(propagateDisparity(map, pyramid[level - 1], pyramid[level]),
+                      bwFormat("propagateDisparity_%d", static_cast<int>(level)));
+    return dumpedMap(dumpedMap(smoothDisparityImage(map), "smoothDisparity"), "smoothed");
   }
 
  private:
-  Ref<VLImage> dumped(const Ref<VLImage>& image, const std::string& stage, bool grey) const {
-    saveImage(image, "/tmp/" + stage + (useQuarn ? "-Quarn.tiff" : "-VL.tiff"), grey);
+  std::string pathOf(const std::string& stage) const {
+    return "/tmp/" + stage + (useQuarn ? "-Quarn.tiff" : "-VL.tiff");
+  }
+  Ref<VLImage> dumped(const Ref<VLImage>& image, const std::string& stage) const {
+    saveImage(image, pathOf(stage));
     return image;
+  }
+  Ref<VLImage> dumpedMap(const Ref<VLImage>& map, const std::string& stage) const {
+    saveMap(map, pathOf(stage));
+    return map;
   }
 
   // Nil unless compute functions are wanted and this one can be applied.
@@ -109,25 +116,25 @@ class Refinement {
         "VLColorMatrix", {{"inputRVector", vec(0.2126, 0.7152, 0.0722, 0)},
                           {"inputGVector", vec(-0.114572, -0.385428, 0.5, 0.5)},
                           {"inputBVector", vec(0.5, -0.454153, -0.045847, 0.5)}});
-    saveImage(ycc, "/tmp/yuvImageUsingConstants.tiff", false);
+    saveImage(ycc, "/tmp/yuvImageUsingConstants.tiff");
     const LXSize scale{float(sizeOf(photo).width / size.width), float(sizeOf(photo).height / size.height)};
     return dumped(stage(colors(), "kernel_InitialConversion", VL::_VLInitialConversionRGB, wholePixels(size),
                         {{ycc, scale, 3}}, vec(scale.width, scale.height)),
-                  "initialConversion", false);
+                  "initialConversion");
   }
 
   Ref<VLImage> generatePyramidLevel(const Ref<VLImage>& finer) const {
     const LXRect extent = wholePixels({sizeOf(finer).width / 2, sizeOf(finer).height / 2});
     return dumped(stage(colors(), "kernel_PyramidGenerateLevel", VL::_VLPyramidGenerateLevel, extent,
                         {{finer->imageByClampingToExtent(), {2, 2}, 0}}, nullptr),
-                  "pyramidLevel1", false);
+                  "pyramidLevel1");
   }
 
   Ref<VLImage> shiftmapLevelZeroWithSize(LXSize coarsest) const {
     const LXSize scale{sizeOf(disparity).width / coarsest.width, sizeOf(disparity).height / coarsest.height};
     const auto map = computed(redAlone(), "kernel_UpscaleShiftmap", wholePixels(coarsest),
                               {{disparity->imageByClampingToExtent(), scale, 1}});
-    return dumped(map ? map : resizedTo(disparity, coarsest), "upsampledShiftmap", true);
+    return dumpedMap(map ? map : resizedTo(disparity, coarsest), "upsampledShiftmap");
   }
 
   Ref<VLImage> propagateDisparity(const Ref<VLImage>& map, const Ref<VLImage>& fine, const Ref<VLImage>& coarse) const {
@@ -185,7 +192,7 @@ class VLDisparityRefinement final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!hasFiniteArea(inputImage) || !hasFiniteArea(inputDisparityImage)) return VLImage::emptyImage();
-    saveImage(inputDisparityImage, "/tmp/inputToDisparity.tiff", true);
+    saveMap(inputDisparityImage, "/tmp/inputToDisparity.tiff");
     const auto byKernels = outputImageUsingQuarn(false), byFunctions = outputImageUsingQuarn(true);
     if (!byKernels || !byFunctions || !VL_QUARN_SDOF()) return byKernels;
     return VLImage::imageForRenderingWithQuarn(byFunctions, byKernels);

@@ -44,12 +44,12 @@ class VLDisparitySmoothing final : public VLFilter {
   Ref<VLImage> output() override {
     if (!passes()) return inputImage;
     if (!inputImage) return VLImage::emptyImage();
-    saveImage(inputImage, "/tmp/inputToBoxBlur.tiff", true);
+    saveMap(inputImage, "/tmp/inputToBoxBlur.tiff");
     auto map = inputImage->imageByClampingToExtent();
     for (int left = passes(); left--;)
       map = kernelImage(VL::_VLBoxBlur5Min, LXRectInfinite, grownBy(kReach), {map}, storedAsMap());
     map = map->imageByCroppingToRect(inputImage->extent());
-    saveImage(map, "/tmp/outputFromBoxBlur.tiff", true);
+    saveMap(map, "/tmp/outputFromBoxBlur.tiff");
     return map;
   }
 

@@ -1,5 +1,4 @@
 #include "depth/blur-map/face-mask-processor.h"
-#include "depth/tuning/tuning.h"
 #include "filters/filter-kit.h"
 #include "support/pictures.h"
 

@@ -2,7 +2,6 @@
 #define ZX_USE_UTF8
 #include <ZXing/ReadBarcode.h>
 
-#include "Velorin/VLFilterBuiltins.h"
 #include "scenes.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"

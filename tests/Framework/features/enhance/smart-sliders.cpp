@@ -1,7 +1,6 @@
 // Statistics, the inputs that a slider makes of them, and what those do to a photo.
 #include "Codexa/ImageProperties.h"
 #include "Velorin/VLContext.h"
-#include "Velorin/VLFilter.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
 #include "support/pictures.h"

@@ -1,7 +1,6 @@
 // Known scenes come out as they went in.
 #include "chart.h"
 #include "showcase/showcase.h"
-#include "support/log-capture.h"
 
 namespace {
 

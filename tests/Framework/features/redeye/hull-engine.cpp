@@ -2,7 +2,6 @@
 #include "hull-engine.h"
 
 #include "Lattix/Image.h"
-#include "Velorin/VLImageProcessorKernel.h"
 #include "redeye/hull-engine/stored-repair.h"
 #include "support/log-capture.h"
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "Basework/Basework.h"
-#include "surface/surface.h"
 
 static Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
 

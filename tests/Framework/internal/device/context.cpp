@@ -5,7 +5,6 @@
 
 #include "Lattix/ColorSpace.h"
 #include "core/settings.h"
-#include "kernel/kernel.h"
 #include "support/graph-context.h"
 
 namespace VL {

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "core/settings.h"
 #include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
 #include "graph/nodes/sources/lx-node.h"

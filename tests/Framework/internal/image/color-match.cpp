@@ -3,7 +3,6 @@
 #include <lcms2.h>
 
 #include "Lattix/ColorSpaceDefinition.h"
-#include "Pixway/Half.h"
 #include "color/color-tags.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/color-match-image.h"

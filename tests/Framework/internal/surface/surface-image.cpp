@@ -6,7 +6,6 @@
 
 #include "Basework/Basework.h"
 #include "Pixway/Half.h"
-#include "surface/planes.h"
 #include "surface/surface.h"
 
 namespace {

@@ -7,7 +7,6 @@
 #include "Pixway/Pixway.h"
 #include "Work/Limits.h"
 #include "core/hash.h"
-#include "core/log.h"
 #include "core/print.h"
 #include "core/timer.h"
 #include "device/context.h"
