@@ -1,5 +1,6 @@
 // Data on their way into a file.
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -32,10 +33,14 @@ int openToWrite(const char* path, int flags, mode_t mode = 0) {
 int writeAll(int file, std::string_view bytes) {
   while (!bytes.empty()) {
     const ssize_t n = write(file, bytes.data(), bytes.size());
-    if (n >= 0)
+    if (n >= 0) {
       bytes.remove_prefix(static_cast<size_t>(n));
-    else if (errno != EINTR)
+    } else if (errno == EAGAIN) {  // a host's own may not wait by itself
+      pollfd room{file, POLLOUT, 0};
+      poll(&room, 1, -1);
+    } else if (errno != EINTR) {
       return errno;
+    }
   }
   return 0;
 }
@@ -152,9 +157,10 @@ int save(const std::string& path, std::string_view bytes) {
   // An open file that is reached through /proc may have no name.
   const fs::path target = behindLinks(path);
   std::error_code ignored;
-  if (!S_ISREG(old.st_mode) || !fs::equivalent(path, target, ignored)) return writeInto(path, bytes);
-  // The host goes on writing into the file that it has open, before and after what is written here.
+  // The host goes on writing into the file that it has open, before and after what is written here. Such a file may
+  // have no name, or be a socket, which can't be opened again.
   if (const int own = hostsOwnFile(path); own >= 0) return writeAll(own, bytes);
+  if (!S_ISREG(old.st_mode) || !fs::equivalent(path, target, ignored)) return writeInto(path, bytes);
   // Another file may take its name whatever its own rights are. Who may not write to it may not do that either.
   if (faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
   const int failure = replace(target, &old, bytes);

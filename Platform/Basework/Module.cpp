@@ -16,6 +16,10 @@ static constexpr struct {
 #include "Basework/module-digests.inc"
 };
 
+// While the path that the library was loaded by leads there: it may be a relative one, and the host may change its
+// folder.
+[[maybe_unused]] static const bool knowsItsPlace = (bwProductFile(""), true);
+
 static std::string lastProblem() {
   const char* reason = dlerror();
   return reason ? reason : "";

@@ -12,6 +12,7 @@
 #include "Work/Fork.h"
 #include "Work/Limits.h"
 #include "Work/Thread.h"
+#include "Work/Unbound.h"
 
 namespace work {
 
@@ -108,6 +109,7 @@ bool lend(size_t count, const std::function<void()>& call, uint64_t bytes, bool 
     ~Return() { loans.giveBack(count, bytes); }
   } const atEnd{count, bytes};
   const ForkDelay delay;  // what libraries hold locks for, a child would wait for in vain
+  const Unbound unbound;
   call();
   return true;
 }

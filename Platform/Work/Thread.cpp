@@ -11,6 +11,7 @@
 
 #include "Work/Pool.h"
 #include "Work/Precedence.h"
+#include "Work/Unbound.h"
 #include "Work/Undisturbed.h"
 
 namespace work {
@@ -23,6 +24,7 @@ static std::optional<std::thread> start(const char* name, std::function<void()> 
   try {
     thread.emplace([name, run = std::move(run)] {
       pthread_setname_np(pthread_self(), name);
+      const Unbound unbound;
       const Undisturbed undisturbed;
       run();
     });

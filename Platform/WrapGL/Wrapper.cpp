@@ -3,6 +3,7 @@
 #include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
+#include "Work/Unbound.h"
 
 BW_CLASS_IMPLEMENT(LXLContext, BWObject)
 BW_CLASS_IMPLEMENT(LXLPixelFormat, BWObject)
@@ -43,7 +44,8 @@ const EntryPoints* load(std::string& problem) {
   WRAPGL_ENTRY_POINTS(WRAPGL_FIND)
 #undef WRAPGL_FIND
   if (!complete) return nullptr;
-  table.GLIsUsable();  // loads the driver, and the driver its compiler
+  const work::Unbound unbound;  // the driver starts threads for all processors
+  table.GLIsUsable();           // loads the driver, and the driver its compiler
   OpenGLUse::heedExit();
   bwHeedExitFirst(OpenGLUse::refuseOthers);
   return new EntryPoints(table);

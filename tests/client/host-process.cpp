@@ -7,6 +7,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "Glyphon/Text.h"
@@ -341,6 +342,20 @@ TEST(Host, MayForkOnceItHasReadRAWFilesAndWhileItReadsThem) {
   for (int i = 0; i < 10; ++i) expectGoodChild();
   ends = true;
   reader.join();
+}
+
+// Found by a relative path, the library still knows where its own files are.
+TEST(Host, MayChangeItsFolder) {
+  Dl_info library;
+  ASSERT_TRUE(dladdr(reinterpret_cast<void*>(BWLog::setSink), &library));
+  const char* before = std::getenv("LD_LIBRARY_PATH");
+  setenv("LD_LIBRARY_PATH", std::filesystem::relative(library.dli_fname).parent_path().c_str(), 1);
+  const auto use = [] {
+    std::filesystem::current_path("/");
+    EXPECT_TRUE(GYFrameCreate(make<BWAttributedString>("Hello", nullptr), nullptr));
+  };
+  EXPECT_GOOD_PROCESS(use);
+  before ? setenv("LD_LIBRARY_PATH", before, 1) : unsetenv("LD_LIBRARY_PATH");
 }
 
 TEST(Host, MayCloseAModuleThatDeclaresAFilter) {

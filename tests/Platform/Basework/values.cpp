@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -8,6 +10,7 @@
 #include <atomic>
 #include <latch>
 #include <thread>
+#include <vector>
 
 #include "Basework/Basework.h"
 #include "support/folder.h"
@@ -44,16 +47,41 @@ TEST(Data, ThatThereIsNotLeavesAFileAsItWas) {
   EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
 }
 
-// As where a shell sends all that a program writes into one file.
+// As where a shell sends all that a program writes into one file. It may have lost its name, which others may have.
 TEST(Data, GoesWhereTheHostIsInItsOwnFile) {
   const TestFolder folder;
-  const std::string path = folder / "file";
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT, 0600);
-  ASSERT_EQ(write(file, "before ", 7), 7);
-  EXPECT_TRUE(BWData::withBytes("data ", 5)->writeToFile(bwFormat("/dev/fd/%d", file)));
-  EXPECT_EQ(write(file, "after", 5), 5);
-  close(file);
-  EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "before data after");
+  const std::string path = folder / "file", other = folder.write("file (deleted)", "other");
+  const int flags = O_RDWR | O_CREAT;
+  const int nameless = open(path.c_str(), flags, 0600);
+  unlink(path.c_str());
+  for (const int file : {open(path.c_str(), flags, 0600), nameless, memfd_create("file", 0)}) {
+    ASSERT_EQ(write(file, "before ", 7), 7);
+    EXPECT_TRUE(BWData::withBytes("data ", 5)->writeToFile(bwFormat("/dev/fd/%d", file)));
+    EXPECT_EQ(write(file, "after", 5), 5);
+    char all[32] = {};
+    EXPECT_EQ(pread(file, all, sizeof all, 0), 17);
+    EXPECT_STREQ(all, "before data after");
+    close(file);
+  }
+  EXPECT_EQ(BWData::withContentsOfFile(other)->text(), "other");
+}
+
+// Where one server answers another: nobody can open a socket by its path, and this one takes only a part at once.
+TEST(Data, GoesIntoASocketOfTheHost) {
+  int ends[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
+  const std::string content(4 << 20, 'x');
+  std::string got;
+  std::thread reader([&] {
+    fcntl(ends[1], F_SETFL, 0);
+    std::vector<char> part(1 << 16);
+    for (ssize_t n; (n = read(ends[1], part.data(), part.size())) > 0;) got.append(part.data(), static_cast<size_t>(n));
+  });
+  EXPECT_TRUE(BWData::withBytes(content.data(), content.size())->writeToFile(bwFormat("/proc/self/fd/%d", ends[0])));
+  close(ends[0]);
+  reader.join();
+  close(ends[1]);
+  EXPECT_TRUE(got == content);
 }
 
 // As daemons do that close all that they have inherited. Other threads still write messages there.

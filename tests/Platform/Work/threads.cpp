@@ -1,0 +1,31 @@
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+#include <thread>
+
+#include "Work/LentThreads.h"
+#include "Work/Thread.h"
+
+static int processorsOfThisThread() {
+  cpu_set_t own;
+  return pthread_getaffinity_np(pthread_self(), sizeof own, &own) ? 0 : CPU_COUNT(&own);
+}
+
+// Servers bind each of their threads to a processor, and one of them is the first to need the library's.
+TEST(Threads, AreNotBoundLikeTheOneThatStartsThem) {
+  const int all = processorsOfThisThread();
+  std::thread([=] {
+    cpu_set_t own, first;
+    pthread_getaffinity_np(pthread_self(), sizeof own, &own);
+    CPU_ZERO(&first);
+    for (int i = 0; CPU_COUNT(&first) == 0; i++)
+      if (CPU_ISSET(i, &own)) CPU_SET(i, &first);
+    ASSERT_EQ(pthread_setaffinity_np(pthread_self(), sizeof first, &first), 0);
+    int ofOurs = 0, ofLibrarys = 0;
+    EXPECT_TRUE(work::callOnThread("ours", [&] { ofOurs = processorsOfThisThread(); }));
+    EXPECT_TRUE(work::lendThreads(1, [&] { std::thread([&] { ofLibrarys = processorsOfThisThread(); }).join(); }));
+    EXPECT_EQ(ofOurs, all);
+    EXPECT_EQ(ofLibrarys, all);
+    EXPECT_EQ(processorsOfThisThread(), 1);
+  }).join();
+}
