@@ -184,7 +184,8 @@ constexpr const char* kWishes[][2] = {
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
     {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#files)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
-    {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
+    {"show a webcam", "[recipe](recipes.md#a-webcam)"},
+    {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-film-or-an-animation), through ffmpeg"},
 };
 
 constexpr const char* kIntroduction = R"(# The filters
