@@ -145,13 +145,24 @@ static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& pla
                                       {{"inputBackgroundImage", ground}, {"inputMaskImage", mask}});
 }
 
+// What lies around the opaque parts of `hidden`, blurred and spread over them.
+static Ref<VLImage> surroundings(const Ref<VLImage>& photo, const Ref<VLImage>& hidden, double radius) {
+  auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", hidden}});
+  return rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
+      ->imageByApplyingFilter("VLUnpremultiply")
+      ->imageBySettingAlphaOneInExtent(photo->extent());
+}
+
 // `people` are cut out of the photo.
 static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& people, double radius) {
-  auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", people}});
-  auto soft = rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
-                  ->imageByApplyingFilter("VLUnpremultiply")
-                  ->imageBySettingAlphaOneInExtent(photo->extent());
+  auto soft = surroundings(photo, people, radius);
   return people->imageByCompositingOverImage(soft)->imageByCroppingToRect(photo->extent());
+}
+
+static Ref<VLImage> withoutSpot(const Ref<VLImage>& photo, const Ref<VLImage>& spot, double radius) {
+  auto soft = surroundings(photo, spot, radius);
+  return soft->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", spot}})
+      ->imageByCompositingOverImage(photo);
 }
 
 static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
@@ -368,6 +379,8 @@ int main(int count, char** words) {
       ball->imageByCompositingOverImage(VLImage::imageWithColor(paper))->imageByCroppingToRect(photo->extent());
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
+  const auto dusty = disc(12, VLColor::colorWithRed(0, 0, 0))->imageByCompositingOverImage(shot);
+  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 8));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));

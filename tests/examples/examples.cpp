@@ -308,6 +308,7 @@ TEST_F(Example, recipes) {
     expectPart("product.jpg", part, VLImage::blueImage());
   expectPart("product.jpg", {90, 220, 12, 72}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
   expectPart("product.jpg", {124, 252, 8, 8}, VLImage::imageWithColor(VLColor::colorWithRed(0.96, 0.96, 0.96)), 6);
+  expectPart("spotless.jpg", {108, 236, 40, 40}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
   expectPart("film.jpg", {0, 0, 640, 480}, VLImage::redImage()->imageByApplyingFilter("VLSepiaTone"));
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});

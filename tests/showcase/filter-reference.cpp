@@ -144,8 +144,14 @@ constexpr const char* kWishes[][2] = {
      "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
     {"join shots of one scene",
      "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
-     "[kernel](kernels.md#the-four-kinds) "
-     "with the mean or the median"},
+     "[kernel](kernels.md#the-four-kinds) with the mean or the median"},
+    {"merge a bracket of exposures (HDR)",
+     "a [kernel](kernels.md#the-four-kinds) with the mean of the shots' colours, each divided by its exposure and "
+     "weighted "
+     "by `s.rgb * (1.0 - s.rgb)`; then VLToneMapHeadroom"},
+    {"merge shots of different focus (focus stacking)",
+     "a [kernel](kernels.md#the-four-kinds) that takes each pixel from the shot whose VLEdges, blurred, are stronger "
+     "there"},
     {"draw a border or a frame",
      "VLRoundedRectangleStrokeGenerator, laid over the photo. A designer's, from a PNG file, is laid there [as paint "
      "programs do](images.md#colour), or its shadows get paler"},
@@ -158,6 +164,7 @@ constexpr const char* kWishes[][2] = {
      "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
     {"remove the white behind a product", "[recipe](recipes.md#a-product-on-white)"},
     {"find faces or pages, read codes and texts (OCR)", "[detectors](features.md#detectors)"},
+    {"remove a spot, a pimple or a wire (retouch)", "[recipe](recipes.md#a-spot-to-remove)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"fill a rectangle, or draw a disc",
      "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
