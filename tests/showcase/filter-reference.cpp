@@ -77,8 +77,9 @@ constexpr const char* kWishes[][2] = {
      "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
     {"change the hue, or only that of a shirt or a car (recolour)",
-     "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 and from 0, since a range ends at "
-     "red"},
+     "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 with an `inputAngleWidth` of 0.2 "
+     "and "
+     "from 0 with one of 0.1, since a range ends at red. A [kernel](recipes.md#a-single-colour) makes softer edges"},
     {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
     {"make it warmer or cooler, correct the white balance",
      "VLTemperatureAndTint; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
