@@ -190,7 +190,7 @@ constexpr const char* kWishes[][2] = {
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"export it for print (dpi), or in fewer bytes",
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
-    {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#files)"},
+    {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#metadata)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"show a webcam", "[recipe](recipes.md#a-webcam)"},
     {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-film-or-an-animation), through ffmpeg"},
