@@ -145,13 +145,24 @@ static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& pla
                                       {{"inputBackgroundImage", ground}, {"inputMaskImage", mask}});
 }
 
+// What lies around the opaque parts of `hidden`, blurred and spread over them.
+static Ref<VLImage> surroundings(const Ref<VLImage>& photo, const Ref<VLImage>& hidden, double radius) {
+  auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", hidden}});
+  return rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
+      ->imageByApplyingFilter("VLUnpremultiply")
+      ->imageBySettingAlphaOneInExtent(photo->extent());
+}
+
 // `people` are cut out of the photo.
 static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& people, double radius) {
-  auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", people}});
-  auto soft = rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
-                  ->imageByApplyingFilter("VLUnpremultiply")
-                  ->imageBySettingAlphaOneInExtent(photo->extent());
+  auto soft = surroundings(photo, people, radius);
   return people->imageByCompositingOverImage(soft)->imageByCroppingToRect(photo->extent());
+}
+
+static Ref<VLImage> withoutSpot(const Ref<VLImage>& photo, const Ref<VLImage>& spot, double radius) {
+  auto soft = surroundings(photo, spot, radius);
+  return soft->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", spot}})
+      ->imageByCompositingOverImage(photo);
 }
 
 static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
@@ -289,6 +300,20 @@ static Ref<VLImage> nextPicture(const Ref<DQPixelBuffer>& frame, const std::func
   return VLImage::imageWithDQPixelBuffer(frame);
 }
 
+// Both hold frames such as ffmpeg's nv12, one behind the other.
+static void editFilm(const Ref<VLContext>& context, FILE* film, FILE* edited, size_t width, size_t height) {
+  std::vector<char> seen(width * height * 3 / 2), made(seen.size());
+  auto from = frameOver(seen.data(), width, height, width), to = frameOver(made.data(), width, height, width);
+  for (bool more = true;;) {
+    auto picture = nextPicture(from, [&] { more = std::fread(seen.data(), seen.size(), 1, film) == 1; });
+    if (!more) break;
+    context->render(picture->imageByApplyingFilter("VLSepiaTone"), to);
+    PlexaLock(to->plexa(), kPlexaLockReadOnly);
+    std::fwrite(made.data(), made.size(), 1, edited);
+    PlexaUnlock(to->plexa(), kPlexaLockReadOnly);
+  }
+}
+
 static Ref<VLImage> beforeAndAfter(const Ref<VLImage>& photo, const Ref<VLImage>& edited) {
   LXRect right = photo->extent();
   right.x += right.width /= 2;
@@ -354,6 +379,8 @@ int main(int count, char** words) {
       ball->imageByCompositingOverImage(VLImage::imageWithColor(paper))->imageByCroppingToRect(photo->extent());
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
+  const auto dusty = disc(12, VLColor::colorWithRed(0, 0, 0))->imageByCompositingOverImage(shot);
+  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 8));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));
@@ -367,6 +394,17 @@ int main(int count, char** words) {
   write("frame.jpg", nextPicture(frameOver(camera.data(), 640, 480, 768), [&] {
           std::fill_n(camera.begin(), 768 * 480, 63);
           for (size_t i = 768 * 480; i < camera.size(); i += 2) camera[i] = 102, camera[i + 1] = 240;
+        }));
+  FILE *film = std::tmpfile(), *edited = std::tmpfile();
+  for (int i = 0; i < 2; i++) {
+    std::fwrite(camera.data(), 640 * 480, 1, film);
+    std::fwrite(&camera[768 * 480], 640 * 240, 1, film);
+  }
+  std::rewind(film);
+  editFilm(context, film, edited, 640, 480);
+  std::fseek(edited, 640 * 720, SEEK_SET);
+  write("film.jpg", nextPicture(frameOver(camera.data(), 640, 480, 640), [&] {
+          if (!std::fread(camera.data(), 640 * 720, 1, edited)) std::exit(1);
         }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
   convert(context, {words[1], words[2]});

@@ -308,7 +308,9 @@ TEST_F(Example, recipes) {
     expectPart("product.jpg", part, VLImage::blueImage());
   expectPart("product.jpg", {90, 220, 12, 72}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
   expectPart("product.jpg", {124, 252, 8, 8}, VLImage::imageWithColor(VLColor::colorWithRed(0.96, 0.96, 0.96)), 6);
+  expectPart("spotless.jpg", {108, 236, 40, 40}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
+  expectPart("film.jpg", {0, 0, 640, 480}, VLImage::redImage()->imageByApplyingFilter("VLSepiaTone"));
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
   for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);
   const auto cut = photoOf(upright->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}}));

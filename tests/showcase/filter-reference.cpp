@@ -77,8 +77,9 @@ constexpr const char* kWishes[][2] = {
      "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
     {"change the hue, or only that of a shirt or a car (recolour)",
-     "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 and from 0, since a range ends at "
-     "red"},
+     "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 with an `inputAngleWidth` of 0.2 "
+     "and "
+     "from 0 with one of 0.1, since a range ends at red. A [kernel](recipes.md#a-single-colour) makes softer edges"},
     {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
     {"make it warmer or cooler, correct the white balance",
      "VLTemperatureAndTint; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
@@ -144,8 +145,14 @@ constexpr const char* kWishes[][2] = {
      "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
     {"join shots of one scene",
      "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
-     "[kernel](kernels.md#the-four-kinds) "
-     "with the mean or the median"},
+     "[kernel](kernels.md#the-four-kinds) with the mean or the median"},
+    {"merge a bracket of exposures (HDR)",
+     "a [kernel](kernels.md#the-four-kinds) with the mean of the shots' colours, each divided by its exposure and "
+     "weighted "
+     "by `s.rgb * (1.0 - s.rgb)`; then VLToneMapHeadroom"},
+    {"merge shots of different focus (focus stacking)",
+     "a [kernel](kernels.md#the-four-kinds) that takes each pixel from the shot whose VLEdges, blurred, are stronger "
+     "there"},
     {"draw a border or a frame",
      "VLRoundedRectangleStrokeGenerator, laid over the photo. A designer's, from a PNG file, is laid there [as paint "
      "programs do](images.md#colour), or its shadows get paler"},
@@ -158,6 +165,7 @@ constexpr const char* kWishes[][2] = {
      "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
     {"remove the white behind a product", "[recipe](recipes.md#a-product-on-white)"},
     {"find faces or pages, read codes and texts (OCR)", "[detectors](features.md#detectors)"},
+    {"remove a spot, a pimple or a wire (retouch)", "[recipe](recipes.md#a-spot-to-remove)"},
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"fill a rectangle, or draw a disc",
      "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
@@ -182,9 +190,10 @@ constexpr const char* kWishes[][2] = {
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"export it for print (dpi), or in fewer bytes",
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
-    {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#files)"},
+    {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#metadata)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
-    {"show a webcam or a video", "[recipe](recipes.md#a-webcam)"},
+    {"show a webcam", "[recipe](recipes.md#a-webcam)"},
+    {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-film-or-an-animation), through ffmpeg"},
 };
 
 constexpr const char* kIntroduction = R"(# The filters

@@ -116,8 +116,9 @@ bool is_harvested(const KernelOrigins& origins) {
 void harvest_pipeline(const Ref<QRNFunction>& function, const QRNBinaryArchives& archives, ProgramDigest digest,
                       const std::string& programName) {
   if (VL_HARVEST_BIN_ARCHIVE() != kCode || !digest || !function || !is_harvested_process() || folder().empty()) return;
-  if (QRNCreateSystemDefaultDevice()->newComputePipelineStateWithDescriptor({function, archives, {}},
-                                                                            QRNOptionFailOnBinaryArchiveMiss, nullptr))
+  Ref<BWError> expected;  // of what is yet to be harvested
+  if (QRNCreateSystemDefaultDevice()->newComputePipelineStateWithDescriptor(
+          {function, archives, {}}, QRNOptionFailOnBinaryArchiveMiss, nullptr, &expected))
     return;
   Archive& archive = Archive::shared();
   if (VL_PREVENT_HARVEST_DUPLICATE_ENTRIES()) {
