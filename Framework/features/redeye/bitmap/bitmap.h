@@ -42,6 +42,12 @@ struct Bitmap {
   uint8_t at(int32_t x, int32_t y) const { return *pixel(x, y); }
 };
 
+// Calls visit(x, y), row by row.
+void forEachPixel(const Bitmap& bitmap, auto&& visit) {
+  for (int32_t y = 0; y < bitmap.height; y++)
+    for (int32_t x = 0; x < bitmap.width; x++) visit(x, y);
+}
+
 // Zeros, in rows padded to 16 bytes. False for a size without area, or too large for the memory.
 Bitmap initBitmap(int32_t width, int32_t height, int32_t samplesPerPixel = 1, int32_t bytesPerSample = 1);
 // A view. False without memory, for a size without area, and for rows shorter than their pixels.

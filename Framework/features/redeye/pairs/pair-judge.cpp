@@ -1,6 +1,7 @@
 #include "redeye/pairs/pair-judge.h"
 
 #include "redeye/bitmap/percentile.h"
+#include "redeye/bitmap/rings.h"
 #include "redeye/corrections/correction.h"
 #include "redeye/corrections/pupil-outline.h"
 #include "redeye/pairs/pupils.h"
@@ -82,9 +83,7 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
   if (radius < kLeastRadius) return false;
   const View closer = magnified(change, view, kRadius);
   std::vector<uint8_t> reds;
-  for (int32_t y = 0; y < closer.pixels.height; y++)
-    for (int32_t x = 0; x < closer.pixels.width; x++)
-      if (length(LXPoint{double(x), double(y)} - kMiddle) <= kInside) reds.push_back(closer.pixels.pixel(x, y)[0]);
+  forEachPixelInRing(closer.pixels, kMiddle, 0, kInside, [&](LXPoint, const uint8_t* c) { reds.push_back(c[0]); });
   if (reds.empty()) return true;
   const double dark = 0.5 * percentile(reds, 0.5);
   return double(std::ranges::count_if(reds, [&](uint8_t red) { return red < dark; })) > kMostDark * double(reds.size());
@@ -95,24 +94,20 @@ bool PairJudge::isFace(const Change& change, const View& view) const {
 bool PairJudge::isLens(const Change& change, const View& view) const {
   constexpr double kLeastRadius = 8;  // in pixels of the picture; an eye in a smaller lens is hardly seen
   constexpr double kRadius = 16, kDark = 0.82;
-  constexpr size_t kInside = 3, kEdge = 10, kEdgeEnd = 14;  // from the middle
+  constexpr int kInside = 3, kEdge = 10, kEdgeEnd = 14;  // from the middle
   const Points red = redPartOf(change, view.pixels);
   const Change disc{.center = HullEngine::meanOf(red), .radius = std::sqrt(double(red.size()) / kPi)};
   if (disc.radius < kLeastRadius * view.scale) return false;
   const View closer = magnified(disc, view, kRadius);
   if (!closer.pixels) return true;
-  std::array<std::vector<double>, kEdgeEnd> rings;  // the red of all pixels, by their distance
-  for (int32_t y = 0; y < kViewSize; y++)
-    for (int32_t x = 0; x < kViewSize; x++) {
-      const auto distance = size_t(std::lround(length(LXPoint{double(x), double(y)} - kMiddle)));
-      if (distance < rings.size()) rings[distance].push_back(std::max<double>(closer.pixels.pixel(x, y)[0], 1));
-    }
   std::vector<double> inside, edge, shares;  // the last beside what is usual at the same distance
-  for (size_t i = kInside; i < kEdgeEnd; i++) {
-    std::ranges::copy(rings[i], std::back_inserter(i < kEdge ? inside : edge));
-    const double usual = percentile(rings[i], 0.5);
-    if (i < kEdge)
-      std::ranges::transform(rings[i], std::back_inserter(shares), [&](double red) { return red / usual; });
+  for (int i = kInside; i < kEdgeEnd; i++) {
+    std::vector<double> ring;
+    forEachPixelInRing(closer.pixels, kMiddle, i - 0.5, i + 0.5,
+                       [&](LXPoint, const uint8_t* c) { ring.push_back(std::max<double>(c[0], 1)); });
+    std::ranges::copy(ring, std::back_inserter(i < kEdge ? inside : edge));
+    const double usual = percentile(ring, 0.5);
+    if (i < kEdge) std::ranges::transform(ring, std::back_inserter(shares), [&](double red) { return red / usual; });
   }
   return percentile(inside, 0.1) < kDark * percentile(edge, 0.5) && percentile(shares, 0.05) < kDark;
 }

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "redeye/bitmap/percentile.h"
+#include "redeye/bitmap/rings.h"
 
 namespace VL::RedEye::Pairs {
 namespace {
@@ -21,8 +22,7 @@ bool shinesLike(const RedDisc& red, const Bitmap& eye) {
   constexpr int kFar = 16;                       // as the face's points may be
   constexpr double kBrighter = 1.5, kLeastStep = 10, kPaler = 0.3;
   std::vector<double> tints;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) tints.push_back(tintOf(eye.pixel(x, y)[0], eye.pixel(x, y)[1]));
+  forEachPixel(eye, [&](int32_t x, int32_t y) { tints.push_back(tintOf(eye.pixel(x, y)[0], eye.pixel(x, y)[1])); });
   const double palest = percentile(tints, 0.5) + kPaler;
   const auto isDiscAt = [&](LXPoint center) {
     int seen = 0;
@@ -87,13 +87,9 @@ bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) 
   if (disc.color.green <= kReddestSkin * disc.color.red) return false;
   int most = 0;
   std::vector<int> around;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const int red = eye.pixel(x, y)[0];
-      most = std::max(most, red);
-      const double radii = length(LXPoint{double(x), double(y)} - change.center) / change.radius;
-      if (radii > kAround && radii < kAroundEnd) around.push_back(red);
-    }
+  forEachPixel(eye, [&](int32_t x, int32_t y) { most = std::max<int>(most, eye.pixel(x, y)[0]); });
+  forEachPixelInRing(eye, change.center, kAround * change.radius, kAroundEnd * change.radius,
+                     [&](LXPoint, const uint8_t* c) { around.push_back(c[0]); });
   const auto overexposed = std::ranges::count_if(around, [&](int red) { return red >= most - kNearlyMost; });
   return double(overexposed) >= kLeastOverexposed * double(around.size());
 }
@@ -123,15 +119,11 @@ Ref<VLImage> closeUpOf(const Ref<VLImage>& image, LXPoint eye, double scale) {
 void coverBeyond(const LXRect& photo, Bitmap& eye) {
   std::array<std::vector<uint8_t>, 3> seen;
   Points beyond;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      if (!liesIn(photo, p)) {
-        beyond.push_back(p);
-        continue;
-      }
-      for (size_t i = 0; i < 3; i++) seen[i].push_back(eye.pixel(x, y)[i]);
-    }
+  forEachPixel(eye, [&](int32_t x, int32_t y) {
+    const LXPoint p{double(x), double(y)};
+    if (!liesIn(photo, p)) return beyond.push_back(p);
+    for (size_t i = 0; i < 3; i++) seen[i].push_back(eye.pixel(x, y)[i]);
+  });
   if (beyond.empty() || seen[0].empty()) return;
   std::array<uint8_t, 3> usual;
   for (size_t i = 0; i < 3; i++) usual[i] = uint8_t(percentile(seen[i], 0.5));
@@ -143,13 +135,12 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
   constexpr int kVisible = 12, kLeastPixels = 8, kHardlyRed = 10;
   const auto redness = [](const uint8_t* p) { return p[0] - std::max(p[1], p[2]); };
   Change change;
-  for (int32_t y = 0; y < before.height; y++)
-    for (int32_t x = 0; x < before.width; x++) {
-      const uint8_t *a = before.pixel(x, y), *b = after.pixel(x, y);
-      const int difference = std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
-      const bool isLeft = redness(b) > std::max(redness(a) / 2, kHardlyRed);
-      if (isLeft || difference > kVisible) (isLeft ? change.left : change.pixels).push_back({double(x), double(y)});
-    }
+  forEachPixel(before, [&](int32_t x, int32_t y) {
+    const uint8_t *a = before.pixel(x, y), *b = after.pixel(x, y);
+    const int difference = std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
+    const bool isLeft = redness(b) > std::max(redness(a) / 2, kHardlyRed);
+    if (isLeft || difference > kVisible) (isLeft ? change.left : change.pixels).push_back({double(x), double(y)});
+  });
   if (change.pixels.size() < kLeastPixels) return {};
   change.center = HullEngine::meanOf(change.pixels);
   change.radius = std::sqrt(double(change.pixels.size()) / kPi);
@@ -164,12 +155,8 @@ Points redPartOf(const Change& change, const Bitmap& eye) {
   };
   std::vector<double> inside, around;
   for (const LXPoint& p : change.pixels) inside.push_back(tintAt(p));
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      const double radii = length(p - change.center) / change.radius;
-      if (radii > kAround && radii < kAroundEnd) around.push_back(tintAt(p));
-    }
+  forEachPixelInRing(eye, change.center, kAround * change.radius, kAroundEnd * change.radius,
+                     [&](LXPoint, const uint8_t* c) { around.push_back(tintOf(c[0], c[1])); });
   const double reddest = percentile(inside, 0.1);
   const double edge = around.empty() ? HUGE_VAL : std::max((reddest + percentile(around, 0.5)) / 2, reddest);
   Points red;
@@ -197,15 +184,14 @@ bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
   constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03;
   const double least = kAsRed * usualRednessOf(pupil, eye);
   int beside = 0, red = 0;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      double distance = HUGE_VAL;
-      for (const LXPoint& q : pupil) distance = std::min(distance, length(p - q));
-      if (distance <= kSoftEdge || distance > kBeside) continue;
-      beside++;
-      red += rednessAt(eye, p) >= least;
-    }
+  forEachPixel(eye, [&](int32_t x, int32_t y) {
+    const LXPoint p{double(x), double(y)};
+    double distance = HUGE_VAL;
+    for (const LXPoint& q : pupil) distance = std::min(distance, length(p - q));
+    if (distance <= kSoftEdge || distance > kBeside) return;
+    beside++;
+    red += rednessAt(eye, p) >= least;
+  });
   return red <= kMostRed * beside;
 }
 
@@ -300,16 +286,15 @@ bool isMeantWhitePupil(const Change& change, const Bitmap& eye, double distance)
   for (const LXPoint& p : change.pixels) changed.push_back(lumaAt(eye, p));
   std::array<double, kDirections> darkest;  // of what lies around it, each way
   darkest.fill(HUGE_VAL);
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)}, way = p - change.center;
-      const double radii = length(way) / change.radius, luma = lumaAt(eye, p);
-      if (radii <= kInside) inside.push_back(luma);
-      if (radii <= kAround || radii >= kAroundEnd) continue;
-      const double turn = std::atan2(way.y, way.x) / (2 * kPi) + 0.5;
-      double& least = darkest[size_t(int(turn * kDirections) % kDirections)];
-      least = std::min(least, luma);
-    }
+  forEachPixelInRing(eye, change.center, 0, kInside * change.radius,
+                     [&](LXPoint p, const uint8_t*) { inside.push_back(lumaAt(eye, p)); });
+  forEachPixelInRing(eye, change.center, kAround * change.radius, kAroundEnd * change.radius,
+                     [&](LXPoint p, const uint8_t*) {
+                       const LXPoint way = p - change.center;
+                       const double turn = std::atan2(way.y, way.x) / (2 * kPi) + 0.5;
+                       double& least = darkest[size_t(int(turn * kDirections) % kDirections)];
+                       least = std::min(least, lumaAt(eye, p));
+                     });
   if (inside.empty()) return false;
   const double bright = kNearly * percentile(changed, 0.9), dark = kDark * percentile(inside, 0.5);
   const auto even = std::ranges::count_if(changed, [&](double luma) { return luma > bright; });

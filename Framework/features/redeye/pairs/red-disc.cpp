@@ -2,18 +2,14 @@
 
 #include "redeye/bitmap/lookup.h"
 #include "redeye/bitmap/percentile.h"
+#include "redeye/bitmap/rings.h"
 
 namespace VL::RedEye::Pairs {
 namespace {
 
-MeanColor meanWhere(const Bitmap& eye, auto&& isMeant) {
+MeanColor meanBetween(const Bitmap& eye, LXPoint center, double from, double to) {
   ColorSum sum;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++)
-      if (isMeant(LXPoint{double(x), double(y)})) {
-        const uint8_t* p = eye.pixel(x, y);
-        sum.add(p[0], p[1], p[2]);
-      }
+  forEachPixelInRing(eye, center, from, to, [&](LXPoint, const uint8_t* c) { sum.add(c[0], c[1], c[2]); });
   return sum.mean();
 }
 
@@ -25,11 +21,10 @@ double excessOfRed(double red, double green, const MeanColor& usual) {
 }
 Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
   Bitmap plane = initBitmap(eye.width, eye.height);
-  for (int32_t y = 0; y < plane.height; y++)
-    for (int32_t x = 0; x < plane.width; x++) {
-      const uint8_t* p = eye.pixel(x, y);
-      plane.at(x, y) = clampToByte(roundToInt(255 * excessOfRed(p[0], p[1], usual)));
-    }
+  forEachPixel(plane, [&](int32_t x, int32_t y) {
+    const uint8_t* p = eye.pixel(x, y);
+    plane.at(x, y) = clampToByte(roundToInt(255 * excessOfRed(p[0], p[1], usual)));
+  });
   return plane;
 }
 
@@ -117,12 +112,11 @@ struct RedPixels {
 };
 RedPixels redPixelsOf(const Bitmap& plane, double level, LXPoint center, double radius, double reach) {
   RedPixels red;
-  for (int32_t y = 0; y < plane.height; y++)
-    for (int32_t x = 0; x < plane.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      const double distance = length(p - center);
-      if (distance <= reach && plane.at(x, y) >= level) (distance <= radius ? red.inside : red.beside).push_back(p);
-    }
+  forEachPixel(plane, [&](int32_t x, int32_t y) {
+    const LXPoint p{double(x), double(y)};
+    const double distance = length(p - center);
+    if (distance <= reach && plane.at(x, y) >= level) (distance <= radius ? red.inside : red.beside).push_back(p);
+  });
   return red;
 }
 
@@ -140,10 +134,7 @@ double tintOf(const uint8_t* p) { return RedEye::tintOf(p[0], p[1]); }
 // Of the pixels at such distances from a point, the one that so large a part of them lies below.
 double tintBetween(const Bitmap& eye, LXPoint center, double near, double far, double part) {
   std::vector<double> tints;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++)
-      if (const double distance = length(LXPoint{double(x), double(y)} - center); distance >= near && distance < far)
-        tints.push_back(tintOf(eye.pixel(x, y)));
+  forEachPixelInRing(eye, center, near, far, [&](LXPoint, const uint8_t* c) { tints.push_back(tintOf(c)); });
   return tints.empty() ? 0 : percentile(tints, part);
 }
 
@@ -156,9 +147,9 @@ double edgeTint(const Bitmap& eye, LXPoint center, double tint) {
 Points pixelsOfPupil(const Bitmap& eye, const Bitmap& plane, double beyond, const RedDisc& disc, double part) {
   constexpr double kEdge = 1.5;
   std::vector<uint8_t> samples;
-  for (int32_t y = 0; y < plane.height; y++)
-    for (int32_t x = 0; x < plane.width; x++)
-      if (length(LXPoint{double(x), double(y)} - disc.center) <= disc.radius) samples.push_back(plane.at(x, y));
+  forEachPixel(plane, [&](int32_t x, int32_t y) {
+    if (length(LXPoint{double(x), double(y)} - disc.center) <= disc.radius) samples.push_back(plane.at(x, y));
+  });
   const double red = percentile(samples, 1 - part);
   const double edgeLevel = std::min((red + 255 * beyond) / 2, red);
   auto [pupil, others] = redPixelsOf(plane, edgeLevel, disc.center, disc.radius, disc.radius + kEdge);
@@ -265,14 +256,13 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
   const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
   const double edge = edgeTint(eye, disc.center, tint);
   Points whole = disc.pupil, others;
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      const uint8_t* c = eye.pixel(x, y);
-      if (length(p - disc.center) <= kReach && c[0] - std::max(c[1], c[2]) > visible && tintOf(c) < edge &&
-          std::ranges::find(whole, p) == whole.end())
-        others.push_back(p);
-    }
+  forEachPixel(eye, [&](int32_t x, int32_t y) {
+    const LXPoint p{double(x), double(y)};
+    const uint8_t* c = eye.pixel(x, y);
+    if (length(p - disc.center) <= kReach && c[0] - std::max(c[1], c[2]) > visible && tintOf(c) < edge &&
+        std::ranges::find(whole, p) == whole.end())
+      others.push_back(p);
+  });
   join(whole, std::move(others), eye);
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
@@ -297,7 +287,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
   Ways ways;
   for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
-  const MeanColor usual = meanWhere(eye, [](LXPoint) { return true; });
+  const MeanColor usual = meanBetween(eye, place, 0, HUGE_VAL);
   const Bitmap plane = excessOfRed(eye, usual);
 
   struct Candidate {
@@ -306,30 +296,24 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
     Prominence prominence;
   };
   std::vector<Candidate> candidates;  // the best radius at each place
-  for (int32_t y = 0; y < plane.height; y++)
-    for (int32_t x = 0; x < plane.width; x++) {
-      const LXPoint center{double(x), double(y)};
-      const double offset = length(center - place);
-      if (offset > reach) continue;
-      Candidate& best = candidates.emplace_back();
-      for (const double radius : kRadii) {
-        const Prominence p = prominenceAt(plane, center, radius, ways);
-        const double score = p.step - 0.012 * offset + 0.024 * std::log(radius);
-        if (score > best.score) best = {center, radius, score, p};
-      }
+  forEachPixel(plane, [&](int32_t x, int32_t y) {
+    const LXPoint center{double(x), double(y)};
+    const double offset = length(center - place);
+    if (offset > reach) return;
+    Candidate& best = candidates.emplace_back();
+    for (const double radius : kRadii) {
+      const Prominence p = prominenceAt(plane, center, radius, ways);
+      const double score = p.step - 0.012 * offset + 0.024 * std::log(radius);
+      if (score > best.score) best = {center, radius, score, p};
     }
+  });
   if (candidates.empty()) return {};
   const Candidate best = *std::ranges::max_element(candidates, {}, &Candidate::score);
   double rival = -HUGE_VAL;  // the best one beside it
   for (const Candidate& c : candidates)
     if (length(c.center - best.center) > 1.5 * best.radius + 2) rival = std::max(rival, c.score);
 
-  const auto between = [&](double near, double far) {
-    return meanWhere(eye, [&](LXPoint p) {
-      const double distance = length(p - best.center);
-      return distance >= near && distance < far;
-    });
-  };
+  const auto between = [&](double near, double far) { return meanBetween(eye, best.center, near, far); };
   const double rim = 1.25 * best.radius + 1;
   const MeanColor color = between(0, 0.85 * best.radius), around = between(rim, rim + 2);
   const double glow = levelOf(color.red) - levelOf(usual.red);

@@ -7,7 +7,6 @@
 #include "Velorin/image/stored-pixels.h"
 #include "core/clock.h"
 #include "redeye/masks/repair-log.h"
-#include "redeye/two-image/settled-masks.h"
 
 namespace VL::RedEye {
 namespace {
@@ -143,7 +142,8 @@ bool repairFace(const RedEyeFace& face, RepairSources& sources, const Ref<VLFilt
   // Also after a failure: what was encoded holds its memory until it has run.
   if (copying) copying->commit();
   if (!primary || !secondary) return false;
-  filter->setValue(withExtentOfPhoto(primary, sources.primary->extent()), "inputPrimary");
+  filter->setValue(primary, "inputPrimary");
+  filter->setValue(sources.primary->extent(), "inputPhotoExtent");
   filter->setValue(secondary, "inputSecondary");
   const ImageRef eyes = filter->outputImage();
   log("Output image took %.3fms", 1000 * (now() - start));

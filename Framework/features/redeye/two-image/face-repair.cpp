@@ -68,8 +68,10 @@ struct Eye : EyeGeometry {
 
 class FaceRepair {
  public:
-  FaceRepair(const ImageRef& primary, const ImageRef& secondary, const EyePair& eyes, const RepairNumbers& numbers)
+  FaceRepair(const ImageRef& primary, const LXRect& photo, const ImageRef& secondary, const EyePair& eyes,
+             const RepairNumbers& numbers)
       : primary_(primary),
+        photo_(photo),
         secondary_(secondary),
         eyes_{Eye{eyes[0]}, Eye{eyes[1]}},
         maxLong_(std::max(_norm(eyes[0].axisLong), _norm(eyes[1].axisLong))),
@@ -293,7 +295,7 @@ class FaceRepair {
 
   // Where the masks miss a red pupil it is found without them.
   void settleMasks() {
-    const SettledMasks masks = settledMasks(primary_, {eyes_[0].mask, eyes_[1].mask}, {eyes_[0], eyes_[1]});
+    const SettledMasks masks = settledMasks(primary_, photo_, {eyes_[0].mask, eyes_[1].mask}, {eyes_[0], eyes_[1]});
     areGood_ = masks.areGood;
     for (const size_t side : {0, 1}) {
       Eye& eye = eyes_[side];
@@ -364,7 +366,9 @@ class FaceRepair {
       eye.mask = kernelImage(_drr_threshold, eye.mask->extent(), {eye.mask, agreement, n_.inputIntersect});
   }
 
-  const ImageRef primary_, secondary_;
+  const ImageRef primary_;
+  const LXRect photo_;
+  const ImageRef secondary_;
   const ImageRef colors_ = primary_->_imageByApplyingGamma(0.5);  // bytes of linear light would be too coarse
   std::array<Eye, 2> eyes_;
   const float maxLong_, maxShort_;
@@ -378,9 +382,9 @@ class FaceRepair {
 
 }  // namespace
 
-ImageRef repairedEyes(const ImageRef& primary, const ImageRef& secondary, const EyePair& eyes,
+ImageRef repairedEyes(const ImageRef& primary, const LXRect& photo, const ImageRef& secondary, const EyePair& eyes,
                       const std::optional<SegmentMasks>& segments, const RepairNumbers& numbers) {
-  return FaceRepair(primary, secondary, eyes, numbers).build(segments);
+  return FaceRepair(primary, photo, secondary, eyes, numbers).build(segments);
 }
 
 }  // namespace VL::RedEye

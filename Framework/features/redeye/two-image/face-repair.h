@@ -21,8 +21,8 @@ struct SegmentMasks {
   ImageRef skin, sclera, iris;
 };
 
-// The two rectangles, and clear between them. Nothing may be nil.
-ImageRef repairedEyes(const ImageRef& primary, const ImageRef& secondary, const EyePair&,
+// The two rectangles, and clear between them. The primary may go on beyond the edges of its photo. Nothing may be nil.
+ImageRef repairedEyes(const ImageRef& primary, const LXRect& photo, const ImageRef& secondary, const EyePair&,
                       const std::optional<SegmentMasks>&, const RepairNumbers&);
 
 }  // namespace VL::RedEye

@@ -19,11 +19,6 @@ constexpr uint8_t kCovered = 64;
 double tintOf(const uint8_t* p) { return RedEye::tintOf(p[2], p[1]); }
 double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); }
 
-void forEachPixel(const Bitmap& bitmap, auto&& visit) {
-  for (int32_t y = 0; y < bitmap.height; y++)
-    for (int32_t x = 0; x < bitmap.width; x++) visit(x, y);
-}
-
 class PupilRed {
  public:
   // Nothing when what the mask covers isn't red, or no redder than what is around it.

@@ -11,6 +11,7 @@ class VLRedEyeRaw final : public VLFilter {
   VL_FILTER(VLRedEyeRaw, VLFilter,
             .about = "Repairs both red pupils of a face, with the help of a darker copy of the photo.")
   VL_INPUT(VLImage, inputPrimary, .about = "The photo.");
+  VL_INPUT(VLVector, inputPhotoExtent, .about = "Where the photo ends, if its edge pixels go on beyond that.");
   VL_INPUT(VLImage, inputSecondary, .about = "The same exposure, at about a third of its light.");
   VL_INPUT(BWNumber, inputUseFaceSegmentationMask, .about = "Keeps the repair to the iris, by the next three.");
   VL_INPUT(VLImage, inputIrisMask);
@@ -52,7 +53,8 @@ class VLRedEyeRaw final : public VLFilter {
       if (!eye.axisLong || !eye.axisShort || !eye.pupil || !std::isfinite(eye.rect.x + eye.rect.y)) return nullptr;
     if (!(inputSize->X() <= kLargestEye && inputSize->Y() <= kLargestEye)) return nullptr;
     if (inputSize->X() <= 0 || inputSize->Y() <= 0) return VLImage::emptyImage();
-    return repairedEyes(inputPrimary, inputSecondary, eyes, segments, numbers());
+    const LXRect photo = inputPhotoExtent ? inputPhotoExtent->LXRectValue() : inputPrimary->extent();
+    return repairedEyes(inputPrimary, photo, inputSecondary, eyes, segments, numbers());
   }
 };
 

@@ -17,10 +17,10 @@ constexpr const char* kMethod = "-[VLRedEyeRaw outputImage]";
 // The eye with all that the mask covers of the photo black.
 Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye, const LXRect& photo) {
   Bitmap repaired = copyOfBitmap(eye);
-  for (int32_t y = 0; y < repaired.height; y++)
-    for (int32_t x = 0; x < repaired.width; x++)
-      if (Pairs::liesIn(photo, {double(x), double(y)}))
-        for (int i = 0; i < 3; i++) repaired.pixel(x, y)[i] = uint8_t(eye.pixel(x, y)[i] * (255 - mask.at(x, y)) / 255);
+  forEachPixel(repaired, [&](int32_t x, int32_t y) {
+    if (Pairs::liesIn(photo, {double(x), double(y)}))
+      for (int i = 0; i < 3; i++) repaired.pixel(x, y)[i] = uint8_t(eye.pixel(x, y)[i] * (255 - mask.at(x, y)) / 255);
+  });
   return repaired;
 }
 
@@ -37,10 +37,11 @@ bool liesIn(const LXRect& rect, const Points& pupil) {
 // A mask that goes on beyond the photo was fitted to the band that its edge leaves there, and not to a pupil.
 bool endsIn(const LXRect& photo, const Bitmap& mask) {
   constexpr uint8_t kCovered = 128;
-  for (int32_t y = 0; y < mask.height; y++)
-    for (int32_t x = 0; x < mask.width; x++)
-      if (mask.at(x, y) >= kCovered && !Pairs::liesIn(photo, {double(x), double(y)})) return false;
-  return true;
+  bool ends = true;
+  forEachPixel(mask, [&](int32_t x, int32_t y) {
+    ends &= mask.at(x, y) < kCovered || Pairs::liesIn(photo, {double(x), double(y)});
+  });
+  return ends;
 }
 
 // Of a pupil that the edge of the photo cuts, what it had as a whole.
@@ -114,29 +115,18 @@ class PupilSettlingProcessor final : public EyeProcessor {
         logRepair(kMethod, "[abort] Only a part of the pupil was found");
         return false;
       }
-    for (int32_t y = 0; y < result.height; y++)
-      for (int32_t x = 0; x < result.width; x++) {
-        uint8_t* p = result.pixel(x, y);
-        p[0] = pupils[0].at(x, y), p[1] = pupils[1].at(x, y), p[2] = areGood ? 255 : 0, p[3] = 255;
-      }
+    forEachPixel(result, [&](int32_t x, int32_t y) {
+      uint8_t* p = result.pixel(x, y);
+      p[0] = pupils[0].at(x, y), p[1] = pupils[1].at(x, y), p[2] = areGood ? 255 : 0, p[3] = 255;
+    });
     return true;
   }
 };
 
-constexpr const char* kExtentOfPhoto = "ExtentOfPhoto";
-
 }  // namespace
 
-ImageRef withExtentOfPhoto(const ImageRef& primary, const LXRect& extent) {
-  return primary->imageBySettingProperties(BWDictionary::of({{kExtentOfPhoto, extent}}));
-}
-LXRect extentOfPhoto(const ImageRef& primary) {
-  const Ref<BWDictionary> properties = primary->properties();
-  const auto extent = properties ? bwCast<VLVector>((*properties)[kExtentOfPhoto].get()) : nullptr;
-  return extent ? extent->LXRectValue() : primary->extent();
-}
-
-SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>& masks, const EyePair& eyes) {
+SettledMasks settledMasks(const ImageRef& primary, const LXRect& photo, const std::array<ImageRef, 2>& masks,
+                          const EyePair& eyes) {
   const std::array<LXPoint, 2> places{eyes[0].pupil->LXPointValue(), eyes[1].pupil->LXPointValue()};
   const double distance = std::hypot(places[1].x - places[0].x, places[1].y - places[0].y);
   const double scale = kDistanceOfEyes / std::max(distance, 1.0);
@@ -147,7 +137,6 @@ SettledMasks settledMasks(const ImageRef& primary, const std::array<ImageRef, 2>
     return vec((r.x - places[side].x) * scale + kViewSize / 2.0, (r.y - places[side].y) * scale + kViewSize / 2.0,
                r.width * scale, r.height * scale);
   };
-  const LXRect photo = extentOfPhoto(primary);
   const ImageRef settled = PupilSettlingProcessor::shared().applyToEye(
       {0, 0, kViewSize, kViewSize},
       {seen(0), seen(1), closeUpOf(masks[0], places[0], scale), closeUpOf(masks[1], places[1], scale)},
