@@ -1,4 +1,6 @@
 // Files of all kinds, and what they tell beside their pixels.
+#include <malloc.h>
+
 #include "Codexa/ImageSource.h"
 #include "Work/Stack.h"
 #include "hand-made-files.h"
