@@ -41,7 +41,7 @@ TEST(TextureImage, IsReadAsTheContextCan) {
       {"opaque, asked for what is beside it", quarn, opaque, Access::Direct, "crop [0 0 8 4](QRNTexture", ""},
       {"no texture", none, {}, Access::Direct, "fill clear", ""},
       {"another device's", quarn, {}, Access::OtherDevice, "fill clear", "does not match the current context device"},
-      {"another device's with a surface", backed, {}, Access::OtherDevice, "affine [1 0 0 -1 0 4](", ""},
+      {"another device's with a surface", backed, {}, Access::OtherDevice, "Plexa ", ""},
       {"of another kind", gl, {}, Access::None, "fill clear", "(with an input GL texture) using a graph context"},
   };
   for (const auto& row : rows) {
