@@ -28,7 +28,7 @@ std::optional<Homography> computeHomogeneousPerspectiveTransformAndInverse(const
 
 // The map is projective where the depth is above the least, and affine where it isn't. Each part of the rectangle so
 // reaches farthest at its corners: the rectangle's own, and where its edges cross from one part into the other.
-LXRect boundsThrough(const LXMatrix3& m, const LXRect& r, double leastDepth) {
+static LXRect boundsThrough(const LXMatrix3& m, const LXRect& r, double leastDepth, bool andBehind) {
   if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
   Points points;
   const auto add = [&](const LXTriple& p, double depth) { points.push_back(LXPoint{p[0], p[1]} * (1 / depth)); };
@@ -36,7 +36,7 @@ LXRect boundsThrough(const LXMatrix3& m, const LXRect& r, double leastDepth) {
   LXTriple from = LXMatrix3Apply(m, {corners[3].x, corners[3].y, 1});
   for (const LXPoint corner : corners) {
     const LXTriple to = LXMatrix3Apply(m, {corner.x, corner.y, 1});
-    add(to, std::max(to[2], leastDepth));
+    if (andBehind || to[2] >= leastDepth) add(to, std::max(to[2], leastDepth));
     if ((from[2] < leastDepth) != (to[2] < leastDepth)) {
       const double t = (leastDepth - from[2]) / (to[2] - from[2]);
       add({std::lerp(from[0], to[0], t), std::lerp(from[1], to[1], t)}, leastDepth);
@@ -44,6 +44,11 @@ LXRect boundsThrough(const LXMatrix3& m, const LXRect& r, double leastDepth) {
     from = to;
   }
   return boundsOf(points);
+}
+
+LXRect boundsThrough(const LXMatrix3& m, const LXRect& r) { return boundsThrough(m, r, kLeastDepth, true); }
+LXRect boundsBeforeHorizon(const LXMatrix3& m, const LXRect& r, double leastDepth) {
+  return boundsThrough(m, r, leastDepth, false);
 }
 
 namespace {
@@ -144,6 +149,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
   };
   const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
   if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));
+  if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
   if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole)) return through(source)->imageByCroppingToRect(shown);
   const LXRect e = LXRectOffset(whole, -origin.x, -origin.y);
   return endingAt({edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),

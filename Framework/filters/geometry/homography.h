@@ -20,8 +20,10 @@ std::optional<Homography> computeHomogeneousPerspectiveTransformAndInverse(const
 
 // Kernels take no smaller depth than this, so that what lies behind the horizon is far away and not mirrored.
 inline constexpr double kLeastDepth = 0.000001;
-// Of what becomes of a rectangle, with depths no smaller than the least.
-LXRect boundsThrough(const LXMatrix3&, const LXRect&, double leastDepth = kLeastDepth);
+// Of what kernels make of a rectangle, also where it lies behind the horizon.
+LXRect boundsThrough(const LXMatrix3&, const LXRect&);
+// Of what a picture in the rectangle shows: nothing that has less than the least depth.
+LXRect boundsBeforeHorizon(const LXMatrix3&, const LXRect&, double leastDepth = kLeastDepth);
 
 // An image within an extent, whose points the matrix takes to those of the source. The source's coordinates count from
 // `origin` there.

@@ -33,7 +33,7 @@ Ref<VLImage> perspectiveTransformImage(const Ref<VLImage>& image, const std::opt
   if (LXMatrix3IsNearIdentity(h->forward, 1e-6)) return image;
   // With a wide lens the corners soon pass the horizon. What would be enlarged more than this allows is left out.
   constexpr double kLeastDepthShown = 0.05;
-  return projectedWhole(image, h->inverse, boundsThrough(h->forward, picture, kLeastDepthShown));
+  return projectedWhole(image, h->inverse, boundsBeforeHorizon(h->forward, picture, kLeastDepthShown));
 }
 
 constexpr const char* kAboutFocalLength = "Of the lens that took the picture, in millimetres for a frame of 36 by 24.";

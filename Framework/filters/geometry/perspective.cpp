@@ -95,9 +95,9 @@ class VLPerspectiveCorrection final : public VLFilter {
     const LXMatrix3 upright = LXMatrix3Multiply(scaling(width, height), h->inverse),
                     toSource = LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height));
     if (!inputCrop->boolValue())
-      return projectedWhole(inputImage, toSource, boundsThrough(upright, inputImage->_extentWithoutClamp()));
-    const LXRect shown = LXRectIntersection(boundsThrough(upright, inputImage->extent()), {0, 0, width, height});
-    return LXRectIsEmpty(shown) ? VLImage::emptyImage() : projected(inputImage, toSource, shown);
+      return projectedWhole(inputImage, toSource, boundsBeforeHorizon(upright, inputImage->_extentWithoutClamp()));
+    return projected(inputImage, toSource,
+                     LXRectIntersection(boundsBeforeHorizon(upright, inputImage->extent()), {0, 0, width, height}));
   }
 };
 

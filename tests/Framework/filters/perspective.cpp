@@ -277,6 +277,35 @@ TEST(Keystone, TurnsTheCamera) {
   EXPECT_EQ(image->imageByApplyingFilter("VLKeystoneCorrectionVertical"), image) << "without corners";
 }
 
+// A wide lens that is turned far has some of its picture behind the horizon, or all of it.
+TEST(Keystone, ShowsWhatLiesBeforeTheHorizon) {
+  constexpr double kLeastDepth = 0.05;
+  for (const double pitch : {0.3, -0.9, 1.3, -1.5, 1.8, 3.0}) {
+    SCOPED_TRACE(pitch);
+    const auto filter = VLFilter::filterWithName(
+        "VLPerspectiveRotate",
+        {{kVLInputImageKey, places()}, {"inputFocalLength", 9}, {"inputPitch", pitch}, {"inputYaw", pitch / 3}});
+    const auto h = as<VLVector>(filter->valueForKey("outputTransform"));
+    Points shown;
+    constexpr int kSteps = 600;
+    for (int y = 0; y <= kSteps; y++)
+      for (int x = 0; x <= kSteps; x++) {
+        const LXPoint p = within(kExtent, {double(x) / kSteps, double(y) / kSteps});
+        const auto row = [&](size_t i) {
+          return h->valueAtIndex(i) * p.x + h->valueAtIndex(i + 1) * p.y + h->valueAtIndex(i + 2);
+        };
+        if (row(6) >= kLeastDepth) shown.push_back(LXPoint{row(0), row(3)} * (1 / row(6)));
+      }
+    const LXRect extent = filter->outputImage()->extent(), want = boundsOf(shown);
+    ASSERT_EQ(LXRectIsEmpty(extent), shown.empty());
+    const double near = 0.03 * std::max(want.width, want.height) + 1;
+    EXPECT_TRUE(LXRectContainsRect(LXRectInset(extent, -1, -1), want) &&
+                LXRectContainsRect(LXRectInset(want, -near, -near), extent))
+        << bwFormat("%g %g %g %g", extent.x, extent.y, extent.width, extent.height) << " for "
+        << bwFormat("%g %g %g %g", want.x, want.y, want.width, want.height);
+  }
+}
+
 TEST(Keystone, MakesEdgesParallel) {
   // A rectangle as a camera of 28 millimetres sees it from below and aside.
   const auto leaning = [](double u, double v) {
