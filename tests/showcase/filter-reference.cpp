@@ -27,6 +27,10 @@ constexpr const char* kKinds[] = {
 // What people look for, in their words. Filters' names become links.
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
+    {"resize it to a width and a height, stretched",
+     "VLLanczosScaleTransform, with the factor for the height as its `inputScale`, and that for the width divided by "
+     "it as its "
+     "`inputAspectRatio`"},
     {"shrink it to the mean of the pixels that each new one covers (area)",
      "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on, of a clamped picture that is cropped to "
      "whole "
@@ -38,7 +42,9 @@ constexpr const char* kWishes[][2] = {
     {"crop to what matters (smart crop)",
      "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
     {"trim empty borders",
-     "VLCrop to what VLAreaBoundsRed finds in a copy that is white where the picture is, and black elsewhere"},
+     "VLCrop to what VLAreaBoundsRed finds, in parts of the size: in the VLColorThreshold at 0.01 of the "
+     "VLMaximumComponent of "
+     "the VLColorAbsoluteDifference from a picture of the border's colour"},
     {"round the corners, or make a round avatar",
      "VLRoundedRectangleGenerator as the background of VLSourceInCompositing; [recipe](recipes.md#round-corners)"},
     {"fade its edges out (feather)", "VLBlurredRectangleGenerator as the background of VLSourceInCompositing"},
@@ -76,6 +82,7 @@ constexpr const char* kWishes[][2] = {
      "VLAreaMinMaxNormalize with the photo's extent as its `inputExtent`, between VLLinearToSRGBToneCurve and "
      "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
+    {"separate, swap or mix channels", "VLColorMatrix"},
     {"change the hue, or only that of a shirt or a car (recolour)",
      "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 with an `inputAngleWidth` of 0.2 "
      "and "
@@ -179,6 +186,8 @@ constexpr const char* kWishes[][2] = {
      "numbers](images.md#colour)"},
     {"fade to another picture",
      "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
+    {"read the colour of a pixel (pipette)",
+     "[`render`](images.md#pixels-in-memory) its rectangle, `{x, y, 1, 1}`, into four bytes"},
     {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
     {"find the sharpest of several photos",
      "the one whose VLEdges have the highest VLAreaAverage, divided by the square of the photo's own, since light "
