@@ -1,4 +1,6 @@
 // Thumbnails, and pictures that are read smaller than they are.
+#include <random>
+
 #include "written-pictures.h"
 
 TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
