@@ -13,11 +13,12 @@
 
 #include "Work/Events.h"
 #include "Work/Limits.h"
+#include "Work/OutsideQueues.h"
 
 BW_CLASS_IMPLEMENT(BWData, BWObject)
 
 BWData::~BWData() {
-  if (release_) release_();
+  if (release_) work::callOutsideQueues(std::move(release_));
 }
 
 Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::function<void()> release) {

@@ -23,6 +23,8 @@ struct ClientSink {
   explicit ClientSink(BWLog::Sink f) : take(std::move(f)) {}
   const BWLog::Sink take;
   BWClientCalls calls;
+  // What it uses of the library may log as well, and would call it for ever.
+  static inline constinit thread_local bool isBusy = false;
 };
 static std::shared_ptr<ClientSink>& sink() {
   static auto& s = *new std::shared_ptr<ClientSink>;
@@ -71,14 +73,20 @@ static std::string harmless(const std::string& text) {
 }
 
 void BWLog::write(Level level, const std::string& text) const {
-  while (sinkIsSet) {
+  while (sinkIsSet && !ClientSink::isBusy) {
     std::shared_ptr<ClientSink> own;
     {
       std::lock_guard guard(logLock());
       own = sink();
     }
     if (!own) break;
-    if (const BWClientCalls::Call call(own->calls); call) return own->take(*this, level, text);
+    if (const BWClientCalls::Call call(own->calls); call) {
+      const struct Busy {
+        Busy() { ClientSink::isBusy = true; }
+        ~Busy() { ClientSink::isBusy = false; }
+      } busy;
+      return own->take(*this, level, text);
+    }
   }
   if (systemLogListens()) {
     static constexpr int priorities[] = {LOG_DEBUG, LOG_INFO, LOG_NOTICE, LOG_ERR, LOG_CRIT};

@@ -6,6 +6,7 @@
 
 #include "Codexa/ImageSource.h"
 #include "Pixway/Half.h"
+#include "Plexa/Keeping.h"
 #include "Plexa/Layout.h"
 #include "Work/Limits.h"
 
@@ -101,7 +102,7 @@ Ref<LXImage> LXDecodedPixels::image(const Ref<LXColorSpace>& tagged) const {
     if (kind_.alpha == LXAlpha::None) PlexaSetValue(surface_, kPlexaAlphaIsOpaque, true);
     const uint64_t bytes = rowBytes_ * height_;
     bytesOfPictures += bytes;
-    PlexaAddReleaseBlock(surface_, [bytes] { bytesOfPictures -= bytes; });
+    PlexaKeep(surface_, std::shared_ptr<void>(nullptr, [bytes](void*) { bytesOfPictures -= bytes; }));
     callbacks.copyPlexa = [surface = surface_](LXImageProvider&, const Ref<BWDictionary>& options) -> Ref<Plexa> {
       const auto wanted = (*options)[kLXImageSurfaceFormatRequest];
       return wanted && wanted->integerValue() != PlexaGetPixelFormat(surface) ? nullptr : surface;

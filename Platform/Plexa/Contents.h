@@ -19,6 +19,7 @@ struct Plexa::Contents {
   std::mutex lock;  // guards what follows
   Ref<BWDictionary> values = make<BWDictionary>();
   std::vector<std::function<void()>> releaseBlocks;
+  std::vector<std::shared_ptr<const void>> kept;
   std::shared_ptr<const PlexaDeviceWork> writer;  // the last one
   PlexaDeviceWork::List readers;                  // since then
 };

@@ -2,6 +2,8 @@
 
 #include "Basework/Log.h"
 #include "Plexa/Contents.h"
+#include "Plexa/Keeping.h"
+#include "Work/OutsideQueues.h"
 
 BW_CLASS_IMPLEMENT(Plexa, BWObject)
 
@@ -9,7 +11,14 @@ Plexa::Plexa() : contents(std::make_unique<Contents>()) {}
 
 Plexa::~Plexa() {
   contents->pages = {};
-  for (auto& block : contents->releaseBlocks) block();
+  contents->kept.clear();
+  for (auto& block : contents->releaseBlocks) work::callOutsideQueues(std::move(block));
+}
+
+void PlexaKeep(const Ref<Plexa>& s, std::shared_ptr<const void> object) {
+  if (!s) return;
+  std::lock_guard guard(s->contents->lock);
+  s->contents->kept.push_back(std::move(object));
 }
 
 // Why there can't be such a surface; null when there can.

@@ -6,6 +6,7 @@
 #include "Quarn/Device.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/image/leaf-options.h"
+#include "Work/OutsideQueues.h"
 #include "core/log.h"
 #include "image/pixel-images.h"
 #include "image/source-images.h"
@@ -143,9 +144,9 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
                       .format = format,
                       .sharesFrames = surfaceCache,
                       .memory = o.memory};
-  source.write = [provider = std::move(provider)](void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x,
-                                                  uint64_t y, uint64_t w, uint64_t h) {
-    if (plane == 0) provider(memory, rowBytes, x, y, w, h);
+  source.write = [provider = work::ofClient(std::move(provider))](void* memory, uint64_t plane, uint64_t rowBytes,
+                                                                  uint64_t x, uint64_t y, uint64_t w, uint64_t h) {
+    if (plane == 0) (*provider)(memory, rowBytes, x, y, w, h);
   };
   const auto leaf = make<VL::ProviderImage>(std::move(source), o.digest, o.headroom,
                                             (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes);

@@ -5,7 +5,7 @@
 #include "Basework/Null.h"
 #include "Dequel/TextureBuffer.h"
 #include "Pixway/Half.h"
-#include "Plexa/Plexa.h"
+#include "Plexa/Keeping.h"
 #include "Plexa/SurfaceLock.h"
 #include "Velorin/image/leaf-options.h"
 #include "color/color-tags.h"
@@ -170,7 +170,7 @@ static Ref<Plexa> surfaceOver(Ref<BWData> data, size_t width, size_t height, siz
     data = copy;
   }
   auto surface = CreateSurfaceWrapped(width, height, code, bytesPerRow, const_cast<uint8_t*>(data->bytes()));
-  if (surface) PlexaAddReleaseBlock(surface, [data] {});
+  if (surface) PlexaKeep(surface, std::make_shared<const Ref<BWData>>(data));
   return surface;
 }
 

@@ -1,5 +1,6 @@
 // Processors of one image that are a block instead of a class.
 #include "Velorin/kernel/processor-call.h"
+#include "Work/OutsideQueues.h"
 #include "core/log.h"
 #include "image/processor-image.h"
 
@@ -44,6 +45,8 @@ Ref<VLImage> VLImage::imageWithExtent(const LXRect& extent, std::string_view des
     return std::vector{roi ? roi(input, r) : r};
   });
   p.callback = VL::processorCallback(
-      p, false, [block = std::move(processor)](const auto& inputs, const auto& output) { block(inputs[0], output); });
+      p, false, [block = work::ofClient(std::move(processor))](const auto& inputs, const auto& output) {
+        (*block)(inputs[0], output);
+      });
   return imageWithInternalRepresentation(make<VL::ProcessorImage>(std::vector{image_}, extent, std::move(p)));
 }

@@ -1,6 +1,7 @@
 // Images from pictures, buffers and files: which pixels come out, and what is refused.
 #include <gtest/gtest.h>
 
+#include <future>
 #include <stdexcept>
 
 #include "Basework/Coder.h"
@@ -17,6 +18,7 @@
 #include "Velorin/VLImageProcessorInOut.h"
 #include "Velorin/VLImageRowReader.h"
 #include "Velorin/VLKernel.h"
+#include "Work/Queue.h"
 #include "core/settings.h"
 #include "support/folder.h"
 #include "support/graphs.h"
@@ -1000,6 +1002,47 @@ TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
     fails = false;
     expectPicture(image, "afterwards");
     EXPECT_TRUE(bwArchivedData(image));
+  }
+}
+
+// The library lets go of them in queues of its own, for which those may wait who hold their clients' locks.
+TEST(Pictures, LetTheirClientsWaitForOthersAsTheyEnd) {
+  using Call = std::function<void()>;
+  constexpr size_t kSide = 4, kRow = 4 * kSide;
+  static uint8_t bytes[kRow * kSide];
+  const auto atEnd = [](const Call& call) { return std::shared_ptr<void>(nullptr, [call](void*) { call(); }); };
+  const std::pair<const char*, std::function<Ref<VLImage>(const Call&)>> sources[] = {
+      {"bitmap",
+       [](const Call& call) {
+         return VLImage::imageWithBitmapData(BWData::withBytesNoCopy(bytes, sizeof bytes, call), kRow, {kSide, kSide},
+                                             kVLFormatRGBA8);
+       }},
+      {"surface",
+       [](const Call& call) {
+         const auto frame = DQPixelBufferCreate(kSide, kSide, 'BGRA');
+         PlexaAddReleaseBlock(frame->plexa(), call);
+         return VLImage::imageWithPlexa(frame->plexa());
+       }},
+      {"provider",
+       [&](const Call& call) {
+         return VLImage::withImageProvider([own = atEnd(call)](void*, size_t, size_t, size_t, size_t, size_t) {}, kSide,
+                                           kSide, kVLFormatRGBA8, nullptr);
+       }},
+      {"processor", [&](const Call& call) {
+         return VLImage::whiteImage()->imageWithExtent({0, 0, kSide, kSide}, "", 0, 0, 0, nullptr, nullptr,
+                                                       [own = atEnd(call)](const auto&, const auto&) {});
+       }}};
+  for (const auto& [name, source] : sources) {
+    SCOPED_TRACE(name);
+    const auto queue = work::Queue::create("lets go");
+    std::promise<void> ended;
+    auto image = source([&] {
+      queue->sync([] {});
+      ended.set_value();
+    });
+    ASSERT_TRUE(image);
+    queue->sync([&] { image = nullptr; });
+    EXPECT_EQ(ended.get_future().wait_for(std::chrono::minutes(1)), std::future_status::ready);
   }
 }
 

@@ -257,6 +257,7 @@ TEST(Log, CallsNoSinkThatWasTakenBack) {
   int calls = 0;
   BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string&) {
     calls++;
+    log.log(BWLog::Info, "of its own");
     BWLog::setSink(nullptr);  // which waits for nobody here
   });
   for (int i = 0; i < 2; i++) log.log(BWLog::Info, "once");

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "Pixway/Pixway.h"
+#include "Plexa/Keeping.h"
 #include "Work/Limits.h"
 #include "core/hash.h"
 #include "core/print.h"
@@ -224,7 +225,7 @@ Ref<Plexa> ProviderNode::view(const Context& context, const IRect& r) const {
   const auto part =
       CreateSurfaceWrapped(r.width, r.height, surfaceFormat(), memory.rowBytes, const_cast<uint8_t*>(first));
   if (!part || !reads_in_place(context, part, provider_.format)) return nullptr;
-  PlexaAddReleaseBlock(part, [owner = provider_.write] {});
+  PlexaKeep(part, std::make_shared<const ProviderBlock>(provider_.write));
   return part;
 }
 

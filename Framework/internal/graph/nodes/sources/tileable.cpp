@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Plexa/DeviceWork.h"
+#include "Plexa/Keeping.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "device/surface-cache.h"
@@ -43,7 +44,7 @@ SurfaceUse part_of(SurfaceUse whole, const IRect& held, const IRect& r) {
                 static_cast<uint64_t>(r.x - held.x) / p.elementWidth * p.bytesPerElement;
   Ref<Plexa> part = CreateSurfaceWrapped(r.width, r.height, PlexaGetPixelFormat(surface), p.bytesPerRow, first);
   PlexaSetWhole(part, surface);
-  PlexaAddReleaseBlock(part, [use = std::make_shared<SurfaceUse>(std::move(whole))] {});
+  PlexaKeep(part, std::make_shared<SurfaceUse>(std::move(whole)));
   return SurfaceUse(std::move(part));
 }
 
