@@ -89,7 +89,7 @@ std::string VLContext::description() const {
   if (c.lxcontext()) line("withLXContext: %p", static_cast<const void*>(c.lxcontext()));
   if (_isGLBackedContext())
     line("withGLContext: %p", static_cast<const void*>(static_cast<const VL::GLContext&>(c).client().get()));
-  if (!c.clientName.empty()) line("name: %s", c.clientName);
+  if (const std::string name = c.clientName(); !name.empty()) line("name: %s", name);
   line("cacheIntermediates: %s", c.cacheVolatility() == -1 ? "no" : "yes");
   if (const int32_t p = c.priority(); p >= -1 && p <= 1)
     line("priority: %s", p < 0 ? "low" : p > 0 ? "high" : "default");

@@ -89,7 +89,7 @@ Ref<VLContext> VLContext::contextWithQRNCommandQueue(const Ref<QRNCommandQueue>&
 Ref<VLContext> VLContext::_withInternalRepresentation(Ref<VL::Context> context, const char* method) {
   if (!context) return nullptr;
   const auto index = static_cast<int32_t>(context->index());
-  const std::string& name = context->clientName;
+  const std::string name = context->clientName();
   if ((VL_PRINT_TREE() && VL_PRINT_TREE_context(index, name.c_str())) ||
       (VL_PRINT_TIME() && VL_PRINT_TIME_context(index, name.c_str())))
     vl_logger_api().log(BWLog::Info, "Created VLContext (%{public}s context %{public}d%{public}s%{public}s)",

@@ -67,7 +67,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
                         (deferred == Deferred::Unspecified && std::max(p.width(), p.height()) > kLargestAtOnce);
 
   // That client relies on pixels of its own when it asks for them at once.
-  const bool mustRender = deferred == Deferred::No && context_->clientName == kSkinframe;
+  const bool mustRender = deferred == Deferred::No && context_->clientName() == kSkinframe;
   Ref<LXImage> result = mustRender ? nullptr : unchangedSource(p);
   if (!result || (result->imageProvider() && !onDemand)) {
     result = onDemand ? renderedOnDemand(p) : renderedNow(p);

@@ -27,7 +27,7 @@ Ref<VLRenderTask> VLContext::renderTo(const char* method, const Ref<VLImage>& im
   if (!destination || !canRender(method)) return nullptr;
   destination->setColorSpace(space);
   if (!context_->outputPremultiplied) destination->setAlphaMode(VLRenderDestination::Unpremultiplied);
-  if (!context_->allowClampToAlpha) destination->setClamped(false);
+  if (!context_->allowClampToAlpha()) destination->setClamped(false);
   return startTaskToRender(image, bounds, destination, at);
 }
 

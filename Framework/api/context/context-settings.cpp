@@ -92,7 +92,7 @@ constexpr Setting kSettings[] = {
     {kVLContextName, nullptr,
      [](VL::Context& c, const BWObject* o) {
        auto* text = bwCast<BWString>(o);
-       if (text) c.clientName = text->str();
+       if (text) c.setClientName(text->str());
        return text != nullptr;
      },
      Setting::Text},
@@ -114,8 +114,8 @@ constexpr Setting kSettings[] = {
      [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.downsampleQuality()); },
      setSwitch<[](VL::Context& c, bool on) { c.setDownsampleQuality(on); }>, Setting::Switch},
     {kVLContextAllowClampToAlpha,
-     [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.allowClampToAlpha); },
-     setSwitch<[](VL::Context& c, bool on) { c.allowClampToAlpha = on; }>, Setting::Switch},
+     [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.allowClampToAlpha()); },
+     setSwitch<[](VL::Context& c, bool on) { c.setAllowClampToAlpha(on); }>, Setting::Switch},
     {kVLContextLossyCompressedIntermediates,
      [](const VL::Context& c) -> Ref<BWObject> { return BWNumber::box(c.lossyIntermediates()); },
      setSwitch<[](VL::Context& c, bool on) { c.setLossyIntermediates(on); }>, Setting::Switch},
@@ -179,7 +179,7 @@ static bool countsAsOption(const Setting& s, const BWDictionary& options) {
 }
 
 void applyContextSettings(VL::Context& c, const BWDictionary& options, const char* method) {
-  if (options[kSkinframe]) c.clientName = kSkinframe;
+  if (options[kSkinframe]) c.setClientName(kSkinframe);
   for (auto& s : kSettings)
     if (options[s.key] && countsAsOption(s, options)) s.set(c, options[s.key].get());
   if (const auto scale = options[kVLContextHLGOpticalScale]; scale && !scale->isKindOf<BWNumber>())

@@ -83,7 +83,7 @@ std::string VLImageProcessorInOut::description() const {
 }
 
 std::string VLImageProcessorInOut::debugDescription() const {
-  const std::string& name = context_.clientName;
+  const std::string name = context_.clientName();
   return description() + bwFormat("\n    Plexa: %p(%d)\n    VLContext: (%s context %d%s%s)",
                                   static_cast<const void*>(surface_.get()), PlexaGetID(surface_), context_.name(),
                                   context_.index(), name.empty() ? "" : ":", name);

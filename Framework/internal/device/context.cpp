@@ -19,6 +19,17 @@ ContextOptions::ContextOptions() = default;
 ContextOptions::ContextOptions(const ContextOptions&) = default;
 ContextOptions::~ContextOptions() = default;
 
+template <class T>
+T Context::setting(const T& setting) const {
+  const std::lock_guard guard(settingsLock_);
+  return setting;
+}
+template <class T>
+void Context::change(T& setting, T to) {
+  const std::lock_guard guard(settingsLock_);
+  std::swap(setting, to);
+}
+
 static std::atomic<uint32_t> lastContext{0};
 
 static PixelFormat working_format(PixelFormat asked) {
@@ -45,15 +56,15 @@ Context::Context(const ContextOptions& o) : Context(o, ++lastContext) {
 Context::Context(const Context& o) : Context(o, ++lastContext) { copySettings(o); }
 
 void Context::copySettings(const Context& o) {
-  clientName = o.clientName;
-  allowClampToAlpha = o.allowClampToAlpha;
-  replace(output_, o.outputColorSpace());
-  replace(working_, o.workingColorSpace());
+  setClientName(o.clientName());
+  change(output_, o.outputColorSpace());
+  change(working_, o.workingColorSpace());
   lxContext_ = o.lxContext_;
-  hlgOpticalScale_ = o.hlgOpticalScale_;
-  quality_ = o.quality_;
-  downsampleQuality_ = o.downsampleQuality_;
-  cacheVolatility_ = o.cacheVolatility_;
+  allowClampToAlpha_ = o.allowClampToAlpha();
+  hlgOpticalScale_ = o.HLGOpticalScale();
+  quality_ = o.quality();
+  downsampleQuality_ = o.downsampleQuality();
+  cacheVolatility_ = o.cacheVolatility();
   others_ = o.others_;
   othersSeen_ = o.othersSeen_.load();
   abortsForGood_ = o.abortsForGood_;
@@ -117,23 +128,13 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
 
 // Colour.
 
-Ref<LXColorSpace> Context::outputColorSpace() const {
-  const std::lock_guard guard(colorLock_);
-  return output_;
-}
-Ref<LXColorSpace> Context::workingColorSpace() const {
-  const std::lock_guard guard(colorLock_);
-  return working_;
-}
-void Context::replace(Ref<LXColorSpace>& space, Ref<LXColorSpace> by) {
-  const std::lock_guard guard(colorLock_);
-  std::swap(space, by);
-}
+Ref<LXColorSpace> Context::outputColorSpace() const { return setting(output_); }
+Ref<LXColorSpace> Context::workingColorSpace() const { return setting(working_); }
 void Context::updateColorSpace(Ref<LXColorSpace> space) {
-  if (space && output_) replace(output_, std::move(space));
+  if (space && output_) change(output_, std::move(space));
 }
 void Context::updateWorkingSpace(Ref<LXColorSpace> space) {
-  if (space && working_) replace(working_, std::move(space));
+  if (space && working_) change(working_, std::move(space));
 }
 
 // Programs that were built long ago keep the spaces that they were built with.
@@ -153,6 +154,12 @@ Ref<LXColorSpace> Context::defaultOutputGraySpace() {
 
 // Settings.
 
+std::string Context::clientName() const { return setting(clientName_); }
+void Context::setClientName(std::string name) { change(clientName_, std::move(name)); }
+LXAffineTransform Context::CTM() const { return setting(ctm_); }
+void Context::setCTM(const LXAffineTransform& m) { change(ctm_, m); }
+LXRect Context::bounds() const { return setting(bounds_); }
+void Context::setBounds(const LXRect& r) { change(bounds_, r); }
 void Context::setQuality(float q) { quality_ = std::clamp(q, -1.f, 1.f); }
 void Context::setCacheVolatility(int32_t v) { cacheVolatility_ = std::clamp(v, -1, 8); }
 void Context::setPriority(int32_t priority) {

@@ -70,10 +70,8 @@ class Context : public Object {
   virtual const char* name() const = 0;  // "sw", ...
   virtual std::string deviceName() const = 0;
   virtual const void* queue_address() const { return nullptr; }  // of the device's queue, for prints
-  std::string clientName;
 
-  // Colour. A context without colour management has no working space and never gets one. Any thread may ask, also while
-  // another changes them.
+  // Colour. A context without colour management has no working space and never gets one.
   Ref<LXColorSpace> outputColorSpace() const;
   Ref<LXColorSpace> workingColorSpace() const;
   void updateColorSpace(Ref<LXColorSpace>);
@@ -85,9 +83,12 @@ class Context : public Object {
   const PixelFormat workingFormat;
   const bool outputPremultiplied, allowLowPower, cpuOnly;
   const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
-  bool allowClampToAlpha = true;
 
-  // Settings.
+  // Settings, which change only between renders. Any thread may ask for them and for the colour spaces at any time.
+  void setClientName(std::string);
+  std::string clientName() const;
+  void setAllowClampToAlpha(bool v) { allowClampToAlpha_ = v; }
+  bool allowClampToAlpha() const { return allowClampToAlpha_; }
   void setHLGOpticalScale(float v) { hlgOpticalScale_ = v; }
   float HLGOpticalScale() const { return hlgOpticalScale_; }
   void setQuality(float);  // -1 to 1
@@ -115,10 +116,10 @@ class Context : public Object {
   std::map<ImageIndex, int32_t> choices;  // what the choosers have answered for this frame
 
   // A drawing destination of the client's.
-  void setCTM(const LXAffineTransform& m) { ctm_ = m; }
-  LXAffineTransform CTM() const { return ctm_; }
-  void setBounds(const LXRect& r) { bounds_ = r; }
-  virtual LXRect bounds() const { return bounds_; }
+  void setCTM(const LXAffineTransform&);
+  LXAffineTransform CTM() const;
+  void setBounds(const LXRect&);
+  virtual LXRect bounds() const;
   void set_lxcontext(Ref<BWObject> c) { lxContext_ = std::move(c); }
   BWObject* lxcontext() const { return lxContext_.get(); }
 
@@ -242,27 +243,31 @@ class Context : public Object {
   Context(const auto& fixed, uint32_t index);  // what never changes, of options or of another context
   void copySettings(const Context&);
   uint64_t othersAborts() const { return others_ ? others_->load() : 0; }
-  void replace(Ref<LXColorSpace>&, Ref<LXColorSpace> by);
+  template <class T>
+  T setting(const T&) const;
+  template <class T>
+  void change(T& setting, T to);
 
   const uint32_t index_;
   work::TurnLock turn_;
   mutable std::mutex shadowLock_;
   Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;
-  mutable std::mutex colorLock_;
+  mutable std::mutex settingsLock_;  // guards those that are no single number
   Ref<LXColorSpace> output_, working_;
+  std::string clientName_;
+  LXRect bounds_ = LXRectInfinite;
+  LXAffineTransform ctm_;
   Ref<BWObject> lxContext_;
-  float hlgOpticalScale_ = 0, quality_ = 0;
-  bool downsampleQuality_ = true, blending_ = false;
+  std::atomic<float> hlgOpticalScale_{0}, quality_{0};
+  std::atomic<bool> allowClampToAlpha_{true}, downsampleQuality_{true}, blending_{false};
   std::atomic<uint64_t> frame_{1}, aborted_{0};
   using Aborts = std::shared_ptr<std::atomic<uint64_t>>;
   const Aborts aborts_ = std::make_shared<std::atomic<uint64_t>>(0);  // how often this context was aborted
   Aborts others_;                                                     // of the one that it is aborted with
   std::atomic<uint64_t> othersSeen_{0};
   bool abortsForGood_ = false;
-  int32_t cacheVolatility_ = 1;
-  LXRect bounds_ = LXRectInfinite;
-  LXAffineTransform ctm_;
+  std::atomic<int32_t> cacheVolatility_{1};
 };
 
 // The format in which a context computes Y', Cb and Cr side by side for a surface that has them in two planes.

@@ -153,7 +153,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const std::unique_ptr<QuarnTextureManager> textures_;
   Ref<QRNSamplerState> samplers_[2][2];  // [SampleMode][EdgeMode]
   mutable Ref<BWDictionary> switchDictionary_;
-  bool lossyIntermediates_ = false;
+  std::atomic<bool> lossyIntermediates_{false};
 
   Destination destination_;
   Ref<QRNCommandBuffer> clientBuffer_, current_;

@@ -22,14 +22,13 @@ class FillImage final : public Image, InstanceCounted<Type::FillImage> {
   LXRect extent() const override { return color_ ? LXRectInfinite : LXRectNull; }
   LXRect extent_unclamped() const override { return {0, 0, 1, 1}; }  // as one pixel with its edges clamped
   bool alpha_one() const override { return color_ && color_->a == 1; }
-  float least_alpha(const LXRect&) const override { return color_ ? color_->a : 0; }
   LXColorSpace* colorspace() const override { return nullptr; }
-  BWDictionary* properties() const override { return nullptr; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
+  LeastAlpha least_alpha_by(const LXRect&) const override { return {color_ ? color_->a : 0}; }
 
  private:
   explicit FillImage(Ref<Color>);

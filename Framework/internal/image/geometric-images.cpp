@@ -87,8 +87,7 @@ bool AffineImage::alpha_one() const {
 }
 
 PixelFormat AffineImage::output_format() const {
-  return LXRectIsInfinite(ImageWithChild::extent()) || transform_.isAxisAligned() ? child_->output_format()
-                                                                                  : kVLFormatNil;
+  return LXRectIsInfinite(ImageWithChild::extent()) || transform_.isAxisAligned() ? childFormat_ : kVLFormatNil;
 }
 
 void AffineImage::add_args_to_hash(XXHashHelper& hash) const {
@@ -180,7 +179,7 @@ LXRect CropImage::extent() const {
 
 bool CropImage::alpha_one() const {
   return LXRectContainsRect(ImageWithChild::extent(), value_) && LXRectEqualToRect(LXRectIntegral(value_), value_) &&
-         child_->alpha_one();
+         childAlphaOne_;
 }
 
 void CropImage::print_for_graph_core(FILE* f) const {

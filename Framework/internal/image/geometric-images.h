@@ -25,11 +25,10 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override;
   bool alpha_one() const override;
-  float least_alpha(const LXRect& r) const override { return picture_.least_alpha(joined_.inverse().applyToRect(r)); }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override;
   float headroom() const override { return brightestBelow_; }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;
@@ -37,6 +36,9 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+  LeastAlpha least_alpha_by(const LXRect& r) const override {
+    return {0, 1, &picture_, joined_.inverse().applyToRect(r)};
+  }
 
  private:
   LXRect edge_of_child() const;
@@ -58,10 +60,12 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   LXRect extent() const override;
   LXRect extent_unclamped() const override { return extent(); }
   bool alpha_one() const override;
-  float least_alpha(const LXRect& r) const override { return reaches_over(value_, r) ? child_->least_alpha(r) : 0; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
+  LeastAlpha least_alpha_by(const LXRect& r) const override {
+    return reaches_over(value_, r) ? SameColorsImage::least_alpha_by(r) : LeastAlpha();
+  }
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
@@ -73,13 +77,13 @@ class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
   LXRect roi_of_child(const LXRect&, int32_t) const override;
   LXRect extent() const override { return LXRectInfinite; }
   LXRect extent_unclamped() const override { return value_; }
-  bool alpha_one() const override { return inside() && child_->alpha_one(); }
-  float least_alpha(const LXRect&) const override { return child_->least_alpha(value_); }
+  bool alpha_one() const override { return inside() && childAlphaOne_; }
   bool is_warp() const override { return true; }
-  PixelFormat output_format() const override { return inside() ? child_->output_format() : kVLFormatNil; }
+  PixelFormat output_format() const override { return inside() ? childFormat_ : kVLFormatNil; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
+  LeastAlpha least_alpha_by(const LXRect&) const override { return SameColorsImage::least_alpha_by(value_); }
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 
  private:
@@ -96,9 +100,9 @@ class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::Cla
   }
 
   Type type() const override { return kType; }
-  PixelFormat output_format() const override { return child_->output_format(); }
+  PixelFormat output_format() const override { return childFormat_; }
   float headroom() const override { return 1; }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return childSpace_; }
   void print_for_graph_core(FILE*) const override;
 
  protected:

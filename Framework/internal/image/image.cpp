@@ -44,6 +44,22 @@ void Image::stand_on(const Image& child, Gives gives) {
   all.undimmed = std::max(all.undimmed, light.undimmed);
 }
 
+void Image::be_described_like(const Image* below) {
+  described_ = below && below->described_ ? below->described_ : below;
+  source_ = below && below->source_ ? below->source_ : below;
+}
+
+float Image::least_alpha(const LXRect& r) const {
+  float least = 0, share = 1;
+  LeastAlpha known{.below = this, .rect = r};
+  while (known.below) {
+    known = known.below->least_alpha_by(known.rect);
+    least = std::max(least, share * known.anyway);
+    share *= known.share;
+  }
+  return least;
+}
+
 // Content without a headroom of its own has that of its space's transfer function.
 float Image::headroom_in(const LXColorSpace* space, float headroom) {
   constexpr float kUsual = kLXHLGPeak / kLXFilmWhite;
@@ -87,9 +103,13 @@ static Ref<Image> orEmpty(Ref<Image> child) { return child ? std::move(child) : 
 
 ImageWithChild::ImageWithChild(Ref<Image> child)
     : child_(orEmpty(std::move(child))),
+      childAlphaOne_(child_->alpha_one()),
+      childFormat_(child_->output_format()),
+      childSpace_(child_->colorspace()),
       childExtent_(child_->extent()),
       childExtentUnclamped_(child_->extent_unclamped()) {
   stand_on(*child_);
+  be_described_like(child_.get());
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
@@ -119,6 +139,7 @@ Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeM
 ImageWithChildren::ImageWithChildren(std::vector<Ref<Image>> children) : children_(std::move(children)) {
   for (const Ref<Image>& child : children_)
     if (child) stand_on(*child);
+  be_described_like(child(0));
 }
 
 }  // namespace VL

@@ -78,7 +78,7 @@ class Image : public GraphObject {
   virtual bool alpha_one() const = 0;
   // The least alpha that it has anywhere in the rectangle, as far as is known. A picture that moves knows it at each
   // place, also between pixels, or what it hides would come and go.
-  virtual float least_alpha(const LXRect& r) const { return alpha_one() && reaches_over(extent(), r); }
+  float least_alpha(const LXRect&) const;
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }
@@ -110,10 +110,10 @@ class Image : public GraphObject {
   bool outshines(const LXColorSpace* output) const;
 
   // Of the source, handed upwards.
-  virtual BWDictionary* properties() const = 0;
-  virtual BWObject* rqdepthdata() const { return nullptr; }
-  virtual BWObject* rqmatte() const { return nullptr; }
-  virtual BWObject* ssmatte() const { return nullptr; }
+  virtual BWDictionary* properties() const { return described_ ? described_->properties() : nullptr; }
+  virtual BWObject* rqdepthdata() const { return source_ ? source_->rqdepthdata() : nullptr; }
+  virtual BWObject* rqmatte() const { return source_ ? source_->rqmatte() : nullptr; }
+  virtual BWObject* ssmatte() const { return source_ ? source_->ssmatte() : nullptr; }
 
   // What the image interface attaches, right after construction.
   BWObject* url() const { return url_.get(); }
@@ -166,10 +166,20 @@ class Image : public GraphObject {
   // An empty one where this image reads nothing of the child: the node that others need may have no edge.
   Ref<Node> node_of_child(const ImageToNodeMap&, const RegionMap&, int32_t i) const;
 
-  // For constructors: what is known from the start of all that lies below. Brightness comes from those that give their
-  // colours alone, not from masks and guides.
+  // What is known of alpha in a rectangle: no less than a share of another image's, nor than what is known anyway.
+  struct LeastAlpha {
+    float anyway = 0, share = 0;
+    const Image* below = nullptr;
+    LXRect rect = LXRectNull;  // there
+  };
+  virtual LeastAlpha least_alpha_by(const LXRect& r) const { return {float(alpha_one() && reaches_over(extent(), r))}; }
+
+  // For constructors: what is known from the start of all that lies below, as no walk down a long recipe for each of
+  // its images, and no call within a call, would end in time or find room on the stack. Brightness comes from those
+  // that give their colours alone, not from masks and guides.
   enum class Gives : bool { Nothing, Colors };
   void stand_on(const Image& child, Gives = Gives::Colors);
+  void be_described_like(const Image* below);            // with its properties, depth and mattes; null for none
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
   void end_light_at(float headroom) {
@@ -190,7 +200,8 @@ class Image : public GraphObject {
   LXRect unfaded_ = LXRectInfinite;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
-  float brightestBelow_ = 0;  // the greatest headroom of its children
+  const Image *described_ = nullptr, *source_ = nullptr;  // those below that have their own; null for itself
+  float brightestBelow_ = 0;                              // the greatest headroom of its children
   BrightLight brightLight_;
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
@@ -209,16 +220,10 @@ class ImageWithChild : public Image {
  public:
   int32_t child_count() const override { return 1; }
   Image* child(int32_t i) const override { return i == 0 ? child_.get() : nullptr; }
-  // The child's, known from the start: a walk down a long chain for each image of it would take too long.
   LXRect extent() const override { return childExtent_; }
   LXRect extent_unclamped() const override { return childExtentUnclamped_; }
-  bool alpha_one() const override { return child_->alpha_one(); }
-  float least_alpha(const LXRect& r) const override { return child_->least_alpha(r); }
+  bool alpha_one() const override { return childAlphaOne_; }
   LXColorSpace* colorspace() const override { return nullptr; }
-  BWDictionary* properties() const override { return child_->properties(); }
-  BWObject* rqdepthdata() const override { return child_->rqdepthdata(); }
-  BWObject* rqmatte() const override { return child_->rqmatte(); }
-  BWObject* ssmatte() const override { return child_->ssmatte(); }
 
  protected:
   explicit ImageWithChild(Ref<Image> child);  // no child: an empty one
@@ -229,8 +234,12 @@ class ImageWithChild : public Image {
   // What the image adds to its child's node.
   virtual Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const = 0;
   bool is_empty_if_regions_of_children_are_empty() const override { return true; }
+  LeastAlpha least_alpha_by(const LXRect& r) const override { return {0, 1, child_.get(), r}; }
 
   const Ref<Image> child_;
+  const bool childAlphaOne_;
+  const PixelFormat childFormat_;
+  LXColorSpace* const childSpace_;
 
  private:
   const LXRect childExtent_, childExtentUnclamped_;
@@ -243,10 +252,6 @@ class ImageWithChildren : public Image {
   Image* child(int32_t i) const override {
     return i >= 0 && i < child_count() ? children_[static_cast<size_t>(i)].get() : nullptr;
   }
-  BWDictionary* properties() const override { return child(0) ? child(0)->properties() : nullptr; }
-  BWObject* rqdepthdata() const override { return child(0) ? child(0)->rqdepthdata() : nullptr; }
-  BWObject* rqmatte() const override { return child(0) ? child(0)->rqmatte() : nullptr; }
-  BWObject* ssmatte() const override { return child(0) ? child(0)->ssmatte() : nullptr; }
   LXColorSpace* colorspace() const override { return nullptr; }
 
  protected:

@@ -46,7 +46,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       roi_(std::move(roi)),
       alphaOne_(alphaOne || format_forces_alpha_one(format)),
       format_(format),
-      extent_(extent_between_pixels()) {
+      extent_(extent_between_pixels()),
+      space_(like_first_child() ? child(0)->colorspace() : nullptr) {
   cpuRenderable_ = runs_on_processor(kernel);
   for (const Ref<Object>& argument : arguments_)
     if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
@@ -58,6 +59,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
     slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
+  be_described_like(child(0));
   if (!kernel.is_builtin()) undim_light();
   fadesAtEdge_ = !LXRectEqualToRect(extent_, drawn_);
   slantsAtEdge_ &= fadesAtEdge_;
@@ -275,7 +277,8 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
                                    bool alphaOne, PixelFormat format, float headroom, float leastAlpha)
     : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
       extentUnclamped_(clamped_part()),
-      leastAlpha_(alphaOne_ ? 1 : leastAlpha) {
+      leastAlpha_(alphaOne_ ? 1 : leastAlpha),
+      isOpaque_(alphaOne_ || (kernel.preserves_alpha() && child(0) && child(0)->alpha_one())) {
   end_colors_at(headroom);
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) continue;
@@ -297,9 +300,9 @@ LXRect ColorKernelImage::clamped_part() const {
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
 }
 
-float ColorKernelImage::least_alpha(const LXRect& r) const {
-  if (!reaches_over(extent_, r)) return 0;
-  return kernel_->preserves_alpha() && child(0) ? std::max(leastAlpha_, child(0)->least_alpha(r)) : leastAlpha_;
+Image::LeastAlpha ColorKernelImage::least_alpha_by(const LXRect& r) const {
+  if (!reaches_over(extent_, r)) return {};
+  return {leastAlpha_, 1, kernel_->preserves_alpha() ? child(0) : nullptr, r};
 }
 
 bool ColorKernelImage::shows_background_alone(const LXRect& r) const {
@@ -334,6 +337,9 @@ GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray argumen
                   format != kVLFormatNil ? format : kernel.outputFormat()),
       roiRects_(std::move(roiRects)),
       groups_(groups) {
+  int32_t picture = 0;
+  while (picture < child_count() && !child_type_is_image(picture)) ++picture;
+  be_described_like(child(picture));
   end_colors_at(headroom);
   make_digests();
 }
@@ -341,12 +347,6 @@ GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray argumen
 void GeneralKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   KernelImage::add_args_to_hash(hash);
   hash.add(groups_);
-}
-
-const Image* GeneralKernelImage::source() const {
-  for (int32_t i = 0; i < child_count(); ++i)
-    if (child_type_is_image(i)) return child(i);
-  return nullptr;
 }
 
 // What is made of a picture before a sampler reads it is stored.

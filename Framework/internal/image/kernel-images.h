@@ -24,11 +24,7 @@ class KernelImage : public Image {
   LXRect extent_unclamped() const override { return extent_; }
   PixelFormat output_format() const override { return format_; }
   float headroom() const override { return headroom_; }
-  LXColorSpace* colorspace() const override { return like_first_child() ? child(0)->colorspace() : nullptr; }
-  BWDictionary* properties() const override { return source() ? source()->properties() : nullptr; }
-  BWObject* rqdepthdata() const override { return source() ? source()->rqdepthdata() : nullptr; }
-  BWObject* rqmatte() const override { return source() ? source()->rqmatte() : nullptr; }
-  BWObject* ssmatte() const override { return source() ? source()->ssmatte() : nullptr; }
+  LXColorSpace* colorspace() const override { return space_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
@@ -36,9 +32,8 @@ class KernelImage : public Image {
 
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
-  void end_colors_at(float headroom);                       // that is known to be theirs; less than 1 for none
-  void make_digests();                                      // for the end of a constructor
-  virtual const Image* source() const { return child(0); }  // whose properties the result has
+  void end_colors_at(float headroom);  // that is known to be theirs; less than 1 for none
+  void make_digests();                 // for the end of a constructor
   KernelArgumentType argument_type_of(int32_t input) const {
     return kernel_->argument_type(static_cast<int32_t>(inputs_[static_cast<size_t>(input)]));
   }
@@ -56,6 +51,7 @@ class KernelImage : public Image {
   const bool alphaOne_;
   const PixelFormat format_;
   const LXRect extent_;
+  LXColorSpace* const space_;
   float headroom_;
 
  private:
@@ -76,22 +72,21 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
 
   Type type() const override { return kType; }
   LXRect extent_unclamped() const override { return extentUnclamped_; }
-  bool alpha_one() const override {
-    return alphaOne_ || (kernel_->preserves_alpha() && child(0) && child(0)->alpha_one());
-  }
-  float least_alpha(const LXRect&) const override;
+  bool alpha_one() const override { return isOpaque_; }
   // Whether it is a layer on a background of which a rectangle shows the same pixels, and nothing of the layer.
   bool shows_background_alone(const LXRect&) const;
   const Image* background() const { return child(1); }
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
+  LeastAlpha least_alpha_by(const LXRect&) const override;
 
  private:
   LXRect clamped_part() const;
 
   const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
   const float leastAlpha_;        // within its extent, as far as its maker knows
+  const bool isOpaque_;
 };
 
 class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::GeneralKernelImage> {
@@ -107,7 +102,6 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
   void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
-  const Image* source() const override;
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
   bool restore_resources(Node&) const override;
 
@@ -127,20 +121,20 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   bool reads_between_pixels(int32_t) const override { return true; }
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
-  bool alpha_one() const override { return LXRectIsInfinite(ImageWithChild::extent()) && child_->alpha_one(); }
-  float least_alpha(const LXRect& r) const override { return Image::least_alpha(r); }
+  bool alpha_one() const override { return LXRectIsInfinite(ImageWithChild::extent()) && childAlphaOne_; }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override {
-    return LXRectIsInfinite(ImageWithChild::extent()) ? child_->output_format() : kVLFormatNil;
+    return LXRectIsInfinite(ImageWithChild::extent()) ? childFormat_ : kVLFormatNil;
   }
   float headroom() const override { return brightestBelow_; }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t useCount) const override;
+  LeastAlpha least_alpha_by(const LXRect& r) const override { return Image::least_alpha_by(r); }
   bool restore_resources(Node&) const override;
 
  private:

@@ -19,11 +19,11 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   LXRect extent() const override;
   LXRect extent_unclamped() const override;
   bool alpha_one() const override { return false; }
-  float least_alpha(const LXRect&) const override { return 0; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+  LeastAlpha least_alpha_by(const LXRect&) const override { return {}; }
 };
 
 // What is to be known of the picture besides its pixels.
@@ -32,38 +32,34 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   static constexpr Type kType = Type::SetPropsImage;
   SetPropsImage(Ref<Image> child, Ref<BWDictionary> properties)
       : ImageWithChild(std::move(child)), properties_(std::move(properties)) {
+    described_ = nullptr;
     make_digests();
   }
   // The same properties, the light that displays make room for, and the headroom, in multiples of white.
   SetPropsImage(Ref<Image> child, float brightest, float headroom)
-      : ImageWithChild(std::move(child)),
-        properties_(child_->properties()),
-        brightest_(brightest),
-        headroom_(headroom) {
+      : ImageWithChild(std::move(child)), brightest_(brightest), headroom_(headroom) {
     end_light_at(brightest);
     make_digests();
   }
 
   // The same properties, and whether a film's values are logarithms of its light from here on.
-  SetPropsImage(Ref<Image> child, bool logarithmic)
-      : ImageWithChild(std::move(child)), properties_(child_->properties()) {
+  SetPropsImage(Ref<Image> child, bool logarithmic) : ImageWithChild(std::move(child)) {
     brightLight_.logarithmic = logarithmic;
     make_digests();
   }
 
   // The same properties, and where the picture is that an endless image shows: warps know better than their regions
   // tell.
-  SetPropsImage(Ref<Image> child, const LXRect& place)
-      : ImageWithChild(std::move(child)), properties_(child_->properties()) {
+  SetPropsImage(Ref<Image> child, const LXRect& place) : ImageWithChild(std::move(child)) {
     endlessPlace_ = place;
     make_digests();
   }
 
   Type type() const override { return kType; }
-  PixelFormat output_format() const override { return child_->output_format(); }
-  BWDictionary* properties() const override { return properties_.get(); }
+  PixelFormat output_format() const override { return childFormat_; }
+  BWDictionary* properties() const override { return described_ ? Image::properties() : properties_.get(); }
   float headroom() const override { return headroom_; }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
@@ -89,9 +85,9 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
   LXRect extent_unclamped() const override {
     return LXRectIsInfinite(edge_) ? ImageWithChild::extent_unclamped() : edge_;
   }
-  PixelFormat output_format() const override { return child_->output_format(); }
+  PixelFormat output_format() const override { return childFormat_; }
   float headroom() const override { return brightestBelow_; }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return childSpace_; }
   LXRect region_of_child(const LXRect&, int32_t) const override;
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

@@ -41,10 +41,10 @@ LXRect ColorMatrixImage::extent_unclamped() const {
   return value_.shows_around(ImageWithChild::extent()) ? LXRectInfinite : ImageWithChild::extent_unclamped();
 }
 
-float ColorMatrixImage::least_alpha(const LXRect& rect) const {
+Image::LeastAlpha ColorMatrixImage::least_alpha_by(const LXRect& rect) const {
   const auto& [r, g, b, a] = value_.rows[3];
   const bool fades = !r && !g && !b && !value_.bias[3];
-  return fades ? static_cast<float>(a) * child_->least_alpha(rect) : Image::least_alpha(rect);
+  return fades ? LeastAlpha{0, static_cast<float>(a), child_.get(), rect} : Image::least_alpha_by(rect);
 }
 
 float ColorMatrixImage::headroom() const {
@@ -144,7 +144,7 @@ SwizzleImage::SwizzleImage(Ref<Image> child, SwizzleType t) : ValueImage(std::mo
 
 bool SwizzleImage::alpha_one() const {
   const Trilean own = swizzle_alpha_one(value_);
-  return own == Trilean::Unknown ? child_->alpha_one() : own == Trilean::Yes;
+  return own == Trilean::Unknown ? childAlphaOne_ : own == Trilean::Yes;
 }
 bool SwizzleImage::isSimple() const { return swizzle_is_simple(value_); }
 

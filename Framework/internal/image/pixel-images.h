@@ -13,15 +13,13 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
 
   LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : ImageWithChild::extent(); }
   LXRect extent_unclamped() const override;
-  bool alpha_one() const override {
-    return value_.is_alpha_one() || (value_.is_alpha_preserving() && child_->alpha_one());
-  }
-  float least_alpha(const LXRect&) const override;
+  bool alpha_one() const override { return value_.is_alpha_one() || (value_.is_alpha_preserving() && childAlphaOne_); }
   float headroom() const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
+  LeastAlpha least_alpha_by(const LXRect&) const override;
   bool is_empty_if_regions_of_children_are_empty() const override { return value_.is_alpha_preserving(); }
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
@@ -74,12 +72,12 @@ class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
   bool isSimple() const;
 
   bool alpha_one() const override;
-  float least_alpha(const LXRect& r) const override { return Image::least_alpha(r); }
   float headroom() const override { return brightestBelow_; }
-  LXColorSpace* colorspace() const override { return child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return childSpace_; }
   void print_for_graph_core(FILE*) const override;
 
  protected:
+  LeastAlpha least_alpha_by(const LXRect& r) const override { return Image::least_alpha_by(r); }
   bool is_empty_if_regions_of_children_are_empty() const override { return alpha_one(); }
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };

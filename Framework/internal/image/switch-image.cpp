@@ -8,7 +8,11 @@
 namespace VL {
 
 SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, const char* name)
-    : ImageWithChildren(std::move(children)), chooser_(std::move(chooser)), name_(name) {
+    : ImageWithChildren(std::move(children)),
+      chooser_(std::move(chooser)),
+      name_(name),
+      headroom_(child(0) ? child(0)->headroom() : 0),
+      space_(child(0) ? child(0)->colorspace() : nullptr) {
   XXHashHelper digest, recipe(XXHashHelper::Kind::Lasting);
   digest.add(kType);
   recipe.add(kType);

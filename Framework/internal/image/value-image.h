@@ -29,7 +29,7 @@ template <Type N, class V>
 class SameColorsImage : public ValueImage<N, V> {
  public:
   float headroom() const override { return this->brightestBelow_; }
-  LXColorSpace* colorspace() const override { return this->child_->colorspace(); }
+  LXColorSpace* colorspace() const override { return this->childSpace_; }
 
  protected:
   using ValueImage<N, V>::ValueImage;

@@ -37,7 +37,9 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   const char* name() const override { return "opengl"; }
   std::string deviceName() const override { return renderer_.empty() ? "Unknown OpenGL Device" : renderer_; }
   const Ref<LXLContext>& client() const { return client_; }
-  void setPriority(int32_t p) override { priority_ = p == 1 || p == -1 ? p : priority_; }
+  void setPriority(int32_t p) override {
+    if (p == 1 || p == -1) priority_ = p;
+  }
   int32_t priority() const override { return priority_; }
   void insert_event_marker(std::string_view) const;
 
@@ -145,7 +147,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   std::optional<GLProgram> chromaCopy_;
   Limits limits_;
   std::string renderer_;
-  int32_t priority_ = 0;
+  std::atomic<int32_t> priority_{0};
 
   Destination destination_;
   bool callersWorkIsDone_ = false;

@@ -11,8 +11,8 @@
 namespace VL {
 
 std::string describe_frame(const Context& context, uint64_t frame) {
-  return bwFormat("%s context %d%s%s frame %lu", context.name(), context.index(), context.clientName.empty() ? "" : ":",
-                  context.clientName, frame);
+  return bwFormat("%s context %d%s%s frame %lu", context.name(), context.index(),
+                  context.clientName().empty() ? "" : ":", context.clientName(), frame);
 }
 
 std::string describe_destination(const std::string& label) {

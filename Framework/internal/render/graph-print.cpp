@@ -21,7 +21,7 @@ enum PrintTree : int32_t { kInitialGraph = 1, kOptimizedGraph = 2, kProgramGraph
 
 bool print_tree_asks_for(const Context& context) {
   const auto frame = static_cast<uint64_t>(VL_PRINT_TREE_frame());
-  return VL_PRINT_TREE_context(static_cast<int32_t>(context.index()), context.clientName.c_str()) &&
+  return VL_PRINT_TREE_context(static_cast<int32_t>(context.index()), context.clientName().c_str()) &&
          (!frame || frame == context.frameNumber);
 }
 
@@ -32,7 +32,7 @@ static bool print_tree_enabled(PrintTree graph, const Context& context) {
 // The label is the client's, and must not lead out of the folder.
 static std::string file_name(const Context& context, const std::string& destinationLabel, const std::string& graph) {
   constexpr size_t kLongestLabel = 160;
-  std::string label = (destinationLabel.empty() ? context.clientName : destinationLabel).substr(0, kLongestLabel);
+  std::string label = (destinationLabel.empty() ? context.clientName() : destinationLabel).substr(0, kLongestLabel);
   std::ranges::replace_if(label, [](unsigned char c) { return c == '/' || c < ' ' || c == 0x7F; }, '_');
   return bwFormat("%d%s%s_%d_%lu_%s", getpid(), label.empty() ? "" : "_", label, context.index(), context.frameNumber,
                   graph);

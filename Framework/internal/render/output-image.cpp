@@ -39,7 +39,7 @@ static Ref<Image> with_alpha_for(const Context& context, Ref<Image> image, Pixel
   if (format && !format_has_alpha(format)) return make<SwizzleImage>(std::move(image), kSwizzle_rgb1);
   if (!context.outputPremultiplied || format_has_unpremul_alpha(format))
     return make<PremultiplyImage>(std::move(image), Alpha::Unpremultiply);
-  if (!format_is_float(format) && context.allowClampToAlpha) return make<ClampToAlphaImage>(std::move(image));
+  if (!format_is_float(format) && context.allowClampToAlpha()) return make<ClampToAlphaImage>(std::move(image));
   return image;
 }
 

@@ -66,7 +66,7 @@ uint64_t request_key(const Context& context, ImageDigestForRenderGraphCache imag
   hash.add(context.outputColorSpace().get());
   hash.add(context.HLGOpticalScale());
   hash.add(static_cast<uint32_t>(context.downsampleQuality()));
-  hash.add(static_cast<uint32_t>(context.allowClampToAlpha));
+  hash.add(static_cast<uint32_t>(context.allowClampToAlpha()));
   return hash.digest();
 }
 

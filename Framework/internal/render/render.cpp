@@ -73,14 +73,14 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, const 
   traverse_releasing_resources(graph.node.get());
   if (!task) return nullptr;
   if ((task->error().empty() || context->abortflag()) && VL_PRINT_TIME() &&
-      VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName.c_str())) {
+      VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName().c_str())) {
     const char* priority = context->priority() < 0 ? "lowp " : context->priority() > 0 ? "highp " : "";
     const std::string format = request.format ? bwFormat(" %s", name_for_format(request.format)) : "";
     vl_logger_render().log(BWLog::Default,
                            "VL_PRINT_TIME %{public}s (%{public}s%{public}s context %d%{public}s%{public}s frame %lu) "
                            "(%llux%llu%{public}s) = %.2fms%{public}s\n\n",
                            request.name, priority, context->name(), context->index(),
-                           context->clientName.empty() ? "" : ":", context->clientName, context->frameNumber,
+                           context->clientName().empty() ? "" : ":", context->clientName(), context->frameNumber,
                            static_cast<uint64_t>(std::ceil(request.rect.width)),
                            static_cast<uint64_t>(std::ceil(request.rect.height)), format, 1000 * (now() - start),
                            context->abortflag() ? " (aborted)" : "");

@@ -89,7 +89,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   Ref<Plexa> destinationSurface_;
   Ref<BitmapSampler> destination_;
   mutable Ref<BWDictionary> switchDictionary_;
-  int32_t priority_ = 0;
+  std::atomic<int32_t> priority_{0};
 };
 
 }  // namespace VL

@@ -78,15 +78,19 @@ TEST(Context, TakesOptionsAndSettings) {
 }
 
 TEST(Context, AnswersWhileAnotherThreadChangesIt) {
-  const auto context = VLContext::context();
+  const auto context = VLContext::contextWithOptions({{kVLContextName, "n"}});
   std::atomic<bool> done{false};
   std::thread reader([&] {
-    while (!done) EXPECT_TRUE(LXColorSpaceSupportsOutput(context->workingColorSpace()));
+    while (!done) {
+      EXPECT_TRUE(LXColorSpaceSupportsOutput(context->workingColorSpace()));
+      EXPECT_NE(context->description().find("name: n"), std::string::npos);
+    }
   });
   for (int i = 0; i < 60000; i++) {
     LXCalibratedRGBData own{{0.95, 1, 1.09}, {}, {2, 2, 2}, {0.41, 0.21, 0.02, 0.36, 0.72, 0.12, 0.18, 0.07, 0.95}};
     own.gamma[0] += i * 1e-5;  // nobody else holds it
     context->setObject(LXColorSpaceCreateCalibratedRGB(own), kVLContextWorkingColorSpace);
+    context->setObject(std::string(1 + i % 40, 'n'), kVLContextName);
   }
   done = true;
   reader.join();

@@ -138,6 +138,8 @@ TEST(Image, OrientationsFillTheUprightRectangle) {
 TEST(Image, DeepRecipesAreReleased) {
   Image i = source();
   for (int n = 0; n < 200000; n++) i = i->_imageByClampingAlpha();
+  EXPECT_EQ(i->isOpaque(), source()->isOpaque());  // nor does an answer come up by as many calls
+  EXPECT_EQ(i->properties()->count(), source()->properties()->count());
   i = nullptr;
 }
 

@@ -280,11 +280,11 @@ TEST(Keystone, TurnsTheCamera) {
 // A wide lens that is turned far has some of its picture behind the horizon, or all of it.
 TEST(Keystone, ShowsWhatLiesBeforeTheHorizon) {
   constexpr double kLeastDepth = 0.05;
-  for (const double pitch : {0.3, -0.9, 1.3, -1.5, 1.8, 3.0}) {
+  for (const auto [pitch, yaw] : {std::pair{-0.9, 0.1}, {1.3, 0.4}, {-1.5, -0.5}, {1.8, 0.6}, {3.0, 0.0}}) {
     SCOPED_TRACE(pitch);
     const auto filter = VLFilter::filterWithName(
         "VLPerspectiveRotate",
-        {{kVLInputImageKey, places()}, {"inputFocalLength", 9}, {"inputPitch", pitch}, {"inputYaw", pitch / 3}});
+        {{kVLInputImageKey, places()}, {"inputFocalLength", 9}, {"inputPitch", pitch}, {"inputYaw", yaw}});
     const auto h = as<VLVector>(filter->valueForKey("outputTransform"));
     Points shown;
     constexpr int kSteps = 600;

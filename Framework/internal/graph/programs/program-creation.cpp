@@ -135,7 +135,8 @@ void ProgramNode::create_program(Context& context, Node& top, bool affine, const
       program_ = std::move(cached);
     }
   }
-  if (VL_PRINT_PROGRAM() && VL_PRINT_PROGRAM_context(static_cast<int32_t>(context.index()), context.clientName.c_str()))
+  if (VL_PRINT_PROGRAM() &&
+      VL_PRINT_PROGRAM_context(static_cast<int32_t>(context.index()), context.clientName().c_str()))
     print_program(context, name);
   if (program_->num_arguments() != static_cast<int32_t>(arguments_.size()))
     stream_to_file(VL_LOG_FILE(), [&](FILE* f) {

@@ -87,8 +87,8 @@ void ProgramNode::print_arguments(FILE* f) const {
 void ProgramNode::print_program(const Context& context, const std::string& name) const {
   stream_to_file(VL_LOG_FILE(), [&](FILE* f) {
     fprintf(f, "VL_PRINT_PROGRAM %s (%s context %d%s%s frame %lu) node:%d digest:%016llX = \n", name, context.name(),
-            context.index(), context.clientName.empty() ? "" : ":", context.clientName, context.frameNumber, index(),
-            kernelDigest_);
+            context.index(), context.clientName().empty() ? "" : ":", context.clientName(), context.frameNumber,
+            index(), kernelDigest_);
     fprintf(f, "// Argument Names\n");
     program_->print_argument_names(f);
     fprintf(f, "\n// Argument Types\n");
