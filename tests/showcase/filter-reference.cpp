@@ -42,9 +42,10 @@ constexpr const char* kWishes[][2] = {
     {"crop to what matters (smart crop)",
      "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
     {"trim empty borders",
-     "VLCrop to what VLAreaBoundsRed finds, in parts of the size: in the VLColorThreshold at 0.01 of the "
-     "VLMaximumComponent of "
-     "the VLColorAbsoluteDifference from a picture of the border's colour"},
+     "VLCrop to what VLAreaBoundsRed finds, in parts of the size: for clear ones in the picture's alpha, by "
+     "VLColorMatrix with "
+     "(0, 0, 0, 1) as its `inputRVector`, for others in the VLColorThreshold at 0.01 of the VLMaximumComponent of the "
+     "VLColorAbsoluteDifference from a picture of their colour"},
     {"round the corners, or make a round avatar",
      "VLRoundedRectangleGenerator as the background of VLSourceInCompositing; [recipe](recipes.md#round-corners)"},
     {"fade its edges out (feather)", "VLBlurredRectangleGenerator as the background of VLSourceInCompositing"},
