@@ -202,6 +202,8 @@ constexpr const char* kWishes[][2] = {
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
     {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#metadata)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
+    {"read a PDF file, or write one, or a TIFF file with several pages",
+     "other programs: `pdftoppm -r 300 -png` makes PNG files of the pages, `img2pdf` and `tiffcp` join files to pages"},
     {"show a webcam", "[recipe](recipes.md#a-webcam)"},
     {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-film-or-an-animation), through ffmpeg"},
 };
