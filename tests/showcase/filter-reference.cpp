@@ -178,9 +178,11 @@ constexpr const char* kWishes[][2] = {
     {"fill a rectangle, or draw a disc",
      "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
+    {"paint with a brush, stroke by stroke", "an [accumulator](images.md#pixels-in-memory)"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
      "0)"},
+    {"draw polygons and curves", "Cairo or Qt, whose pictures are [read from memory](images.md#pixels-in-memory)"},
     {"make a distance field (SDF)", "VLDistanceGradientFromRedMask of the shape, less that of its negative"},
     {"make a normal map",
      "a [general kernel](kernels.md#the-four-kinds) of the slopes, which is written as [plain "
