@@ -42,9 +42,10 @@ constexpr const char* kWishes[][2] = {
     {"crop to what matters (smart crop)",
      "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
     {"trim empty borders",
-     "VLCrop to what VLAreaBoundsRed finds, in parts of the size: in the VLColorThreshold at 0.01 of the "
-     "VLMaximumComponent of "
-     "the VLColorAbsoluteDifference from a picture of the border's colour"},
+     "VLCrop to what VLAreaBoundsRed finds, in parts of the size: for clear ones in the picture's alpha, by "
+     "VLColorMatrix with "
+     "(0, 0, 0, 1) as its `inputRVector`, for others in the VLColorThreshold at 0.01 of the VLMaximumComponent of the "
+     "VLColorAbsoluteDifference from a picture of their colour"},
     {"round the corners, or make a round avatar",
      "VLRoundedRectangleGenerator as the background of VLSourceInCompositing; [recipe](recipes.md#round-corners)"},
     {"fade its edges out (feather)", "VLBlurredRectangleGenerator as the background of VLSourceInCompositing"},
@@ -177,9 +178,11 @@ constexpr const char* kWishes[][2] = {
     {"fill a rectangle, or draw a disc",
      "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
     {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
+    {"paint with a brush, stroke by stroke", "an [accumulator](images.md#pixels-in-memory)"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
      "0)"},
+    {"draw polygons and curves", "Cairo or Qt, whose pictures are [read from memory](images.md#pixels-in-memory)"},
     {"make a distance field (SDF)", "VLDistanceGradientFromRedMask of the shape, less that of its negative"},
     {"make a normal map",
      "a [general kernel](kernels.md#the-four-kinds) of the slopes, which is written as [plain "
@@ -201,6 +204,8 @@ constexpr const char* kWishes[][2] = {
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
     {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#metadata)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
+    {"read a PDF file, or write one, or a TIFF file with several pages",
+     "other programs: `pdftoppm -r 300 -png` makes PNG files of the pages, `img2pdf` and `tiffcp` join files to pages"},
     {"show a webcam", "[recipe](recipes.md#a-webcam)"},
     {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-film-or-an-animation), through ffmpeg"},
 };
