@@ -21,4 +21,6 @@ struct Plexa::Contents {
   std::vector<std::function<void()>> releaseBlocks;
   std::shared_ptr<const PlexaDeviceWork> writer;  // the last one
   PlexaDeviceWork::List readers;                  // since then
+
+  Contents& ofMemory() { return owner ? owner->contents->ofMemory() : *this; }
 };
