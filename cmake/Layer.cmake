@@ -144,6 +144,8 @@ function(velorin_module part folder name)
   set_source_files_properties(${PROJECT_SOURCE_DIR}/Platform/Modules/LastingLibraries.cpp PROPERTIES
     COMPILE_OPTIONS -fno-plt)
   set_target_properties(${name} PROPERTIES PREFIX "")
+  velorin_include_root(root Modules Platform/Modules Modules)
+  target_include_directories(${name} PRIVATE ${root})
   foreach(used IN LISTS layer ARG_USES)
     target_include_directories(${name} PRIVATE ${PROJECT_BINARY_DIR}/include/${used})
   endforeach()

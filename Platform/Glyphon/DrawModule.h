@@ -45,11 +45,12 @@ struct DrawModule {
   // the top left.
   bool (*draw)(const Passage&, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
                size_t rowBytes);
+  // Pango looks up fonts on threads of their own, and leaves some at work. From now on, `begins` is called before each
+  // and `ends` when it is gone, and so around the end of other threads that have laid out text.
+  void (*tellOfThreads)(void (*begins)(), void (*ends)());
 };
 
+inline constexpr const char* kDrawModule = "glyphon-draw.so";
 inline constexpr const char* kModuleSymbol = "glyphon_module";
-
-// Pango looks up fonts on threads of their own, and ends the process when it is refused one. Few live at once.
-inline constexpr size_t kPangosThreads = 4;
 
 }  // namespace glyphon

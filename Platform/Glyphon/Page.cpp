@@ -5,14 +5,14 @@
 #include <cstring>
 
 #include "Basework/LastingModule.h"
+#include "Glyphon/LetPango.h"
 #include "Lattix/BitmapContext.h"
-#include "Work/LentThreads.h"
 
 using glyphon::Segment;
 
 static const glyphon::PageModule* module() {
   std::string problem;
-  return bwLastingModule<glyphon::PageModule>("glyphon-draw.so", glyphon::kPageModuleSymbol, problem);
+  return bwLastingModule<glyphon::PageModule>(glyphon::kDrawModule, glyphon::kPageModuleSymbol, problem);
 }
 
 static LXImageDescription bitmapOf(size_t width, size_t height) {
@@ -28,7 +28,7 @@ bool GYPagesCanBeDrawn() { return module() != nullptr; }
 // False when the module is missing or fails, or text can't have its threads.
 static bool call(auto&& f) {
   bool good = false;
-  return module() && work::lendThreads(glyphon::kPangosThreads, [&] { good = f(*module()); }) && good;
+  return module() && glyphon::letPango([&] { good = f(*module()); }) && good;
 }
 
 LXSize GYParagraphGetSize(const glyphon::Paragraph& p) {

@@ -5,10 +5,10 @@
 
 #include "Basework/Coder.h"
 #include "Basework/LastingModule.h"
+#include "Glyphon/LetPango.h"
 #include "Lattix/ColorInSRGB.h"
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Lattix/ToneCurve.h"
-#include "Work/LentThreads.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
 BW_CLASS_IMPLEMENT(GYFrame, BWObject)
@@ -41,7 +41,7 @@ bool GYFont::initWithCoder(BWCoder& coder) {
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {
   std::string problem;
-  const auto* found = bwLastingModule<glyphon::DrawModule>("glyphon-draw.so", glyphon::kModuleSymbol, problem);
+  const auto* found = bwLastingModule<glyphon::DrawModule>(glyphon::kDrawModule, glyphon::kModuleSymbol, problem);
   if (!found)
     BWError::set(error, kGYErrorDomain, kGYErrorMissingModule,
                  "The module that draws text can't be opened: " + problem);
@@ -173,7 +173,7 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   const auto colorSpace = fitColors(passage.runs, ownSpace(*text));
   glyphon::Measure measure;
   bool isMeasured = false;
-  if (!work::lendThreads(glyphon::kPangosThreads, [&] { isMeasured = draws->measure(passage, measure); })) {
+  if (!glyphon::letPango([&] { isMeasured = draws->measure(passage, measure); })) {
     BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "Text needs threads, and the system gives no more.");
     return nullptr;
   }
@@ -192,7 +192,7 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
   const double top = static_cast<double>(height) - at.y - frame->size().height * scale;
   bool isDrawn = false;
   const auto draw = [&] { isDrawn = draws->draw(frame->passage(), at.x, top, scale, pixels, width, height, rowBytes); };
-  if (!data || !work::lendThreads(glyphon::kPangosThreads, draw) || !isDrawn) return false;
+  if (!data || !glyphon::letPango(draw) || !isDrawn) return false;
   const auto drawn = LXImageCreate({.width = width,
                                     .height = height,
                                     .bytesPerRow = rowBytes,

@@ -2,34 +2,74 @@
 
 #include <pthread.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <vector>
 
 #include "Work/Making.h"
+#include "Work/ProcessorTime.h"
 
 namespace work {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-// Somebody may wait for the thread that forks. Then the pool stands still before long.
-constexpr auto kMostPatience = std::chrono::seconds(2), kLongestRender = std::chrono::seconds(60);
+
+// With what a fork waits for. On a busy machine that takes longer, so it lasts as long as processors work for it. But
+// somebody may wait for the thread that forks, and then all stand still before long.
+class Patience {
+  static constexpr auto kStandstill = std::chrono::seconds(2), kLongest = std::chrono::seconds(60);
+  static constexpr uint64_t kNoWork = 1'000'000;  // nanoseconds: who waits may look now and then whether he has to
+
+ public:
+  // With the processor time that was spent on it by now.
+  bool isOver(uint64_t work) {
+    const auto now = Clock::now();
+    if (work < work_ || work > work_ + kNoWork) work_ = work, worked_ = now;
+    return now >= std::min(worked_ + kStandstill, end_);
+  }
+  bool isOver() const { return Clock::now() >= end_; }
+
+ private:
+  uint64_t work_ = 0;
+  Clock::time_point worked_ = Clock::now();
+  const Clock::time_point end_ = worked_ + kLongest;
+};
+
+// A thread in a ForkPause.
+struct Busy {
+  clockid_t clock;
+  Busy* next;
+};
+constinit thread_local Busy self{};
+constinit thread_local size_t depth = 0;
+bool isCounted() { return depth && !isOnPool(); }
 
 struct Forks {
   std::mutex lock;  // guards what follows, and is held over a fork
   std::condition_variable change;
-  size_t busy = 0;  // threads in a ForkPause, but for the pool's, whose work ends before a fork anyway
+  Busy* busy = nullptr;  // all but the pool's, whose work ends before a fork anyway
   size_t delays = 0;
   bool pending = false;
   std::vector<std::mutex*> lasting;
   size_t taken = 0;  // of those, by the fork
+
+  bool othersAreBusy() const { return busy && (busy != &self || busy->next); }
+  uint64_t workOfBusy() const {
+    uint64_t sum = poolTime();
+    for (const Busy* b = busy; b; b = b->next) sum += b == &self ? 0 : nanosecondsOf(b->clock);
+    return sum;
+  }
 };
 Forks& forks() {
   static Forks& all = *new Forks;
   return all;
 }
-thread_local size_t depth = 0;
-bool isCounted() { return depth && !isOnPool(); }
+
+void pauseFor(std::chrono::microseconds time) {
+  const timespec t{0, std::chrono::nanoseconds(time).count()};
+  nanosleep(&t, nullptr);
+}
 
 void awaitRenders() {
   Forks& f = forks();
@@ -37,12 +77,13 @@ void awaitRenders() {
   f.change.wait(guard, [&] { return !f.pending; });  // another fork
   f.pending = true;
   if (isOnPool()) return;  // somebody's render waits for this thread
-  const auto end = Clock::now() + kLongestRender;
-  uint64_t before;
-  do {
-    before = poolProgress();
-    if (f.change.wait_for(guard, kMostPatience, [&] { return f.busy == (isCounted() ? 1 : 0) && !f.delays; })) return;
-  } while ((f.delays || poolProgress() != before) && Clock::now() < end);
+  Patience patience;
+  while (!f.change.wait_for(guard, std::chrono::milliseconds(100), [&] { return !f.othersAreBusy() && !f.delays; }))
+    if (f.delays ? patience.isOver() : patience.isOver(f.workOfBusy())) return;
+}
+
+void awaitPool() {
+  for (Patience patience; !settlePool(patience.isOver(poolTime()));) pauseFor(std::chrono::microseconds(200));
 }
 
 void giveLastingBack() {
@@ -50,26 +91,30 @@ void giveLastingBack() {
   while (f.taken) f.lasting[--f.taken]->unlock();
 }
 
-// All of them or none: their holders may wait for one another.
+// All of them or none: their holders may wait for one another, and for what is being made.
 void takeLocks() {
+  constexpr auto kMostTime = std::chrono::seconds(2);
+  constexpr int kLeastTries = 1000;  // the holders may not have been at work in that time, on a busy machine
   std::mutex &events = eventsLock(), &pool = poolLock();
   Forks& f = forks();
+  const Patience patience;
+  auto begin = Clock::now();
   f.lock.lock();
-  const auto end = Clock::now() + kMostPatience;
-  while (true) {
-    const bool areOwn = std::try_lock(events, pool) < 0;
+  for (int tries = 0;; tries++) {
+    const bool isOver = patience.isOver(), isMade = stopMaking(isOver);
+    const bool areOwn = isMade && std::try_lock(events, pool) < 0;
     while (areOwn && f.taken < f.lasting.size() && f.lasting[f.taken]->try_lock()) f.taken++;
-    if (areOwn && f.taken == f.lasting.size() && stopMaking()) return;
+    if (areOwn && f.taken == f.lasting.size()) return;
     giveLastingBack();
     if (areOwn) events.unlock(), pool.unlock();
-    if (Clock::now() > end) {
-      std::lock(events, pool);
-      stopMaking(true);
-      return;
-    }
+    if (!isMade)
+      begin = Clock::now(), tries = 0;
+    else if (isOver || (tries >= kLeastTries && Clock::now() > begin + kMostTime))
+      return std::lock(events, pool);
+    else
+      resumeMaking(false);
     f.lock.unlock();
-    const timespec moment{0, 20'000};
-    nanosleep(&moment, nullptr);
+    pauseFor(std::chrono::microseconds(20));
     f.lock.lock();
   }
 }
@@ -79,7 +124,8 @@ void release(bool inChild) {
   giveLastingBack();
   f.pending = false;
   if (inChild) {
-    f.busy = isCounted() ? 1 : 0;
+    self = {clockOfThisThread(), nullptr};
+    f.busy = isCounted() ? &self : nullptr;
     f.delays = 0;
     std::construct_at(&f.change);  // it may count waiters that are gone
   }
@@ -87,7 +133,7 @@ void release(bool inChild) {
   f.change.notify_all();
 }
 
-void prepare() { awaitRenders(), awaitMaking(), settlePool(), takeLocks(); }
+void prepare() { awaitRenders(), awaitMaking(), awaitPool(), takeLocks(); }
 void resume(bool inChild) { resumeMaking(inChild), releasePool(inChild), releaseEvents(inChild), release(inChild); }
 
 }  // namespace
@@ -112,23 +158,28 @@ ForkPause::ForkPause() {
   Forks& f = forks();
   std::unique_lock guard(f.lock);
   f.change.wait(guard, [&] { return !f.pending || isMaking(); });  // which the fork waits for
-  f.busy++;
+  self = {clockOfThisThread(), f.busy};
+  f.busy = &self;
 }
 
 ForkPause::~ForkPause() {
   if (--depth || isOnPool()) return;
   Forks& f = forks();
   const std::lock_guard guard(f.lock);
-  if (--f.busy <= 1 && f.pending) f.change.notify_all();
+  Busy** at = &f.busy;
+  while (*at != &self) at = &(*at)->next;
+  *at = self.next;
+  if (f.pending) f.change.notify_all();
 }
 
-ForkDelay::ForkDelay() {
+void delayForks() {
+  const ForkPause pause;  // not while one is under way
   Forks& f = forks();
   const std::lock_guard guard(f.lock);
   f.delays++;
 }
 
-ForkDelay::~ForkDelay() {
+void allowForks() {
   Forks& f = forks();
   const std::lock_guard guard(f.lock);
   if (!--f.delays && f.pending) f.change.notify_all();

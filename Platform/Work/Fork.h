@@ -16,11 +16,16 @@ class ForkPause {
   ForkPause& operator=(const ForkPause&) = delete;
 };
 
-// The same around work that waits for nobody else, on any thread: a fork waits for it however long it takes.
+// From the first to the second, which any thread may call, a fork waits however long it takes: for what waits for
+// nobody else, such as a thread that a library has started.
+void delayForks();
+void allowForks();
+
+// Around such work on one thread.
 class ForkDelay {
  public:
-  ForkDelay();
-  ~ForkDelay();
+  ForkDelay() { delayForks(); }
+  ~ForkDelay() { allowForks(); }
   ForkDelay(const ForkDelay&) = delete;
   ForkDelay& operator=(const ForkDelay&) = delete;
 
@@ -39,11 +44,11 @@ class LastingMutex : public std::mutex {
 void heedForks();
 
 // The steps of that, in their order.
-void settlePool();
-std::mutex& eventsLock();  // both are held over the fork
+bool settlePool(bool inAnyCase);  // false while it works, and then it goes on unless told otherwise
+std::mutex& eventsLock();         // both are held over the fork
 std::mutex& poolLock();
-bool isOnPool();          // whether this thread is one of the pool's
-uint64_t poolProgress();  // another number when the pool has begun any work since
+bool isOnPool();      // whether this thread is one of the pool's
+uint64_t poolTime();  // what its threads have had of the processors, in nanoseconds
 void releasePool(bool inChild);
 void releaseEvents(bool inChild);
 

@@ -2,7 +2,6 @@
 
 #include <execinfo.h>
 #include <fcntl.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,14 +10,15 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <mutex>
 #include <thread>
 #include <vector>
 
 #include "Work/Fork.h"
 #include "Work/Limits.h"
+#include "Work/Making.h"
 #include "Work/Precedence.h"
+#include "Work/ProcessorTime.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -45,19 +45,14 @@ class Sleep {
 
 struct Worker {
   const pid_t thread = gettid();
-  clockid_t clock;
+  const clockid_t clock = clockOfThisThread();
   uint64_t seen = 0;      // processor time at the last look of the watcher
   bool parked = false;    // has nothing to do
   bool blocking = false;  // inside a BlockingScope
   bool stalled = false;   // found asleep by the watcher
   Sleep sleep;
 
-  Worker() { pthread_getcpuclockid(pthread_self(), &clock); }
-  uint64_t processorTime() const {
-    timespec t{};
-    clock_gettime(clock, &t);
-    return static_cast<uint64_t>(t.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(t.tv_nsec);
-  }
+  uint64_t processorTime() const { return nanosecondsOf(clock); }
   // Whether the thread waits for something other than a processor.
   bool asleep() const {
     char path[64], text[512];
@@ -108,6 +103,7 @@ class Pool {
   void push(Item* i) {
     countHandedOver(i->priority = currentPriority());
     std::unique_lock guard(lock_);
+    if (settling_ && !self && !isMaking()) return later_.push(i);
     items_.push(i);
     engage(guard);
   }
@@ -127,25 +123,27 @@ class Pool {
     running_++;
   }
 
-  // Waits until nothing runs, and lets nothing begin. Work that the host's other threads keep giving may never end.
-  void settle() {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-    std::unique_lock guard(lock_);
-    while (!self && parked_.size() < total_ && std::chrono::steady_clock::now() < end) {
-      guard.unlock();
-      std::this_thread::sleep_for(std::chrono::microseconds(200));
-      guard.lock();
-    }
-    forks_++;
-  }
-  uint64_t progress() {
+  // Lets nothing begin any more, once nothing runs. Until then, what the host's other threads give has to wait, as
+  // there may be no end to it.
+  bool settle(bool inAnyCase) {
     const std::lock_guard guard(lock_);
-    return progress_;
+    const bool settles = inAnyCase || self || parked_.size() == total_;
+    settling_ = true;
+    if (settles) forks_++;
+    return settles;
+  }
+  uint64_t processorTime() {
+    const std::lock_guard guard(lock_);
+    uint64_t sum = 0;
+    for (const Worker* w : workers_) sum += w->processorTime();
+    return sum;
   }
   std::mutex& lock() { return lock_; }
   void release(bool inChild) {
     std::unique_lock guard(lock_, std::adopt_lock);
     forks_--;
+    settling_ = false;
+    while (!later_.empty()) items_.push(later_.pop());
     if (inChild)
       forgetThreads(), forgetOtherThreads();
     else if (!items_.empty())
@@ -280,12 +278,13 @@ class Pool {
       std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressesLeft() / 4 / kThreadHeap));
   static constexpr int kPatience = 500;  // looks, of two milliseconds: a program may take half a second to compile
   std::mutex lock_;                      // guards all of this
-  Waiting items_;
-  uint64_t progress_ = 0;  // items begun
-  size_t total_ = 0;       // threads
+  Waiting items_, later_;                // those come after a fork
+  uint64_t progress_ = 0;                // items begun
+  size_t total_ = 0;                     // threads
   size_t allowed_ = usualWorkers_;
   size_t running_ = 0;  // threads that neither wait nor are parked
   size_t forks_ = 0;    // that are under way
+  bool settling_ = false;
   std::vector<Worker*> workers_, parked_;
   bool watched_ = false;   // the watcher exists
   bool watching_ = false;  // and is awake
@@ -299,8 +298,8 @@ constinit thread_local Worker* Pool::self = nullptr;
 void submit(Item* i) { Pool::shared().push(i); }
 bool isOnPool() { return Pool::isOwn(); }
 
-void settlePool() { Pool::shared().settle(); }
-uint64_t poolProgress() { return Pool::shared().progress(); }
+bool settlePool(bool inAnyCase) { return Pool::shared().settle(inAnyCase); }
+uint64_t poolTime() { return Pool::shared().processorTime(); }
 std::mutex& poolLock() { return Pool::shared().lock(); }
 void releasePool(bool inChild) { Pool::shared().release(inChild); }
 

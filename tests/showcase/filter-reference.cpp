@@ -101,6 +101,8 @@ constexpr const char* kWishes[][2] = {
     {"make it grayscale, or black and white", "VLPhotoEffectTonal, VLPhotoEffectNoir, VLSmartBlackAndWhite"},
     {"make it vintage", "VLSepiaTone, VLPhotoEffectInstant, VLPhotoEffectTransfer, VLPhotoGrain"},
     {"keep a look for other photos (preset)", "an [archive](extending.md#a-filter) of its filters"},
+    {"keep edits in the photo's own file, to undo them later",
+     "[XMP](extending.md#a-filter) of the filters, among the photo's [metadata](images.md#metadata)"},
     {"tint it, or print it in two colours (duotone)", "VLColorMonochrome, VLFalseColor"},
     {"keep one colour in a gray photo", "[recipe](recipes.md#a-single-colour)"},
     {"remove a green screen (chroma key)", "[recipe](recipes.md#a-green-screen)"},

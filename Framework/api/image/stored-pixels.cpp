@@ -51,7 +51,9 @@ VL::PixelFormat archivedFormat(const VLImage& image) {
   if (LXColorSpaceIsHDR(image.baseColorSpace())) return VL::kVLFormatRGBAf;
   // Numbers are stored apart. This is what older readers see of them.
   if (!recipe.follows_working_space())
-    return samples.whole && samples.heldBits <= 8 ? VL::kVLFormatRGBA8 : VL::kVLFormatRGBAh;
+    return !samples.whole || samples.heldBits > 8 ? VL::kVLFormatRGBAh
+           : image.isOpaque()                     ? VL::kVLFormatRGB8
+                                                  : VL::kVLFormatRGBA8;
   // So are the codes of a space of its own, among which measurements need floats.
   if (spaceOfCodes(&recipe)) return samples.heldBits <= 16 ? VL::kVLFormatRGBAh : VL::kVLFormatRGBAf;
   return formatWith(samples, isUsual(image.baseColorSpace()) ? samples.heldBits : INT32_MAX);
@@ -66,19 +68,12 @@ static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
   return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
 }
 
-StoredPixels renderedPixels(const Ref<VLImage>& image, const LXRect& all, const Ref<LXColorSpace>& space) {
-  const bool opaque = image->isOpaque();
-  const SourceSamples samples(*image);
-  const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
-  VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
-  const bool isGray = LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome;
-  if (isGray)
-    format = grayLike(format, opaque);
-  else if (opaque)
-    format = VL::format_with_x_for_format(format);
+static StoredPixels rendered(const Ref<VLImage>& image, const LXRect& all, const Ref<LXColorSpace>& space,
+                             VL::PixelFormat format) {
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
   size_t rowBytes = VL::format_bytes_per_row(format, width);
-  if (isGray) rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
+  if (VL::format_is_luminance(format) || VL::format_is_r(format))
+    rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &bytes);
   const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
@@ -87,6 +82,41 @@ StoredPixels renderedPixels(const Ref<VLImage>& image, const LXRect& all, const 
   destination->setClamped(false);
   if (!VLContext::_singletonContext()->startTaskToRender(image, all, destination, {})->waitUntilCompleted()) return {};
   return {data, format};
+}
+
+// A format with one channel of colours, or with gray and alpha, that holds the same pixels; else theirs.
+template <class Value>
+static VL::PixelFormat narrowest(const StoredPixels& pixels, bool opaque) {
+  constexpr int32_t kRedAfterGray = VL::kVLFormatR8 - VL::kVLFormatL8;
+  const std::span values(reinterpret_cast<const Value*>(pixels.data->bytes()), pixels.data->length() / sizeof(Value));
+  bool isGray = true, isRed = opaque;
+  for (size_t i = 0; i + 3 < values.size() && (isGray || isRed); i += 4) {
+    isGray &= values[i] == values[i + 1] && values[i] == values[i + 2];
+    isRed &= !values[i + 1] && !values[i + 2];
+  }
+  const VL::PixelFormat gray = grayLike(pixels.format, opaque);
+  return isGray ? gray : isRed ? static_cast<VL::PixelFormat>(gray + kRedAfterGray) : pixels.format;
+}
+
+static VL::PixelFormat narrowest(const StoredPixels& pixels, bool opaque) {
+  switch (VL::format_bytes_per_pixel(pixels.format)) {
+    case 4: return narrowest<uint8_t>(pixels, opaque);
+    case 8: return narrowest<uint16_t>(pixels, opaque);
+    default: return narrowest<uint32_t>(pixels, opaque);
+  }
+}
+
+StoredPixels renderedPixels(const Ref<VLImage>& image, const LXRect& all, const Ref<LXColorSpace>& space) {
+  const bool opaque = image->isOpaque();
+  const SourceSamples samples(*image);
+  const int32_t bits = samples.straight ? 2 * samples.heldBits : samples.heldBits;  // of colours times alpha
+  const VL::PixelFormat format = formatWith(samples, bits, LXColorSpaceIsHDR(space));
+  if (LXColorSpaceGetModel(space) == kLXColorSpaceModelMonochrome)
+    return rendered(image, all, space, grayLike(format, opaque));
+  const StoredPixels pixels = rendered(image, all, space, opaque ? VL::format_with_x_for_format(format) : format);
+  if (space || !pixels.data) return pixels;
+  const VL::PixelFormat narrow = narrowest(pixels, opaque);  // masks take a fraction of the room
+  return narrow == pixels.format ? pixels : rendered(image, all, space, narrow);
 }
 
 void encodePixels(BWCoder& coder, const PixelKeys& keys, const StoredPixels& pixels) {

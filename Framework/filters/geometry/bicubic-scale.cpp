@@ -67,7 +67,7 @@ class VLBicubicScaleTransform final : public VLFilter {
     float sx = scaleX(), sy = scaleY();
     if (sx < 0.00001 || sy == 0) return VLImage::emptyImage();
 
-    const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
+    const LXRect extent = scaledPixels(inputImage->extent(), sx, sy);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
     return scaledBy(sx, sy, inputImage->imageByClampingToExtent())->imageByCroppingToRect(extent);
   }

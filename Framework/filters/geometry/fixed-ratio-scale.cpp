@@ -12,7 +12,7 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, int outset, const 
   const auto narrow =
       scaled(image->imageByClampingToExtent(), horizontal, ScalingPass::horizontal(scale, outset * scale), parameters);
   return scaled(narrow, vertical, ScalingPass::vertical(scale, outset * scale), parameters)
-      ->imageByCroppingToRect(VL::Rectangle(image->extent()).scale(scale).integralize(0.0001));
+      ->imageByCroppingToRect(scaledPixels(image->extent(), scale, scale));
 }
 
 class VLTPWPercent : public VLFilter {

@@ -118,6 +118,20 @@ Ref<VLImage> storedUpToItsEdge(const Ref<VLImage>& image) {
   return image->imageByCroppingToRect(picture)->_imageByRenderingToIntermediate()->imageByClampingToRect(picture);
 }
 
+// What a filter has made around a clamped picture, as a blur does, has no edge that goes on for ever. Far out hardly
+// anything changes any more, so that it gets one there: what is stored up to it is no more than twice the picture, or
+// than any device holds.
+Ref<VLImage> withEdgeFarOut(const Ref<VLImage>& image) {
+  const LXRect picture = image->_extentWithoutClamp();
+  if (LXRectIsInfinite(picture) || !LXRectIsInfinite(image->extent()) || !LXRectIsInfinite(image->_extentThatRepeats()))
+    return image;
+  constexpr double kHeldByAll = 1 << 24;
+  const auto [x, y, width, height] = picture;
+  const double area = std::max(2 * width * height, kHeldByAll);
+  const double around = (std::sqrt((width - height) * (width - height) + 4 * area) - width - height) / 4;
+  return image->imageByClampingToRect(LXRectIntegral(LXRectInset(picture, -around, -around)));
+}
+
 Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(by.x, by.y));
 }
@@ -148,9 +162,11 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     return warped(storedUpToItsEdge(smaller), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource), {});
   };
   const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
-  if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));
+  if (LXRectIsInfinite(whole) && wanted == Wanted::Picture)
+    return withPictureIn(shown, source, through(withEdgeFarOut(source)));
   if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
-  if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole)) return through(source)->imageByCroppingToRect(shown);
+  if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole))
+    return through(withEdgeFarOut(source))->imageByCroppingToRect(shown);
   const LXRect e = LXRectOffset(whole, -origin.x, -origin.y);
   return endingAt({edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),
                    edgeAt(LXRectGetMinY(e), toSource, 1, 1), edgeAt(LXRectGetMaxY(e), toSource, 1, -1)},

@@ -103,7 +103,7 @@ class VLLanczosScaleTransform final : public VLFilter {
     const auto finite = [](double factor) { return std::isfinite(factor) ? factor : 0; };
     double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
-    const LXRect extent = VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001);
+    const LXRect extent = scaledPixels(inputImage->extent(), sx, sy);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
     LXRect picture = inputImage->_extentThatRepeats();
     Ref<VLImage> endless = inputImage->imageByClampingToExtent();

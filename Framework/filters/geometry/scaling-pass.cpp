@@ -5,6 +5,13 @@
 #include "core/geometry.h"
 #include "filters/geometry/scaling-pass.vlkl.h"
 
+LXRect scaledPixels(const LXRect& r, double sx, double sy) {
+  constexpr double kLeast = 1e-4, kOfFloats = 1e-7;
+  const LXRect s = VL::Rectangle(r).scale(sx, sy);
+  const double farthest = std::max({-LXRectGetMinX(s), LXRectGetMaxX(s), -LXRectGetMinY(s), LXRectGetMaxY(s)});
+  return VL::pixels_around(s, std::max(kLeast, kOfFloats * farthest));
+}
+
 Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, const ScalingPass& pass,
                     const Arguments& parameters) {
   const auto [sx, sy, mx, my] = pass;

@@ -4,6 +4,10 @@
 
 inline constexpr double kLargestScale = 1e30;  // an extent times it is still a number
 
+// The whole pixels of a rectangle that was scaled. Clients have their factors as floats or with a few digits, and
+// expect no further column for the last of them.
+LXRect scaledPixels(const LXRect&, double sx, double sy);
+
 struct ScalingPass {
   double sx = 1, sy = 1;  // the size of the result over that of the image
   // What the kernel reads around a place, and how far its result fades out, counted in the larger pixels of the two.

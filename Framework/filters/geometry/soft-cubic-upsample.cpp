@@ -33,7 +33,7 @@ class VLSoftCubicUpsample final : public VLFilter {
     if (!inputImage || isIdentity()) return inputImage;
     const auto [sx, sy] = scale();
     return splineEnlarged(inputImage->imageByClampingToExtent(), sx, sy)
-        ->imageByCroppingToRect(VL::Rectangle(inputImage->extent()).scale(sx, sy).integralize(0.0001));
+        ->imageByCroppingToRect(scaledPixels(inputImage->extent(), sx, sy));
   }
 };
 

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "Glyphon/Draw/Layout.h"
+#include "Glyphon/Draw/Threads.h"
 #include "Glyphon/PageModule.h"
 
 namespace {
@@ -157,4 +158,5 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
 
 }  // namespace
 
-extern "C" __attribute__((visibility("default"))) const glyphon::DrawModule glyphon_module = {&measure, &draw};
+extern "C" __attribute__((visibility("default")))
+const glyphon::DrawModule glyphon_module = {&measure, &draw, &tellOfThreads};

@@ -183,6 +183,14 @@ TEST(Archives, HoldNumbersAsTheyAre) {
             << &image - images.data() << " " << i;
     }
   }
+  // A mask of one channel is stored as one, beside three for older readers; both as text, which takes a third more.
+  constexpr size_t kSide = 200, kArea = kSide * kSide;
+  const std::vector<uint8_t> grays(kArea, 7);
+  for (const VLFormat format : {kVLFormatL8, kVLFormatR8}) {
+    const auto one = VLImage::imageWithBitmapData(BWData::withBytes(grays.data(), kArea), kSide, {kSide, kSide}, format,
+                                                  {{kVLImageColorSpace, BWNull::null()}});
+    EXPECT_LT(bwArchivedData(one)->length(), 6 * kArea);
+  }
   // Older readers find the picture that the usual working space shows.
   std::string text(bwArchivedData(images[0])->text());
   for (size_t at; (at = text.find("VLLXImagePlain")) != text.npos;) text[at] = 'X';

@@ -191,14 +191,18 @@ TEST(PerspectiveFilters, AreExactBeforeTheirHorizon) {
   expectToRead(places()->imageByApplyingFilter("VLPerspectiveCorrection", with(inputs, "inputCrop", false)), page,
                [&](LXPoint p) { return onGround(p.x / page.width, p.y / page.height); });
 
-  const auto turned = places()->imageByClampingToExtent()->imageByApplyingTransform(LXAffineTransformMakeRotation(0.3));
-  const auto ground = turned->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
-                                                    with(corners(onGround), "inputExtent", VLVector::box(kExtent)));
-  for (const Renderer renderer : kRenderers) {
-    const LXRect near{10, 20, 100, 40};
-    const Picture all = rendered(renderer, ground, {0, 0, 120, 120});
-    EXPECT_EQ(
-        differences(rendered(renderer, ground, near), [&](int x, int y) { return all.at(x, y); }, 2e-3f).first, "");
+  const auto endless = places()->imageByClampingToExtent();
+  for (const auto& floor : {endless->imageByApplyingTransform(LXAffineTransformMakeRotation(0.3)),
+                            endless->imageByApplyingGaussianBlurWithSigma(3)}) {
+    const auto ground = floor->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
+                                                     with(corners(onGround), "inputExtent", VLVector::box(kExtent)));
+    for (const Renderer renderer : kRenderers) {
+      const LXRect near{10, 20, 100, 40};
+      const Picture all = rendered(renderer, ground, {0, 0, 120, 120});
+      EXPECT_NEAR(all.at(60, 110).w, 1, 1e-3);
+      EXPECT_EQ(
+          differences(rendered(renderer, ground, near), [&](int x, int y) { return all.at(x, y); }, 2e-3f).first, "");
+    }
   }
 }
 

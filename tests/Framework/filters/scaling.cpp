@@ -241,6 +241,17 @@ TEST(Scaling, GivesTheExtent) {
   }
 }
 
+// Also for factors that are floats.
+TEST(Scaling, GivesNoColumnTooMany) {
+  for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
+    for (const int width : {641, 9600, 24000})
+      for (int percent = 1; percent < 100; percent++) {
+        const auto image = VLImage::whiteImage()->imageByCroppingToRect({0, 0, double(width), 2000});
+        const LXRect e = image->imageByApplyingFilter(name, {{"inputScale", float(percent) / 100}})->extent();
+        EXPECT_EQ(e, (LXRect{0, 0, double((width * percent + 99) / 100), 20.0 * percent})) << name << " " << width;
+      }
+}
+
 // Each pass reads some pixels beyond the edge, which a thousand times the size would be many pictures.
 TEST(Scaling, ComputesLittleMoreThanThePictureForOnePixel) {
   const auto image = picture(300, 300, colorAt);
