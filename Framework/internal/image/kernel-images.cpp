@@ -1,12 +1,10 @@
 #include "image/kernel-images.h"
 
 #include <algorithm>
-#include <array>
 
 #include "color/color-space.h"
 #include "core/hash.h"
 #include "core/print.h"
-#include "core/settings.h"
 #include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
@@ -67,55 +65,6 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
   if (LXRectIsInfinite(extent_)) place_like(pictures);
-}
-
-static std::array<LXRect, 4> outermost_pixels(const LXRect& r) {
-  const auto [x, y, width, height] = r;
-  return {{{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}};
-}
-
-// Whether a pixel of the result is made of the one at its place there.
-bool KernelImage::reads_pixel_by_pixel(int32_t i) const {
-  const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
-  return child_type_is_image(i) && (!roi_ || LXRectEqualToRect(roi_(i, pixel), pixel));
-}
-
-// Pixels that are made of one each show no more than those do: where these are only partly a picture's, the result ends
-// between pixels too. Of several pictures the one decides that reaches furthest.
-LXRect KernelImage::extent_between_pixels() const {
-  const auto fades = [&](size_t i) { return static_cast<const Image&>(*arguments_[i]).fades_at_edge(); };
-  if (alphaOne_ || LXRectIsInfinite(drawn_) || std::ranges::none_of(inputs_, fades)) return drawn_;
-  LXRect all = LXRectNull;
-  for (int32_t i = 0; i < child_count() && !(kernel_->preserves_alpha() && !LXRectIsEmpty(all)); ++i) {
-    if (!reads_pixel_by_pixel(i) || kernel_->is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]))) continue;
-    const LXRect extent = child(i)->extent();
-    if (LXRectIsInfinite(extent)) continue;  // a colour, or the like, that is cut to the others
-    all = LXRectUnion(all, child(i)->fades_at_edge() ? extent : pixels_around(extent));
-  }
-  all = LXRectIntersection(all, drawn_);
-  return LXRectEqualToRect(pixels_around(all), drawn_) ? all : drawn_;
-}
-
-// A picture that fades in the outermost pixels of a whole side may leave them see-through whatever is laid on it: a
-// logo, a shadow, or an edited copy behind a mask.
-LXRect KernelImage::unfaded_by_children() const {
-  LXRect result = LXRectInfinite;
-  if (alphaOne_ || LXRectIsInfinite(drawn_)) return result;
-  const std::array<LXRect, 4> sides = outermost_pixels(drawn_);
-  for (int32_t i = 0; i < child_count() && !(i > 0 && kernel_->preserves_alpha()); ++i) {
-    const LXRect all = pixels_around(child(i)->extent()), whole = child(i)->whole_pixels();
-    if (LXRectIsInfinite(all) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all) || !reads_pixel_by_pixel(i))
-      continue;
-    const auto [x, y, width, height] = drawn_;
-    const std::array<LXRect, 4> without = {{{x, whole.y, width, y + height - whole.y},
-                                            {x, y, width, LXRectGetMaxY(whole) - y},
-                                            {whole.x, y, x + width - whole.x, height},
-                                            {x, y, LXRectGetMaxX(whole) - x, height}}};
-    for (size_t side = 0; side < sides.size(); ++side)
-      if (LXRectContainsRect(all, sides[side]) && !LXRectIntersectsRect(whole, sides[side]))
-        result = LXRectIntersection(result, without[side]);
-  }
-  return result;
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
@@ -273,63 +222,6 @@ Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& reg
   return ending_with(extent_, std::move(node), union_roi(regions));
 }
 
-ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                   bool alphaOne, PixelFormat format, float headroom, float leastAlpha)
-    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
-      extentUnclamped_(clamped_part()),
-      leastAlpha_(alphaOne_ ? 1 : leastAlpha),
-      isOpaque_(alphaOne_ || (kernel.preserves_alpha() && child(0) && child(0)->alpha_one())) {
-  end_colors_at(headroom);
-  for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) continue;
-    fadesAtEdge_ |= child(i)->fades_at_edge();
-    slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
-  }
-  if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
-  make_digests();
-}
-
-LXRect ColorKernelImage::clamped_part() const {
-  if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
-  LXRect all = LXRectNull;
-  for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) continue;
-    const LXRect e = child(i)->extent();
-    all = LXRectUnion(all, LXRectIsInfinite(e) ? child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
-  }
-  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
-}
-
-Image::LeastAlpha ColorKernelImage::least_alpha_by(const LXRect& r) const {
-  if (!reaches_over(extent_, r)) return {};
-  return {leastAlpha_, 1, kernel_->preserves_alpha() ? child(0) : nullptr, r};
-}
-
-bool ColorKernelImage::shows_background_alone(const LXRect& r) const {
-  // Others than built-in kernels may be refused.
-  const int32_t over = image_over_background(*kernel_);
-  if (over < 0 || child_count() != kernel_->num_image_arguments() || !kernel_->is_builtin() || roi_ ||
-      format_ != kVLFormatNil)
-    return false;
-  const LXRect layer = child(over)->extent(), background = child(1)->extent();
-  if (LXRectIsEmpty(layer) || LXRectIsEmpty(LXRectIntersection(background, r))) return false;
-  const LXRect nearby = LXRectInset(pixels_around(layer), -1, -1);  // where an edge of it may still be asked for
-  return LXRectIsEmpty(LXRectIntersection(nearby, r)) && LXRectEqualToRect(region_of_child(r, 1), r);
-}
-
-Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
-                                              int32_t useCount) const {
-  if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
-  int32_t pictures = 0;
-  for (int32_t i = 0; i < child_count(); ++i) pictures += child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent());
-  Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), drawn_, roi_,
-                                                   render_graph_allow_reorder(), {alphaOne_, format_, pictures > 1});
-  node = with_format_channels(std::move(node), regions);
-  const char forced = VL_FORCE_INSERT_NOOPS();
-  const bool endsPass = forced ? forced == 'Y' : useCount >= 2;
-  return endsPass ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse) : node;
-}
-
 GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
                                        const LXRect& extent, RoiCallback roi, PixelFormat format, bool alphaOne,
                                        const GeneralKernelNode::Groups& groups, float headroom)
@@ -389,15 +281,6 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
   endlessPlace_ = LXRectInfinite;
   if (LXRectIsInfinite(extent_)) place_like({0});
   make_digests();
-}
-
-// A bump or a twirl within a picture that ends between pixels leaves those as they were.
-bool WarpKernelImage::leaves_edge_alone() const {
-  if (!roi_ || !child_->fades_at_edge() || LXRectIsInfinite(drawn_) ||
-      !LXRectEqualToRect(pixels_around(child_->extent()), drawn_))
-    return false;
-  return std::ranges::all_of(outermost_pixels(drawn_),
-                             [&](const LXRect& side) { return LXRectEqualToRect(roi_(0, side), side); });
 }
 
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {

@@ -1,0 +1,68 @@
+#include <algorithm>
+
+#include "core/settings.h"
+#include "device/context.h"
+#include "graph/nodes/fill-node.h"
+#include "graph/nodes/noop-node.h"
+#include "image/kernel-images.h"
+
+namespace VL {
+
+ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
+                                   bool alphaOne, PixelFormat format, float headroom, float leastAlpha)
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
+      extentUnclamped_(clamped_part()),
+      leastAlpha_(alphaOne_ ? 1 : leastAlpha),
+      isOpaque_(alphaOne_ || (kernel.preserves_alpha() && child(0) && child(0)->alpha_one())) {
+  end_colors_at(headroom);
+  for (int32_t i = 0; i < child_count(); ++i) {
+    if (!child_type_is_image(i)) continue;
+    fadesAtEdge_ |= child(i)->fades_at_edge();
+    slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
+  }
+  if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
+  make_digests();
+}
+
+LXRect ColorKernelImage::clamped_part() const {
+  if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
+  LXRect all = LXRectNull;
+  for (int32_t i = 0; i < child_count(); ++i) {
+    if (!child_type_is_image(i)) continue;
+    const LXRect e = child(i)->extent();
+    all = LXRectUnion(all, LXRectIsInfinite(e) ? child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
+  }
+  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
+}
+
+Image::LeastAlpha ColorKernelImage::least_alpha_by(const LXRect& r) const {
+  if (!reaches_over(extent_, r)) return {};
+  return {leastAlpha_, 1, kernel_->preserves_alpha() ? child(0) : nullptr, r};
+}
+
+bool ColorKernelImage::shows_background_alone(const LXRect& r) const {
+  // Others than built-in kernels may be refused.
+  const int32_t over = image_over_background(*kernel_);
+  if (over < 0 || child_count() != kernel_->num_image_arguments() || !kernel_->is_builtin() || roi_ ||
+      format_ != kVLFormatNil)
+    return false;
+  const LXRect layer = child(over)->extent(), background = child(1)->extent();
+  if (LXRectIsEmpty(layer) || LXRectIsEmpty(LXRectIntersection(background, r))) return false;
+  const LXRect nearby = LXRectInset(pixels_around(layer), -1, -1);  // where an edge of it may still be asked for
+  return LXRectIsEmpty(LXRectIntersection(nearby, r)) && LXRectEqualToRect(region_of_child(r, 1), r);
+}
+
+Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
+                                              int32_t useCount) const {
+  if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
+  int32_t pictures = 0;
+  for (int32_t i = 0; i < child_count(); ++i) pictures += child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent());
+  Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), drawn_, roi_,
+                                                   render_graph_allow_reorder(), {alphaOne_, format_, pictures > 1});
+  node = with_format_channels(std::move(node), regions);
+  const char forced = VL_FORCE_INSERT_NOOPS();
+  const bool endsPass = forced ? forced == 'Y' : useCount >= 2;
+  return endsPass ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse) : node;
+}
+
+}  // namespace VL
