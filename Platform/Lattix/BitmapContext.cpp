@@ -141,7 +141,8 @@ class Source {
     } else {
       for (size_t c = 0; c < d_.decode.size() / 2; c++) {
         const float low = static_cast<float>(d_.decode[c * 2]), high = static_cast<float>(d_.decode[c * 2 + 1]);
-        for (size_t i = 0; i < count; i++) rgba[i * 4 + c] = low + rgba[i * 4 + c] * (high - low);
+        for (float* p = rgba; p < rgba + count * 4; p += 4)
+          p[c] = low * (layout_.isPremultiplied() ? p[3] : 1) + p[c] * (high - low);
       }
     }
     if (foreign_) foreign_.makeRGB(rgba, count);

@@ -134,6 +134,9 @@ TEST(Drawing, UnderstandsDecodingIndexesAndMasks) {
   const auto plain = imageOf(gray, samples);
   gray.decode = {1, 0};
   EXPECT_EQ(reds(imageOf(gray, samples)), (std::vector{1.0f, 0.8f, 0.0f}));
+  auto translucent = bitmap(3, 1, 8, 16, kLXImageAlphaPremultipliedLast, LXColorSpaceCreateDeviceGray());
+  translucent.decode = gray.decode;
+  EXPECT_EQ(reds(imageOf<uint8_t>(translucent, {0, 0, 51, 102, 51, 255})), (std::vector{0.0f, 0.2f, 0.8f}));
   EXPECT_EQ(reds(LXImageCreateWithMask(imageOf(gray, samples), plain)), (std::vector{0.0f, 0.16f, 0.0f}));
   const double limits[] = {0.9, 1};
   EXPECT_EQ(reds(LXImageCreateWithMaskingColors(plain, limits)), (std::vector{0.0f, 0.2f, 0.0f}));
