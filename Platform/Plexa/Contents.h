@@ -22,4 +22,6 @@ struct Plexa::Contents {
   std::vector<std::shared_ptr<const void>> kept;
   std::shared_ptr<const PlexaDeviceWork> writer;  // the last one
   PlexaDeviceWork::List readers;                  // since then
+
+  Contents& ofMemory() { return owner ? owner->contents->ofMemory() : *this; }
 };

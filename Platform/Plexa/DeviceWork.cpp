@@ -21,10 +21,6 @@ void PlexaDeviceWork::wait() const {
   done_.wait(false, std::memory_order_acquire);
 }
 
-static Plexa::Contents& memoryOf(const Ref<Plexa>& s) {
-  return s->contents->owner ? memoryOf(s->contents->owner) : *s->contents;
-}
-
 // The surface's lock is held.
 static void listUnfinished(Plexa::Contents& c, bool readersToo, PlexaDeviceWork::List& list) {
   if (c.writer && !c.writer->isDone()) list.push_back(c.writer);
@@ -35,7 +31,7 @@ static void listUnfinished(Plexa::Contents& c, bool readersToo, PlexaDeviceWork:
 void PlexaAddDeviceWork(const Ref<Plexa>& s, bool writes, const std::shared_ptr<const PlexaDeviceWork>& work,
                         PlexaDeviceWork::List& before) {
   if (!s) return;
-  Plexa::Contents& c = memoryOf(s);
+  Plexa::Contents& c = s->contents->ofMemory();
   const std::lock_guard guard(c.lock);
   listUnfinished(c, writes, before);
   if (!writes) return c.readers.push_back(work);
@@ -48,7 +44,7 @@ void PlexaWaitForDevices(const Ref<Plexa>& s, uint32_t options) {
   if (!s || options & kPlexaLockAvoidSync || insideDeviceWork) return;
   PlexaDeviceWork::List unfinished;
   {
-    Plexa::Contents& c = memoryOf(s);
+    Plexa::Contents& c = s->contents->ofMemory();
     const std::lock_guard guard(c.lock);
     listUnfinished(c, !(options & kPlexaLockReadOnly), unfinished);
   }

@@ -26,5 +26,5 @@ void PlexaAddDeviceWork(const Ref<Plexa>&, bool writes, const std::shared_ptr<co
                         PlexaDeviceWork::List& before);
 // Waits as a lock with these options does.
 void PlexaWaitForDevices(const Ref<Plexa>&, uint32_t options);
-// For a new surface that shows memory of another: it keeps the other, and work on either is work on both.
+// For a new surface that shows memory of another: it keeps the other, and what is done to either is done to both.
 void PlexaSetWhole(const Ref<Plexa>& part, const Ref<Plexa>& whole);

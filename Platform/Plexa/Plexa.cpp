@@ -90,7 +90,7 @@ PlexaStatus PlexaUnlock(const Ref<Plexa>& s, uint32_t options, uint32_t* seed) {
   do {
     if (!locks) return kPlexaError;
   } while (!s->contents->locks.compare_exchange_weak(locks, locks - 1));
-  if (!(options & kPlexaLockReadOnly)) s->contents->seed++;
+  if (!(options & kPlexaLockReadOnly)) s->contents->ofMemory().seed++;
   if (seed) *seed = PlexaGetSeed(s);
   return kPlexaSuccess;
 }
@@ -103,7 +103,7 @@ void* PlexaGetBaseAddressOfPlane(const Ref<Plexa>& s, size_t plane) {
 }
 
 uint32_t PlexaGetID(const Ref<Plexa>& s) { return s->contents->id; }
-uint32_t PlexaGetSeed(const Ref<Plexa>& s) { return s->contents->seed; }
+uint32_t PlexaGetSeed(const Ref<Plexa>& s) { return s->contents->ofMemory().seed; }
 uint32_t PlexaGetPixelFormat(const Ref<Plexa>& s) { return s->contents->properties.pixelFormat; }
 uint64_t PlexaGetAllocSize(const Ref<Plexa>& s) { return s->contents->whole.size; }
 uint64_t PlexaGetWidth(const Ref<Plexa>& s) { return s->contents->whole.width; }

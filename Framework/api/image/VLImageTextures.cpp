@@ -48,7 +48,7 @@ Ref<VLImage> VLImage::imageWithQRNTexture(const Ref<QRNTexture>& texture, const 
   const VL::ClientTexture source{.id = VL::texture_of(texture),
                                  .object = texture,
                                  .format = format,
-                                 .surface = texture->plexa(),
+                                 .surface = VLQuarnTextureCopyPlexa(texture),
                                  .memory = VLQuarnTextureGetMemory(texture),
                                  .decodes = decodes};
   const ISize size{texture->width(), texture->height()};

@@ -192,11 +192,74 @@ FaceRecord faceAround(const std::array<std::optional<LXPoint>, 2>& eyes) {
   return {.leftEye = eyeAt(*eyes[0]), .rightEye = eyeAt(*eyes[1])};
 }
 
+// Somebody who points at an eye doesn't tell where its face is, by which a pupil is told from all else that is red.
+class FacesAround {
+ public:
+  FacesAround(Ref<VLContext> context, Ref<VLImage> picture, Ref<BWObject> orientation)
+      : context_(std::move(context)), picture_(std::move(picture)), orientation_(std::move(orientation)) {}
+
+  // Makes the eye one of two, if its face is seen.
+  void complete(EyePair& only, LXPoint pointedAt) {
+    constexpr double kCloser = 0.25;  // of the picture, where it is a small face of a group
+    if (!faces_) faces_ = facesIn(picture_->extent());
+    if (complete(only, pointedAt, *faces_)) return;
+    const LXRect whole = picture_->extent();
+    const double reach = std::round(kCloser * std::max(whole.width, whole.height) / 2);
+    const LXRect part{std::round(pointedAt.x) - reach, std::round(whole.height - pointedAt.y) - reach, 2 * reach,
+                      2 * reach};
+    complete(only, pointedAt, facesIn(LXRectIntersection(part, whole)));
+  }
+
+ private:
+  static bool complete(EyePair& only, LXPoint pointedAt, const FaceArray& faces) {
+    constexpr double kEye = 0.3;  // as far as its corners, in distances of the eyes
+    for (const FaceRecord& face : faces) {
+      const std::array eyes{face.leftEye.center, face.rightEye.center};
+      const double iod = length(eyes[1] - eyes[0]);
+      for (const size_t side : {0, 1}) {
+        if (length(eyes[side] - pointedAt) > kEye * iod) continue;
+        const Ref<BWObject> repair = only.repairs[0] ? only.repairs[0] : only.repairs[1];
+        only = {.iod = iod, .places = {eyes[0], eyes[1]}, .meant = side};
+        only.repairs[side] = repair;
+        return true;
+      }
+    }
+    return false;
+  }
+
+  FaceArray facesIn(const LXRect& part) const {
+    if (LXRectIsEmpty(part)) return {};
+    const Ref<BWArray> found =
+        VLDetector::detectorOfType(VLDetectorTypeFace, context_, {{VLDetectorBetterEyeLocs, true}})
+            ->featuresInImage(picture_->imageByCroppingToRect(part), {{VLDetectorImageOrientation, orientation_}});
+    const LXPoint corner{part.x, picture_->extent().height - LXRectGetMaxY(part)};
+    FaceArray faces;
+    for (const Ref<BWObject>& feature : *found) {
+      FaceRecord& face = faces.emplace_back(faceRecordFromDictionary(*faceDictionary(feature, {part, part})));
+      for (EyeLandmarks* eye : {&face.leftEye, &face.rightEye}) eye->center = eye->center + corner;
+    }
+    return faces;
+  }
+
+  const Ref<VLContext> context_;
+  const Ref<VLImage> picture_;
+  const Ref<BWObject> orientation_;
+  std::optional<FaceArray> faces_;  // of the whole picture
+};
+
 Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext>& context, const Ref<VLImage>& picture,
-                            const Ref<BWString>& cameraModel, bool mayTrace) {
+                            const Ref<BWString>& cameraModel, bool mayTrace, FacesAround around) {
   const PairJudge judge(context, picture, cameraModel);
   const auto settled = make<BWArray>();
   for (SearchedPair& pair : pairs) {
+    if (const auto pointedAt = pair.pointedAt) {
+      judge.settle(pair, {});
+      if (!pair.repairs[0] && !pair.repairs[1]) {
+        pair = searchedForWidePupil(context, picture, pair, cameraModel);
+        judge.settle(pair, {});
+      }
+      around.complete(pair, *pointedAt);
+    }
     const Ref<VLImage> copy = copyToSearch(picture, pair.iod);
     const auto scaleOf = [&](double width) { return width / picture->extent().width; };
     const auto found = [&](size_t side, LXPoint pupil) -> Ref<BWObject> {
@@ -222,11 +285,7 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       for (LXPoint& p : outline) p = p * scaleOf(pair.face->imageSize.width);
       return repairDictionary(repairWithin(outline, *pair.face, side, color));
     };
-    judge.settle(pair, {found, traced, knowLids});
-    if (pair.pointedAt && !pair.repairs[0] && !pair.repairs[1]) {
-      pair = searchedForWidePupil(context, picture, pair, cameraModel);
-      judge.settle(pair, {});
-    }
+    if (!pair.pointedAt) judge.settle(pair, {found, traced, knowLids});
     for (const Ref<BWObject>& repair : pair.repairs)
       if (repair) settled->push_back(repair);
   }
@@ -267,7 +326,8 @@ Ref<VLFilter> VLImage::_autoRedEyeFilterWithFeatures(const Ref<BWArray>& givenFa
       byHulls ? searchedByHulls(context, picture->imageByApplyingOrientation(frames.orientation), records,
                                 frames.orientation, options)
               : searchedByPoints(context, picture, picture, records, cameraModel);
-  const Ref<BWArray> repairs = settledRepairs(std::move(pairs), context, picture, cameraModel, version == 3);
+  const Ref<BWArray> repairs =
+      settledRepairs(std::move(pairs), context, picture, cameraModel, version == 3, {context, picture, orientation});
   if (!repairs->count()) return nullptr;
   return VLFilter::filterWithName(
       "VLRedEyeCorrections",

@@ -103,6 +103,32 @@ Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& imag
       [=](int, const LXRect& r) { return readFor(r, center, factor); }, others);
 }
 
+// Where _zoom reads: the parts of its way from `k` times a pixel's distance from the centre to the pixel.
+std::vector<double> partsOfZoom(double k) {
+  std::vector<double> parts;
+  for (int n = 0; n < 100; ++n) {
+    const double t = n / 99.0 - 0.5;
+    parts.push_back(std::lerp(k, 1, (t + t * t * t) * 0.8 + 0.5));
+  }
+  return parts;
+}
+
+// The same as _zoom for a pattern without end, of which it would read far more than it shows: as so many copies, each
+// of which computes the pattern where it is read.
+Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double factor) {
+  const auto meanOf = [](const Arguments& ten) { return kernelImage(VL::_meanOfTen, LXRectInfinite, ten); };
+  Arguments means, copies;
+  for (const double k : partsOfZoom(factor)) {
+    const Region region = [=](int, const LXRect& r) {
+      return VL::Rectangle(r).translate(-center.x, -center.y).scale(k).translate(center.x, center.y);
+    };
+    copies.emplace_back(kernelImage(VL::_zoomed, LXRectInfinite, region, pattern, {vec(center.x, center.y), k}));
+    // A program of all would take long to compile, and might end below a copy.
+    if (copies.size() == 10) means.emplace_back(meanOf(std::exchange(copies, {}))->_imageByRenderingToIntermediate());
+  }
+  return meanOf(means);
+}
+
 // The bank's form of _zoom.
 class VLZoomProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLZoomProcessor)
@@ -117,13 +143,8 @@ class VLZoomProcessor final : public NeighborhoodProcessor {
   }
   Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
     const LXPoint center = centerOf(call.arguments);
-    std::vector<double> parts;
-    for (int n = 0; n < 100; ++n) {
-      const double t = n / 99.0 - 0.5;
-      parts.push_back(std::lerp((*call.arguments)["factor"]->doubleValue(), 1, (t + t * t * t) * 0.8 + 0.5));
-    }
     return QKBImageRadialMean::withDevice(call.device, center.x, topRowFirst() ? -center.y : center.y,
-                                          std::move(parts));
+                                          partsOfZoom((*call.arguments)["factor"]->doubleValue()));
   }
 };
 
@@ -161,6 +182,8 @@ class VLZoomBlur final : public VLFilter {
     if (!VL::host().current) return inPasses(center);
     const auto source = inputImage->imageBySamplingLinear();
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
+    constexpr double kFar = 2;
+    if (k > kFar && LXRectIsInfinite(source->_extentThatRepeats())) return zoomedAsCopies(inputImage, center, k);
     const LXRect shown = shownOf(source->extent(), center, k);
     const auto image = alongRays(VL::_zoom, source, center, k, {k});
     if (!std::isfinite(center.x + center.y)) return image->imageByCroppingToRect(shown);

@@ -7,11 +7,14 @@
 #include <optional>
 
 #include "Basework/Error.h"
-#include "Plexa/Plexa.h"
+#include "Plexa/DeviceWork.h"
 #include "Quarn/Errors.h"
 #include "core/log.h"
 #include "core/signpost.h"
 #include "device/texture-size.h"
+#include "format/pixel-format-type.h"
+#include "format/platform-format.h"
+#include "surface/surface.h"
 
 using namespace VL;
 
@@ -272,6 +275,18 @@ PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>& t) {
   const QRNTexture::Memory m = t->memory();
   return {m.first, m.bytesPerRow * t->height(), m.bytesPerRow,
           QRNPixelFormatGetInfoForDevice(nullptr, t->pixelFormat()).bytesPerPixel};
+}
+
+Ref<Plexa> VLQuarnTextureCopyPlexa(const Ref<QRNTexture>& t) {
+  const Ref<Plexa> whole = t->plexa();
+  const PixelFormat format = VLFormatFromVLQuarnTextureFormat(t->pixelFormat());
+  const bool isWhole = PlexaGetWidth(whole) == t->width() && PlexaGetHeight(whole) == t->height();
+  if (!whole || !format || (isWhole && format == format_from_Plexa(whole))) return whole;
+  const auto [first, rowBytes] = t->memory();
+  const Ref<Plexa> shown = CreateSurfaceWrapped(t->width(), t->height(), PixelFormatType_from_format(format), rowBytes,
+                                                const_cast<uint8_t*>(first));
+  PlexaSetWhole(shown, whole);
+  return shown;
 }
 
 // Coordinates count pixels.

@@ -55,6 +55,8 @@ Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDe
 void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // all of it
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
 VL::PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>&);
+// The surface below, as the texture shows it: in its size and format, and of two planes the one. Nil without one.
+Ref<Plexa> VLQuarnTextureCopyPlexa(const Ref<QRNTexture>&);
 Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, VL::SampleMode, VL::EdgeMode);
 using QRNBinaryArchives = std::vector<Ref<QRNBinaryArchive>>;
 Ref<QRNComputePipelineState> CreateComputePipelineState(const Ref<QRNDevice>&, const Ref<QRNFunction>&,

@@ -2,7 +2,7 @@
 
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-texture-manager.h"
-#include "image/image.h"
+#include "image/pixel-images.h"
 #include "render/render-task.h"
 #include "render/render.h"
 
@@ -39,12 +39,22 @@ bool RenderToQRNTexture::set_destination(QuarnContext& context, LXSize size) con
   return context.set_texture_destination(texture_of(texture_), size);
 }
 
+// As the texture encodes what is written to it, whatever its alpha.
+Ref<Image> RenderToQRNTexture::encoded(const Ref<Image>& image) const {
+  bool isEncoded = false;
+  const PixelFormat f = VLFormatFromVLQuarnTextureFormat(texture_->pixelFormat(), &isEncoded);
+  if (!isEncoded || format_is_extended(f)) return image;  // those are written from light by all
+  const auto colors = make<PremultiplyImage>(image, Alpha::Premultiply);
+  return make<PremultiplyImage>(make<SRGBImage>(colors, Curve::Encode), Alpha::Unpremultiply);
+}
+
 Ref<RenderTask> RenderToQRNTexture::render(const Ref<Image>& image, const Ref<Context>& context) const {
   if (auto* gpu = object_cast<QuarnContext>(context.get()))
     return render_to_texture(image, *gpu, texture_->pixelFormat());
-  if (commandBuffer_ || !texture_->plexa())
+  const Ref<Plexa> surface = VLQuarnTextureCopyPlexa(texture_);
+  if (commandBuffer_ || !surface)
     return RenderTask::failed("Render to Quarn texture requires a Quarn-backed VLContext.");
-  return image_render_to_surface(context, image, renderRectangle(*image), texture_->plexa(), this);
+  return image_render_to_surface(context, encoded(image), renderRectangle(*image), surface, this);
 }
 
 RenderToQRNTextureProvider::RenderToQRNTextureProvider(Provider p, Ref<QRNCommandBuffer> commands, ISize size,

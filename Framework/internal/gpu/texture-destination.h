@@ -40,6 +40,7 @@ class RenderToQRNTexture final : public RenderToTexture, InstanceCounted<Type::R
  private:
   bool set_destination(QuarnContext&, LXSize) const override;
   PixelMemory memory() const override { return VLQuarnTextureGetMemory(texture_); }
+  Ref<Image> encoded(const Ref<Image>&) const;
   const Ref<QRNTexture> texture_;
 };
 

@@ -10,6 +10,7 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/premultiply-node.h"
 #include "graph/nodes/sources/surface-node.h"
+#include "graph/nodes/srgb-node.h"
 #include "graph/nodes/swizzle-node.h"
 
 namespace VL {
@@ -24,6 +25,7 @@ TextureImage::TextureImage(ClientTexture texture, ImageLeafContentDigest digest,
 void TextureImage::add_args_to_hash(XXHashHelper& hash) const {
   RasterImage::add_args_to_hash(hash);
   if (texture_.is_gl()) hash.add(texture_.id.target);
+  hash.add(uint32_t{texture_.decodes});
 }
 
 void TextureImage::add_delivery_to_hash(XXHashHelper& hash) const {
@@ -37,38 +39,42 @@ void TextureImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "%s", modes_.words());
 }
 
-Ref<Node> TextureImage::leaf(Context& context, EdgeMode edge) const {
+Ref<Node> TextureImage::read_texture(Context& context, const RegionMap& regions) const {
   SourceModes modes = modes_;
-  const Context::TextureAccess access = context.texture_access(texture_);
-  if (access == Context::TextureAccess::Direct) {
-    modes.edge = texture_.is_gl() ? EdgeMode::Clamp : edge;
-    return make<TextureNode>(index(), texture_, contentDigest_, size_, modes);
-  }
-  if (access == Context::TextureAccess::OtherDevice)
-    vl_logger_render().log(
-        BWLog::Error,
-        "Input Quarn texture was created with a device that does not match the current context device.\n");
-  if (texture_.surface)
-    return make<SurfaceNode>(index(), texture_.surface, 0, format_from_Plexa(texture_.surface), modes);
-  context.refuse(bwFormat("Cannot render image (with an input %s texture) using a %s context.",
-                          texture_.is_gl() ? "GL" : "Quarn", context.name()));
-  return nullptr;
+  const bool seeThrough = modes_.alpha != AlphaMode::Opaque && modes_.alpha != AlphaMode::Ignored;
+  // OpenGL textures have no transparent edge.
+  const bool crop =
+      must_crop(context, regions, seeThrough, modes.edge) || (texture_.is_gl() && modes.edge == EdgeMode::Black);
+  if (texture_.is_gl()) modes.edge = EdgeMode::Clamp;
+  Ref<Node> node = make<TextureNode>(index(), texture_, contentDigest_, size_, modes);
+  if (modes_.is_straight()) node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
+  if (modes_.alpha == AlphaMode::Ignored) node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
+  return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
+}
+
+Ref<Node> TextureImage::read_surface(Context& context, const RegionMap& regions) const {
+  const PixelFormat format = format_from_Plexa(texture_.surface);
+  return read_with(context, regions, format, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
+    Ref<Node> node = make<SurfaceNode>(index(), texture_.surface, 0, requested, modes);
+    const bool isCoded = texture_.decodes && !format_is_extended(format);  // those are light to every reader
+    return isCoded ? SRGBNode::append_to_tree(std::move(node), Curve::Decode, true) : node;
+  });
 }
 
 Ref<Node> TextureImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
                                           int32_t) const {
   constexpr uint64_t kNoTexture = 0xDEADBEEF;  // a name that stands for none
   if (texture_.is_gl() && texture_.id.id == kNoTexture) return make<FillNode>();
-  EdgeMode edge = modes_.edge;
-  const bool seeThrough = modes_.alpha != AlphaMode::Opaque && modes_.alpha != AlphaMode::Ignored;
-  // OpenGL textures have no transparent edge.
-  const bool crop = must_crop(context, regions, seeThrough, edge) || (texture_.is_gl() && edge == EdgeMode::Black);
-  Ref<Node> node = leaf(context, edge);
-  if (!node) return make<FillNode>();
-  if (modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges)
-    node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
-  if (modes_.alpha == AlphaMode::Ignored) node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
-  return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
+  const Context::TextureAccess access = context.texture_access(texture_);
+  if (access == Context::TextureAccess::Direct) return read_texture(context, regions);
+  if (access == Context::TextureAccess::OtherDevice)
+    vl_logger_render().log(
+        BWLog::Error,
+        "Input Quarn texture was created with a device that does not match the current context device.\n");
+  if (texture_.surface) return read_surface(context, regions);
+  context.refuse(bwFormat("Cannot render image (with an input %s texture) using a %s context.",
+                          texture_.is_gl() ? "GL" : "Quarn", context.name()));
+  return make<FillNode>();
 }
 
 bool TextureImage::restore_resources(Node& node) const {

@@ -22,8 +22,8 @@ class TextureImage final : public RasterImage, InstanceCounted<Type::TextureImag
   bool restore_resources(Node&) const override;
 
  private:
-  // The texture as the context reads it, or the surface behind it; none when it can read neither.
-  Ref<Node> leaf(Context&, EdgeMode) const;
+  Ref<Node> read_texture(Context&, const RegionMap&) const;
+  Ref<Node> read_surface(Context&, const RegionMap&) const;
 
   const ClientTexture texture_;
 };

@@ -357,6 +357,44 @@ TEST(Textures, HoldTheSamePictureForEveryRenderer) {
   }
 }
 
+// Which says what their bytes mean, not that of the surface below.
+TEST(Textures, HaveTheirOwnFormatForEveryRenderer) {
+  const struct {
+    uint32_t format, surface;
+    uint64_t plane;
+  } cases[] = {{QRNPixelFormatBGRA8Unorm, 'BGRA', 0}, {QRNPixelFormatBGRA8Unorm_sRGB, 'BGRA', 0},
+               {QRNPixelFormatRGBA8Unorm, 'BGRA', 0}, {QRNPixelFormatR8Unorm, 'L008', 0},
+               {QRNPixelFormatR8Unorm, '420f', 0},    {QRNPixelFormatRG8Unorm, '420f', 1}};
+  const auto gpu = exactContext(), software = softwareContext(exactOptions());
+  for (const auto& c : cases) {
+    SCOPED_TRACE(bwFormat("%d over %c...", c.format, char(c.surface >> 24)));
+    const size_t width = kWidth >> c.plane, height = kHeight >> c.plane;
+    std::vector<uint8_t> written[2];
+    for (const bool inSoftware : {false, true}) {
+      const auto surface = CreateSurface(kWidth, kHeight, 0, c.surface, true);
+      const auto texture =
+          device()->newTextureWithDescriptor({.pixelFormat = c.format,
+                                              .width = width,
+                                              .height = height,
+                                              .usage = QRNTextureUsageShaderRead | QRNTextureUsageShaderWrite},
+                                             surface, c.plane);
+      const uint32_t seed = PlexaGetSeed(surface);
+      (inSoftware ? software : gpu)
+          ->startTaskToRender(VL::testPicture(), VLRenderDestination::withQRNTexture(texture))
+          ->waitUntilCompleted();
+      EXPECT_NE(PlexaGetSeed(surface), seed) << "others take it for unchanged";
+      written[inSoftware].resize(4 * width * height);
+      texture->getBytes(written[inSoftware].data(), 4 * width, {{}, {width, height, 1}});
+      const auto image = VLImage::imageWithQRNTexture(texture);
+      const Pixels got = Pixels(width, height, kVLFormatRGBAf).render(software, image),
+                   want = Pixels(width, height, kVLFormatRGBAf).render(gpu, image);
+      for (size_t i = 0; i < 4 * width * height; ++i)
+        ASSERT_NEAR(got.at<float>(0, 0)[i], want.at<float>(0, 0)[i], 1e-4) << i;
+    }
+    for (size_t i = 0; i < written[0].size(); ++i) ASSERT_NEAR(written[0][i], written[1][i], 1) << i;
+  }
+}
+
 TEST(Textures, AreRefusedWithTheReason) {
   const auto gpu = VLContext::context(), software = softwareContext(exactOptions());
   const auto image = VL::testPicture();

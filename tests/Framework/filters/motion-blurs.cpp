@@ -1,4 +1,8 @@
 // Motion and zoom blurs against the streaks that they are to give.
+#include "Velorin/VLColor.h"
+#include "Velorin/VLContext.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "blur-picture.h"
 #include "core/host.h"
 
@@ -57,6 +61,26 @@ TEST(ZoomBlur, IsTheMeanAlongARay) {
   EXPECT_EQ(zoomed(20)->extent(), LXRectMake(-10, -15, 105, 75));
   EXPECT_EQ(zoomed(-10)->extent(), LXRectMake(0, 0, kWidth, kHeight));
   EXPECT_TRUE(LXRectIsInfinite(zoomed(5000)->extent()));
+}
+
+// It reads an endless pattern many times as far out as it shows it, and computes no more of that than it reads.
+TEST(ZoomBlur, ComputesAPatternWhereItReadsIt) {
+  constexpr double kFar = 20000, kAmount = -200;
+  const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint0", LXPoint{-kFar, 0}},
+                                                                  {"inputPoint1", LXPoint{kFar, 0}},
+                                                                  {"inputColor0", VLColor::blackColor()},
+                                                                  {"inputColor1", VLColor::whiteColor()}});
+  const auto zoomed = ramp->outputImage()->imageByApplyingFilter(
+      "VLZoomBlur", {{"inputAmount", kAmount}, {"inputCenter", LXPoint{20, 30}}});
+  const double mean = (std::pow(0.98, kAmount) + 1) / 2;  // of the parts of a ray, which lie evenly around it
+  expectPicture(zoomed, {-100, 0, 240, 60}, [&](int x, int) {
+    const auto light = static_cast<float>(0.5 + (20 + (x - 19.5) * mean) / (2 * kFar));
+    return vec4{light, light, light, 1};
+  });
+  uint32_t pixels[64 * 64];
+  const auto destination = VLRenderDestination::withBitmapData(pixels, 64, 64, 64 * 4, ::kVLFormatRGBA8);
+  const auto info = VLContext::context()->startTaskToRender(zoomed, destination)->waitUntilCompleted();
+  EXPECT_LT(info->pixelsProcessed(), 20 * 64 * 64);
 }
 
 // The centre lies right beside the picture, of which the next column reads a little more than nothing.

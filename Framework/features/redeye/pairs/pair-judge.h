@@ -15,7 +15,8 @@ struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
   std::array<std::optional<LXPoint>, 2> places;  // of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
-  std::optional<LXPoint> pointedAt;              // by somebody who means a single one
+  std::optional<LXPoint> pointedAt;              // by somebody who means a single one, of a face that isn't known
+  std::optional<size_t> meant;                   // or that one of the two
   bool isFromCopy = false;                       // found in a reduced one, where more small faces look like pupils
 };
 
@@ -42,6 +43,8 @@ class PairJudge {
   bool isLens(const Pairs::Change&, const View&) const;
   bool isCatchLight(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
+  void settleMeantEye(EyePair&, const Pairs::RedDisc&, LXPoint across, const Pairs::Change&, const View&,
+                      const PupilRepairs& others) const;
   Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
                          const PupilRepairs& others) const;
 

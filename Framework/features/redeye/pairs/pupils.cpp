@@ -104,6 +104,8 @@ double likelihoodOfPupil(const RedDisc& disc, LXPoint across) {
          0.07 * along * along - (disc.mayReflect ? 6.7 : 0);
 }
 
+constexpr double kCopper = 40;  // how much likelier a pupil must be that is as orange as an iris
+
 RedDisc reddestDiscOf(const Change& change, const Bitmap& eye) {
   return redDiscNear(eye, change.center, change.radius / 2 + 1);
 }
@@ -223,7 +225,7 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kAlone = 3, kCopper = 40;
+  constexpr double kAlone = 3;
   const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
   const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
   if (!mayReflect && likelihoods[0] > 0 && likelihoods[1] > 0) {
@@ -237,6 +239,16 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint acr
   // Where the red one lies beyond the lids the face's points are far off, and the other may be out of sight.
   if (likelihoodOfPupil(red, across) <= 0) return {};
   return {redder == 0, redder == 1};
+}
+
+bool isRedPupil(const RedDisc& disc, LXPoint across) {
+  constexpr double kLeastCertainty = 1, kLeast = 1;
+  return disc.certainty > kLeastCertainty && likelihoodOfPupil(disc, across) > kLeast + kCopper * disc.copper;
+}
+
+bool mayBeRedPupil(const RedDisc& disc, LXPoint across) {
+  constexpr double kLeast = -4.5;
+  return likelihoodOfPupil(disc, across) > kLeast;
 }
 
 Points outlineAround(const Points& region, double margin) {

@@ -53,6 +53,10 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
 // other has a length of 1.
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&, LXPoint across);
 
+// The same of the only eye that somebody has pointed at. The second is enough where a repair was found there, too.
+bool isRedPupil(const RedDisc&, LXPoint across);
+bool mayBeRedPupil(const RedDisc&, LXPoint across);
+
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.
 Points outlineAround(const Points& region, double margin = 0.9);
 

@@ -407,6 +407,37 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
+// What is as red and round as a pupil lies nearer to a finger's touch than any.
+TEST(AutoRedEye, LeavesRedMarksBesideAHealthyEyeThatIsPointedAt) {
+  const struct {
+    double right, down, radius;
+  } marks[] = {{0.135, 0.07, 0.055}, {-0.15, 0.1, 0.05}, {0.02, 0.16, 0.04}};
+  for (const double iod : {70, 120, 200})
+    for (const auto& [right, down, radius] : marks) {
+      DrawnFace face = drawFace(iod);
+      const LXPoint eye = face.record.leftEye.center;
+      paintDisc(face.photo, {eye.x + right * iod, eye.y + down * iod}, radius * iod, {184, 60, 60});
+      EXPECT_FALSE(repairAt(face.photo, eye)) << iod << " " << right;
+    }
+}
+
+// The first one is black then.
+TEST(AutoRedEye, RepairsBothEyesThatArePointedAtInTurn) {
+  for (const double iod : {80, 120, 200})
+    for (const RedPupil& pupil :
+         {RedPupil{0.06, {130, 35, 40}}, {0.07}, {0.12}, {0.09, {230, 100, 130}}, {0.12, {255, 110, 95}, 0.4}}) {
+      SCOPED_TRACE(testing::Message() << iod << " " << pupil.diameter << " " << pupil.color[0]);
+      const RedEyedFace face(iod, pupil);
+      Photo photo = face.photo;
+      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center}) {
+        const Ref<VLFilter> repair = repairAt(photo, eye);
+        EXPECT_TRUE(repair);
+        if (repair) photo = photoOf(repair->outputImage());
+      }
+      EXPECT_LE(face.rednessLeftIn(photo), 0.15);
+    }
+}
+
 DrawnFace faceBehindGlasses(double iod, double lens, const std::array<uint8_t, 3>& frame,
                             const std::array<uint8_t, 3>& pupil) {
   DrawnFace face = drawFace(iod);
