@@ -31,8 +31,6 @@ inline double lumaOf(double r, double g, double b) { return 0.299 * r + 0.587 * 
 inline double levelOf(double sample) { return std::log(sample + 10); }
 // How much green a colour has beside its red, however bright it is.
 inline double tintOf(double red, double green) { return levelOf(green) - levelOf(red); }
-// How much nearer to orange a red is than to pink.
-inline double orangenessOf(double green, double blue) { return levelOf(green) - levelOf(blue); }
 
 // This is not the usual saturation, but the one to which all thresholds were fitted: chroma over the room that is left
 // to white, so low for dark colours. Blue has a hue of 0, red 1/3 and green 2/3.

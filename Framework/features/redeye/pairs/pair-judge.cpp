@@ -158,10 +158,8 @@ void PairJudge::settleMeantEye(EyePair& pair, const RedDisc& disc, LXPoint acros
                                const View& view, const PupilRepairs& others) const {
   const size_t side = *pair.meant;
   Ref<BWObject>& repair = pair.repairs[side];
-  if (change && isWhitePupil(change, view.pixels)) return;
-  const bool isRed = isRedPupil(disc, across), stays = change && mayBeRedPupil(disc, across);
-  const Ref<BWObject> better = isRed || stays ? repairOf(disc, view, repair, side, others) : nullptr;
-  if (better || !stays) repair = better;
+  if (change && (mayBeRedPupil(disc, across) || isWhitePupil(change, view.pixels))) return;
+  repair = isRedPupil(disc, across) ? repairOf(disc, view, nullptr, side, others) : nullptr;
 }
 
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.

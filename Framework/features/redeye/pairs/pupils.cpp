@@ -73,11 +73,6 @@ double rednessAt(const Bitmap& eye, LXPoint p) {
   return c[0] - std::max(c[1], c[2]);
 }
 
-double orangenessAt(const Bitmap& eye, LXPoint p) {
-  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-  return orangenessOf(c[1], c[2]);
-}
-
 double usualRednessOf(const Points& pupil, const Bitmap& eye) {
   std::vector<double> reds;
   for (const LXPoint& p : pupil) reds.push_back(rednessAt(eye, p));
@@ -188,11 +183,8 @@ bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
   const bool isSure = disc.certainty >= kSure;
   if (isSure && pupil.size() >= std::max(kWide, disc.pupil.size())) return true;
   if (!isSure && pupil.size() < kLeastArea) return false;
-  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03, kMoreOrange = 0.25;
+  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03;
   const double least = kAsRed * usualRednessOf(pupil, eye);
-  std::vector<double> orangenesses;
-  for (const LXPoint& p : pupil) orangenesses.push_back(orangenessAt(eye, p));
-  const double iris = percentile(orangenesses, 0.5) + kMoreOrange;
   int beside = 0, red = 0;
   forEachPixel(eye, [&](int32_t x, int32_t y) {
     const LXPoint p{double(x), double(y)};
@@ -200,7 +192,7 @@ bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
     for (const LXPoint& q : pupil) distance = std::min(distance, length(p - q));
     if (distance <= kSoftEdge || distance > kBeside) return;
     beside++;
-    red += rednessAt(eye, p) >= least && orangenessAt(eye, p) < iris;
+    red += rednessAt(eye, p) >= least;
   });
   return red <= kMostRed * beside;
 }

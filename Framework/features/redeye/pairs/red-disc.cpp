@@ -13,16 +13,6 @@ MeanColor meanBetween(const Bitmap& eye, LXPoint center, double from, double to)
   return sum.mean();
 }
 
-// Within a red pupil.
-bool isCatchLight(const uint8_t* c) { return c[1] >= 0.75 * c[0]; }
-
-MeanColor colorOf(const Points& pupil, const Bitmap& eye) {
-  ColorSum sum;
-  for (const LXPoint& p : pupil)
-    if (const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y)); !isCatchLight(c)) sum.add(c[0], c[1], c[2]);
-  return sum.mean();
-}
-
 // By how much red exceeds green, each beside what the whole picture has of it: skin of any brightness has none in any
 // light. Above 0 and below 1 in nearly all pupils.
 double excessOfRed(double red, double green, const MeanColor& usual) {
@@ -242,6 +232,9 @@ bool isPurple(const MeanColor& color, const MeanColor& usual) {
                        color.blue / std::max(usual.blue, 1.0));
 }
 
+// In logarithms, so that no light changes it.
+double orangenessOf(const MeanColor& color) { return levelOf(color.green) - levelOf(color.blue); }
+
 double reachOf(const Points& points, LXPoint way) {
   double most = -HUGE_VAL;
   for (const LXPoint& p : points) most = std::max(most, dot(p, way));
@@ -275,37 +268,6 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
   const bool isRound = elongationOf(whole) <= std::max(elongationOf(disc.pupil), kLong);
   return isPupil && isRound && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
-}
-
-// A copper or amber iris may be as red as the pupil in it, but is more orange.
-Points withoutIris(const Bitmap& eye, const Points& region) {
-  constexpr double kMiddle = 0.5, kRim = 0.8;  // in radii
-  constexpr double kClearly = 0.25, kRound = 1.1;
-  constexpr size_t kLeastArea = 12, kLeastSeen = 4;
-  const LXPoint center = HullEngine::meanOf(region);
-  const double radius = std::sqrt(double(region.size()) / kPi);
-  const auto orangenessAt = [&](LXPoint p) {
-    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-    return orangenessOf(c[1], c[2]);
-  };
-  std::vector<double> middle, rim;
-  for (const LXPoint& p : region) {
-    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-    const double distance = length(p - center);
-    if (distance <= kMiddle * radius && !isCatchLight(c)) middle.push_back(orangenessAt(p));
-    if (distance >= kRim * radius) rim.push_back(orangenessAt(p));
-  }
-  if (middle.size() < kLeastSeen || rim.size() < kLeastSeen) return region;
-  const double inside = percentile(middle, 0.25), outside = percentile(rim, 0.5);
-  if (outside - inside < kClearly) return region;
-  Points pupil;
-  std::ranges::copy_if(region, std::back_inserter(pupil),
-                       [&](LXPoint p) { return orangenessAt(p) < (inside + outside) / 2; });
-  // Between its rays the iris may have the colour of the pupil.
-  const LXPoint own = HullEngine::meanOf(pupil);
-  const double reach = kRound * std::sqrt(double(pupil.size()) / kPi) + 1;
-  std::erase_if(pupil, [&](LXPoint p) { return length(p - own) > reach; });
-  return pupil.size() < kLeastArea ? region : pupil;
 }
 
 }  // namespace
@@ -365,8 +327,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
     certainty = -HUGE_VAL;
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
   RedDisc disc{best.center, best.radius, color, certainty, glow};
-  if (glow < 0)
-    disc.copper = std::max(orangenessOf(color.green, color.blue) - orangenessOf(usual.green, usual.blue), 0.0);
+  if (glow < 0) disc.copper = std::max(orangenessOf(color) - orangenessOf(usual), 0.0);
   const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
@@ -380,9 +341,6 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.whole = wholePupil(eye, disc, tint, ways);
   disc.isIris = isAroundBlackPupil(eye, plane, disc, ways);
   if (disc.isIris) disc.certainty = -HUGE_VAL;
-  const size_t area = disc.pupil.size();
-  for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region);
-  if (disc.pupil.size() < area) disc.color = colorOf(disc.pupil, eye);
   return disc;
 }
 

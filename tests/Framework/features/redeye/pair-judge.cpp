@@ -211,28 +211,6 @@ TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
     }
 }
 
-// It is nearly as red as the pupil, but more orange.
-TEST(PairJudge, PaintsNoCopperIrisAroundARedPupil) {
-  const struct {
-    RGB iris;
-    RedPupil pupil;
-  } cases[] = {{{120, 66, 33}, {0.094, {229, 94, 114}, 0.62}},
-               {{120, 66, 33}, {0.074, {170, 35, 40}}},
-               {{150, 83, 39}, {0.08, {200, 60, 70}}}};
-  for (const auto& [iris, pupil] : cases)
-    for (const double iod : {85, 250}) {
-      SCOPED_TRACE(testing::Message() << pupil.color[0] << " " << iod);
-      DrawnFace face = drawFace(iod);
-      paintRedEyes(face.photo, face.record, {0.19, iris});
-      const Coverage pupils = paintRedEyes(face.photo, face.record, pupil);
-      const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
-      ASSERT_TRUE(filter);
-      const Photo after = photoOf(filter->outputImage());
-      EXPECT_LE(redness(after, pupils), 0.1 * redness(face.photo, pupils));
-      EXPECT_LE(reachOfChanges(face.photo, after, face.record), pupil.diameter / 2 + 0.03);
-    }
-}
-
 // In its dark frame a whole lens looks like a pupil from afar.
 TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
   constexpr double kRadius = 0.2, kFrame = 0.02;
