@@ -11,6 +11,8 @@
 #include <thread>
 #include <utility>
 
+#include "Work/Undisturbed.h"
+
 // Like a lack of memory this is no fault of the data's, and whoever is ready for that is ready for this.
 struct BWProcessEnds : std::bad_alloc {
   const char* what() const noexcept override { return "The process ends, and begins no more such work."; }
@@ -47,7 +49,7 @@ class BWPatience {
 // Around all that uses a library with static objects; Library is any type that stands for it. These objects end with
 // the process, which may end on any thread meanwhile. So an exit waits for those who use the library, and who comes
 // later throws BWProcessEnds, or holds a use that is false. The thread that ends the process may use it as long as its
-// objects are whole.
+// objects are whole. Meanwhile the library computes as it does in other programs, and nobody cancels the thread within.
 template <class Library>
 class BWLibraryUse {
  public:
@@ -93,6 +95,7 @@ class BWLibraryUse {
     return false;
   }
 
+  const work::Undisturbed undisturbed_;
   const bool isGranted_;
   static inline std::atomic<int> users = 0;
   static inline std::atomic<uint64_t> uses = 0;

@@ -12,6 +12,7 @@
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAW/RAWFile.h"
 #include "Codexa/RAWDecoding.h"
+#include "Work/Undisturbed.h"
 
 BW_CLASS_IMPLEMENT(LXImageSource, BWObject)
 
@@ -23,6 +24,7 @@ LXImageSource::~LXImageSource() = default;
 // What the function answers, or nil when there is no memory for it.
 template <class F>
 static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
+  const work::Undisturbed undisturbed;
   try {
     return f();
   } catch (const BWProcessEnds& e) {

@@ -45,9 +45,10 @@ struct DrawModule {
   // the top left.
   bool (*draw)(const Passage&, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
                size_t rowBytes);
-  // Pango looks up fonts on threads of their own, and leaves some at work. From now on, `begins` is called before each
-  // and `ends` when it is gone, and so around the end of other threads that have laid out text.
-  void (*tellOfThreads)(void (*begins)(), void (*ends)());
+  // Reads what the system says of fonts. Pango looks them up on threads of their own, and leaves some at work: from now
+  // on, `threadBegins` is called before each and `threadEnds` when it is gone, and so around the end of other threads
+  // that have laid out text.
+  void (*begin)(void (*threadBegins)(), void (*threadEnds)());
 };
 
 inline constexpr const char* kDrawModule = "glyphon-draw.so";

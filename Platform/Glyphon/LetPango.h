@@ -3,6 +3,7 @@
 #include "Glyphon/DrawModule.h"
 #include "Work/Fork.h"
 #include "Work/LentThreads.h"
+#include "Work/Stack.h"
 
 namespace glyphon {
 
@@ -13,7 +14,8 @@ inline bool letPango(const std::function<void()>& call) {
   [[maybe_unused]] static const bool isHeeded = [] {
     std::string problem;
     const auto* module = static_cast<const DrawModule*>(bwOpenModule(kDrawModule, kModuleSymbol, problem));
-    if (module) module->tellOfThreads(work::delayForks, work::allowForks);
+    constexpr size_t kForFontsSettings = 1 << 20;
+    if (module) work::callWithStack(kForFontsSettings, [&] { module->begin(work::delayForks, work::allowForks); });
     return module;
   }();
   return work::lendThreads(kMostAtOnce, call);

@@ -26,17 +26,22 @@ struct Call {
   }
 };
 
-uintptr_t endOfThread() {
+struct Stack {
+  uintptr_t end;
+  size_t size;  // 0 until it is known
+};
+
+Stack stackOfThread() {
   pthread_attr_t attributes;
   void* end = nullptr;
   size_t size = 0;
-  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return {0, SIZE_MAX};
   pthread_attr_getstack(&attributes, &end, &size);
   pthread_attr_destroy(&attributes);
-  return reinterpret_cast<uintptr_t>(end);
+  return {reinterpret_cast<uintptr_t>(end), size};
 }
 
-constinit thread_local uintptr_t ownEnd = 0;
+constinit thread_local Stack own{};
 constinit thread_local Call* begun = nullptr;
 
 bool runOnThread(size_t bytes, Call& call) {
@@ -66,10 +71,10 @@ void runHere(size_t bytes, Call& call) {
     call.during.uc_stack.ss_size = bytes;
     call.during.uc_link = &call.before;
     makecontext(&call.during, [] { begun->run(); }, 0);
-    const uintptr_t end = std::exchange(ownEnd, reinterpret_cast<uintptr_t>(stack));
+    const Stack before = std::exchange(own, {reinterpret_cast<uintptr_t>(stack), bytes});
     begun = &call;
     swapcontext(&call.before, &call.during);
-    ownEnd = end;
+    own = before;
   } else {
     call.thrown = std::make_exception_ptr(std::bad_alloc());
   }
@@ -79,8 +84,9 @@ void runHere(size_t bytes, Call& call) {
 }  // namespace
 
 size_t stackLeft() {
-  if (!ownEnd) ownEnd = endOfThread();
-  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - ownEnd;
+  if (!own.size) own = stackOfThread();
+  const size_t left = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - own.end;
+  return left < own.size ? left : 0;
 }
 
 void callOnStack(size_t bytes, const std::function<void()>& f) {

@@ -12,6 +12,8 @@ void callOnStack(size_t bytes, const std::function<void()>&);
 // Calls it here where so much of the stack is left, as on most threads. Servers give their own little.
 void callWithStack(size_t bytes, const std::function<void()>&);
 
-size_t stackLeft();  // a huge number where the system doesn't tell, and on a stack that isn't the thread's own
+// A huge number where the system doesn't tell; 0 on a stack that isn't the thread's own, such as a fiber's, as those
+// are mostly small.
+size_t stackLeft();
 
 }  // namespace work

@@ -14,6 +14,7 @@
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Work/LentThreads.h"
+#include "Work/Stack.h"
 
 namespace wrapcl {
 namespace {
@@ -144,7 +145,8 @@ const Device* openDevice() {
   prepareEnvironment();
   Device d;
   // One for each processor, which the driver keeps; it ends the process when it is refused any.
-  work::lendThreads(std::thread::hardware_concurrency() + 1, [&] { d.id = findProcessor(); });
+  work::lendThreads(std::thread::hardware_concurrency() + 1,
+                    [&] { work::callWithStack(1 << 20, [&] { d.id = findProcessor(); }); });
   if (!d.id) return nullptr;
   cl_int error = CL_SUCCESS;
   d.context = cl.CreateContext(nullptr, 1, &d.id, cl_error, nullptr, &error);

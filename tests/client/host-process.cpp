@@ -6,7 +6,9 @@
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <ucontext.h>
 
+#include <cfenv>
 #include <filesystem>
 #include <thread>
 
@@ -342,6 +344,43 @@ TEST(Host, MayForkOnceItHasReadRAWFilesAndWhileItReadsThem) {
   for (int i = 0; i < 10; ++i) expectGoodChild();
   ends = true;
   reader.join();
+}
+
+// As programs in some languages are, and numeric ones that look for faults.
+TEST(Host, MayBeToldOfDivisionsByZero) {
+  const auto use = [] {
+    feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
+    const auto context = VLContext::context();
+    const auto photo = VLImage::imageWithContentsOfFile("gray.jpg");
+    EXPECT_TRUE(photo->imageByApplyingFilter("VLDroste", nullptr));
+    EXPECT_TRUE(photo->imageByApplyingFilter("VLPageCurlTransition", {{kVLInputTargetImageKey, photo}}));
+    EXPECT_TRUE(context->HEIFRepresentationOfImage(photo, kVLFormatRGBA8, sRGB()));
+    for (const char* type : {VLDetectorTypeFace, VLDetectorTypeQRCode, VLDetectorTypeText})
+      EXPECT_TRUE(VLDetector::detectorOfType(type, context)->featuresInImage(photo)) << type;
+  };
+  EXPECT_GOOD_PROCESS(use);
+}
+
+// Coroutines have stacks of a few pages, of which the thread knows nothing.
+TEST(Host, MayUseFibers) {
+  const auto use = [] {
+    static const auto file = Shot{.scene = [](double x, double) { return gray(x); }}.dng();
+    static ucontext_t before, fiber;
+    static std::array<char, 64 << 10> stack;
+    getcontext(&fiber);
+    fiber.uc_stack.ss_sp = stack.data();
+    fiber.uc_stack.ss_size = stack.size();
+    fiber.uc_link = &before;
+    const auto work = [] {
+      EXPECT_TRUE(VLImage::imageWithData(file));
+      auto deep = blurredSquare();
+      for (int i = 0; i < 2000; ++i) deep = deep->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.001}});
+      EXPECT_EQ(pixelsOf(deep, kAll)[160 * 80 + 80][3], 255);
+    };
+    makecontext(&fiber, work, 0);
+    swapcontext(&before, &fiber);
+  };
+  EXPECT_GOOD_PROCESS(use);
 }
 
 // Found by a relative path, the library still knows where its own files are.

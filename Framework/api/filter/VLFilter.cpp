@@ -6,6 +6,7 @@
 #include "Basework/Value.h"
 #include "Velorin/VLFilterInterposer.h"
 #include "Velorin/filter/filter-attributes.h"
+#include "Work/Undisturbed.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -29,6 +30,7 @@ VLFilter::State& VLFilter::state() {
 }
 
 Ref<VLImage> VLFilter::outputImage() {
+  const work::Undisturbed undisturbed;
   return VL_ENABLE_FILTER_INTERPOSING() ? VLFilterInterposer::outputOf(*this) : output();
 }
 

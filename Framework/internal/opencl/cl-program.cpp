@@ -1,5 +1,6 @@
 #include "opencl/cl-program.h"
 
+#include "Work/Stack.h"
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/timer.h"
@@ -100,9 +101,14 @@ std::string CLMainProgram::build() {
   const wrapcl::Owned<cl_program> program(cl.CreateProgramWithSource(device_.context, 1, &text, nullptr, &error));
   if (!program) return bwFormat("Unable to compile OpenCL kernel (err = %d)\n", error);
 
-  error = cl.BuildProgram(program.get(), 1, &device_.id, kBuildOptions, nullptr, nullptr);
+  const auto compile = [&](const char* options) {  // which goes as deep as the source
+    constexpr size_t kStack = 4 << 20;
+    work::callWithStack(kStack,
+                        [&] { error = cl.BuildProgram(program.get(), 1, &device_.id, options, nullptr, nullptr); });
+  };
+  compile(kBuildOptions);
   if (error == CL_INVALID_BUILD_OPTIONS) {
-    error = cl.BuildProgram(program.get(), 1, &device_.id, nullptr, nullptr, nullptr);
+    compile(nullptr);
     vl_logger_compile().log(BWLog::Default,
                             "Velorin warning: just compiled a CL program without any build options\n which probably "
                             "means something is wrong with the run-time environment. \n");

@@ -1,5 +1,6 @@
 // Measures and draws texts.
 #include <cairo-ft.h>
+#include <fontconfig/fontconfig.h>
 
 #include <algorithm>
 #include <climits>
@@ -156,7 +157,11 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   return cairo_status(cairo.get()) == CAIRO_STATUS_SUCCESS;
 }
 
+void begin(void (*threadBegins)(), void (*threadEnds)()) {
+  tellOfThreads(threadBegins, threadEnds);
+  FcInit();
+}
+
 }  // namespace
 
-extern "C" __attribute__((visibility("default")))
-const glyphon::DrawModule glyphon_module = {&measure, &draw, &tellOfThreads};
+extern "C" __attribute__((visibility("default"))) const glyphon::DrawModule glyphon_module = {&measure, &draw, &begin};

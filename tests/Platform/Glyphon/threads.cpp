@@ -14,7 +14,7 @@ TEST(Text, TellsOfEachThreadThatLooksUpFonts) {
   const auto* module =
       static_cast<const glyphon::DrawModule*>(bwOpenModule(glyphon::kDrawModule, glyphon::kModuleSymbol, problem));
   ASSERT_TRUE(module) << problem;
-  module->tellOfThreads([] { begun++; }, [] { ended++; });
+  module->begin([] { begun++; }, [] { ended++; });
   std::thread([&] {
     glyphon::Measure measure;
     EXPECT_TRUE(module->measure({{{.text = "Velorin", .font = "Sans"}}}, measure));
