@@ -7,6 +7,7 @@
 #include "filters/blur/motion-blur.vlkl.h"
 #include "filters/blur/reach.h"
 #include "filters/blur/stencils.h"
+#include "filters/edge-far-out.h"
 #include "filters/processor-rows.h"
 
 namespace {
@@ -180,10 +181,11 @@ class VLZoomBlur final : public VLFilter {
     if (!inputImage || isIdentity()) return inputImage;
     const LXPoint center{static_cast<float>(inputCenter->X()), static_cast<float>(inputCenter->Y())};
     if (!VL::host().current) return inPasses(center);
-    const auto source = inputImage->imageBySamplingLinear();
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
     constexpr double kFar = 2;
-    if (k > kFar && LXRectIsInfinite(source->_extentThatRepeats())) return zoomedAsCopies(inputImage, center, k);
+    const Ref<VLImage> near = k > kFar ? withEdgeFarOut(inputImage) : Ref<VLImage>(inputImage);
+    if (k > kFar && LXRectIsInfinite(near->_extentThatRepeats())) return zoomedAsCopies(near, center, k);
+    const auto source = near->imageBySamplingLinear();
     const LXRect shown = shownOf(source->extent(), center, k);
     const auto image = alongRays(VL::_zoom, source, center, k, {k});
     if (!std::isfinite(center.x + center.y)) return image->imageByCroppingToRect(shown);

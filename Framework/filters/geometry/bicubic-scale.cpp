@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/geometry.h"
+#include "filters/edge-far-out.h"
 #include "filters/geometry/bicubic-scale.vlkl.h"
 #include "filters/geometry/cubic-upsample.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
@@ -69,7 +70,7 @@ class VLBicubicScaleTransform final : public VLFilter {
 
     const LXRect extent = scaledPixels(inputImage->extent(), sx, sy);
     // The kernels look beyond the picture, whose edge stays as solid as it is.
-    return scaledBy(sx, sy, inputImage->imageByClampingToExtent())->imageByCroppingToRect(extent);
+    return scaledBy(sx, sy, withEdgeFarOut(inputImage)->imageByClampingToExtent())->imageByCroppingToRect(extent);
   }
 
  private:
@@ -81,7 +82,8 @@ class VLBicubicScaleTransform final : public VLFilter {
 
     const bool shrinks = std::min(sx, sy) < 1;
     const float allX = sx, allY = sy;
-    const auto soFar = [&] { return clampedNearby(image, inputImage->_extentThatRepeats(), allX / sx, allY / sy); };
+    const LXRect picture = image->_extentThatRepeats();
+    const auto soFar = [&] { return clampedNearby(image, picture, allX / sx, allY / sy); };
     for (; sx <= 0.5f && sy <= 0.5f; sx *= 2, sy *= 2)
       image = scaled(soFar(), VL::_cubicDownsample2, {0.5, 0.5, kReach, kReach}, {halving});
     for (; sx <= 0.5f; sx *= 2) image = scaled(soFar(), VL::_cubicDownsample2h, across(0.5), {halving});

@@ -3,6 +3,7 @@
 #include "Velorin/image/fading-edge.h"
 #include "Velorin/image/nearest-sampling.h"
 #include "core/near-origin.h"
+#include "filters/edge-far-out.h"
 #include "filters/geometry/homography.vlkl.h"
 
 std::optional<Homography> Homography::of(const LXMatrix3& forward) {
@@ -116,20 +117,6 @@ Ref<VLImage> storedUpToItsEdge(const Ref<VLImage>& image) {
   const LXRect picture = image->_extentThatRepeats();
   if (LXRectIsInfinite(picture)) return image->_imageByRenderingToIntermediate();
   return image->imageByCroppingToRect(picture)->_imageByRenderingToIntermediate()->imageByClampingToRect(picture);
-}
-
-// What a filter has made around a clamped picture, as a blur does, has no edge that goes on for ever. Far out hardly
-// anything changes any more, so that it gets one there: what is stored up to it is no more than twice the picture, or
-// than any device holds.
-Ref<VLImage> withEdgeFarOut(const Ref<VLImage>& image) {
-  const LXRect picture = image->_extentWithoutClamp();
-  if (LXRectIsInfinite(picture) || !LXRectIsInfinite(image->extent()) || !LXRectIsInfinite(image->_extentThatRepeats()))
-    return image;
-  constexpr double kHeldByAll = 1 << 24;
-  const auto [x, y, width, height] = picture;
-  const double area = std::max(2 * width * height, kHeldByAll);
-  const double around = (std::sqrt((width - height) * (width - height) + 4 * area) - width - height) / 4;
-  return image->imageByClampingToRect(LXRectIntegral(LXRectInset(picture, -around, -around)));
 }
 
 Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
