@@ -206,7 +206,7 @@ TEST(Textures, AreTimedWithoutWaitingForTheClientsCommands) {
 }
 
 TEST(Textures, AreReadAsTheOptionsSay) {
-  const auto context = VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}});
+  const Ref<BWDictionary> inFloats = {{kVLContextWorkingFormat, kVLFormatRGBAf}};
   const Ref<BWObject> srgb = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   constexpr float kFifth = 0.2f, kDecoded = 0.0331048f;
   const struct {
@@ -219,17 +219,23 @@ TEST(Textures, AreReadAsTheOptionsSay) {
       {QRNPixelFormatRGBA8Unorm, {{kVLImagePremultiplied, false}}, {kFifth, 0, 0, 1}, {0, 0, 0.04f, kFifth}},
       {QRNPixelFormatRGBA8Unorm, {{kVLImageColorSpace, srgb}}, {kDecoded, 0, 0, 1}, {0, 0, kFifth, kFifth}},
       {QRNPixelFormatRGBA8Unorm_sRGB, nullptr, {kDecoded, 0, 0, 1}, {0, 0, kDecoded, kFifth}},
+      {QRNPixelFormatRGBA8Unorm_sRGB,
+       {{kVLImagePremultiplied, false}},
+       {kDecoded, 0, 0, 1},
+       {0, 0, kDecoded / 5, kFifth}},
       {QRNPixelFormatR8Unorm, nullptr, {kFifth, 0, 0, 1}, {0, 0, 0, 1}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(bwFormat("%d %@", c.format, c.options));
     const uint8_t bytes[] = {51, 0, 0, 255, 0, 0, 51, 51};
-    const auto texture = newTexture(1, 2, c.format);
+    const auto texture = device()->newTextureWithDescriptor({.pixelFormat = c.format, .width = 1, .height = 2},
+                                                            CreateSurface(1, 2, 0, 'BGRA', true), 0);
     texture->replaceRegion({{}, {1, 2, 1}}, bytes, 4);
     // Clear beside it, whether it has alpha or not.
-    expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2, [&](int x, int y) {
-      return x ? vec4{} : y ? c.top : c.bottom;
-    });
+    for (const auto& context : {VLContext::contextWithOptions(inFloats), softwareContext(inFloats)})
+      expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2, [&](int x, int y) {
+        return x ? vec4{} : y ? c.top : c.bottom;
+      });
   }
 }
 
