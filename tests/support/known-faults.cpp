@@ -24,6 +24,7 @@ extern "C" __attribute__((visibility("default"))) const char* __tsan_default_sup
          "race:libfontconfig\n"
          "race:libglib\n"
          "race:libharfbuzz\n"  // the one buffer that pango lends to all threads, under a lock of glib
+         "race:libLLVM-15\n"   // the lazy objects that the drivers of OpenCL and OpenGL share
          "race:libtbb\nrace:libopencv\n"
          "race:quarn-compiler.so\nrace:quarn-frontend.so\n"  // built unchecked: LLVM's lazy objects and timers
          "race:libpango\n"
