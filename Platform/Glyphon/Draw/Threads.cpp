@@ -7,7 +7,9 @@
 #include <pthread.h>
 
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
+#include <utility>
 
 #include "Modules/Slots.h"
 
@@ -17,22 +19,23 @@ namespace {
 constinit void (*begins)() = nullptr;
 constinit void (*ends)() = nullptr;
 
-// A thread clears up in several rounds, in each of which it may need locks. The value says how many are left, and one
-// more for a thread that has not been told of.
-constexpr intptr_t kRounds = PTHREAD_DESTRUCTOR_ITERATIONS;
+constinit thread_local bool isEnding = false;
+void leave() {
+  if (std::exchange(isEnding, false)) ends();
+}
+
+// A thread clears up in several rounds, in each of which it may need locks. The value says how many are left.
 void clearUp(void* left);
-const pthread_key_t atEnd = [] {
+const pthread_key_t rounds = [] {
   pthread_key_t key = PTHREAD_KEYS_MAX;
   pthread_key_create(&key, clearUp);
   return key;
 }();
-bool awaitRounds(intptr_t left) { return pthread_setspecific(atEnd, reinterpret_cast<void*>(left)) == 0; }
-
-void clearUp(void* value) {
-  auto left = reinterpret_cast<intptr_t>(value);
-  if (left > kRounds) begins(), left--;
-  if (left == 1 || !awaitRounds(left - 1)) ends();
+void await(intptr_t left) {
+  if (left == 0 || pthread_setspecific(rounds, reinterpret_cast<void*>(left))) leave();
 }
+void clearUp(void* left) { await(reinterpret_cast<intptr_t>(left) - 1); }
+void beginToEnd() { isEnding = true, await(PTHREAD_DESTRUCTOR_ITERATIONS); }
 
 struct Call {
   const GThreadFunc f;
@@ -42,7 +45,7 @@ struct Call {
 gpointer run(gpointer given) {
   const std::unique_ptr<Call> call(static_cast<Call*>(given));
   const gpointer result = call->f(call->data);
-  if (!awaitRounds(kRounds)) ends();
+  beginToEnd();
   return result;
 }
 
@@ -55,6 +58,7 @@ GThread* start(const gchar* name, GThreadFunc f, gpointer data) {
 
 void tellOfThreads(void (*b)(), void (*e)()) {
   begins = b, ends = e;
+  std::atexit(leave);  // the thread that ends the process goes through none of the rounds either
   Dl_info info;
   link_map* pango = nullptr;
   if (dladdr1(reinterpret_cast<void*>(&pango_fc_font_map_get_type), &info, reinterpret_cast<void**>(&pango),
@@ -62,8 +66,12 @@ void tellOfThreads(void (*b)(), void (*e)()) {
     slots::replace(*pango, "g_thread_new", reinterpret_cast<void*>(&start));
 }
 
+// Its own objects end before those rounds. The first thread has none, as it ends with the process.
 void tellOfThisThread() {
-  if (begins && !pthread_getspecific(atEnd)) awaitRounds(kRounds + 1);
+  if (!begins || gettid() == getpid()) return;
+  [[maybe_unused]] static thread_local const struct AtEnd {
+    ~AtEnd() { begins(), beginToEnd(); }
+  } atEnd;
 }
 
 }  // namespace glyphon
