@@ -16,8 +16,10 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
          "leak:g_realloc\n"                 // a path, once, when Lensfun loads its database
          "leak:libfontconfig\n";            // the fonts that a text was looked up in
 }
-// Children of fork start threads of their own.
-extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() { return "die_after_fork=0"; }
+// Children of fork start threads of their own. Memory is refused as above.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() {
+  return "die_after_fork=0:allocator_may_return_null=1";
+}
 // Their locks and atomics are not seen.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
   return "race:libcairo\n"  // its pool of freed patterns, and the C library's time zone for the date of a PDF
