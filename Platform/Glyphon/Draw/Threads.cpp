@@ -24,8 +24,8 @@ void leave() {
   if (std::exchange(isEnding, false)) ends();
 }
 
-// A thread clears up in several rounds, in each of which it may need locks. The value says how many are left but the last
-// one, in which the thread sanitizer has forgotten the thread.
+// A thread clears up in several rounds, in each of which it may need locks. The value says how many are left but the
+// last one, in which the thread sanitizer has forgotten the thread.
 void clearUp(void* left);
 const pthread_key_t rounds = [] {
   pthread_key_t key = PTHREAD_KEYS_MAX;
