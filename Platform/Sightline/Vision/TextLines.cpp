@@ -57,7 +57,7 @@ Window lineAround(const cv::RotatedRect& core) {
 
 // The network tells the words of large print apart. These are of one line, with no more than a space between them.
 bool areWordsOfOne(const Window& line, const Window& next) {
-  constexpr float kLarge = 30, kSpace = 0.5f, kMostOffset = 0.25f, kMostGrowth = 1.6f;
+  constexpr float kLarge = 30, kSpace = 0.4f, kMostOffset = 0.25f, kMostGrowth = 1.6f;
   const auto [low, high] = std::minmax({line.size.height, next.size.height});
   if (low < kLarge || high > kMostGrowth * low ||
       std::abs(std::remainder(line.angle - next.angle, kFullTurn)) > kFullTurn / 24)
