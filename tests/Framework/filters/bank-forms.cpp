@@ -277,15 +277,18 @@ TEST(BankForms, FindTheSameEdges) {
   const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
   const auto wide = bytes(::kVLFormatRGBA8, sRGB())->imageByApplyingTransform({4.1, 0, 0, 1.7, 0, 0});
   const LXRect r{-3, 7, 600, 140};
-  for (const int passes : {0, 1, 6}) {
-    const auto edges = wide->imageByApplyingFilter("VLCannyEdgeDetector",
-                                                   {{"inputThresholdHigh", 0.3}, {"inputHysteresisPasses", passes}});
-    const auto got = pixels(device, edges, r), want = pixels(software, edges, r);
-    int white = 0, other = 0;
-    for (size_t i = 0; i < want.size(); i += 4) white += want[i] > 0, other += got[i] != want[i];
-    EXPECT_GT(white, 1000);
-    EXPECT_LT(other, white / 200) << passes << " passes";  // where two gradients are alike but for rounding
-  }
+  for (const int passes : {0, 1, 6})
+    for (const bool perceptual : {false, true}) {
+      const auto edges = wide->imageByApplyingFilter(
+          "VLCannyEdgeDetector",
+          {{"inputThresholdHigh", 0.3}, {"inputHysteresisPasses", passes}, {"inputPerceptual", perceptual}});
+      const auto got = pixels(device, edges, r), want = pixels(software, edges, r);
+      int white = 0, other = 0;
+      for (size_t i = 0; i < want.size(); i += 4) white += want[i] > 0, other += got[i] != want[i];
+      EXPECT_GT(white, 1000);
+      // Where two gradients are alike but for rounding.
+      EXPECT_LT(other, white / 200) << passes << " passes" << (perceptual ? ", perceptual" : "");
+    }
 }
 
 TEST(BankForms, TilesAreThePixelsOfTheWhole) {
