@@ -32,6 +32,8 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     slantsAtEdge_ = first->slants_at_edge();
     unfaded_ = first->unfaded();
   }
+  // The device's form, which stands last, knows best: other forms of blurs can't tell that their weights sum to 1.
+  mayExceedFullAlpha_ = !children_.empty() && children_.back()->may_exceed_full_alpha();
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();
