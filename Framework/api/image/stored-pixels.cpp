@@ -68,12 +68,16 @@ static VL::PixelFormat grayLike(VL::PixelFormat format, bool opaque) {
   return opaque ? VL::kVLFormatL8 : VL::kVLFormatLA8;
 }
 
+static size_t rowBytesOf(VL::PixelFormat format, size_t width) {
+  const size_t bytes = VL::format_bytes_per_row(format, width);
+  const bool isNarrow = VL::format_is_luminance(format) || VL::format_is_r(format);
+  return isNarrow ? (bytes + 7) / 8 * 8 : bytes;  // renders write no others
+}
+
 static StoredPixels rendered(const Ref<VLImage>& image, const LXRect& all, const Ref<LXColorSpace>& space,
                              VL::PixelFormat format) {
   const auto width = static_cast<size_t>(all.width), height = static_cast<size_t>(all.height);
-  size_t rowBytes = VL::format_bytes_per_row(format, width);
-  if (VL::format_is_luminance(format) || VL::format_is_r(format))
-    rowBytes = (rowBytes + 7) / 8 * 8;  // renders write no others
+  const size_t rowBytes = rowBytesOf(format, width);
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &bytes);
   const auto destination = data ? VLRenderDestination::withBitmapData(bytes, width, height, rowBytes, format) : nullptr;
@@ -84,9 +88,9 @@ static StoredPixels rendered(const Ref<VLImage>& image, const LXRect& all, const
   return {data, format};
 }
 
-// A format with one channel of colours, or with gray and alpha, that holds the same pixels; else theirs.
+// The same pixels with one channel of colours, or with gray and alpha, where that holds them.
 template <class Value>
-static VL::PixelFormat narrowest(const StoredPixels& pixels, bool opaque) {
+static StoredPixels narrowed(const StoredPixels& pixels, size_t width, bool opaque) {
   constexpr int32_t kRedAfterGray = VL::kVLFormatR8 - VL::kVLFormatL8;
   const std::span values(reinterpret_cast<const Value*>(pixels.data->bytes()), pixels.data->length() / sizeof(Value));
   bool isGray = true, isRed = opaque;
@@ -94,15 +98,30 @@ static VL::PixelFormat narrowest(const StoredPixels& pixels, bool opaque) {
     isGray &= values[i] == values[i + 1] && values[i] == values[i + 2];
     isRed &= !values[i + 1] && !values[i + 2];
   }
-  const VL::PixelFormat gray = grayLike(pixels.format, opaque);
-  return isGray ? gray : isRed ? static_cast<VL::PixelFormat>(gray + kRedAfterGray) : pixels.format;
+  if (!isGray && !isRed) return pixels;
+
+  const VL::PixelFormat gray = grayLike(pixels.format, opaque),
+                        format = isGray ? gray : static_cast<VL::PixelFormat>(gray + kRedAfterGray);
+  const size_t rowBytes = rowBytesOf(format, width), height = values.size() / 4 / width;
+  uint8_t* bytes = nullptr;
+  const auto data = BWData::withLength(rowBytes * height, &bytes);
+  if (!data) return pixels;
+  const Value* from = values.data();
+  for (size_t y = 0; y < height; ++y) {
+    auto* to = reinterpret_cast<Value*>(bytes + y * rowBytes);
+    for (size_t x = 0; x < width; ++x, from += 4) {
+      *to++ = from[0];
+      if (!opaque) *to++ = from[3];
+    }
+  }
+  return {data, format};
 }
 
-static VL::PixelFormat narrowest(const StoredPixels& pixels, bool opaque) {
+static StoredPixels narrowed(const StoredPixels& pixels, size_t width, bool opaque) {
   switch (VL::format_bytes_per_pixel(pixels.format)) {
-    case 4: return narrowest<uint8_t>(pixels, opaque);
-    case 8: return narrowest<uint16_t>(pixels, opaque);
-    default: return narrowest<uint32_t>(pixels, opaque);
+    case 4: return narrowed<uint8_t>(pixels, width, opaque);
+    case 8: return narrowed<uint16_t>(pixels, width, opaque);
+    default: return narrowed<uint32_t>(pixels, width, opaque);
   }
 }
 
@@ -115,8 +134,7 @@ StoredPixels renderedPixels(const Ref<VLImage>& image, const LXRect& all, const 
     return rendered(image, all, space, grayLike(format, opaque));
   const StoredPixels pixels = rendered(image, all, space, opaque ? VL::format_with_x_for_format(format) : format);
   if (space || !pixels.data) return pixels;
-  const VL::PixelFormat narrow = narrowest(pixels, opaque);  // masks take a fraction of the room
-  return narrow == pixels.format ? pixels : rendered(image, all, space, narrow);
+  return narrowed(pixels, static_cast<size_t>(all.width), opaque);  // masks take a fraction of the room
 }
 
 void encodePixels(BWCoder& coder, const PixelKeys& keys, const StoredPixels& pixels) {

@@ -104,7 +104,8 @@ Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& imag
       [=](int, const LXRect& r) { return readFor(r, center, factor); }, others);
 }
 
-// Where _zoom reads: the parts of its way from `k` times a pixel's distance from the centre to the pixel.
+// Where a zoom blur reads: a hundred places from `k` times a pixel's distance from the centre to the pixel, closest
+// together halfway.
 std::vector<double> partsOfZoom(double k) {
   std::vector<double> parts;
   for (int n = 0; n < 100; ++n) {
@@ -112,6 +113,12 @@ std::vector<double> partsOfZoom(double k) {
     parts.push_back(std::lerp(k, 1, (t + t * t * t) * 0.8 + 0.5));
   }
   return parts;
+}
+
+Ref<VLImage> tableOf(const std::vector<double>& numbers) {
+  const std::vector<float> row(numbers.begin(), numbers.end());
+  return tableImage("VLZoomBlur", BWData::withBytes(row.data(), row.size() * sizeof(float)), row.size(), 1, kVLFormatRf,
+                    false);
 }
 
 // The same as _zoom for a pattern without end, of which it would read far more than it shows: as so many copies, each
@@ -187,7 +194,7 @@ class VLZoomBlur final : public VLFilter {
     if (k > kFar && LXRectIsInfinite(near->_extentThatRepeats())) return zoomedAsCopies(near, center, k);
     const auto source = near->imageBySamplingLinear();
     const LXRect shown = shownOf(source->extent(), center, k);
-    const auto image = alongRays(VL::_zoom, source, center, k, {k});
+    const auto image = alongRays(VL::_zoom, source, center, k, {tableOf(partsOfZoom(k))});
     if (!std::isfinite(center.x + center.y)) return image->imageByCroppingToRect(shown);
     return withBankForm(image,
                         [&] {

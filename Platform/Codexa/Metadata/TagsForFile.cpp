@@ -70,6 +70,16 @@ static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
   });
 }
 
+// Readers may refuse a directory that doesn't tell by which version of the standard it was written.
+static void addVersions(LXTagBlock& block) {
+  const auto add = [](LXTagDirectory& tags, uint16_t tag, const LXTag& version) {
+    if (!tags.empty()) tags.try_emplace(tag, version);
+  };
+  add(block.exif, 0x9000, {LXTagType::Undefined, {'0', '2', '3', '2'}});
+  add(block.exif, 0xA000, {LXTagType::Undefined, {'0', '1', '0', '0'}});
+  add(block.gps, 0, {LXTagType::Byte, {2, 3, 0, 0}});
+}
+
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
@@ -83,6 +93,7 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   for (LXTagDirectory* tags : {&block.main, &block.exif, &block.maker})
     for (auto& [tag, value] : *tags) LXClearPicturesIn(value.bytes);
   scaleFocalPlane(block.exif, p);
+  addVersions(block);
   if (block.exif.empty()) return block;
   block.exif[0xA002] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.width));
   block.exif[0xA003] = LXTagWithNumber(LXTagType::Long, static_cast<double>(p.height));

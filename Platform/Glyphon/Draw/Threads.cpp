@@ -24,7 +24,8 @@ void leave() {
   if (std::exchange(isEnding, false)) ends();
 }
 
-// A thread clears up in several rounds, in each of which it may need locks. The value says how many are left.
+// A thread clears up in several rounds, in each of which it may need locks. The value says how many are left but the
+// last one, in which the thread sanitizer has forgotten the thread.
 void clearUp(void* left);
 const pthread_key_t rounds = [] {
   pthread_key_t key = PTHREAD_KEYS_MAX;
@@ -35,7 +36,7 @@ void await(intptr_t left) {
   if (left == 0 || pthread_setspecific(rounds, reinterpret_cast<void*>(left))) leave();
 }
 void clearUp(void* left) { await(reinterpret_cast<intptr_t>(left) - 1); }
-void beginToEnd() { isEnding = true, await(PTHREAD_DESTRUCTOR_ITERATIONS); }
+void beginToEnd() { isEnding = true, await(PTHREAD_DESTRUCTOR_ITERATIONS - 1); }
 
 struct Call {
   const GThreadFunc f;

@@ -53,6 +53,7 @@ inline LXTagBlock cameraTags(bool bigEndian) {
   Bytes note(40);
   for (size_t i = 0; i < note.size(); i++) note[i] = static_cast<uint8_t>(i + 1);
   block.exif[kLXMakerNoteTag] = {LXTagType::Undefined, note};
+  block.gps[0x0000] = {LXTagType::Byte, {2, 3, 0, 0}};
   block.gps[0x0001] = {LXTagType::Text, {'N', 0}};
   block.gps[0x7777] = {LXTagType::Long, {1, 2, 3, 4}};
   block.interoperability[1] = {LXTagType::Text, {'R', '9', '8', 0}};

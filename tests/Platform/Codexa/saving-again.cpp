@@ -165,7 +165,8 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
   for (const auto& c : cases) {
     for (const char* type : kTypes) {
       const auto back = savedAgain(type, {{kLXImagePropertyGPSDictionary, c.given}}, picture());
-      const auto place = (*back)[kLXImagePropertyGPSDictionary];
+      const auto place = as<BWDictionary>((*back)[kLXImagePropertyGPSDictionary]);
+      place->set("GPSVersion", nullptr);
       EXPECT_TRUE(bwEqual(place.get(), c.back.get())) << type << place->description();
     }
     const auto exr = savedAgain(kLXImageTypeOpenEXR, {{kLXImagePropertyGPSDictionary, c.given}}, picture());
@@ -219,6 +220,25 @@ TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
     const auto held = (*as<BWDictionary>((*back)[c.dictionary]))[c.key];
     EXPECT_TRUE(bwEqual(held.get(), Ref<BWObject>(c.held).get())) << c.key << held->description();
   }
+}
+
+// Some readers refuse tags without them, and a program that makes its own knows nothing of them.
+TEST(SavingAgain, TagsHaveTheVersionsThatTheStandardDemands) {
+  const auto exif = BWDictionary::of({{"FNumber", 2.8}}), place = BWDictionary::of({{"Latitude", 33.85}});
+  const auto again = savedAgain(
+      kLXImageTypeJPEG, {{kLXImagePropertyExifDictionary, exif}, {kLXImagePropertyGPSDictionary, place}}, picture());
+  const LXTagBlock& tags = recordOf(again).tags;
+  const auto textOf = [&](uint16_t tag) {
+    const Bytes& bytes = tags.exif.at(tag).bytes;
+    return std::string(bytes.begin(), bytes.end());
+  };
+  EXPECT_EQ(textOf(0x9000), "0232");
+  EXPECT_EQ(textOf(0xA000), "0100");
+  EXPECT_EQ(tags.exif.at(0x9101).bytes, (Bytes{1, 2, 3, 0}));
+  EXPECT_EQ(tags.gps.at(0).bytes, (Bytes{2, 3, 0, 0}));
+  exif->set("ExifVersion", "0220");
+  const auto older = savedAgain(kLXImageTypeJPEG, {{kLXImagePropertyExifDictionary, exif}}, picture());
+  EXPECT_EQ(recordOf(older).tags.exif.at(0x9000).bytes, (Bytes{'0', '2', '2', '0'}));
 }
 
 TEST(SavingAgain, TagsAreKnownByTheStandardsNamesToo) {

@@ -50,54 +50,51 @@ TEST(RAWPictures, DarkThingsBeforeFullPixelsStayGray) {
   }
 }
 
-// A collar on a stage. Green has nearly no detail there, and took that of red, at every second pixel.
-TEST(RAWPictures, EdgesInColoredLightHaveNoDots) {
-  for (const auto& [lamp, limit] : {std::pair(Color{0.7, 0.02, 0.03}, 0.1), {Color{0.03, 0.03, 0.7}, 0.15}}) {
-    const auto collar = [&lamp = lamp](double x, double y) {
+// No pixel is far from what is around it where each has all colours. What one of them derives from another, which has
+// detail of its own there, would be dots at every second pixel.
+TEST(RAWPictures, ThingsInStrongColorsHaveNoDots) {
+  const auto collarOnStage = [](const Color& lamp) {
+    return [=](double x, double y) {
       const double light = 0.05 + 0.95 / (1 + std::exp((x - 48 + 0.6 * (y - 32)) / 0.2));
       return Color{light * lamp[0], light * lamp[1], light * lamp[2]};
     };
-    Shot shot{.scene = collar};
-    const Developed mosaic(shot.plainFilter());
-    shot.redSite = -1;
-    const Developed full(shot.plainFilter());
-    double most = 0;
-    for (int y = 4; y < mosaic.height - 4; y++)
-      for (int x = 4; x < mosaic.width - 4; x++)
-        most = std::max(most, encoded(mosaic.green(x, y)) - encoded(full.green(x, y)));
-    EXPECT_LT(most, limit) << lamp[0];
-  }
-}
-
-// Coloured lights in the dark: no pixel is far from what is around it where each has all colours.
-TEST(RAWPictures, SmallThingsInStrongColorsHaveNoDots) {
-  constexpr int kSide = 16;
-  constexpr Color kLights[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 1, 1}, {1, 0, 1}, {1, 1, 0}};
-  const auto lights = [&](double x, double y) {
+  };
+  const auto smallLamps = [](double x, double y) {
+    constexpr int kSide = 16;
+    constexpr Color kLights[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 1, 1}, {1, 0, 1}, {1, 1, 0}};
     const int column = int(x) / kSide, row = int(y) / kSide;
     const double away = std::hypot(x - (column + 0.5) * kSide - 0.3 * row, y - (row + 0.5) * kSide - 0.2 * column);
     const double light = 0.5 / (1 + std::exp((away - 2.5 - row) / 0.35));
     const auto& [r, g, b] = kLights[std::clamp(column, 0, 5)];
     return Color{0.01 + light * r, 0.01 + light * g, 0.01 + light * b};
   };
-  Shot shot{.scene = lights};
-  const Developed mosaic(shot.plainFilter());
-  shot.redSite = -1;
-  const Developed full(shot.plainFilter());
-  double most = 0;
-  for (int y = 4; y < mosaic.height - 4; y++)
-    for (int x = 4; x < mosaic.width - 4; x++)
-      for (size_t i = 0; i < 3; i++) {
-        double least = 1, greatest = 0;
-        for (int near = 0; near < 9; near++) {
-          const double value = encoded(full.at(x + near % 3 - 1, y + near / 3 - 1)[i]);
-          least = std::min(least, value);
-          greatest = std::max(greatest, value);
+  const struct {
+    const char* name;
+    Scene scene;
+    double limit;
+  } cases[] = {{"red collar", collarOnStage({0.7, 0.02, 0.03}), 0.1},
+               {"blue collar", collarOnStage({0.03, 0.03, 0.7}), 0.15},
+               {"small lamps", smallLamps, 0.19}};
+  for (const auto& [name, scene, limit] : cases) {
+    Shot shot{.scene = scene};
+    const Developed mosaic(shot.plainFilter());
+    shot.redSite = -1;
+    const Developed full(shot.plainFilter());
+    double most = 0;
+    for (int y = 4; y < mosaic.height - 4; y++)
+      for (int x = 4; x < mosaic.width - 4; x++)
+        for (size_t i = 0; i < 3; i++) {
+          double least = 1, greatest = 0;
+          for (int near = 0; near < 9; near++) {
+            const double value = encoded(full.at(x + near % 3 - 1, y + near / 3 - 1)[i]);
+            least = std::min(least, value);
+            greatest = std::max(greatest, value);
+          }
+          const double value = encoded(mosaic.at(x, y)[i]);
+          most = std::max({most, least - value, value - greatest});
         }
-        const double value = encoded(mosaic.at(x, y)[i]);
-        most = std::max({most, least - value, value - greatest});
-      }
-  EXPECT_LT(most, 0.19);
+    EXPECT_LT(most, limit) << name;
+  }
 }
 
 // Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
