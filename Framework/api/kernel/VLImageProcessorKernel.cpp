@@ -85,6 +85,7 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.synchronizeInputs = synchronizeInputs();
   p.hasEffects = _hasEffects();
   p.isForeign = _isForeign();
+  p.mayExceedFullAlpha = _mayExceedFullAlpha(arguments);
   p.readsSources = _readsSources();
   p.suppliesEdges = _suppliesEdges();
   if (p.suppliesEdges) p.bankKernel = [this, arguments] { return _bankKernel(arguments); };

@@ -1,5 +1,7 @@
 #include "image/switch-image.h"
 
+#include <algorithm>
+
 #include "core/hash.h"
 #include "device/context.h"
 #include "graph/node.h"
@@ -24,18 +26,27 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     allOpaque_ &= child->alpha_one();
     if (LXRectIsInfinite(endlessPlace_)) endlessPlace_ = child->place();
   }
-  // What a context has a form of its own for looks the same in both, and only the first tells of an edge between
-  // pixels.
-  if (const Image* first = child(0); first && !name_.empty() && first->fades_at_edge() &&
-                                     LXRectEqualToRect(pixels_around(first->extent()), pixels_around(extent_))) {
+  if (const Image* first = child(0); first && first->fades_at_edge() && all_end_like(*first)) {
     extent_ = first->extent();
     fadesAtEdge_ = true;
     slantsAtEdge_ = first->slants_at_edge();
+    unfaded_ = first->unfaded();
   }
+  // The device's form, which stands last, knows best: other forms of blurs can't tell that their weights sum to 1.
+  mayExceedFullAlpha_ = !children_.empty() && children_.back()->may_exceed_full_alpha();
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();
   cpuRenderable_ = !children_.empty() && children_.front()->cpu_renderable();
+}
+
+// What a context has a form of its own for looks the same in both, and only the first tells of an edge between pixels.
+bool SwitchImage::all_end_like(const Image& first) const {
+  if (!name_.empty()) return LXRectEqualToRect(pixels_around(first.extent()), pixels_around(extent_));
+  return std::all_of(children_.begin(), std::prev(children_.end()), [&](const Ref<Image>& c) {
+    return LXRectEqualToRect(c->extent(), first.extent()) && c->fades_at_edge() &&
+           c->slants_at_edge() == first.slants_at_edge() && LXRectEqualToRect(c->unfaded(), first.unfaded());
+  });
 }
 
 // Two switches over the same images may choose differently.

@@ -11,7 +11,8 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   static constexpr Type kType = Type::SwitchImage;
   // Answers a child's index. Any other value gives the empty image.
   using Chooser = std::function<int32_t(const BWDictionary* options)>;
-  // Choosers of one name choose alike. Nothing is known of those without a name.
+  // Choosers of one name choose alike. Nothing is known of those without a name, whose last child is clear: it stands
+  // for numbers outside the list.
   SwitchImage(std::vector<Ref<Image>> children, Chooser, const char* name = "");
 
   int32_t choice(Context&) const;  // that of the context's current frame, for which the chooser is asked once
@@ -29,6 +30,8 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
 
  private:
+  bool all_end_like(const Image& first) const;
+
   const Chooser chooser_;
   const std::string name_;
   LXRect extent_ = LXRectNull, extentUnclamped_ = LXRectNull;

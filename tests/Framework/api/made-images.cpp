@@ -111,6 +111,15 @@ TEST(Choices, AreMadeByEachRender) {
   EXPECT_FALSE(VLImage::imageWithArrayOfImages({}, [](auto*) { return 0; }));
 }
 
+// A crop between pixels leaves the outermost ones see-through, which a clamp doesn't repeat.
+TEST(Choices, EndWhereTheirPicturesDo) {
+  const auto red = colored(1, 0, 0)->imageByCroppingToRect({0.5, 0, 7, 3.25});
+  const auto blue = colored(0, 0, 1)->imageByCroppingToRect({0.5, 0, 7, 3.25});
+  const auto choice = VLImage::imageWithArrayOfImages({red, blue}, [](auto*) { return 1; });
+  for (const LXPoint& p : {LXPoint{-5, 1}, {3, 9}, {20, 20}})
+    expectColor(colorAt(choice->imageByClampingToExtent(), p.x, p.y), {0, 0, 1, 1}, 1e-6, "clamped");
+}
+
 // By a client's own state as well, whatever was kept of the render before; and once, so that all its parts agree.
 TEST(Choices, AreMadeAnewByTheNextRender) {
   const auto red = colored(1, 0, 0), blue = colored(0, 0, 1);

@@ -1,11 +1,16 @@
 // Blurs and convolutions against sums over the pixels around.
+#include <array>
 #include <cmath>
 #include <vector>
 
+#include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
+#include "Velorin/VLRenderDestination.h"
+#include "Velorin/VLRenderTask.h"
 #include "Velorin/VLVector.h"
 #include "blur-picture.h"
 #include "core/host.h"
+#include "support/software-context.h"
 
 namespace VL {
 namespace {
@@ -80,6 +85,24 @@ TEST(Convolutions, AddUpWeightedPixels) {
         },
         4e-3f);
   }
+}
+
+// Weights that sum to more than 1 make a photo brighter, not denser, in whichever way its pixels are stored.
+TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto card = VLImage::imageWithColor(VLColor::colorWithRed(0.8, 0.5, 0.2))->imageByCroppingToRect({0, 0, 9, 9});
+  const auto brighter = card->imageByApplyingFilter(
+      "VLConvolution3X3", {{"inputWeights", VLVector::vectorWithValues({0, 0, 0, 0, 1.5, 0, 0, 0, 0})}});
+  for (const bool software : {false, true})
+    for (const auto mode : {VLRenderDestination::Premultiplied, VLRenderDestination::Unpremultiplied}) {
+      std::array<uint8_t, 4> pixel{};
+      const auto destination = VLRenderDestination::withBitmapData(pixel.data(), 1, 1, 4, kVLFormatRGBA8);
+      destination->setColorSpace(sRGB);
+      destination->setAlphaMode(mode);
+      const auto task = softwareOrDefault(software)->startTaskToRender(brighter, {4, 4, 1, 1}, destination, {});
+      EXPECT_TRUE(task->waitUntilCompleted());
+      EXPECT_EQ(pixel, (std::array<uint8_t, 4>{244, 154, 63, 255})) << software << mode;
+    }
 }
 
 TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
