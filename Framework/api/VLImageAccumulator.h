@@ -5,7 +5,7 @@
 
 // A picture that is made step by step, as by painting: each update is rendered over what is there. Images that were
 // taken out keep showing what they showed then. Any thread may update and read; updates are rendered in their order,
-// and reading waits for those before it.
+// and reading waits for those before it, also when a provider or processor in an update reads.
 class VLImageAccumulator : public BWObject {
   BW_CLASS(VLImageAccumulator)
   VLImageAccumulator();  // the stand-in for no accumulator

@@ -8,9 +8,9 @@ static thread_local bool insideDeviceWork = false;
 void PlexaDeviceWork::run(const List& before, const std::function<void()>& body) {
   for (const auto& earlier : before)
     if (earlier.get() != this) earlier->wait();
-  insideDeviceWork = true;
+  const bool isInsideOther = std::exchange(insideDeviceWork, true);  // which renders, and helps its queue
   body();
-  insideDeviceWork = false;
+  insideDeviceWork = isInsideOther;
   done_.store(true, std::memory_order_release);
   done_.notify_all();
 }

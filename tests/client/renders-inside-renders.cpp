@@ -114,6 +114,18 @@ TEST(InsideARender, NobodyMakesARefusedTileLater) {
   EXPECT_EQ(tiles[1], 0);
 }
 
+// As when a document is closed because its picture can't be had.
+TEST(InsideARender, NobodyElseNeedsToKeepTheContextAndTheImage) {
+  for (const bool software : {false, true})
+    for (const auto picture : {provided, processed}) {
+      auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, software ? 2 : 0}});
+      Ref<VLImage> image;
+      image = picture([&] { context = nullptr, image = nullptr; });
+      EXPECT_EQ(pixelsOf(image, kAll, context)[9], (Pixel{255, 255, 255, 255}));
+      EXPECT_FALSE(context || image);
+    }
+}
+
 TEST(InsideARender, AFileIsMadeWhileAnotherIs) {
   for (const auto& context : contexts())
     for (const auto picture : {provided, processed}) {

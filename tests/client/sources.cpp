@@ -277,4 +277,20 @@ TEST(Accumulator, KeepsEveryStrokeWhileItsImagesAreShown) {
   }
 }
 
+// As a brush that smudges does.
+TEST(Accumulator, ShowsAnUpdateWhatWasThereBefore) {
+  constexpr LXRect kAll{0, 0, 16, 16};
+  const auto store = VLImageAccumulator::imageAccumulatorWithExtent(kAll, kVLFormatBGRA8, sRGB());
+  Pixel seen{};
+  const auto brush = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+    store->commitUpdates();
+    seen = pixelAt(store->image(), 5, 5);
+    std::memset(memory, 255, rowBytes * height);
+  };
+  store->setImage(VLImage::redImage());
+  store->setImage(VLImage::withImageProvider(brush, 16, 16, kVLFormatRGBA8, sRGB()));
+  EXPECT_EQ(pixelAt(store->image(), 5, 5), (Pixel{255, 255, 255, 255}));
+  EXPECT_EQ(seen, (Pixel{255, 0, 0, 255}));
+}
+
 }  // namespace

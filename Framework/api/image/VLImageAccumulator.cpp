@@ -51,6 +51,7 @@ struct VLImageAccumulator::Store {
   bool cleared = true;
   bool hasColors = false;     // or only numbers, such as masks, that are the same in every working space
   LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
+  Ref<VLImage> before;        // during an update, for code of the client's that runs in it
 
   // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB; without
   // colour matching, both hold numbers as they are.
@@ -80,11 +81,16 @@ struct VLImageAccumulator::Store {
     return true;
   }
 
+  void update(const Ref<VLImage>& given) {
+    before = image();
+    draw(given);
+    before = nullptr;  // or its surface would not be free
+  }
+
   void draw(const Ref<VLImage>& given) {
     // The blend reads the surface that the picture leaves.
-    const auto below = blendKernel ? image() : nullptr;
     const auto update =
-        below ? blendKernel->applyWithForeground(given, below)->imageByCroppingToRect(given->extent()) : given;
+        blendKernel ? blendKernel->applyWithForeground(given, before)->imageByCroppingToRect(given->extent()) : given;
     const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
     if (!update || !goOnInAnotherSurface(blendKernel ? LXRectNull : place)) return;
     // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask.
@@ -207,7 +213,8 @@ VLFormat VLImageAccumulator::format() const { return store_ ? store_->format : 0
 Ref<LXColorSpace> VLImageAccumulator::colorSpace() const { return store_ ? store_->colorSpace : nullptr; }
 
 Ref<VLImage> VLImageAccumulator::image() const {
-  return store_ ? store_->queue->sync([this] { return store_->image(); }) : nullptr;
+  if (!store_) return nullptr;
+  return store_->queue->isCurrent() ? store_->before : store_->queue->sync([this] { return store_->image(); });
 }
 
 // The whole pixels inside a rectangle.
@@ -228,14 +235,14 @@ void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirty
   if (LXRectIsEmpty(r)) return;
   // What the image leaves open becomes clear.
   const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : amidClear(image, r);
-  store_->queue->async([store = store_, update] { store->draw(update); });
+  store_->queue->async([store = store_, update] { store->update(update); });
 }
 
 void VLImageAccumulator::clear() {
   if (store_) store_->queue->async([store = store_] { store->cleared = true; });
 }
 void VLImageAccumulator::commitUpdates() {
-  if (store_) store_->queue->sync([] {});
+  if (store_ && !store_->queue->isCurrent()) store_->queue->sync([] {});
 }
 
 std::string VLImageAccumulator::description() const {

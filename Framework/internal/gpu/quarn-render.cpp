@@ -97,6 +97,7 @@ struct Pass {
   std::vector<SurfaceUse> sources;
   QuarnContext::Closure completed;
 
+  ~Pass();
   void complete(QRNCommandBuffer&);
   void print_time(const QRNCommandBuffer&, double seconds) const;
 };
@@ -112,6 +113,17 @@ void Pass::complete(QRNCommandBuffer& buffer) {
       if (VL_ENABLE_QUARN_DEBUG()) task->incrementCyclesForNode(*program, buffer.GPUCycles());
     });
   task->completionTime = now();
+  std::exchange(completed, nullptr)();
+}
+
+// A client may give its buffer up instead of committing it, and whoever waits for the render would wait for ever.
+Pass::~Pass() {
+  if (!completed) return;
+  work::insistOn([&] {
+    Ref<BWError> error;
+    BWError::fill(&error, kIdentifier, 1, "The command buffer was never committed.");
+    task->setCommandBufferError(std::move(error));
+  });
   completed();
 }
 

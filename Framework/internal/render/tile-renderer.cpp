@@ -190,8 +190,9 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
 }
 
 bool TileRenderer::goes_on() {
-  if (context_.abortflag()) task_.setTaskError("Render aborted");
-  return !context_.abortflag();
+  const bool isAborted = context_.abortflag();  // may change at any time
+  if (isAborted) task_.setTaskError("Render aborted");
+  return !isAborted;
 }
 
 bool TileRenderer::render(const roiKey& key, bool isRoot) {

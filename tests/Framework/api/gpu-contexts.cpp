@@ -463,8 +463,11 @@ TEST(LaterWork, WhatAClientHasNotCommittedIsNotTakenForDone) {
   context->render(image, texture, late, kAll, nullptr);
   expectRendered(context, image, kWidth, kHeight, expected);
   context->clearCaches();
-  context->render(image, texture, late, kAll, nullptr);
+  const auto task = context->startTaskToRender(image, VLRenderDestination::withQRNTexture(texture, late));
   late = nullptr;  // never
+  Ref<BWError> error;
+  EXPECT_FALSE(task->waitUntilCompleted(&error));
+  EXPECT_TRUE(error);
   const int64_t all = passesInto(image);
   expectTexture(texture, expected);
   EXPECT_LT(passesInto(image), all);  // but what was committed is kept

@@ -3,6 +3,7 @@
 #include <numeric>
 #include <thread>
 
+#include "Plexa/Plexa.h"
 #include "device.h"
 
 TEST(Compute, GroupsSumWithBarriers) {
@@ -142,6 +143,20 @@ kernel void f(texture2d_array<float, access::read> in [[texture(0)]], texture2d_
   EXPECT_EQ(copied[w], -3.5f);
   EXPECT_EQ(copied[w + 4], -5.5f);
   EXPECT_EQ(copied[0], -5.5f);
+}
+
+// Its own lock on that surface waits for nothing, whatever else this thread has worked on in between.
+TEST(Commands, MayRunOthersBeforeTheyTouchTheirSurface) {
+  const auto surface = PlexaCreate({.width = 1, .height = 1, .pixelFormat = 'L008', .bytesPerRow = 4});
+  const auto own = device()->newCommandQueue()->commandBuffer();
+  own->useSurface(surface, true);
+  own->addHostCommand([&] {
+    device()->newCommandQueue()->commandBuffer()->commitAndWait();
+    PlexaLock(surface, 0);
+    PlexaUnlock(surface, 0);
+  });
+  own->commitAndWait();
+  EXPECT_EQ(own->status(), QRNCommandBufferStatusCompleted);
 }
 
 TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
