@@ -55,7 +55,7 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
   // The result's alpha may be more than full, which is what stored pixels take it for.
-  virtual bool _mayExceedFullAlpha(const Ref<BWDictionary>& arguments) const { return false; }
+  virtual bool _mayExceedFullAlpha(const Ref<BWDictionary>&) const { return false; }
   virtual bool _hasEffects() const { return false; }  // does more than fill its output, for each render
   // Runs what a client has made, or any filter, which may make a dimmed film bright again.
   virtual bool _isForeign() const { return !isa().library; }
