@@ -155,7 +155,8 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Ro
     }
     if (preferred && std::find(preferred->begin(), preferred->end(), e->surface) == preferred->end()) continue;
     const SurfaceCache::Worth worth = cache.worthOf(*e);
-    const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !e->isLive());
+    // Behind the first image with live content no other counts, and isLive() asks the kernel each time.
+    const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !liveImage && !e->isLive());
     if (!isFree) {
       if (!liveImage) liveImage = c.imageIndex;
     } else if (!(liveImage && c.imageIndex && !c.identifier.empty())) {
