@@ -13,6 +13,7 @@
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/image/own-kernels.h"
 #include "Work/Queue.h"
+#include "core/held-turns.h"
 #include "core/log.h"
 #include "core/thrown.h"
 #include "format/pixel-format-type.h"
@@ -38,7 +39,7 @@ static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRec
   }
 }
 
-// The pixels. All functions but the constructor run on the queue.
+// The pixels. All functions but the constructor and isUpdating() run on the queue.
 struct VLImageAccumulator::Store {
   LXRect extent;
   VL::PixelFormat format = VL::kVLFormatNil;
@@ -51,7 +52,7 @@ struct VLImageAccumulator::Store {
   bool cleared = true;
   bool hasColors = false;     // or only numbers, such as masks, that are the same in every working space
   LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
-  Ref<VLImage> before;        // during an update, for code of the client's that runs in it
+  Ref<VLImage> before;        // during an update, for code of the client's that runs in it, on any thread
 
   // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB; without
   // colour matching, both hold numbers as they are.
@@ -81,7 +82,10 @@ struct VLImageAccumulator::Store {
     return true;
   }
 
+  uint64_t id() const { return reinterpret_cast<uint64_t>(this); }
+  bool isUpdating() const { return VL::HeldTurn::isHeld(id()); }  // for the caller, who would wait for itself
   void update(const Ref<VLImage>& given) {
+    const VL::HeldTurn own(id());
     before = image();
     draw(given);
     before = nullptr;  // or its surface would not be free
@@ -214,7 +218,7 @@ Ref<LXColorSpace> VLImageAccumulator::colorSpace() const { return store_ ? store
 
 Ref<VLImage> VLImageAccumulator::image() const {
   if (!store_) return nullptr;
-  return store_->queue->isCurrent() ? store_->before : store_->queue->sync([this] { return store_->image(); });
+  return store_->isUpdating() ? store_->before : store_->queue->sync([this] { return store_->image(); });
 }
 
 // The whole pixels inside a rectangle.
@@ -242,7 +246,7 @@ void VLImageAccumulator::clear() {
   if (store_) store_->queue->async([store = store_] { store->cleared = true; });
 }
 void VLImageAccumulator::commitUpdates() {
-  if (store_ && !store_->queue->isCurrent()) store_->queue->sync([] {});
+  if (store_ && !store_->isUpdating()) store_->queue->sync([] {});
 }
 
 std::string VLImageAccumulator::description() const {
