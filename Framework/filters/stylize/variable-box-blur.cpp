@@ -13,11 +13,9 @@ namespace {
 class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLVariableBoxBlurProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override { return input ? kVLFormatRf : 0; }
-  // Tiles of a large picture that read much around them would make most of it again for each. They share a whole one.
   LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    constexpr double kNear = 128;
     const double reach = reachOf(as<BWNumber>((*arguments)["most"])->floatValue());
-    return input ? r : reach > kNear ? extentOf(arguments) : neededFor(r, reach, extentOf(arguments));
+    return input ? r : neededFor(r, reach, extentOf(arguments));
   }
 
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,

@@ -121,7 +121,9 @@ TEST(VariableBoxBlur, ReadsNoFurtherThanItsLargestBox) {
     Ref<VLImage> radii;
     double scale;
     LXRect read;
-  } kCases[] = {{bytes, 5, LXRectInset(kPiece, -7, -7)}, {bytes, 500, kAll}, {floats, 5, kAll}};
+  } kCases[] = {{bytes, 5, LXRectInset(kPiece, -7, -7)},
+                {bytes, 500, LXRectIntersection(LXRectInset(kPiece, -502, -502), kAll)},
+                {floats, 5, kAll}};
   for (const auto& c : kCases) {
     const auto blurred =
         image->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", c.radii}, {"inputScale", c.scale}});
