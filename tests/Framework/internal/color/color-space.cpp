@@ -21,6 +21,7 @@ static Ref<LXColorSpace> profileNamed(const char* description) {
   cmsUInt32Number size = 0;
   cmsSaveProfileToMem(p, nullptr, &size);
   cmsSaveProfileToMem(p, bytes, &size);
+  std::fill_n(bytes + 24, 12, 0);  // when it was made
   cmsMLUfree(text);
   cmsCloseProfile(p);
   cmsFreeToneCurve(gamma);
