@@ -10,6 +10,8 @@ namespace {
 #define SAMPLER_OPENCL "global const uchar* i, int4 s, float4 t0, float4 t1, float4 e"
 #define SAMPLER_GLSL "sampler2D i, mat3 t, vec4 e"
 #define SAMPLER_QUARN "texture2d<float> i, sampler s, float4x4 t"
+// Of a, by b. Neither kernels nor processors have an answer.
+#define BAD_DIVISOR "(b == 0 | (b == -1 & a == INT_MIN))"
 // Of x, in r; no number beyond 1.
 #define ARC_SINE                                                                                                 \
   "  $T a = abs(x), steep = step(0.5, a), z = mix(a * a, (1.0 - a) * 0.5, steep), t = mix(a, sqrt(z), steep);\n" \
@@ -106,17 +108,14 @@ constexpr Helper kHelpers[] = {
      "@float _dot(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }\n"},
     // Nothing stays nothing.
     {"_normalize", nullptr, "@$T _normalize($T x) {\n  float l = length(x);\n  return x / (l == 0.0 ? 1.0 : l);\n}\n"},
-    {"_divisor",
-     "@int _divisor(int x) { return x + (x == 0); }\n"
-     "@int2 _divisor(int2 x) { return x - (x == 0); }\n"
-     "@int3 _divisor(int3 x) { return x - (x == 0); }\n"
-     "@int4 _divisor(int4 x) { return x - (x == 0); }\n",
+    {"_divisor", nullptr,
      "@int _divisor(int x) { return x == 0 ? 1 : x; }\n"
      "@ivec2 _divisor(ivec2 x) { return x + ivec2(equal(x, ivec2(0))); }\n"
      "@ivec3 _divisor(ivec3 x) { return x + ivec3(equal(x, ivec3(0))); }\n"
      "@ivec4 _divisor(ivec4 x) { return x + ivec4(equal(x, ivec4(0))); }\n",
      "template <class T> T _divisor(T x) { return x; }\n"},  // the device minds
-    {"_remainder", nullptr,
+    {"_quotient", "@$I _quotient($I a, $I b) { return a / (" BAD_DIVISOR " ? ($I)(1) : b); }\n"},
+    {"_remainder", "@$I _remainder($I a, $I b) { return a % (" BAD_DIVISOR " ? ($I)(1) : b); }\n",
      "@int _remainder(int a, int b) { return a - a / b * b; }\n"
      "@ivec2 _remainder(ivec2 a, ivec2 b) { return a - a / b * b; }\n"
      "@ivec2 _remainder(ivec2 a, int b) { return a - a / b * b; }\n"
@@ -231,7 +230,7 @@ std::string helperTexts(Target target, const std::set<std::string_view>& names, 
       for (const char* n : {"2", "3", "4"})
         if (names.count(std::string(h.name) + n)) out += replaced(once, "$N", n);
     } else if (names.count(h.name)) {
-      if (once.find("$T") == once.npos)
+      if (once.find('$') == once.npos)
         out += once;
       else
         for (const std::string_view type : types)

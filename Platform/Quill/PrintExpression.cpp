@@ -32,6 +32,11 @@ int precedenceOf(Operator op) {
   }
 }
 
+// 0 where it isn't written as such.
+unsigned long numberIn(const Expression& e) {
+  return e.kind == Kind::Number ? std::strtoul(e.text.c_str(), nullptr, 0) : 0;
+}
+
 }  // namespace
 
 int Printer::precedence(const Expression& e) const {
@@ -240,7 +245,7 @@ void Printer::assign(const Expression& e) {
   const bool wrapping = wraps(e);
   target(*e.operands[0], wrapping);
   const bool matrices = (e.type.matrix || e.operands[1]->type.matrix) && !isNative();
-  if (e.op != Operator::None && (matrices || (e.op == Operator::Modulo && target_ == Target::GLSL))) {
+  if (e.op != Operator::None && (matrices || divisionHelper(e.op, *e.operands[1]))) {
     out_ += " = ";
     return binary(e.op, e);
   }
@@ -248,14 +253,23 @@ void Printer::assign(const Expression& e) {
   rightOperand(e.op, *e.operands[1], kAssign, wrapping);
 }
 
+// What divides whole numbers in place of the operator. GLSL leaves open what remains of negative ones. OpenCL leaves it
+// to the processor to refuse 0, and -1 for the least number, by a signal to the host.
+const char* Printer::divisionHelper(Operator op, const Expression& divisor) const {
+  if (!dividesWhole(op, divisor.type)) return nullptr;
+  if (target_ == Target::GLSL) return op == Operator::Modulo && !inConstant_ ? "_remainder" : nullptr;
+  if (target_ != Target::OpenCL || numberIn(divisor) - 1 < INT32_MAX) return nullptr;
+  return op == Operator::Modulo ? "_remainder" : "_quotient";
+}
+
 // Whole numbers are divided by 1 in place of 0, and shifted by the lowest five bits of a number. Compilers take it that
 // there is nothing else, and would leave out what follows.
 void Printer::rightOperand(Operator op, const Expression& e, int outer, bool wrapping) {
   const bool shifts = op == Operator::ShiftLeft || op == Operator::ShiftRight;
-  const bool divides = (op == Operator::Divide || op == Operator::Modulo) && e.type.base == Base::Int;
-  const unsigned long number = e.kind == Kind::Number ? std::strtoul(e.text.c_str(), nullptr, 0) : 0;
+  const bool divides = dividesWhole(op, e.type);
+  const unsigned long number = numberIn(e);
   if (target_ == Target::Kernel || !(shifts || divides) || (number && (divides || number < 32)) ||
-      (divides && inConstant_ && target_ == Target::GLSL))
+      (divides && (target_ == Target::OpenCL || (inConstant_ && target_ == Target::GLSL))))
     return operand(e, outer, wrapping);
   if (divides) helper("_divisor");
   out_ += "(";
@@ -305,13 +319,17 @@ void Printer::binary(Operator op, const Expression& e) {
     out_ += ")";
     return;
   }
-  // GLSL leaves open what remains of negative numbers.
-  if (op == Operator::Modulo && target_ == Target::GLSL && !inConstant_) {
-    helper("_remainder");
+  if (const char* division = divisionHelper(op, *e.operands[1])) {
+    const auto widen = [&](const Type& t) {
+      if (target_ == Target::OpenCL && t.size < e.type.size) out_ += "(" + typeText(e.type, target_) + ")";
+    };
+    helper(division);
     out_ += "(";
-    expression(*e.operands[0]);
+    widen(left);
+    expression(*e.operands[0], kPostfix);
     out_ += ", ";
-    rightOperand(op, *e.operands[1], kAssign);
+    widen(right);
+    rightOperand(op, *e.operands[1], kPostfix);
     out_ += ")";
     return;
   }

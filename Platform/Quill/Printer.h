@@ -68,6 +68,7 @@ class Printer {
   void index(const Expression& e);
   void binary(Operator op, const Expression& e);
   void assign(const Expression& e);
+  const char* divisionHelper(Operator op, const Expression& divisor) const;
   void rightOperand(Operator op, const Expression& e, int outer, bool wrapping = false);
   void step(const Expression& e);
   int precedence(const Expression& e) const;

@@ -62,6 +62,9 @@ enum class Operator : uint8_t {
   Decrement,
 };
 const char* operatorText(Operator op);
+inline bool dividesWhole(Operator op, const Type& t) {
+  return (op == Operator::Divide || op == Operator::Modulo) && t.base == Base::Int;
+}
 
 struct Expression {
   enum class Kind : uint8_t {

@@ -172,9 +172,9 @@ ExpressionPtr Parser::assign(Operator op, const Position& at, ExpressionPtr targ
       return unknown(at);
     }
     // Some languages have no such operator, and name the target twice.
-    if ((type.matrix || value->type.matrix || op == Operator::Modulo) && hasEffects(*target))
-      report(target->at, "beside " + quoted(operatorText(op) + std::string("=")) +
-                             (op == Operator::Modulo ? "" : " with a matrix") +
+    const bool matrices = type.matrix || value->type.matrix;
+    if ((matrices || dividesWhole(op, type)) && hasEffects(*target))
+      report(target->at, "beside " + quoted(operatorText(op) + std::string("=")) + (matrices ? " with a matrix" : "") +
                              " an index cannot call or change anything");
     value = convert(std::move(value), c.right);
   }

@@ -33,9 +33,10 @@ static bool wouldStart(size_t count, uint64_t bytes) {
     };
   };
   while (started < count && startThread("work-trial", wait())) started++;
-  if (bytes) bytes += count * kThreadHeap;  // which they would take from the rest
+  if (bytes) bytes += count * kThreadHeap;       // which they would take from the rest
+  constexpr int kData = PROT_READ | PROT_WRITE;  // which has a limit of its own
   void* const memory =
-      bytes ? mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0) : nullptr;
+      bytes ? mmap(nullptr, bytes, kData, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0) : nullptr;
   if (bytes && memory != MAP_FAILED) munmap(memory, bytes);
   trial->over = true;
   trial->over.notify_all();

@@ -81,11 +81,15 @@ static uint64_t machineMemory() {
   return pages > 0 ? static_cast<uint64_t>(pages) * static_cast<uint64_t>(getpagesize()) : UINT64_MAX;
 }
 
+static uint64_t limitOf(decltype(RLIMIT_AS) what) {
+  rlimit limit{RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(what, &limit);
+  return limit.rlim_cur;
+}
+
 uint64_t usableMemory() {
   static const uint64_t lasting = std::min(machineMemory(), ownGroups().memory);
-  rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
-  getrlimit(RLIMIT_AS, &addresses);
-  return std::min<uint64_t>(lasting, addresses.rlim_cur);
+  return std::min({lasting, limitOf(RLIMIT_AS), limitOf(RLIMIT_DATA)});
 }
 
 // The intermediates of a chain of filters on 100 megapixels take 1.1 GB.
@@ -93,22 +97,20 @@ uint64_t idleMemory() { return std::min<uint64_t>(usableMemory() / 8, 1536 << 20
 
 bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3; }
 
-static size_t userLimit() {
-  rlimit threads{RLIM_INFINITY, RLIM_INFINITY};
-  getrlimit(RLIMIT_NPROC, &threads);
-  return threads.rlim_cur;
-}
-
-size_t threadLimit() { return std::min(userLimit(), ownGroups().threads); }
+size_t threadLimit() { return std::min<size_t>(limitOf(RLIMIT_NPROC), ownGroups().threads); }
 
 uint64_t addressesLeft() {
-  rlimit addresses{RLIM_INFINITY, RLIM_INFINITY};
-  getrlimit(RLIMIT_AS, &addresses);
-  if (addresses.rlim_cur == RLIM_INFINITY) return UINT64_MAX;
-  if (access("/proc/self", F_OK) != 0) return addresses.rlim_cur / 2;  // a guess, where nobody tells
-  uint64_t taken = UINT64_MAX;                                         // pages
-  std::ifstream("/proc/self/statm") >> taken;
-  return addresses.rlim_cur - std::min<uint64_t>(addresses.rlim_cur, taken * static_cast<uint64_t>(getpagesize()));
+  const uint64_t addresses = limitOf(RLIMIT_AS), data = limitOf(RLIMIT_DATA);
+  if (addresses == RLIM_INFINITY && data == RLIM_INFINITY) return UINT64_MAX;
+  if (access("/proc/self", F_OK) != 0) return std::min(addresses, data) / 2;  // a guess, where nobody tells
+  std::ifstream file("/proc/self/statm");
+  uint64_t taken[6];  // in pages; the first are all addresses, the last those of data
+  for (uint64_t& pages : taken)
+    if (!(file >> pages)) return 0;
+  const auto left = [](uint64_t limit, uint64_t pages) {
+    return limit == RLIM_INFINITY ? UINT64_MAX : limit - std::min(limit, pages * static_cast<uint64_t>(getpagesize()));
+  };
+  return std::min(left(addresses, taken[0]), left(data, taken[5]));
 }
 
 size_t threadsLeft(uint64_t bytes) {
@@ -116,7 +118,7 @@ size_t threadsLeft(uint64_t bytes) {
   const uint64_t addresses = addressesLeft();
   size_t left =
       std::min<uint64_t>(ownGroups().threadsLeft(), (addresses - std::min(addresses, bytes)) / (kStack + kThreadHeap));
-  if (const size_t ofUser = userLimit(); ofUser < left) {
+  if (const size_t ofUser = limitOf(RLIMIT_NPROC); ofUser < left) {
     double load;
     char slash;
     size_t running, all = SIZE_MAX;  // threads of all users

@@ -8,7 +8,7 @@
 namespace work {
 
 size_t processorCount();  // the least of the affinity mask and the control groups' quota, when first asked
-uint64_t usableMemory();  // bytes: the least of the machine's memory, the control groups' limit and the address space
+uint64_t usableMemory();  // bytes: the least of the machine's memory, the control groups' and the process's limits
 // Of those, what may lie about unused for a while, since memory that the system has had back costs more to write than
 // most filters take.
 uint64_t idleMemory();
@@ -18,7 +18,7 @@ size_t threadLimit();  // the least of `ulimit -u` and the control groups', whic
 // How many of those are left for certain, and have addresses to themselves, also when somebody takes so many bytes.
 // There may be more: nobody tells how many threads a user has.
 size_t threadsLeft(uint64_t bytes = 0);
-uint64_t addressesLeft();                          // bytes; UINT64_MAX without a limit
+uint64_t addressesLeft();                          // bytes, for data; UINT64_MAX without a limit
 inline constexpr uint64_t kThreadHeap = 64 << 20;  // the addresses of a thread's heap, which it has once it allocates
 
 // The strictest of a process's control groups, of either version, and of those above them.

@@ -22,16 +22,15 @@ namespace {
 constinit Functions functions{};
 constexpr BWLog kLog("org.velorin", "opencl");
 
-// Drivers bring a compiler that takes over the signals of the process when they start. The host gets them back, but for
-// the one by which kernels survive an integer division by zero.
+// Drivers bring a compiler that takes over the signals of the process when they start. The host gets them back, with
+// the one by which drivers step over an integer division by zero, anywhere in the process. No kernel of ours does one.
 class HostSignals {
  public:
   HostSignals() {
     for (int s = 1; s < kCount; ++s) sigaction(s, nullptr, &actions_[s]);
   }
   ~HostSignals() {
-    for (int s = 1; s < kCount; ++s)
-      if (s != SIGFPE) sigaction(s, &actions_[s], nullptr);
+    for (int s = 1; s < kCount; ++s) sigaction(s, &actions_[s], nullptr);
   }
 
  private:
@@ -145,8 +144,10 @@ const Device* openDevice() {
   prepareEnvironment();
   Device d;
   // One for each processor, which the driver keeps; it ends the process when it is refused any.
-  work::lendThreads(std::thread::hardware_concurrency() + 1,
-                    [&] { work::callWithStack(1 << 20, [&] { d.id = findProcessor(); }); });
+  constexpr uint64_t kDriverBytes = 384 << 20;  // with its compiler
+  work::lendThreads(
+      std::thread::hardware_concurrency() + 1, [&] { work::callWithStack(1 << 20, [&] { d.id = findProcessor(); }); },
+      kDriverBytes);
   if (!d.id) return nullptr;
   cl_int error = CL_SUCCESS;
   d.context = cl.CreateContext(nullptr, 1, &d.id, cl_error, nullptr, &error);

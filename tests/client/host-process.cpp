@@ -6,6 +6,7 @@
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <tiffio.h>
 #include <ucontext.h>
 
 #include <cfenv>
@@ -359,6 +360,19 @@ TEST(Host, MayBeToldOfDivisionsByZero) {
       EXPECT_TRUE(VLDetector::detectorOfType(type, context)->featuresInImage(photo)) << type;
   };
   EXPECT_GOOD_PROCESS(use);
+}
+
+// What reads text reads TIFF pictures, too, and wants to hear of no errors in them.
+TEST(Host, KeepsItsHandlersForTIFFErrors) {
+  const auto page = VLImage::imageWithAttributedString(make<BWAttributedString>("Velorin", nullptr), kVLFormatRGBA8)
+                        ->imageByApplyingTransform(LXAffineTransformMakeScale(4, 4));
+  const auto white = VLImage::whiteImage()->imageByCroppingToRect(LXRectInset(page->extent(), -40, -40));
+  const auto detector = VLDetector::detectorOfType(VLDetectorTypeText, contexts()[0]);
+  const TIFFErrorHandler own = [](const char*, const char*, va_list) {};
+  const TIFFErrorHandler errors = TIFFSetErrorHandler(own), warnings = TIFFSetWarningHandler(own);
+  EXPECT_EQ(detector->featuresInImage(page->imageByCompositingOverImage(white))->count(), 1u);
+  EXPECT_EQ(TIFFSetErrorHandler(errors), own);
+  EXPECT_EQ(TIFFSetWarningHandler(warnings), own);
 }
 
 // Coroutines have stacks of a few pages, of which the thread knows nothing.

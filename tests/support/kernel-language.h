@@ -87,6 +87,10 @@ inline constexpr struct LanguageCase {
      "  a[i++] = m; a[0] += 2; v.x++; v.y *= 3;\n"
      "  return vec4(float(m + 1 > m), float(-v.x == v.x), float(a[0] >> 16), float(v.y >> 16));\n}",
      {0, 1, -32768, 32767}},
+    {"kernel vec4 f(__sample s) {\n"
+     "  int minus = -int(s.a), least = minus << 31, n = least; n /= minus; ivec2 v = least / ivec2(minus, 0);\n"
+     "  return vec4(float(n == least), float(least % minus), float(v.x == v.y), float((ivec2(least, 9) % -4).y));\n}",
+     {1, 0, 1, 1}},
     // Vectors made of such vectors, beside operators.
     {"kernel vec4 f(__sample s) { vec4 t = vec4(s + 1.0) * 2.0; return t - vec4(s.r > 0.5 ? t : s) * vec4(-s).wxyz; }",
      {2.75f, 3.125f, 3.875f, 4.75f}},

@@ -1,8 +1,10 @@
 // Reads lines of text with Tesseract.
+#include <dlfcn.h>
 #include <tesseract/baseapi.h>
 #include <tesseract/resultiterator.h>
 
 #include <algorithm>
+#include <cstdarg>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -20,6 +22,25 @@ using TesseractUse = BWLibraryUse<class Tesseract>;
 [[maybe_unused]] const bool heedsExit = TesseractUse::heedExit();
 
 using Engine = std::unique_ptr<tesseract::TessBaseAPI>;
+
+// An engine that starts reads a font from TIFF pictures, and takes away the process's handlers for errors in such.
+// While one of these lives, there is none; then the host has its own again.
+class HostHandler {
+  using Handler = void(const char* module, const char* format, va_list);
+
+ public:
+  explicit HostHandler(const char* setter)
+      : set_(reinterpret_cast<Handler* (*)(Handler*)>(dlsym(RTLD_DEFAULT, setter))),
+        before_(set_ ? set_(nullptr) : nullptr) {}
+  ~HostHandler() {
+    if (set_) set_(before_);
+  }
+  HostHandler(const HostHandler&) = delete;
+
+ private:
+  Handler* (*const set_)(Handler*);
+  Handler* const before_;
+};
 
 // An engine serves one thread at a time and takes long to start, so those that are done wait for the next line.
 class Engines {
@@ -39,6 +60,7 @@ class Engines {
 
  private:
   static Engine started(const std::string& language) {
+    const HostHandler errors("TIFFSetErrorHandler"), warnings("TIFFSetWarningHandler");
     auto engine = std::make_unique<tesseract::TessBaseAPI>();
     engine->SetVariable("debug_file", "/dev/null");
     if (engine->Init(nullptr, language.c_str(), tesseract::OEM_LSTM_ONLY))

@@ -1,6 +1,7 @@
 #include "Work/Limits.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "support/folder.h"
 
@@ -46,4 +47,15 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
     EXPECT_EQ(limits.processors, c.processors) << c.what;
     EXPECT_EQ(limits.threadsLeft(), c.threadsLeft) << c.what;
   }
+}
+
+TEST(Limits, AreThoseOfDataToo) {
+  rlimit before{};
+  getrlimit(RLIMIT_DATA, &before);
+  const rlimit tight{1 << 30, before.rlim_max};
+  setrlimit(RLIMIT_DATA, &tight);
+  EXPECT_EQ(work::usableMemory(), 1u << 30);
+  EXPECT_LT(work::addressesLeft(), 1u << 30);
+  setrlimit(RLIMIT_DATA, &before);
+  EXPECT_GT(work::addressesLeft(), 1u << 30);
 }
