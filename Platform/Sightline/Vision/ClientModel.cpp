@@ -24,7 +24,8 @@ std::vector<int> fedShape(std::vector<int> shape) {
   return shape;
 }
 
-// The model's operators count axes as its author did.
+// The model's operators count axes as its author did. And OpenCV would lay constants that are joined to an input over
+// it.
 void restoreShape(onnx::GraphProto& graph, const ModelFeature& input) {
   const std::string restored = input.name + " as it was fed", shape = "the shape of " + input.name;
   for (auto& node : *graph.mutable_node())
@@ -75,8 +76,7 @@ class ClientModel final : public Model {
     for (const auto& output : graph.output()) outputs.push_back(featureOf(output));
     for (const auto& entry : model.metadata_props()) metadata.emplace_back(entry.key(), entry.value());
     if (inputs.empty() || outputs.empty()) throw std::runtime_error("The model needs an input and an output.");
-    for (const ModelFeature& input : inputs)
-      if (fedShape(input.shape) != input.shape) restoreShape(graph, input);
+    for (const ModelFeature& input : inputs) restoreShape(graph, input);
     network_.emplace(std::move(model));
 
     std::vector<cv::Mat> zeros;

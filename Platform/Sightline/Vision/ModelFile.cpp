@@ -89,17 +89,40 @@ void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
   if (node.op_type() == "Slice" && has("axes", countsFromEnd) && has("steps", isNotOne)) refuse(node, "axes");
 }
 
+// OpenCV enlarges without interpolation by repeating pixels, whatever the file says. That is meant by most modes.
+void checkResize(const onnx::NodeProto& node) {
+  std::map<std::string_view, std::string_view> modes{
+      {"mode", "nearest"}, {"nearest_mode", "round_prefer_floor"}, {"coordinate_transformation_mode", "half_pixel"}};
+  for (const auto& attribute : node.attribute())
+    if (attribute.has_s()) modes[attribute.name()] = attribute.s();
+  if (modes["mode"] != "nearest") return;
+  const std::string_view way = modes["coordinate_transformation_mode"], rounding = modes["nearest_mode"];
+  if (way == "align_corners") refuse(node, "coordinate_transformation_mode");
+  if (rounding == "ceil" || rounding == (way == "asymmetric" ? "round_prefer_ceil" : "floor"))
+    refuse(node, "nearest_mode");
+}
+
+using Constants = std::map<std::string_view, const onnx::TensorProto*>;  // by their names
+
+Constants constantsOf(const onnx::GraphProto& graph) {
+  Constants constants;
+  for (const auto& weights : graph.initializer()) constants[weights.name()] = &weights;
+  for (const auto& node : graph.node())
+    for (const auto& attribute : node.attribute())
+      if (attribute.has_t() && node.output_size()) constants[node.output(0)] = &attribute.t();
+  return constants;
+}
+
 void checkNumbers(const onnx::GraphProto& graph) {
   // Newer versions of the operators take some of these numbers as inputs.
   constexpr struct {
     std::string_view type;
     int input;
     const char* name;
-  } kInputs[] = {{"CumSum", 1, "axis"},    {"Expand", 1, "copies"}, {"Pad", 1, "pads"},
-                 {"ReduceSum", 1, "axes"}, {"Slice", 3, "axes"},    {"Slice", 4, "steps"},
-                 {"Squeeze", 1, "axes"},   {"Tile", 1, "repeats"},  {"Unsqueeze", 1, "axes"}};
-  std::map<std::string_view, const onnx::TensorProto*> constants;
-  for (const auto& weights : graph.initializer()) constants[weights.name()] = &weights;
+  } kInputs[] = {{"CumSum", 1, "axis"},  {"Expand", 1, "copies"}, {"Pad", 1, "pads"},    {"ReduceSum", 1, "axes"},
+                 {"Split", 1, "split"},  {"Slice", 3, "axes"},    {"Slice", 4, "steps"}, {"Squeeze", 1, "axes"},
+                 {"Tile", 1, "repeats"}, {"Unsqueeze", 1, "axes"}};
+  const Constants constants = constantsOf(graph);
   for (const auto& node : graph.node()) {
     Numbers numbers;
     const auto take = [&](std::string_view name, const auto& values) {
@@ -110,19 +133,38 @@ void checkNumbers(const onnx::GraphProto& graph) {
       if (attribute.has_i()) take(attribute.name(), std::array{attribute.i()});
       if (attribute.has_f()) numbers[attribute.name()] = {attribute.f()};
       if (attribute.ints_size()) take(attribute.name(), attribute.ints());
-      if (attribute.has_t() && node.output_size()) constants[node.output(0)] = &attribute.t();
     }
     for (const auto& [type, input, name] : kInputs)
       if (type == node.op_type() && input < node.input_size())
         if (const auto found = constants.find(node.input(input)); found != constants.end())
           take(name, wholeNumbers(*found->second));
     checkMeaning(node, numbers);
+    if (node.op_type() == "Resize") checkResize(node);
     // It would multiply by the inverse of each.
     if (node.op_type() == "Div" && !constants.contains(node.input(1)))
       if (const auto found = constants.find(node.input(0)); found != constants.end())
         if (found->second->data_type() == onnx::TensorProto::FLOAT && productOf(found->second->dims()) > 1)
           refuse(node, "dividends");
   }
+}
+
+// Since version 13 these operators take their numbers as an input. OpenCV knows them as attributes, and would split
+// into equal parts.
+void nameNumbers(onnx::GraphProto& graph) {
+  constexpr std::pair<std::string_view, const char*> kNames[] = {
+      {"ReduceSum", "axes"}, {"Split", "split"}, {"Squeeze", "axes"}};
+  const Constants constants = constantsOf(graph);
+  for (auto& node : *graph.mutable_node())
+    for (const auto& [type, name] : kNames) {
+      if (type != node.op_type() || node.input_size() < 2 || node.input(1).empty()) continue;
+      const auto found = constants.find(node.input(1));
+      if (found == constants.end()) refuse(node, name);
+      onnx::AttributeProto& numbers = *node.add_attribute();
+      numbers.set_name(name);
+      numbers.set_type(onnx::AttributeProto::INTS);
+      for (const int64_t value : wholeNumbers(*found->second)) numbers.add_ints(value);
+      node.mutable_input()->RemoveLast();
+    }
 }
 
 // Where a file names no axis, OpenCV takes the second; since version 13 of the operators the last one is meant.
@@ -168,6 +210,7 @@ onnx::ModelProto checkedModel(std::span<const uint8_t> file) {
   model.set_ir_version(std::min<int64_t>(model.ir_version(), onnx::IR_VERSION));
   onnx::checker::check_model(model);
   checkNumbers(model.graph());
+  nameNumbers(*model.mutable_graph());
   nameAxes(model);
   nameProducer(model);
   return model;

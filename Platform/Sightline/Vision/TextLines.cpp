@@ -55,14 +55,40 @@ Window lineAround(const cv::RotatedRect& core) {
   return line;
 }
 
+// The network tells the words of large print apart. These are of one line, with no more than a space between them.
+bool areWordsOfOne(const Window& line, const Window& next) {
+  constexpr float kLarge = 30, kSpace = 0.4f, kMostOffset = 0.25f, kMostGrowth = 1.6f;
+  const auto [low, high] = std::minmax({line.size.height, next.size.height});
+  if (low < kLarge || high > kMostGrowth * low ||
+      std::abs(std::remainder(line.angle - next.angle, kFullTurn)) > kFullTurn / 24)
+    return false;
+  const cv::Point2f way = turned(next.center - line.center, -line.angle);
+  const float gap = std::abs(way.x) - (line.size.width + next.size.width) / 2;
+  return std::abs(way.y) < kMostOffset * high && gap > -high && gap < kSpace * low;
+}
+
 std::vector<Window> linesOf(const cv::Mat& map) {
   std::vector<std::vector<cv::Point>> outlines;
   cv::findContours(map > 0.3, outlines, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
   std::vector<Window> lines;
-  for (const auto& outline : outlines)
-    if (const cv::RotatedRect core = cv::minAreaRect(outline);
-        std::min(core.size.width, core.size.height) >= 2 && isSure(map, outline))
-      lines.push_back(lineAround(core));
+  std::vector<std::vector<cv::Point>> cores;
+  for (auto& outline : outlines) {
+    const cv::RotatedRect core = cv::minAreaRect(outline);
+    if (std::min(core.size.width, core.size.height) < 2 || !isSure(map, outline)) continue;
+    Window line = lineAround(core);
+    for (size_t i = 0; i < lines.size();) {
+      if (!areWordsOfOne(lines[i], line)) {
+        i++;
+        continue;
+      }
+      outline.insert(outline.end(), cores[i].begin(), cores[i].end());
+      line = lineAround(cv::minAreaRect(outline));
+      cores.erase(cores.begin() + i), lines.erase(lines.begin() + i);
+      i = 0;
+    }
+    lines.push_back(line);
+    cores.push_back(std::move(outline));
+  }
   return lines;
 }
 
@@ -110,8 +136,23 @@ cv::Mat blackOnWhite(cv::Mat strip, bool isLight) {
   return strip;
 }
 
+// Of the rows between an edge and the middle, only what reaches the middle is the line's own.
+void wipeLoosePrint(cv::Mat band, bool isTop) {
+  cv::Mat parts, own = cv::Mat::zeros(band.size(), CV_8U);
+  const int count = cv::connectedComponents(band < 128, parts);
+  std::vector<bool> reaches(count);
+  const int last = isTop ? band.rows - 1 : 0;
+  for (int x = 0; x < band.cols; x++) reaches[parts.at<int>(last, x)] = true;
+  for (int y = 0; y < band.rows; y++)
+    for (int x = 0; x < band.cols; x++)
+      if (const int part = parts.at<int>(y, x); part && reaches[part]) own.at<uint8_t>(y, x) = 255;
+  cv::dilate(own, own, cv::Mat());  // with its soft outline
+  own.row(last) = 255;
+  band.setTo(255, own == 0);
+}
+
 // Close lines reach into the strip: it is wiped from each edge up to the first of the emptiest rows. Where that has
-// more than a few ends of letters, it lies within capitals.
+// more than a few ends of letters, it lies within capitals. Those few may be of the line's only tail, which stays.
 void wipeNeighbours(cv::Mat& strip) {
   cv::Mat_<float> ink;
   cv::reduce(strip < 128, ink, 1, cv::REDUCE_AVG, CV_32F);
@@ -122,8 +163,9 @@ void wipeNeighbours(cv::Mat& strip) {
     return *emptiest <= most ? static_cast<int>(emptiest - edge) : 0;
   };
   const float* rows = ink[0];
-  strip.rowRange(0, depth(rows)) = 255;
-  strip.rowRange(strip.rows - depth(std::reverse_iterator(rows + strip.rows)), strip.rows) = 255;
+  const int top = depth(rows), bottom = depth(std::reverse_iterator(rows + strip.rows));
+  if (top) wipeLoosePrint(strip.rowRange(0, top + 1), true);
+  if (bottom) wipeLoosePrint(strip.rowRange(strip.rows - bottom - 1, strip.rows), false);
 }
 
 // How steeply the print falls to the right. The outline of a core tells that to a degree or so; the rows of ink differ

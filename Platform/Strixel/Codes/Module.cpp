@@ -14,7 +14,7 @@ namespace {
 using ReaderUse = BWLibraryUse<class Reader>;
 [[maybe_unused]] const bool heedsExit = ReaderUse::heedExit();
 
-// Whatever the picture, a search ends after so many pixels in which nothing could be read.
+// Whatever the picture, a search ends after so many pixels in which nothing could be read, and one in a mirror too.
 constexpr size_t kMostPixelsInVain = 4'000'000, kPixelsPerReading = 10'000;
 
 bool covers(const QRSymbol& symbol, Point p) {
@@ -60,11 +60,13 @@ class Search {
     std::ranges::move(guessSymbols(views_, kLight), std::back_inserter(guesses));
     std::ranges::sort(guesses, {}, &Guess::doubt);
     // ZXing takes the format of some symbols for another one when they are seen in a mirror or from behind.
-    for (const auto way : {&Search::read, &Search::readMirrored})
+    for (const auto way : {&Search::read, &Search::readMirrored}) {
+      pixelsInVain_ = 0;
       for (const Guess& guess : guesses)
         if (pixelsInVain_ < kMostPixelsInVain &&
             std::ranges::none_of(guess.finders, [&](Point p) { return isRead(p); }))
           (this->*way)(guess);
+    }
     if (found_.empty()) readLarge();
     return std::move(found_);
   }

@@ -164,7 +164,8 @@ TEST(Codes, AreReadInPerspectiveInvertedAndOnAClearGround) {
 TEST(Codes, EveryOneOfASheetIsFoundOnce) {
   constexpr int kColumns = 7, kRows = 5;
   constexpr double kStep = 300, kModule = 6;
-  for (const double degrees : {0, 3, 130}) {
+  const auto turnedBy = [](double degrees) { return LXAffineTransformMakeRotation(degrees * std::numbers::pi / 180); };
+  for (const auto& way : {turnedBy(0), turnedBy(3), turnedBy(130), LXAffineTransformMakeScale(-1, 1)}) {
     Ref<VLImage> sheet = VLImage::emptyImage();
     std::set<std::string> messages, found;
     for (int i = 0; i < kColumns * kRows; i++) {
@@ -174,12 +175,11 @@ TEST(Codes, EveryOneOfASheetIsFoundOnce) {
       sheet = code.image(isInverted ? 255 : 0, isInverted ? 0 : 255, place)->imageByCompositingOverImage(sheet);
       messages.insert(code.message);
     }
-    const auto turned =
-        sheet->imageByApplyingTransform(LXAffineTransformMakeRotation(degrees * std::numbers::pi / 180));
+    const auto turned = sheet->imageByApplyingTransform(way);
     const auto codes = codesIn(onGray(turned, turned->extent()));
     for (const auto& code : codes) found.insert(code->messageString()->str());
-    EXPECT_EQ(found, messages) << degrees;
-    EXPECT_EQ(codes.size(), messages.size()) << degrees;
+    EXPECT_EQ(found, messages) << way.a;
+    EXPECT_EQ(codes.size(), messages.size()) << way.a;
   }
 }
 

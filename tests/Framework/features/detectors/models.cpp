@@ -227,7 +227,10 @@ TEST(Models, OperatorsDoAsTheyAreMeant) {
   for (int i = 0; i < 24; i++) static_cast<float*>(array->dataPointer())[i] = static_cast<float>(i);
   const auto features = make<NQFeatureProvider>();
   features->addObject(array, "x");
-  const auto counting = field(5, field(1, "count_include_pad") + field(20, 2) + field(3, 1));
+  const auto number = [](const std::string& name, int value) {
+    return field(5, field(1, name) + field(20, 2) + field(3, value));
+  };
+  const auto counting = number("count_include_pad", 1);
   const auto averaged = [](const std::string& attributes) {
     return sizes("flat", {1, 1, 6, 4}) + node("Reshape", {"x", "flat"}, "picture") +
            node("AveragePool", {"picture"}, "y",
@@ -242,6 +245,14 @@ TEST(Models, OperatorsDoAsTheyAreMeant) {
       {node("Softmax", {"x"}, "y"), {2, 3, 4}, 0.0320586, 0.6439143},
       {averaged(""), {1, 1, 6, 4}, 2.5, 20.5},
       {averaged(counting), {1, 1, 6, 4}, 10 / 9., 82 / 9.},
+      {sizes("parts", {1, 3}) + node("Split", {"x", "parts"}, "start", field(2, "y") + number("axis", 2)),
+       {2, 3, 3},
+       1,
+       23},
+      {weights("more", {2, 3, 1}, {7, 7, 7, 7, 7, 7}) + node("Concat", {"more", "x"}, "y", number("axis", 2)),
+       {2, 3, 5},
+       7,
+       23},
   };
   for (const auto& [nodes, shape, first, last] : cases) {
     const auto network = load(model(input("x", {2, 3, 4}) + nodes + output("y", shape)));
@@ -285,6 +296,10 @@ TEST(Models, BadFilesAreErrors) {
       {around(weights("w", {2, 1, 1}, {1, 2}) + node("Div", {"w", "x"}, "y")), "such dividends"},
       {around(node("MaxPool", {"x"}, "y", numbers("kernel_shape", {2, 2}) + numbers("dilations", {2, 2}))),
        "such dilations"},
+      {around(weights("scales", {4}, {1, 1, 2, 2}) +
+              node("Resize", {"x", "", "scales"}, "y",
+                   field(5, field(1, "nearest_mode") + field(20, 3) + field(4, "ceil")))),
+       "such nearest_mode"},
       {"", "no ONNX model"},
       {unchanged(kColors).substr(0, 30), "no ONNX model"},
       {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},

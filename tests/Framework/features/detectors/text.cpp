@@ -130,13 +130,15 @@ TEST(Text, LinesSlopeAsTheirPrintDoes) {
   }
 }
 
-// Capitals fill their line up to its edges, and bold ones cover more of it than they leave.
+// Capitals fill their line up to its edges, and bold ones cover more of it than they leave. A line may have a single
+// tail, and large words stand far apart.
 TEST(Text, HeadlinesAreRead) {
   const struct {
     const char *font, *words;
     double size;
-  } cases[] = {
-      {"Sans", "SUMMER PARTY 2026", 44}, {"Serif Bold", "SUMMER PARTY 2026", 44}, {"Sans Bold", "WARNING", 80}};
+  } cases[] = {{"Sans", "SUMMER PARTY 2026", 44},  {"Serif Bold", "SUMMER PARTY 2026", 44},
+               {"Sans Bold", "WARNING", 80},       {"Sans", "Printed on nothing", 60},
+               {"Sans Mono", "ocean nothing", 60}, {"Sans Bold", "simple type", 60}};
   for (const auto& c : cases) {
     const auto font = BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName(c.font, c.size)}});
     const auto print = VLImage::imageWithAttributedString(make<BWAttributedString>(c.words, font), kVLFormatRGBA8);
@@ -185,6 +187,6 @@ TEST(Text, WhatCantBeReadIsLeftOutIfShortOrOnRequest) {
   const auto eyesAndNose = showcase::photo()->imageByCroppingToRect({170, 364, 91, 91});
   EXPECT_EQ(textOf(linesIn(eyesAndNose->imageByApplyingTransform(LXAffineTransformMakeScale(5, 5)))), "");
   const auto marks = Page().write("= = =", 140, 24).write("Room 42", 80, 24).image;
-  EXPECT_EQ(linesIn(marks).size(), 2u);
+  EXPECT_EQ(linesIn(marks).size(), 2u) << textOf(linesIn(marks));
   EXPECT_EQ(textOf(linesIn(marks, {{VLTextDetectorMinimizeFalseDetections, true}})), "Room 42");
 }
