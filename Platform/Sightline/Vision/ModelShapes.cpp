@@ -19,6 +19,7 @@ using Shapes = std::map<std::string, Shape>;  // by the names of the values; wit
 Shapes shapesIn(onnx::ModelProto& model) {
   // What the file states of them may be of another size of its inputs.
   onnx::GraphProto& graph = *model.mutable_graph();
+  const auto stated = graph.output();
   graph.clear_value_info();
   for (auto& output : *graph.mutable_output()) output.clear_type();
   onnx::shape_inference::InferShapes(model, onnx::OpSchemaRegistry::Instance(), {false, 0, true});
@@ -36,6 +37,7 @@ Shapes shapesIn(onnx::ModelProto& model) {
   take(graph.input());
   take(graph.value_info());
   take(graph.output());
+  *graph.mutable_output() = stated;
   return shapes;
 }
 
