@@ -77,6 +77,7 @@ class ClientModel final : public Model {
     for (const auto& entry : model.metadata_props()) metadata.emplace_back(entry.key(), entry.value());
     if (inputs.empty() || outputs.empty()) throw std::runtime_error("The model needs an input and an output.");
     for (const ModelFeature& input : inputs) restoreShape(graph, input);
+    checkShapes(model);
     network_.emplace(std::move(model));
 
     std::vector<cv::Mat> zeros;

@@ -51,10 +51,6 @@ std::vector<int64_t> wholeNumbers(const onnx::TensorProto& tensor) {
   return tensor.data_type() == onnx::TensorProto::INT32 ? read(int32_t{}) : read(int64_t{});
 }
 
-[[noreturn]] void refuse(const onnx::NodeProto& node, std::string_view name) {
-  throw std::runtime_error("The operator " + node.op_type() + " can't be run with such " + std::string(name) + ".");
-}
-
 // OpenCV multiplies and divides by these numbers in 32 bits, and makes as many axes or layers.
 void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto& values) {
   constexpr int64_t kMost = 1 << 13;
@@ -78,7 +74,11 @@ void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
   constexpr struct {
     std::string_view type, name;
     double only;
-  } kTaken[] = {{"CumSum", "axis", -1}, {"CumSum", "exclusive", 0}, {"Gemm", "alpha", 1}, {"MaxPool", "dilations", 1}};
+  } kTaken[] = {{"CumSum", "axis", -1},
+                {"CumSum", "exclusive", 0},
+                {"Gemm", "alpha", 1},
+                {"MaxPool", "dilations", 1},
+                {"ReduceSum", "noop_with_empty_axes", 0}};
   for (const auto& [type, name, only] : kTaken)
     if (type == node.op_type() && has(name, [&](double value) { return value != only; })) refuse(node, name);
   if (node.op_type() == "CumSum" && !numbers.contains("axis")) refuse(node, "axis");
@@ -87,30 +87,6 @@ void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
   const auto countsFromEnd = [](double axis) { return axis < 0; };
   if (node.op_type() == "Gather" && has("axis", countsFromEnd)) refuse(node, "axis");
   if (node.op_type() == "Slice" && has("axes", countsFromEnd) && has("steps", isNotOne)) refuse(node, "axes");
-}
-
-// OpenCV enlarges without interpolation by repeating pixels, whatever the file says. That is meant by most modes.
-void checkResize(const onnx::NodeProto& node) {
-  std::map<std::string_view, std::string_view> modes{
-      {"mode", "nearest"}, {"nearest_mode", "round_prefer_floor"}, {"coordinate_transformation_mode", "half_pixel"}};
-  for (const auto& attribute : node.attribute())
-    if (attribute.has_s()) modes[attribute.name()] = attribute.s();
-  if (modes["mode"] != "nearest") return;
-  const std::string_view way = modes["coordinate_transformation_mode"], rounding = modes["nearest_mode"];
-  if (way == "align_corners") refuse(node, "coordinate_transformation_mode");
-  if (rounding == "ceil" || rounding == (way == "asymmetric" ? "round_prefer_ceil" : "floor"))
-    refuse(node, "nearest_mode");
-}
-
-using Constants = std::map<std::string_view, const onnx::TensorProto*>;  // by their names
-
-Constants constantsOf(const onnx::GraphProto& graph) {
-  Constants constants;
-  for (const auto& weights : graph.initializer()) constants[weights.name()] = &weights;
-  for (const auto& node : graph.node())
-    for (const auto& attribute : node.attribute())
-      if (attribute.has_t() && node.output_size()) constants[node.output(0)] = &attribute.t();
-  return constants;
 }
 
 void checkNumbers(const onnx::GraphProto& graph) {
@@ -139,7 +115,6 @@ void checkNumbers(const onnx::GraphProto& graph) {
         if (const auto found = constants.find(node.input(input)); found != constants.end())
           take(name, wholeNumbers(*found->second));
     checkMeaning(node, numbers);
-    if (node.op_type() == "Resize") checkResize(node);
     // It would multiply by the inverse of each.
     if (node.op_type() == "Div" && !constants.contains(node.input(1)))
       if (const auto found = constants.find(node.input(0)); found != constants.end())
@@ -169,10 +144,7 @@ void nameNumbers(onnx::GraphProto& graph) {
 
 // Where a file names no axis, OpenCV takes the second; since version 13 of the operators the last one is meant.
 void nameAxes(onnx::ModelProto& model) {
-  const bool isLast = std::ranges::any_of(model.opset_import(), [](const auto& set) {
-    return (set.domain().empty() || set.domain() == "ai.onnx") && set.version() >= 13;
-  });
-  if (!isLast) return;
+  if (operatorVersion(model) < 13) return;
   for (auto& node : *model.mutable_graph()->mutable_node()) {
     if ((node.op_type() != "Softmax" && node.op_type() != "LogSoftmax") || node.attribute_size()) continue;
     onnx::AttributeProto& axis = *node.add_attribute();
@@ -200,6 +172,26 @@ void nameProducer(onnx::ModelProto& model) {
 }
 
 }  // namespace
+
+void refuse(const onnx::NodeProto& node, std::string_view name) {
+  throw std::runtime_error("The operator " + node.op_type() + " can't be run with such " + std::string(name) + ".");
+}
+
+Constants constantsOf(const onnx::GraphProto& graph) {
+  Constants constants;
+  for (const auto& weights : graph.initializer()) constants[weights.name()] = &weights;
+  for (const auto& node : graph.node())
+    for (const auto& attribute : node.attribute())
+      if (attribute.has_t() && node.output_size()) constants[node.output(0)] = &attribute.t();
+  return constants;
+}
+
+int64_t operatorVersion(const onnx::ModelProto& model) {
+  int64_t version = 0;
+  for (const auto& set : model.opset_import())
+    if (set.domain().empty() || set.domain() == "ai.onnx") version = set.version();
+  return version;
+}
 
 onnx::ModelProto checkedModel(std::span<const uint8_t> file) {
   onnx::ModelProto model;

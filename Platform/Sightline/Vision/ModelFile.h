@@ -4,8 +4,10 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <numeric>
 #include <span>
+#include <string_view>
 
 namespace vision {
 
@@ -18,5 +20,12 @@ double productOf(const Numbers& sizes) {
 
 // Throws for one that OpenCV would run wrongly, or not at all.
 onnx::ModelProto checkedModel(std::span<const uint8_t> file);
+// The same for what only sizes tell. All inputs of the model have theirs.
+void checkShapes(onnx::ModelProto&);
+
+[[noreturn]] void refuse(const onnx::NodeProto&, std::string_view name);  // of what can't be run as it is meant
+int64_t operatorVersion(const onnx::ModelProto&);
+using Constants = std::map<std::string_view, const onnx::TensorProto*>;  // by their names
+Constants constantsOf(const onnx::GraphProto&);
 
 }  // namespace vision

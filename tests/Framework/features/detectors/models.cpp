@@ -273,6 +273,13 @@ TEST(Models, BadFilesAreErrors) {
   const auto convolved = [&](const std::string& attribute, const std::vector<int>& values) {
     return around(weights("w", {1, 1, 1, 1}, {1}) + node("Conv", {"x", "w"}, "y", numbers(attribute, values)));
   };
+  const auto text = [](const std::string& name, const std::string& value) {
+    return field(5, field(1, name) + field(20, 3) + field(4, value));
+  };
+  const auto resized = [&](const std::string& name, const std::string& value, float scale) {
+    return around(weights("scales", {4}, {1, 1, scale, scale}) +
+                  node("Resize", {"x", "", "scales"}, "y", text(name, value)));
+  };
   const std::pair<std::string, const char*> cases[] = {
       {filling(400'000'000), "more memory"},
       {filling(100'000'000'000), ""},
@@ -296,10 +303,16 @@ TEST(Models, BadFilesAreErrors) {
       {around(weights("w", {2, 1, 1}, {1, 2}) + node("Div", {"w", "x"}, "y")), "such dividends"},
       {around(node("MaxPool", {"x"}, "y", numbers("kernel_shape", {2, 2}) + numbers("dilations", {2, 2}))),
        "such dilations"},
-      {around(weights("scales", {4}, {1, 1, 2, 2}) +
-              node("Resize", {"x", "", "scales"}, "y",
-                   field(5, field(1, "nearest_mode") + field(20, 3) + field(4, "ceil")))),
-       "such nearest_mode"},
+      {resized("nearest_mode", "ceil", 2), "such nearest_mode"},
+      {resized("nearest_mode", "round_prefer_floor", 1.25), "such nearest_mode"},
+      {resized("mode", "linear", 1.125), "such scales"},
+      {around(weights("w", {1, 1, 3, 3}, std::vector<float>(9)) +
+              node("Conv", {"x", "w"}, "y",
+                   numbers("kernel_shape", {3, 3}) + numbers("strides", {2, 2}) + text("auto_pad", "SAME_LOWER"))),
+       "such auto_pad"},
+      {around(node("ReduceSum", {"x"}, "y", field(5, field(1, "noop_with_empty_axes") + field(20, 2) + field(3, 1)))),
+       "such noop_with_empty_axes"},
+      {model(input("x", kGray) + node("Softmax", {"x"}, "y") + output("y", kGray), 11), "such axis"},
       {"", "no ONNX model"},
       {unchanged(kColors).substr(0, 30), "no ONNX model"},
       {around(node("Frobnicate", {"x"}, "y")), "Frobnicate"},

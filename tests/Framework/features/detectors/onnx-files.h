@@ -58,8 +58,8 @@ inline std::string mixing(const std::string& from, const std::string& to, int in
          node("Conv", {from, to + "-weights"}, to, numbers("kernel_shape", {1, 1}));
 }
 
-inline std::string model(const std::string& graph) {
-  return field(1, 7) + field(7, field(2, "test") + graph) + field(8, field(2, 13));
+inline std::string model(const std::string& graph, int operators = 13) {
+  return field(1, 7) + field(7, field(2, "test") + graph) + field(8, field(2, operators));
 }
 // Follows a model.
 inline std::string metadata(const std::string& key, const std::string& value) {
