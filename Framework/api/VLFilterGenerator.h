@@ -48,8 +48,8 @@ class VLFilterGeneratorConnection : public BWObject {
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;
-  // Empty when there is no such file. Raises "VLFilterGenerator" when it is of another version or names an unknown
-  // filter.
+  // Never nil: without any parts when the file can't be read, as the log tells. Raises "VLFilterGenerator" when it is
+  // of another version or names an unknown filter.
   static Ref<VLFilterGenerator> filterGeneratorWithContentsOfURL(const Ref<BWURL>&);
   // Filters that other generators made are saved by their registered names; false when one has none, and for more than
   // 10,000 parts, which nobody reads.
