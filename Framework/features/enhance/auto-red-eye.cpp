@@ -53,9 +53,7 @@ std::vector<SearchedPair> pairsOfHulls(const VLRedEyeRepair3& engine) {
     const auto repair = HullEngine::checkedRepair(dictionary);
     if (!repair) continue;
     SearchedPair& pair = pairs[repair->settings.faceIndex];
-    const auto side = size_t(repair->settings.side);
-    pair.repairs[side] = dictionary;
-    pair.places[side] = repair->eye().point;  // it follows the pupil that was found
+    pair.repairs[size_t(repair->settings.side)] = dictionary;
   }
   std::vector<SearchedPair> found;
   for (auto& [index, pair] : pairs) found.push_back(std::move(pair));

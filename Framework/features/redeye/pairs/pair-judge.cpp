@@ -154,12 +154,14 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
 
 // A repair that was found without the face may be that of a mark beside the eye, and a catch-light may have led to it.
 // The face tells, and also of pupils that stand out too little to be found alone.
-void PairJudge::settleMeantEye(EyePair& pair, const RedDisc& disc, LXPoint across, const Change& change,
+void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& discs, LXPoint across, const Change& change,
                                const View& view, const PupilRepairs& others) const {
   const size_t side = *pair.meant;
   Ref<BWObject>& repair = pair.repairs[side];
+  const RedDisc& disc = discs[side];
   if (change && (mayBeRedPupil(disc, across) || isWhitePupil(change, view.pixels))) return;
-  repair = isRedPupil(disc, across) ? repairOf(disc, view, nullptr, side, others) : nullptr;
+  const bool isRed = isRedPupil(disc, across) || redPupilsOf(discs, across)[side];
+  repair = isRed ? repairOf(disc, view, nullptr, side, others) : nullptr;
 }
 
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
@@ -209,7 +211,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   const LXPoint across =
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
   if (const auto meant = pair.meant)
-    return settleMeantEye(pair, discs[*meant], across, changes[*meant], views[*meant], repairs);
+    return settleMeantEye(pair, discs, across, changes[*meant], views[*meant], repairs);
   const std::array<bool, 2> areRed = redPupilsOf(discs, across);
   if (areWhite && !areRed[0] && !areRed[1]) return;
   for (const size_t side : {0, 1}) {

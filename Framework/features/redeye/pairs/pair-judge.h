@@ -43,7 +43,7 @@ class PairJudge {
   bool isLens(const Pairs::Change&, const View&) const;
   bool isCatchLight(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
-  void settleMeantEye(EyePair&, const Pairs::RedDisc&, LXPoint across, const Pairs::Change&, const View&,
+  void settleMeantEye(EyePair&, const std::array<Pairs::RedDisc, 2>&, LXPoint across, const Pairs::Change&, const View&,
                       const PupilRepairs& others) const;
   Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
                          const PupilRepairs& others) const;

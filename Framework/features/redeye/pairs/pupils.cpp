@@ -8,13 +8,6 @@
 namespace VL::RedEye::Pairs {
 namespace {
 
-// Two pupils are about as bright and as red in one flash. What is reddest in a healthy eye is neither.
-bool isDuller(const MeanColor& healthy, const MeanColor& red) {
-  const auto more = [](double a, double b) { return (a + 10) / (b + 10); };
-  const double brightness = more(healthy.red, red.red), green = more(healthy.green, red.green);
-  return brightness < 0.7 && green > 1.2 * brightness;
-}
-
 // Overexposed pupils may be as pale as skin, and something else in the eye redder. But a healthy one is black, and its
 // catch-light smaller than a red pupil. The white of an eye isn't round, and paler than skin.
 bool shinesLike(const RedDisc& red, const Bitmap& eye) {
@@ -40,18 +33,6 @@ bool shinesLike(const RedDisc& red, const Bitmap& eye) {
     for (int x = -kFar; x <= kFar; x++)
       if (std::hypot(x, y) <= kFar && isDiscAt(kMiddle + LXPoint{double(x), double(y)})) return true;
   return false;
-}
-
-// Whether an eye may be red as well as the other one of the face. Its pupil may be where that one's is, as both look
-// the same way, or farther off than the reddest disc, as the face's points may be.
-bool mayBeRedBeside(const RedDisc& red, const RedDisc& reddest, const Bitmap& eye) {
-  constexpr double kHealthy = -1.5, kAlike = 4, kFar = 20;
-  const auto mayBeRed = [&](const RedDisc& disc) {
-    return disc.certainty > kHealthy || !isDuller(disc.color, red.color);
-  };
-  if (reddest.isIris) return false;
-  return mayBeRed(reddest) || mayBeRed(redDiscNear(eye, red.center, kAlike)) ||
-         mayBeRed(redDiscNear(eye, kMiddle, kFar)) || shinesLike(red, eye);
 }
 
 // How far pixels are spread about their middle: 1 for a disc, more for any other shape.
@@ -105,6 +86,8 @@ double likelihoodOfPupil(const RedDisc& disc, LXPoint across) {
 }
 
 constexpr double kCopper = 40;  // how much likelier a pupil must be that is as orange as an iris
+
+size_t surerOf(const std::array<RedDisc, 2>& discs) { return discs[0].certainty > discs[1].certainty ? 0 : 1; }
 
 RedDisc reddestDiscOf(const Change& change, const Bitmap& eye) {
   return redDiscNear(eye, change.center, change.radius / 2 + 1);
@@ -218,27 +201,28 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
     if (found.certainty > discs[side].certainty) discs[side] = found;
   }
   if (!*eyes[0] || !*eyes[1]) return discs;
-
-  const size_t surer = discs[0].certainty > discs[1].certainty ? 0 : 1, other = 1 - surer;
-  discs[other].mayBeRed = mayBeRedBeside(discs[surer], discs[other], *eyes[other]);
+  const size_t surer = surerOf(discs), other = 1 - surer;
+  discs[other].blackness = blacknessNear(*eyes[other], kMiddle, kReach);
+  discs[other].mayShine = shinesLike(discs[surer], *eyes[other]);
   return discs;
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kAlone = 3;
-  const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
+  constexpr double kAlone = 2, kBlack = 0.35, kHealthy = -4;  // a red pupil beside a healthy one
+  constexpr double kDoubt = 20, kHardlyBlack = 0.4;
   const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
-  if (!mayReflect && likelihoods[0] > 0 && likelihoods[1] > 0) {
+  const size_t surer = surerOf(discs), other = 1 - surer;
+  const double blackness = discs[other].blackness, doubt = kDoubt * std::max(blackness - kHardlyBlack, 0.0);
+  const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
+  if (!mayReflect && likelihoods[surer] > 0 && likelihoods[other] > doubt) {
     // Copper and amber ones may have hardly less red than pupils in a flash.
     const bool areIrises = likelihoods[0] + likelihoods[1] < kCopper * (discs[0].copper + discs[1].copper);
     return {!areIrises, !areIrises};
   }
-  const size_t redder = discs[0].certainty > discs[1].certainty ? 0 : 1;
-  const RedDisc &red = discs[redder], &other = discs[1 - redder];
-  if (red.mayReflect || red.certainty < kAlone || other.mayBeRed) return {};
+  const bool isHealthy = blackness > kBlack && likelihoods[other] < kHealthy && !discs[other].mayShine;
   // Where the red one lies beyond the lids the face's points are far off, and the other may be out of sight.
-  if (likelihoodOfPupil(red, across) <= 0) return {};
-  return {redder == 0, redder == 1};
+  if (!isHealthy || discs[surer].mayReflect || discs[surer].certainty < kAlone || likelihoods[surer] <= 0) return {};
+  return {surer == 0, surer == 1};
 }
 
 bool isRedPupil(const RedDisc& disc, LXPoint across) {

@@ -32,6 +32,11 @@ constexpr double kMostRadius = 6.5, kIris = 9;  // no pupil is as wide as the fi
 
 constexpr int kDirections = 16;
 using Ways = std::array<LXPoint, kDirections>;
+Ways allWays() {
+  Ways ways;
+  for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
+  return ways;
+}
 
 struct Prominence {
   double inside = 0, outside = 0;  // means, from 0 to 1
@@ -285,8 +290,7 @@ Sides sidesOf(const Points& region) {
 
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
-  Ways ways;
-  for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
+  const Ways ways = allWays();
   const MeanColor usual = meanBetween(eye, place, 0, HUGE_VAL);
   const Bitmap plane = excessOfRed(eye, usual);
 
@@ -342,6 +346,28 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.isIris = isAroundBlackPupil(eye, plane, disc, ways);
   if (disc.isIris) disc.certainty = -HUGE_VAL;
   return disc;
+}
+
+double blacknessNear(const Bitmap& eye, LXPoint place, double reach) {
+  constexpr double kRadii[] = {2.3, 3, 4.1, 5.5, 7};           // with a dark iris, if there is one
+  constexpr double kBlack = 2, kColorless = 0.15, kRed = 0.5;  // beside the whole eye, in logarithms
+  const MeanColor usual = meanBetween(eye, place, 0, HUGE_VAL);
+  const double usualTint = RedEye::tintOf(usual.red, usual.green);
+  Bitmap plane = initBitmap(eye.width, eye.height);
+  forEachPixel(plane, [&](int32_t x, int32_t y) {
+    const uint8_t* c = eye.pixel(x, y);
+    const double dark = (levelOf(usual.red) - levelOf(c[0])) / kBlack;
+    const double red = std::clamp((usualTint - tintOf(c) - kColorless) / (kRed - kColorless), 0.0, 1.0);
+    plane.at(x, y) = clampToByte(roundToInt(255 * dark * (1 - red)));
+  });
+  const Ways ways = allWays();
+  double most = 0;
+  forEachPixel(plane, [&](int32_t x, int32_t y) {
+    const LXPoint center{double(x), double(y)};
+    if (length(center - place) > reach) return;
+    for (const double radius : kRadii) most = std::max(most, prominenceAt(plane, center, radius, ways).step);
+  });
+  return most;
 }
 
 }  // namespace VL::RedEye::Pairs

@@ -255,7 +255,8 @@ TEST(PairJudge, TakesNoOverexposedPupilForAHealthyOne) {
   for (const auto& [radius, shines] : {std::pair{5.0, true}, {1.5, false}}) {
     const Bitmap other =
         eyeWith({{{20, 27}, 3, {70, 38, 30}}, {{36, 27}, 8, black}, {{36, 27}, radius, {250, 190, 130}}});
-    EXPECT_EQ(Pairs::redDiscsOf({&red, &other}, {}, {})[1].mayBeRed, shines) << radius;
+    const auto areRed = Pairs::redPupilsOf(Pairs::redDiscsOf({&red, &other}, {}, {}), {1, 0});
+    EXPECT_EQ(areRed, (std::array{!shines, false})) << radius;
   }
 }
 
@@ -294,6 +295,25 @@ TEST(PairJudge, TakesNoShadeForAPupilBecauseOfRedBesideIt) {
                seen = eyeWith({190, 165, 115}, {{{29, 26}, red}});
   const auto discs = Pairs::redDiscsOf({&hidden, &seen}, {}, {});
   EXPECT_EQ(Pairs::redPupilsOf(discs, {1, 0}), (std::array{false, false}));
+}
+
+// Its black pupil tells, however red the corner at the nose is.
+TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
+  for (const double iod : {80, 160}) {
+    SCOPED_TRACE(iod);
+    DrawnFace face = drawFace(iod);
+    FaceRecord red = face.record, corner = face.record;
+    red.leftEye.contour = corner.rightEye.contour = {};
+    corner.leftEye.center.x += 0.15 * iod;
+    paintRedEyes(face.photo, red, {0.1, {215, 40, 45}});
+    paintRedEyes(face.photo, corner, {0.07, {190, 75, 75}});
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+    ASSERT_TRUE(filter);
+    EXPECT_EQ(repairsIn(filter)->count(), 1u);
+    const Photo after = photoOf(filter->outputImage());
+    const LXPoint pupil = face.record.rightEye.center + LXPoint{0.025 * iod, 0.025 * iod};
+    EXPECT_LE(after.pixel(int(pupil.x), int(pupil.y))[0], 70);
+  }
 }
 
 // In a blurred face it touches the pupil, and has as much more red than green as that.
