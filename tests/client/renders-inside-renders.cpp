@@ -126,6 +126,17 @@ TEST(InsideARender, NobodyElseNeedsToKeepTheContextAndTheImage) {
     }
 }
 
+TEST(InsideARender, NobodyElseNeedsToKeepTheDestination) {
+  // It makes luma and chroma of pixels that it has rendered elsewhere.
+  const auto software = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
+  const auto frame = DQPixelBufferCreate(8, 8, '420f');
+  auto destination = VLRenderDestination::withPixelBuffer(frame);
+  const auto image = provided([&] { destination = nullptr; });
+  EXPECT_TRUE(software->startTaskToRender(image, destination)->waitUntilCompleted());
+  EXPECT_FALSE(destination);
+  EXPECT_EQ(pixelAt(VLImage::imageWithDQPixelBuffer(frame), 1, 1), (Pixel{255, 255, 255, 255}));
+}
+
 TEST(InsideARender, AFileIsMadeWhileAnotherIs) {
   for (const auto& context : contexts())
     for (const auto picture : {provided, processed}) {

@@ -63,6 +63,7 @@ void VLContext::abort() {
 
 void VLContext::_renderInTurn(const std::function<void()>& render) {
   constexpr uint32_t kFrameBegins = 0x2b420004, kFrameEnds = 0x2b420008;
+  const Ref<VLContext> kept(this);  // a provider may release the client's last reference
   inTurn(*context_, "render", [&] {
     const work::Undisturbed undisturbed;
     const uint32_t index = context_->index();

@@ -21,9 +21,11 @@ static std::nullptr_t failForMemory(const char* method, Ref<BWError>* error) {
 }
 
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
-                                   const Ref<VLRenderDestination>& destination, Ref<BWError>* error,
+                                   const Ref<VLRenderDestination>& given, Ref<BWError>* error,
                                    const LXRect& inRect) try {
-  const Ref<VLContext> kept(this);  // a provider may release the client's last reference
+  // A provider may release the client's last references.
+  const Ref<VLContext> kept(this);
+  const Ref<VLRenderDestination> destination = given;
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
   if (!context_) return refuse(1, "The VLContext is invalid.");
   if (context_->deviceRemoved) return refuse(4, "The VLContext is invalid due to device ejection.");

@@ -78,6 +78,7 @@ class ClientModel final : public Model {
     if (inputs.empty() || outputs.empty()) throw std::runtime_error("The model needs an input and an output.");
     for (const ModelFeature& input : inputs) restoreShape(graph, input);
     checkShapes(model);
+    nameNumbers(graph);
     network_.emplace(std::move(model));
 
     std::vector<cv::Mat> zeros;

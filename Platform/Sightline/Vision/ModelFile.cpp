@@ -116,30 +116,11 @@ void checkNumbers(const onnx::GraphProto& graph) {
           take(name, wholeNumbers(*found->second));
     checkMeaning(node, numbers);
     // It would multiply by the inverse of each.
-    if (node.op_type() == "Div" && !constants.contains(node.input(1)))
+    if (node.op_type() == "Div" && isStandard(node.domain()) && !constants.contains(node.input(1)))
       if (const auto found = constants.find(node.input(0)); found != constants.end())
         if (found->second->data_type() == onnx::TensorProto::FLOAT && productOf(found->second->dims()) > 1)
           refuse(node, "dividends");
   }
-}
-
-// Since version 13 these operators take their numbers as an input. OpenCV knows them as attributes, and would split
-// into equal parts.
-void nameNumbers(onnx::GraphProto& graph) {
-  constexpr std::pair<std::string_view, const char*> kNames[] = {
-      {"ReduceSum", "axes"}, {"Split", "split"}, {"Squeeze", "axes"}};
-  const Constants constants = constantsOf(graph);
-  for (auto& node : *graph.mutable_node())
-    for (const auto& [type, name] : kNames) {
-      if (type != node.op_type() || node.input_size() < 2 || node.input(1).empty()) continue;
-      const auto found = constants.find(node.input(1));
-      if (found == constants.end()) refuse(node, name);
-      onnx::AttributeProto& numbers = *node.add_attribute();
-      numbers.set_name(name);
-      numbers.set_type(onnx::AttributeProto::INTS);
-      for (const int64_t value : wholeNumbers(*found->second)) numbers.add_ints(value);
-      node.mutable_input()->RemoveLast();
-    }
 }
 
 // Where a file names no axis, OpenCV takes the second; since version 13 of the operators the last one is meant.
@@ -189,8 +170,25 @@ Constants constantsOf(const onnx::GraphProto& graph) {
 int64_t operatorVersion(const onnx::ModelProto& model) {
   int64_t version = 0;
   for (const auto& set : model.opset_import())
-    if (set.domain().empty() || set.domain() == "ai.onnx") version = set.version();
+    if (isStandard(set.domain())) version = set.version();
   return version;
+}
+
+void nameNumbers(onnx::GraphProto& graph) {
+  constexpr std::pair<std::string_view, const char*> kNames[] = {
+      {"ReduceSum", "axes"}, {"Split", "split"}, {"Squeeze", "axes"}};
+  const Constants constants = constantsOf(graph);
+  for (auto& node : *graph.mutable_node())
+    for (const auto& [type, name] : kNames) {
+      if (type != node.op_type() || node.input_size() < 2 || node.input(1).empty()) continue;
+      const auto found = constants.find(node.input(1));
+      if (found == constants.end()) refuse(node, name);
+      onnx::AttributeProto& numbers = *node.add_attribute();
+      numbers.set_name(name);
+      numbers.set_type(onnx::AttributeProto::INTS);
+      for (const int64_t value : wholeNumbers(*found->second)) numbers.add_ints(value);
+      node.mutable_input()->RemoveLast();
+    }
 }
 
 onnx::ModelProto checkedModel(std::span<const uint8_t> file) {
@@ -202,7 +200,6 @@ onnx::ModelProto checkedModel(std::span<const uint8_t> file) {
   model.set_ir_version(std::min<int64_t>(model.ir_version(), onnx::IR_VERSION));
   onnx::checker::check_model(model);
   checkNumbers(model.graph());
-  nameNumbers(*model.mutable_graph());
   nameAxes(model);
   nameProducer(model);
   return model;

@@ -22,8 +22,13 @@ double productOf(const Numbers& sizes) {
 onnx::ModelProto checkedModel(std::span<const uint8_t> file);
 // The same for what only sizes tell. All inputs of the model have theirs.
 void checkShapes(onnx::ModelProto&);
+// Since version 13 some operators take their numbers as an input. OpenCV knows them as attributes, and would split into
+// equal parts. Afterwards nobody else can tell the shapes.
+void nameNumbers(onnx::GraphProto&);
 
 [[noreturn]] void refuse(const onnx::NodeProto&, std::string_view name);  // of what can't be run as it is meant
+// Whether operators are the standard's, which have been checked to have their inputs and outputs.
+inline bool isStandard(std::string_view domain) { return domain.empty() || domain == "ai.onnx"; }
 int64_t operatorVersion(const onnx::ModelProto&);
 using Constants = std::map<std::string_view, const onnx::TensorProto*>;  // by their names
 Constants constantsOf(const onnx::GraphProto&);

@@ -111,7 +111,7 @@ void checkShapes(onnx::ModelProto& model) {
   const Shapes shapes = shapesIn(model);
   const Constants constants = constantsOf(model.graph());
   for (const auto& node : model.graph().node()) {
-    if (!node.input_size()) continue;
+    if (!node.input_size() || !isStandard(node.domain())) continue;
     const auto from = shapes.find(node.input(0)), to = shapes.find(node.output(0));
     if (from == shapes.end() || to == shapes.end()) continue;
     checkPadding(node, from->second);

@@ -249,6 +249,14 @@ TEST(Models, OperatorsDoAsTheyAreMeant) {
        {2, 3, 3},
        1,
        23},
+      {sizes("flat", {1, 1, 6, 4}) + sizes("parts", {4, 2}) + node("Reshape", {"x", "flat"}, "picture") +
+           node("Split", {"picture", "parts"}, "top", field(2, "rest") + number("axis", 2)) +
+           weights("scales", {4}, {1, 1, 1.25, 1}) +
+           node("Resize", {"top", "", "scales"}, "y",
+                text("mode", "linear") + text("coordinate_transformation_mode", "half_pixel")),
+       {1, 1, 5, 4},
+       0,
+       15},
       {weights("more", {2, 3, 1}, {7, 7, 7, 7, 7, 7}) + node("Concat", {"more", "x"}, "y", number("axis", 2)),
        {2, 3, 5},
        7,
@@ -272,9 +280,6 @@ TEST(Models, BadFilesAreErrors) {
   };
   const auto convolved = [&](const std::string& attribute, const std::vector<int>& values) {
     return around(weights("w", {1, 1, 1, 1}, {1}) + node("Conv", {"x", "w"}, "y", numbers(attribute, values)));
-  };
-  const auto text = [](const std::string& name, const std::string& value) {
-    return field(5, field(1, name) + field(20, 3) + field(4, value));
   };
   const auto resized = [&](const std::string& name, const std::string& value, float scale) {
     return around(weights("scales", {4}, {1, 1, scale, scale}) +

@@ -44,6 +44,9 @@ inline std::string numbers(const std::string& name, const std::vector<int>& valu
   for (const int value : values) attribute += field(8, value);
   return field(5, attribute);
 }
+inline std::string text(const std::string& name, const std::string& value) {
+  return field(5, field(1, name) + field(20, 3) + field(4, value));
+}
 inline std::string node(const std::string& type, const std::vector<std::string>& from, const std::string& to,
                         const std::string& attributes = "") {
   std::string fields = field(2, to) + field(4, type) + attributes;

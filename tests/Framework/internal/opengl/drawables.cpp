@@ -1,4 +1,5 @@
 // Drawing into a client's framebuffer.
+#include <cstring>
 #include <thread>
 
 #include "client.h"
@@ -173,6 +174,17 @@ TEST_F(Drawables, AreNotDrawnWhileTheirContextIsCurrentOnAnotherThread) {
   drawElsewhere();
   ASSERT_TRUE(eglMakeCurrent(display, window, window, egl));
   expectFramebuffer(testColor);
+}
+
+TEST_F(Drawables, GetPicturesThatReleaseTheirContext) {
+  auto context = newContext();
+  const auto provider = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+    context = nullptr;
+    std::memset(memory, 255, rowBytes * height);
+  };
+  context->drawImage(VLImage::withImageProvider(provider, kWidth, kHeight, kVLFormatRGBA8, nullptr), kAll, kAll);
+  EXPECT_FALSE(context);
+  expectFramebuffer([](int, int) { return vec4{1, 1, 1, 1}; });
 }
 
 TEST_F(Drawables, ThatAreIncompleteGetNothing) {
