@@ -127,19 +127,24 @@ void VLContext::render(const Ref<VLImage>& image, uint32_t texture, uint32_t tar
   const auto destination = VLRenderDestination::withGLTexture(texture, target, side(bounds.width), side(bounds.height));
   if (!destination) return;
   destination->setFlipped(false);
+  // Textures of bytes clamp by themselves, and those of floats have room for all light.
+  if (LXColorSpaceUsesExtendedRange(space)) destination->setClamped(false);
   renderTo(kMethod, image, destination, bounds, {}, space);
 }
 
 void VLContext::drawIntoFramebuffer(const Ref<VLImage>& image, const LXRect& in, const LXRect& from) try {
-  const double x = in.width / from.width, y = in.height / from.height;
-  const auto placed = image->imageByApplyingTransform({x, 0, 0, y, in.x - x * from.x, in.y - y * from.y});
   _renderInTurn([&] {
-    const bool encodes = static_cast<const VL::GLContext&>(*context_).is_user_destination_srgb();
+    auto& gl = static_cast<VL::GLContext&>(*context_);
+    const LXSize size = gl.set_user_rectangle(in, {from.width, from.height});
+    const LXRect pixels{0, 0, size.width, size.height};
+    const double x = size.width / from.width, y = size.height / from.height;
+    const auto placed = image->imageByApplyingTransform({x, 0, 0, y, -x * from.x, -y * from.y});
+    const bool encodes = gl.is_user_destination_srgb();
     const auto shown = placed->imageByColorMatchingWorkingSpaceToColorSpace(
         encodes ? LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB) : context_->outputColorSpace());
-    context_->beginFrame(in);
+    context_->beginFrame(pixels);
     try {
-      VL::image_render_to_display(context_, shown->_internalRepresentation(), in, VL::kVLFormatRGBA8);
+      VL::image_render_to_display(context_, shown->_internalRepresentation(), pixels, VL::kVLFormatRGBA8);
     } catch (...) {
       windUp(*context_);
       throw;

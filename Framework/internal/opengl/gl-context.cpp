@@ -1,5 +1,7 @@
 #include "opengl/gl-context.h"
 
+#include <cmath>
+
 #include "Lattix/Image.h"
 #include "Work/Limits.h"
 #include "core/log.h"
@@ -202,6 +204,24 @@ PixelFormat GLContext::user_destination_format() const {
 
 bool GLContext::is_user_destination_srgb() const {
   return client_ && check_user_destination(*client_).value_or(GLDrawable()).srgb;
+}
+
+// As many as the client's framebuffer has there, but no more than the source, which the last pass enlarges as well.
+LXSize GLContext::set_user_rectangle(const LXRect& rect, const LXSize& source) {
+  double across = 1, up = 1;
+  if (const MacroContext gl(*client_); gl) {
+    const auto m = client_matrix(gl);
+    GLint view[4];
+    gl->GetIntegerv(GL_VIEWPORT, view);
+    across = std::hypot(m[0] * view[2], m[1] * view[3]) / std::abs(2 * m[15]);
+    up = std::hypot(m[4] * view[2], m[5] * view[3]) / std::abs(2 * m[15]);
+  }
+  const auto pixels = [](double units, double scale, double most) {
+    const double shown = std::isfinite(scale) ? std::min(units * scale, std::max(units, most)) : units;
+    return std::max(std::round(shown), 1.0);
+  };
+  clientRect_ = rect;
+  return clientPicture_ = {pixels(rect.width, across, source.width), pixels(rect.height, up, source.height)};
 }
 
 void GLContext::unset_destination() {

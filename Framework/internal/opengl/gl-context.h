@@ -82,6 +82,8 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   void set_texture_holds_light() { destination_.holdsLight = true; }
   bool set_user_destination() override;
   PixelFormat user_destination_format() const override;
+  // For the next picture that is drawn there: how many pixels it needs to cover a rectangle of the client's units.
+  LXSize set_user_rectangle(const LXRect&, const LXSize& source);
   bool is_user_destination_srgb() const;  // also while it isn't set
   void unset_destination() override;
   DestinationDescriptor destination_descriptor() const override { return destination_.descriptor; }
@@ -150,6 +152,8 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   std::atomic<int32_t> priority_{0};
 
   Destination destination_;
+  LXRect clientRect_{};
+  LXSize clientPicture_{};
   bool callersWorkIsDone_ = false;
   std::vector<GLInput> bound_;  // of the pass that is being gathered
 };

@@ -97,14 +97,31 @@ void GLQuad::draw(const MacroContext& gl, const IRect& pixels, const Affine& toP
                  intoHalves);
 }
 
-void GLQuad::draw_for_client(const MacroContext& gl, const LXRect& rect, const Affine& toProgram) const {
-  GLfloat modelview[16], projection[16], toClip[16] = {};
+std::array<GLfloat, 16> client_matrix(const MacroContext& gl) {
+  GLfloat modelview[16], projection[16];
+  std::array<GLfloat, 16> toClip{};
   gl->GetFloatv(GL_MODELVIEW_MATRIX, modelview);
   gl->GetFloatv(GL_PROJECTION_MATRIX, projection);
   for (int column = 0; column < 4; ++column)
     for (int row = 0; row < 4; ++row)
       for (int i = 0; i < 4; ++i) toClip[4 * column + row] += projection[4 * i + row] * modelview[4 * column + i];
-  draw_rectangle(gl, rect, toClip, toProgram, std::max(rect.width, rect.height), false);
+  return toClip;
+}
+
+void GLQuad::draw_for_client(const MacroContext& gl, const IRect& part, const LXSize& picture, const LXRect& all,
+                             const Affine& toProgram) const {
+  const auto m = client_matrix(gl);
+  const auto x = static_cast<GLfloat>(all.width / picture.width), y = static_cast<GLfloat>(all.height / picture.height);
+  const auto left = static_cast<GLfloat>(all.x), bottom = static_cast<GLfloat>(all.y);
+  GLfloat toClip[16];
+  for (int row = 0; row < 4; ++row) {
+    toClip[row] = x * m[row];
+    toClip[4 + row] = y * m[4 + row];
+    toClip[8 + row] = m[8 + row];
+    toClip[12 + row] = left * m[row] + bottom * m[4 + row] + m[12 + row];
+  }
+  draw_rectangle(gl, LXRectFromIRect(part), toClip, toProgram, static_cast<double>(std::max(part.width, part.height)),
+                 false);
 }
 
 void GLQuad::draw_rectangle(const MacroContext& gl, const LXRect& rect, const GLfloat (&toClip)[16],

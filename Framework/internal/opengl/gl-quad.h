@@ -1,6 +1,8 @@
 // One draw: a program with all that it is given. It is gathered first, since that calls clients' providers, and then
 // drawn in whichever context has the destination. That context's state is afterwards as it was.
 #pragma once
+#include <array>
+
 #include "kernel/argument-floats.h"
 #include "opengl/gl-program.h"
 
@@ -10,6 +12,9 @@ struct GLInput {
   GLuint texture = 0, sampler = 0;
   GLTextureRef held;  // none for a client's texture
 };
+
+// From the client's units to the clip space, by columns, as its matrices say.
+std::array<GLfloat, 16> client_matrix(const MacroContext&);
 
 class GLQuad {
  public:
@@ -23,8 +28,10 @@ class GLQuad {
 
   // Into pixels of the device's framebuffer; the transform leads from those to the program's positions.
   void draw(const MacroContext&, const IRect& pixels, const Affine& toProgram, bool intoHalves) const;
-  // Into a client's, where its fixed-function matrices put the rectangle, and with its tests and its blending.
-  void draw_for_client(const MacroContext&, const LXRect&, const Affine& toProgram) const;
+  // Into a client's, where its fixed-function matrices put the part of a picture that covers the rectangle `all` of the
+  // client's units, and with its tests and its blending.
+  void draw_for_client(const MacroContext&, const IRect& part, const LXSize& picture, const LXRect& all,
+                       const Affine& toProgram) const;
 
  private:
   struct Integers {

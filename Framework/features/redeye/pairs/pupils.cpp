@@ -263,7 +263,7 @@ double greennessOf(const Change& change, const Bitmap& eye) {
 }
 
 bool isWhitePupil(const Change& change, const Bitmap& eye) {
-  constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.05;
+  constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.06;
   const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };
   const double brightest = luma(*std::ranges::max_element(change.pixels, {}, luma));
   std::vector<LXPoint> bright;

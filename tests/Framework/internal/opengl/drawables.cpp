@@ -32,6 +32,24 @@ TEST_F(Drawables, GetThePictureWhereTheClientsMatricesPutIt) {
   expectFramebuffer([](int x, int y) { return testColor(x / 2, y / 4); });
 }
 
+TEST_F(Drawables, GetTheirOwnPixelsWhateverTheClientsUnitsAre) {
+  const auto context = newContext();
+  const struct {
+    double left, right, bottom, top;
+  } units[] = {{-1, 1, -1, 1}, {0, 1, 0, 1}, {-0.5, 0.5, 0, 3000}, {0, 10 * kWidth, 0, 10 * kHeight}};
+  for (const auto& u : units) {
+    glMatrixMode(GL_PROJECTION);
+    glPushMatrix();
+    glLoadIdentity();
+    glOrtho(u.left, u.right, u.bottom, u.top, -1, 1);
+    clearTo(kBlue);
+    context->drawImage(inTwoPasses(), {u.left, u.bottom, u.right - u.left, u.top - u.bottom}, kAll);
+    glPopMatrix();
+    glMatrixMode(GL_MODELVIEW);
+    expectFramebuffer(testColor);
+  }
+}
+
 // Each of the contexts is gone when the next one draws.
 TEST_F(Drawables, AreDrawnWithTheClientsBlendingAndScissors) {
   for (const char* side : {"", "-3", "0.5", "20"}) {

@@ -81,6 +81,12 @@ TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
   // Light that is moved from one to another stays as it is.
   context->render(read({3, -1, 0.25, 0.5}), result, kAll, nullptr);
   expectTexture(GL_TEXTURE_2D, result, plain({3, -1, 0.25, 0.5}));
+
+  // So does what was computed, in a space that has room for it.
+  const auto dim = VL::picture(kWidth, kHeight, plain({1, -0.25, 0.5, 1}));
+  newContext(nullptr)->render(dim->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}}), result, kAll,
+                              LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+  expectTexture(GL_TEXTURE_2D, result, plain({4, -1, 2, 1}));
 }
 
 // What a texture decodes when it is read is encoded for it, unless the client asks for a colour space.
