@@ -1,5 +1,6 @@
 // Surfaces, video buffers, depth, mattes and text as a client makes them, and pictures made step by step.
 #include <cstring>
+#include <latch>
 #include <stdexcept>
 
 #include "client.h"
@@ -291,6 +292,22 @@ TEST(Accumulator, ShowsAnUpdateWhatWasThereBefore) {
   store->setImage(VLImage::withImageProvider(brush, 16, 16, kVLFormatRGBA8, sRGB()));
   EXPECT_EQ(pixelAt(store->image(), 5, 5), (Pixel{255, 255, 255, 255}));
   EXPECT_EQ(seen, (Pixel{255, 0, 0, 255}));
+}
+
+TEST(Accumulator, MayReadOneThatReadsIt) {
+  constexpr LXRect kAll{0, 0, 16, 16};
+  const std::array stores{VLImageAccumulator::imageAccumulatorWithExtent(kAll, kVLFormatBGRA8, sRGB()),
+                          VLImageAccumulator::imageAccumulatorWithExtent(kAll, kVLFormatBGRA8, sRGB())};
+  std::latch begun(2);
+  for (const size_t i : {0, 1}) {
+    const auto brush = [&, i](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
+      begun.arrive_and_wait();
+      EXPECT_TRUE(stores[1 - i]->image());
+      std::memset(memory, 255, rowBytes * height);
+    };
+    stores[i]->setImage(VLImage::withImageProvider(brush, 16, 16, kVLFormatRGBA8, sRGB()));
+  }
+  for (const auto& store : stores) EXPECT_EQ(pixelAt(store->image(), 5, 5), (Pixel{255, 255, 255, 255}));
 }
 
 }  // namespace

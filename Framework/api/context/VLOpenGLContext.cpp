@@ -127,8 +127,9 @@ void VLContext::render(const Ref<VLImage>& image, uint32_t texture, uint32_t tar
   const auto destination = VLRenderDestination::withGLTexture(texture, target, side(bounds.width), side(bounds.height));
   if (!destination) return;
   destination->setFlipped(false);
-  // Textures of bytes clamp by themselves, and those of floats have room for all light.
-  if (LXColorSpaceUsesExtendedRange(space)) destination->setClamped(false);
+  const auto& gl = static_cast<const VL::GLContext&>(*context_);
+  if (LXColorSpaceUsesExtendedRange(space) && gl.has_room_for_all_light({texture, target}))
+    destination->setClamped(false);
   renderTo(kMethod, image, destination, bounds, {}, space);
 }
 

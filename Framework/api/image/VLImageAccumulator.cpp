@@ -39,7 +39,7 @@ static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRec
   }
 }
 
-// The pixels. All functions but the constructor and isUpdating() run on the queue.
+// The pixels. All functions but the constructor and whenIdle() run on the queue.
 struct VLImageAccumulator::Store {
   LXRect extent;
   VL::PixelFormat format = VL::kVLFormatNil;
@@ -83,7 +83,11 @@ struct VLImageAccumulator::Store {
   }
 
   uint64_t id() const { return reinterpret_cast<uint64_t>(this); }
-  bool isUpdating() const { return VL::HeldTurn::isHeld(id()); }  // for the caller, who would wait for itself
+  // The picture after all updates so far, or the one before an update that waits for the caller.
+  Ref<VLImage> whenIdle() {
+    const VL::TurnWait wait(id());
+    return wait ? queue->sync([this] { return image(); }) : before;
+  }
   void update(const Ref<VLImage>& given) {
     const VL::HeldTurn own(id());
     before = image();
@@ -216,10 +220,7 @@ LXRect VLImageAccumulator::extent() const { return store_ ? store_->extent : LXR
 VLFormat VLImageAccumulator::format() const { return store_ ? store_->format : 0; }
 Ref<LXColorSpace> VLImageAccumulator::colorSpace() const { return store_ ? store_->colorSpace : nullptr; }
 
-Ref<VLImage> VLImageAccumulator::image() const {
-  if (!store_) return nullptr;
-  return store_->isUpdating() ? store_->before : store_->queue->sync([this] { return store_->image(); });
-}
+Ref<VLImage> VLImageAccumulator::image() const { return store_ ? store_->whenIdle() : nullptr; }
 
 // The whole pixels inside a rectangle.
 static LXRect wholePixelsInside(const LXRect& rect) {
@@ -246,7 +247,7 @@ void VLImageAccumulator::clear() {
   if (store_) store_->queue->async([store = store_] { store->cleared = true; });
 }
 void VLImageAccumulator::commitUpdates() {
-  if (store_ && !store_->isUpdating()) store_->queue->sync([] {});
+  if (store_) store_->whenIdle();
 }
 
 std::string VLImageAccumulator::description() const {

@@ -191,6 +191,11 @@ bool GLContext::set_texture_destination(const Texture& texture, LXSize size) {
   return true;
 }
 
+bool GLContext::has_room_for_all_light(const Texture& texture) const {
+  const MacroContext gl(*device_->context);
+  return gl && holds_floats(gl, texture);
+}
+
 bool GLContext::set_user_destination() {
   const std::optional<GLDrawable> drawable = client_ ? check_user_destination(*client_) : std::nullopt;
   if (drawable) destination_ = {*drawable};

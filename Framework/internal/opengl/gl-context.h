@@ -79,6 +79,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override;
   using Context::set_texture_destination;
+  bool has_room_for_all_light(const Texture&) const;  // whether it holds floats
   void set_texture_holds_light() { destination_.holdsLight = true; }
   bool set_user_destination() override;
   PixelFormat user_destination_format() const override;

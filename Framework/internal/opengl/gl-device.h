@@ -81,5 +81,6 @@ class GLAttachment {
 
 // Whether the name is that of a texture of the target.
 bool is_texture_of_target(const MacroContext&, const Texture&);
+bool holds_floats(const MacroContext&, const Texture&);
 
 }  // namespace VL

@@ -307,11 +307,11 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
   if (!tags.isEmpty() || !small.empty()) {
-    constexpr uint16_t kChromaPlace = 0x0213, kChannels = 0x9101;          // tags that must be there
-    tags.main[kChromaPlace] = LXTagWithNumber(LXTagType::Short, 1);        // between its pixels
-    const auto channels = LXPixelKindOf(d.image).gray ? Bytes{1, 0, 0, 0}  // luma alone
-                                                      : Bytes{1, 2, 3, 0};
-    if (!tags.exif.empty()) tags.exif[kChannels] = {LXTagType::Undefined, channels};
+    constexpr uint16_t kChromaPlace = 0x0213, kChannels = 0x9101;    // tags that must be there
+    tags.main[kChromaPlace] = LXTagWithNumber(LXTagType::Short, 1);  // between its pixels
+    const bool isGray = LXPixelKindOf(d.image).gray;
+    if (!tags.exif.empty())
+      tags.exif[kChannels] = {LXTagType::Undefined, isGray ? Bytes{1, 0, 0, 0} : Bytes{1, 2, 3, 0}};
     segments.push_back(cameraTags(tags));
   }
 

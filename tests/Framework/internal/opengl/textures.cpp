@@ -82,11 +82,15 @@ TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
   context->render(read({3, -1, 0.25, 0.5}), result, kAll, nullptr);
   expectTexture(GL_TEXTURE_2D, result, plain({3, -1, 0.25, 0.5}));
 
-  // So does what was computed, in a space that has room for it.
-  const auto dim = VL::picture(kWidth, kHeight, plain({1, -0.25, 0.5, 1}));
-  newContext(nullptr)->render(dim->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}}), result, kAll,
-                              LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
-  expectTexture(GL_TEXTURE_2D, result, plain({4, -1, 2, 1}));
+  // So does what was computed, in a space that has room for it. Bytes have none, and hold no more than their alpha.
+  const auto bright = VL::picture(kWidth, kHeight, plain({1, -0.25, 0.1f, 0.4f}))
+                          ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}});
+  const GLuint bytes = newTexture(GL_TEXTURE_2D, plain(kClear), GL_RGBA8);
+  for (const auto& [texture, expected] :
+       {std::pair(result, vec4{4, -1, 0.4f, 0.4f}), {bytes, vec4{0.4f, 0, 0.4f, 0.4f}}}) {
+    newContext(nullptr)->render(bright, texture, kAll, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
+    expectTexture(GL_TEXTURE_2D, texture, plain(expected));
+  }
 }
 
 // What a texture decodes when it is read is encoded for it, unless the client asks for a colour space.
