@@ -20,7 +20,8 @@ class VLRenderDestination : public BWObject {
   // A texture that shaders may write; at first it is not flipped. With a command buffer, renders are encoded into it
   // and their tasks end only after the caller has committed it; they fail if it is given up.
   static Ref<VLRenderDestination> withQRNTexture(const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>& = nullptr);
-  // The same, but flipped, with a texture that is asked for once in each render, when its pixels are wanted.
+  // The same, but flipped, with a texture that is asked for once in each render, when its pixels are wanted. One of
+  // another size, as of a window that has just shrunk, takes what fits of the picture, from its first pixel on.
   static Ref<VLRenderDestination> withWidth(size_t width, size_t height, uint32_t textureFormat,
                                             const Ref<QRNCommandBuffer>&, std::function<Ref<QRNTexture>()> provider);
   // An OpenGL texture that has its storage, for contexts that share it. Its format counts as nil.

@@ -80,7 +80,8 @@ class QRNCommandBuffer : public BWObject {
   const Ref<QRNCommandQueue>& commandQueue() const { return queue_; }
   Ref<QRNComputeCommandEncoder> computeCommandEncoder();  // nil once the buffer is committed
   Ref<QRNBlitCommandEncoder> blitCommandEncoder();
-  // Work of the host in its place among the commands. It may read and write what is bound to commands around it.
+  // Work of the host in its place among the commands. It may read and write what is bound to commands around it, and
+  // what `useSurface` tells of; its own locks wait for nobody.
   void addHostCommand(std::function<void()>);
   // Tells of a surface that host commands touch; the encoders know theirs.
   void useSurface(const Ref<Plexa>&, bool writes);

@@ -9,7 +9,7 @@
 #include "core/complaints.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
-#include "gpu/quarn-utilities.h"
+#include "gpu/quarn-formats.h"
 #include "gpu/texture-destination.h"
 #include "opengl/gl-destination.h"
 #include "values/bitmap.h"

@@ -39,7 +39,7 @@ static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRec
   }
 }
 
-// The pixels. All functions but the constructor and whenIdle() run on the queue.
+// The pixels. All functions but the constructor, waitUntilIdle() and whenIdle() run on the queue.
 struct VLImageAccumulator::Store {
   LXRect extent;
   VL::PixelFormat format = VL::kVLFormatNil;
@@ -83,6 +83,10 @@ struct VLImageAccumulator::Store {
   }
 
   uint64_t id() const { return reinterpret_cast<uint64_t>(this); }
+  // For all updates so far, unless one of them waits for the caller.
+  void waitUntilIdle() {
+    if (const VL::TurnWait wait(id()); wait) queue->sync([] {});
+  }
   // The picture after all updates so far, or the one before an update that waits for the caller.
   Ref<VLImage> whenIdle() {
     const VL::TurnWait wait(id());
@@ -247,7 +251,7 @@ void VLImageAccumulator::clear() {
   if (store_) store_->queue->async([store = store_] { store->cleared = true; });
 }
 void VLImageAccumulator::commitUpdates() {
-  if (store_) store_->whenIdle();
+  if (store_) store_->waitUntilIdle();
 }
 
 std::string VLImageAccumulator::description() const {

@@ -3,6 +3,7 @@
 #include "Velorin/image/leaf-options.h"
 #include "WrapGL/Commands.h"
 #include "core/host.h"
+#include "gpu/quarn-formats.h"
 #include "gpu/quarn-texture-manager.h"
 #include "image/marker-images.h"
 #include "image/texture-image.h"

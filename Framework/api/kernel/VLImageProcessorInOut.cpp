@@ -8,6 +8,7 @@
 #include "core/complaints.h"
 #include "format/platform-format.h"
 #include "gpu/quarn-context.h"
+#include "gpu/quarn-formats.h"
 #include "gpu/quarn-texture-manager.h"
 #include "render/tile-task.h"
 

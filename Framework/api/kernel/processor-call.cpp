@@ -5,6 +5,7 @@
 #include "device/surface-cache.h"
 #include "format/platform-format.h"
 #include "gpu/quarn-context.h"
+#include "gpu/quarn-formats.h"
 #include "surface/planes.h"
 
 namespace VL {

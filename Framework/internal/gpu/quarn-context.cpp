@@ -12,6 +12,7 @@
 #include "format/swizzle.h"
 #include "gpu/kernel-archive.h"
 #include "gpu/kernel-set.h"
+#include "gpu/quarn-formats.h"
 #include "gpu/quarn-program.h"
 #include "gpu/quarn-texture-manager.h"
 #include "graph/nodes/sources/texture-node.h"

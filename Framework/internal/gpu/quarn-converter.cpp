@@ -7,6 +7,7 @@
 #include "core/signpost.h"
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
+#include "gpu/quarn-formats.h"
 
 std::optional<VLQuarnConverter> VLQuarnConverter::withDevice(const Ref<QRNDevice>& device,
                                                              std::string_view kernelName) {

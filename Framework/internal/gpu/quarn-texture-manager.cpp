@@ -2,6 +2,7 @@
 
 #include "core/settings.h"
 #include "gpu/quarn-context.h"
+#include "gpu/quarn-formats.h"
 
 namespace VL {
 

@@ -1,21 +1,11 @@
 // What the library does with the device, and what its parts that do GPU work themselves share: objects with the
-// library's labels and usages, formats, waits.
+// library's labels and usages, waits.
 #pragma once
 #include "Quarn/Quarn.h"
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "device/render-types.h"
-#include "format/pixel-format.h"
 #include "surface/pixel-memory.h"
-
-// Formats. The flag asks for, or tells of, textures that decode sRGB when they are read and encode it when written. 0
-// is no format of the device, or none of the library.
-uint32_t VLQuarnFormatForFormat(VL::PixelFormat, bool srgb);
-uint32_t VLQuarnFormatForSource(const VL::TextureDescriptor&);
-VL::PixelFormat VLFormatFromVLQuarnTextureFormat(uint32_t format, bool* srgb = nullptr);
-bool formatIsReadable(const Ref<QRNDevice>&, uint32_t format);
-bool formatIsWritable(const Ref<QRNDevice>&, uint32_t format);
-const char* stringForQuarnTextureFormat(uint32_t format);  // "RGBA8Unorm"; "Unknown"
 
 // The device.
 struct QuarnDeviceChoice {

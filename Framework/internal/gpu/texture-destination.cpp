@@ -1,6 +1,7 @@
 #include "gpu/texture-destination.h"
 
 #include "gpu/quarn-context.h"
+#include "gpu/quarn-formats.h"
 #include "gpu/quarn-texture-manager.h"
 #include "image/pixel-images.h"
 #include "render/render-task.h"

@@ -38,8 +38,7 @@ static void print_stats(FILE* f, const Node::NodeStats& s) {
   if (s.fill != 0) fprintf(f, " fill=%.1fms", s.fill * 1e3);
   if (s.fillPixels) fprintf(f, " area=%.2fMP", static_cast<double>(s.fillPixels) / (1 << 20));
   if (s.cycles) fprintf(f, " cycles=%llu", s.cycles);
-  if (const double ms = s.nanoSec ? static_cast<double>(s.nanoSec) / 1e6 : s.time * 1e3; ms != 0)
-    fprintf(f, " time=%.1fms", ms);
+  if (s.time != 0) fprintf(f, " time=%.1fms", s.time * 1e3);
 }
 
 void Node::print_for_graph(FILE* f, const NodeStats& stats) const {

@@ -29,7 +29,7 @@ class Node : public GraphObject {
  public:
   struct NodeStats {
     double time = 0, compile = 0, compileWait = 0, fill = 0;  // seconds
-    uint64_t fillPixels = 0, cycles = 0, nanoSec = 0;
+    uint64_t fillPixels = 0, cycles = 0;
     bool valid = false;
   };
   using StatsMap = std::map<NodeIndex, NodeStats>;

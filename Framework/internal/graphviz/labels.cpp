@@ -69,8 +69,8 @@ void print_costs(FILE* f, const Node& node, const Node::StatsMap& all) {
   if (s.compile != 0 || s.compileWait != 0)
     fprintf(f, "\ncompileTime=%.3fms (waited=%0.3fms%s)", s.compile * 1e3, s.compileWait * 1e3,
             program->created_here() ? " cacheMiss" : "");
-  if (const double ms = s.nanoSec ? static_cast<double>(s.nanoSec) / 1e6 : s.time * 1e3; ms != 0)
-    fprintf(f, "\nrenderTime=%.3fms", ms);
+  if (s.time != 0)
+    fprintf(f, "\nrenderTime=%.3fms", s.time * 1e3);
   else if (!s.valid && std::ranges::any_of(all, [](const auto& other) { return other.second.time != 0; }))
     fprintf(f, "\nrenderTime=cacheHit");  // others were timed, and this one never ran
   if (s.cycles) fprintf(f, "\ncycles=%llu", s.cycles);

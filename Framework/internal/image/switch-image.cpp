@@ -32,8 +32,10 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     slantsAtEdge_ = first->slants_at_edge();
     unfaded_ = first->unfaded();
   }
-  // The device's form, which stands last, knows best: other forms of blurs can't tell that their weights sum to 1.
-  mayExceedFullAlpha_ = !children_.empty() && children_.back()->may_exceed_full_alpha();
+  // What one form of a picture knows holds for the others too: kernels can't tell that a blur's weights sum to 1.
+  const auto mayExceed = [](const Ref<Image>& c) { return c->may_exceed_full_alpha(); };
+  mayExceedFullAlpha_ = name_.empty() ? std::ranges::any_of(children_, mayExceed)
+                                      : !children_.empty() && std::ranges::all_of(children_, mayExceed);
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();

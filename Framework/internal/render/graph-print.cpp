@@ -161,13 +161,11 @@ void print_timed_program_graph(const RenderTask& task, const TileTask& tile, con
   Context& context = *task.context;
   if (!is_timed(context) || !print_tree_asks_for(context)) return;
   context.waitForCompletion();  // not for the tile: a client's command buffer runs when the render has returned
-  const double execution =
-      tile.executionNanoSec() ? static_cast<double>(tile.executionNanoSec()) / 1e6 : 1000 * tile.executionTime();
   Occasion occasion{context, request, kProgramGraph, tile.rect};
   occasion.timings =
       bwFormat(" frameTime=%dms peakNonVolatile=%ldMB executionTime=%dms compileTime=%.1fms compileWait=%.1fms",
                std::lround(1000 * task.completionTime()), GetSurfaceCachePeakNonVolatileSize() >> 20,
-               std::lround(execution), 1000 * tile.compileTime(), 1000 * tile.compileWaitTime());
+               std::lround(1000 * tile.executionTime()), 1000 * tile.compileTime(), 1000 * tile.compileWaitTime());
   if (tile.executionCycles()) occasion.timings += bwFormat(" kernelCycles=%d", tile.executionCycles());
   occasion.show(tile.program.get(), [&](FILE* f) { Node::print_graph(tile.program.get(), f, tile.stats()); });
 }

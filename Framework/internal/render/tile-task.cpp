@@ -47,7 +47,6 @@ void TileTask::incrementTimeForNode(const Node& n, double s) { update(n, &Stats:
 void TileTask::setCompileTimeForNode(const Node& n, double s) { update(n, &Stats::compile, s, false); }
 void TileTask::incrementCompileWaitTimeForNode(const Node& n, double s) { update(n, &Stats::compileWait, s); }
 void TileTask::incrementCyclesForNode(const Node& n, uint64_t v) { update(n, &Stats::cycles, v); }
-void TileTask::incrementNanoSecForNode(const Node& n, uint64_t v) { update(n, &Stats::nanoSec, v); }
 void TileTask::incrementFillTimeForNode(const Node& n, double s) { update(n, &Stats::fill, s); }
 void TileTask::incrementFillPixelsForNode(const Node& n, uint64_t v) { update(n, &Stats::fillPixels, v); }
 
@@ -81,7 +80,6 @@ double TileTask::executionTime() const { return total(&Stats::time); }
 double TileTask::compileTime() const { return total(&Stats::compile); }
 double TileTask::compileWaitTime() const { return total(&Stats::compileWait); }
 uint64_t TileTask::executionCycles() const { return totalOfAll(&Stats::cycles); }
-uint64_t TileTask::executionNanoSec() const { return totalOfAll(&Stats::nanoSec); }
 
 Node::StatsMap TileTask::stats() const {
   return queue_->sync([&] { return stats_; });

@@ -46,7 +46,6 @@ class TileTask final : public Object {
   void setCompileTimeForNode(const Node&, double seconds);
   void incrementCompileWaitTimeForNode(const Node&, double seconds);
   void incrementCyclesForNode(const Node&, uint64_t);
-  void incrementNanoSecForNode(const Node&, uint64_t);
   void incrementFillTimeForNode(const Node&, double seconds);
   void incrementFillPixelsForNode(const Node&, uint64_t);
   void addROIForNode(const ProgramNode&, const LXRect&);  // a region that it has rendered
@@ -54,9 +53,8 @@ class TileTask final : public Object {
   double executionTime() const;
   double compileTime() const;
   double compileWaitTime() const;
-  uint64_t executionCycles() const;   // 0 when a node has not told its own
-  uint64_t executionNanoSec() const;  // likewise
-  uint64_t passes() const;            // regions rendered
+  uint64_t executionCycles() const;  // 0 when a node has not told its own
+  uint64_t passes() const;           // regions rendered
   uint64_t pixelsProcessed() const;
   uint64_t pixelsOverdrawn() const;  // computed more than once
   Node::StatsMap stats() const;

@@ -1,0 +1,125 @@
+#include "graph/nodes/sources/provider-filler.h"
+
+#include <cstring>
+
+#include "Pixway/Pixway.h"
+#include "Work/Limits.h"
+#include "core/print.h"
+#include "format/pixel-format-type.h"
+#include "graph/nodes/sources/source-failure.h"
+#include "surface/planes.h"
+
+namespace VL {
+namespace {
+
+IRect intersection(const IRect& a, const IRect& b) {
+  return IRectFromLXRect(LXRectIntersection(LXRectFromIRect(a), LXRectFromIRect(b)));
+}
+
+// Where two pixels share their chroma, a provider may leave out the last Cr of an odd width, which belongs to a pixel
+// that nobody sees. Then it is that of the pair before.
+class LastPairs {
+ public:
+  LastPairs(uint8_t* memory, uint64_t rowBytes, const IRect& r, PixelFormat f)
+      : rowBytes_(rowBytes), rows_(format_is_ycc_422(f) && !format_is_ycc_biplanar(f) && r.width % 2 ? r.height : 0) {
+    const bool lumaIsFirst = f == kVLFormatYCbYCr8 || f == kVLFormatYCbYCr8f;
+    last_ = memory + 2 * r.width + (lumaIsFirst ? 1 : 0);
+    hasOthers_ = r.width > 1;
+    for (uint64_t y = 0; y < rows_; y++) last_[y * rowBytes_] = kNone;
+  }
+  void complete() const {
+    for (uint64_t y = 0; y < rows_; y++)
+      if (uint8_t& cr = last_[y * rowBytes_]; cr == kNone) cr = hasOthers_ ? *(&cr - 4) : 128;
+  }
+
+ private:
+  static constexpr uint8_t kNone = 1;  // further from gray than any colour
+  const uint64_t rowBytes_, rows_;
+  uint8_t* last_;
+  bool hasOthers_;
+};
+
+}  // namespace
+
+// Of so many pixels. Where two of them share their chroma, the second one belongs to the row even if nobody sees it.
+size_t ProviderFiller::rowOf(uint64_t width) const {
+  return format_bytes_per_row(widens() ? requested : source, format_is_ycc_422(source) ? width + width % 2 : width);
+}
+
+// What the provider leaves out is clear: the memory may have held another picture.
+void ProviderFiller::ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
+  ClearRows(memory, r.height, rowBytes, PixelFormatType_from_format(source), plane);
+  const LastPairs pairs(memory, rowBytes, r, source);
+  // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
+  uint8_t* written = memory + (widens() ? 2 * r.width : 0);
+  provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
+  pairs.complete();
+  if (widens())
+    PixwayConvert_RGB16UtoRGBA16U({written, r.height, r.width, rowBytes}, 65535, {memory, r.height, r.width, rowBytes});
+}
+
+IRect ProviderFiller::ofPlane(IRect r, size_t plane) const {
+  if (plane == 0) return r;
+  if (!format_is_ycc_444(source)) r = {r.x / 2, r.y, (r.width + 1) / 2, r.height};
+  if (format_is_ycc_420(source)) r = {r.x, r.y / 2, r.width, (r.height + 1) / 2};
+  return r;
+}
+
+struct ProviderFiller::Rows {
+  uint8_t* base;
+  uint64_t rowBytes;
+  IRect rect;
+  uint8_t* at(const IRect& part, size_t pixel) const {
+    return base + static_cast<uint64_t>(part.y - rect.y) * rowBytes + static_cast<size_t>(part.x - rect.x) * pixel;
+  }
+};
+void ProviderFiller::copyShared(const Rows& from, const Rows& to) const {
+  const IRect part = intersection(from.rect, to.rect);
+  if (part == IRectNull) return;
+  const size_t pixel = format_bytes_per_pixel(widens() ? requested : source);
+  for (uint64_t y = 0; y < part.height; y++)
+    std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, rowOf(part.width));
+}
+
+void ProviderFiller::makeRoom(std::vector<uint8_t>& memory, const IRect& tile, uint64_t bytes) const {
+  if (bytes <= memory.size()) return;
+  if (!work::mayTakeMemory(bytes))
+    throw SourceFailure(
+        bwFormat("%s writes %zu x %zu pixels at once, for which there is no memory; "
+                 "kVLImageProviderTileSize asks it for fewer",
+                 client, tile.width, tile.height));
+  memory.resize(bytes);
+}
+
+// Through memory that holds one tile, since a provider is only ever asked for whole ones, and may write all bytes of
+// its rows.
+void ProviderFiller::copyTiles(const Rows& to) const {
+  std::vector<uint8_t> memory;
+  for (size_t i = 0; i < tiles.size(); i++) {
+    const IRect& tile = tiles[i];
+    const IRect part = intersection(tile, to.rect);
+    if (part == IRectNull || !part.width || !part.height) continue;
+    if (i < made.size() && made[i]) {
+      SurfaceApplyPlaneReadOnlyBlock(made[i].surface(),
+                                     [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
+                                       copyShared({base, rowBytes, tile}, to);
+                                     });
+      continue;
+    }
+    const uint64_t tileRow = rowOf(tile.width);
+    makeRoom(memory, tile, tileRow * tile.height);
+    ask(memory.data(), 0, tileRow, tile);
+    copyShared({memory.data(), tileRow, tile}, to);
+  }
+}
+
+bool ProviderFiller::operator()(const Ref<Plexa>& surface, const IRect& rect) const {
+  return SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t plane, uint64_t, uint64_t, uint64_t rowBytes) {
+           if (tiles.empty())
+             ask(base, plane, rowBytes, ofPlane(rect, plane));
+           else
+             copyTiles({base, rowBytes, rect});
+         }) == kPlexaSuccess;
+}
+
+}  // namespace VL
