@@ -302,7 +302,7 @@ static Ref<VLImage> nextPicture(const Ref<DQPixelBuffer>& frame, const std::func
 
 // Both hold frames such as ffmpeg's nv12, one behind the other.
 static void editFilm(const Ref<VLContext>& context, FILE* film, FILE* edited, size_t width, size_t height) {
-  std::vector<char> seen(width * height * 3 / 2), made(seen.size());
+  std::vector<char> seen(PlexaLayout(width, height, width, '420v')->allocSize), made(seen.size());
   auto from = frameOver(seen.data(), width, height, width), to = frameOver(made.data(), width, height, width);
   for (bool more = true;;) {
     auto picture = nextPicture(from, [&] { more = std::fread(seen.data(), seen.size(), 1, film) == 1; });

@@ -113,15 +113,18 @@ std::optional<PlexaProperties> PlexaLayout(uint64_t width, uint64_t height, uint
   if (equivalent_uncompressed_format(code) != code) return {};
   const uint64_t alignment = rowAlignment ? rowAlignment : 32;
   PlexaProperties p{.width = width, .height = height, .pixelFormat = code};
-  const auto add = [&](uint32_t planeCode, uint64_t w, uint64_t h) {
-    p.planes.push_back(planeOf(planeCode, w, h, alignment, p.allocSize));
+  const auto add = [&](uint32_t planeCode, uint64_t w, uint64_t h, uint64_t planeAlignment) {
+    p.planes.push_back(planeOf(planeCode, w, h, planeAlignment, p.allocSize));
     p.allocSize += p.planes.back().size;
   };
   if (const auto b = biplanar_format(code)) {
-    add(b->luma, width, height);
-    add(b->chroma, b->chromaWidth(width), b->chromaHeight(height));
+    // Pairs of pixels share their chroma, and the last pixel of an odd row has its own: the chroma's rows are longer
+    // then.
+    const uint64_t shared = min_bytes_per_row(b->luma, b->chromaDivX);
+    add(b->luma, width, height, alignment);
+    add(b->chroma, b->chromaWidth(width), b->chromaHeight(height), (alignment + shared - 1) / shared * shared);
   } else if (code == 'rg3f' || code == 'rg3h') {
-    for (int i = 0; i < 3; i++) add(format_for_plane(code, i), width, height);
+    for (int i = 0; i < 3; i++) add(format_for_plane(code, i), width, height, alignment);
   } else {
     const PlexaPlane whole = planeOf(code, width, height, alignment, 0);
     if (!whole.size) return {};

@@ -209,13 +209,16 @@ TEST_P(OnBackend, LetsKernelsWriteTheirPixels) {
   for (const auto& k : kernels) {
     SCOPED_TRACE(k.writing);
     const auto apply = [&](const char* text) {
-      return VLKernel::kernelWithString(text)
-          ->applyWithExtent(source->extent(), [](int, LXRect r) { return r; }, {source})
-          ->imageByInsertingIntermediate();
+      return VLKernel::kernelWithString(text)->applyWithExtent(source->extent(), [](int, LXRect r) { return r; },
+                                                               {source});
     };
-    for (int again = 0; again < 2; ++again)
-      expectAlike(computed(context, apply(k.writing), source->extent()),
-                  computed(softwareContext(unmanaged()), apply(k.returning), source->extent()));
+    const auto stored = [](const Ref<VLImage>& image) { return image->imageByInsertingIntermediate(); };
+    const auto clamped = [](const Ref<VLImage>& image) { return image->imageByClampingToExtent(); };
+    for (const auto& read : {+stored, +stored, +clamped}) {
+      const LXRect around = LXRectInset(source->extent(), -2, -2);
+      expectAlike(computed(context, read(apply(k.writing)), around),
+                  computed(softwareContext(unmanaged()), read(apply(k.returning)), around));
+    }
   }
 }
 

@@ -128,7 +128,7 @@ void VLContext::render(const Ref<VLImage>& image, uint32_t texture, uint32_t tar
   if (!destination) return;
   destination->setFlipped(false);
   const auto& gl = static_cast<const VL::GLContext&>(*context_);
-  if (LXColorSpaceUsesExtendedRange(space) && gl.has_room_for_all_light({texture, target}))
+  if (LXColorSpaceUsesExtendedRange(space) && gl.device().holds_floats({texture, target}))
     destination->setClamped(false);
   renderTo(kMethod, image, destination, bounds, {}, space);
 }

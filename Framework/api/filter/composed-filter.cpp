@@ -13,8 +13,9 @@ void VLComposedFilter::setRegisteredName(std::string_view name) {
 }
 
 Ref<BWDictionary> VLComposedFilter::withRegisteredName(Ref<BWDictionary> attributes) const {
-  if (!registeredName_.empty() && !(*attributes)[kVLAttributeFilterName])
-    attributes->set(kVLAttributeFilterName, registeredName_);
+  if (!registeredName_.empty())
+    for (const char* key : {kVLAttributeFilterName, kVLAttributeFilterDisplayName})
+      if (!(*attributes)[key]) attributes->set(key, registeredName_);
   return attributes;
 }
 

@@ -34,8 +34,8 @@ KernelArguments vertexTransform(const Context& context) {
 }
 
 // Whether the program's last kernel has no result but writes its pixels itself.
-bool writesDestination(const Node* node) {
-  while (node && node->is_warp()) node = node->child(0);
+bool writesDestination(const ProgramNode& program) {
+  const Node* node = program.colors();
   if (const auto* s = object_cast<SwizzleNode>(node)) {
     const Kernel* kernel = Kernel::builtin(s->swizzletype());
     return kernel && kernel->returnType() == KernelReturnType::None;
@@ -53,7 +53,7 @@ GeneratedProgram generate_program(Context& context, const ProgramRequest& reques
   GeneratedProgram out{"", vertexTransform(context)};
   QuillAdapter adapter(context, request, out.arguments, objects, false);
   adapter.convertTree(request.top);
-  if (writesDestination(&request.top)) adapter.setWritesDestination();
+  if (writesDestination(request.program)) adapter.setWritesDestination();
   const bool archived = context.type() == Type::QuarnContext && VL_HARVEST_BIN_ARCHIVE() == 2;
   const std::string text = adapter.constructShader(
       archived ? "vlKernelMain" : request.name, context.type() == Type::CLContext && !VL_SHOULD_INLINE() ? kInline : 0);

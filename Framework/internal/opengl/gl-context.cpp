@@ -191,14 +191,9 @@ bool GLContext::set_texture_destination(const Texture& texture, LXSize size) {
   return true;
 }
 
-bool GLContext::has_room_for_all_light(const Texture& texture) const {
-  const MacroContext gl(*device_->context);
-  return gl && holds_floats(gl, texture);
-}
-
 bool GLContext::set_user_destination() {
   const std::optional<GLDrawable> drawable = client_ ? check_user_destination(*client_) : std::nullopt;
-  if (drawable) destination_ = {*drawable};
+  if (drawable) destination_.where = *drawable;
   return drawable.has_value();
 }
 
@@ -225,8 +220,9 @@ LXSize GLContext::set_user_rectangle(const LXRect& rect, const LXSize& source) {
     const double shown = std::isfinite(scale) ? std::min(units * scale, std::max(units, most)) : units;
     return std::max(std::round(shown), 1.0);
   };
-  clientRect_ = rect;
-  return clientPicture_ = {pixels(rect.width, across, source.width), pixels(rect.height, up, source.height)};
+  destination_.clientRect = rect;
+  return destination_.clientPicture = {pixels(rect.width, across, source.width),
+                                       pixels(rect.height, up, source.height)};
 }
 
 void GLContext::unset_destination() {

@@ -37,6 +37,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   const char* name() const override { return "opengl"; }
   std::string deviceName() const override { return renderer_.empty() ? "Unknown OpenGL Device" : renderer_; }
   const Ref<LXLContext>& client() const { return client_; }
+  const GLDevice& device() const { return *device_; }
   void setPriority(int32_t p) override {
     if (p == 1 || p == -1) priority_ = p;
   }
@@ -79,7 +80,6 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override;
   using Context::set_texture_destination;
-  bool has_room_for_all_light(const Texture&) const;  // whether it holds floats
   void set_texture_holds_light() { destination_.holdsLight = true; }
   bool set_user_destination() override;
   PixelFormat user_destination_format() const override;
@@ -108,6 +108,9 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     LXSize size;
     DestinationDescriptor descriptor;
     bool holdsLight = false;  // as far as the client's texture decodes sRGB when it is read
+    // Of the client's framebuffer: a rectangle of its units, and how many pixels the picture has that covers it.
+    LXRect clientRect{};
+    LXSize clientPicture{};
   };
   // A program that is ready to be drawn, and where.
   struct Pass {
@@ -153,8 +156,6 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   std::atomic<int32_t> priority_{0};
 
   Destination destination_;
-  LXRect clientRect_{};
-  LXSize clientPicture_{};
   bool callersWorkIsDone_ = false;
   std::vector<GLInput> bound_;  // of the pass that is being gathered
 };

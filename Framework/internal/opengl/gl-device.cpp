@@ -226,8 +226,10 @@ bool is_texture_of_target(const MacroContext& gl, const Texture& texture) {
   return kind != GL_INT && kind != GL_UNSIGNED_INT;
 }
 
-bool holds_floats(const MacroContext& gl, const Texture& texture) {
-  return is_texture_of_target(gl, texture) && BoundTexture(gl, texture).parameter(GL_TEXTURE_RED_TYPE) == GL_FLOAT;
+bool GLDevice::holds_floats(const Texture& texture) const {
+  const MacroContext gl(*context);
+  return gl && is_texture_of_target(gl, texture) &&
+         BoundTexture(gl, texture).parameter(GL_TEXTURE_RED_TYPE) == GL_FLOAT;
 }
 
 }  // namespace VL

@@ -51,6 +51,7 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
   GLTextureRef upload_texture(const GLFormatInfo&, ISize, MemoryRows);
   GLTextureRef rectTexture(const Texture&);  // a copy of a client's
   bool read_pixels(const GLTexture&, const IRect&, MemoryRows to);
+  bool holds_floats(const Texture&) const;
 
   void release_program(GLuint);
   void purge(uint64_t keep);  // all programs that were given up, and all textures but the most recent ones
@@ -81,6 +82,5 @@ class GLAttachment {
 
 // Whether the name is that of a texture of the target.
 bool is_texture_of_target(const MacroContext&, const Texture&);
-bool holds_floats(const MacroContext&, const Texture&);
 
 }  // namespace VL

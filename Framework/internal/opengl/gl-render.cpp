@@ -193,7 +193,7 @@ bool GLContext::draw_into(const Pass& pass, const GLDrawable&) {
   waitForCompletion();
   const MacroContext gl(*client_);
   if (!gl) return false;
-  pass.quad.draw_for_client(gl, pass.pixels, clientPicture_, clientRect_, pass.toProgram);
+  pass.quad.draw_for_client(gl, pass.pixels, destination_.clientPicture, destination_.clientRect, pass.toProgram);
   gl->Finish();
   return true;
 }

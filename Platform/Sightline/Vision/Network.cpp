@@ -1,9 +1,10 @@
 #include "Sightline/Vision/Network.h"
 
+#include <fcntl.h>
+#include <google/protobuf/io/zero_copy_stream_impl.h>
 #include <onnx/onnx_pb.h>
 
 #include <cstring>
-#include <fstream>
 #include <optional>
 #include <stdexcept>
 
@@ -76,9 +77,10 @@ Network::Network(onnx::ModelProto model) {
 
 const Network& Network::builtIn(const std::string& file) {
   const std::string path = bwProductFile(file);
-  std::ifstream stream(path, std::ios::binary);
+  google::protobuf::io::FileInputStream stream(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  stream.SetCloseOnDelete(true);
   onnx::ModelProto model;
-  if (!model.ParseFromIstream(&stream) || !model.has_graph())
+  if (!model.ParseFromZeroCopyStream(&stream) || !model.has_graph())
     throw std::runtime_error("The model " + path + " can't be read.");
   return *new Network(std::move(model));
 }

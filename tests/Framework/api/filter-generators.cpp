@@ -45,12 +45,17 @@ TEST(FilterGenerator, MakesAFilterOfOthers) {
   expectNegative(as<VLFilter>(filter->copy()), 0.25f);
   expectNegative(generator->filter(), 0.5f);  // as it was
 
+  const auto expectCalled = [](const char* name) {
+    EXPECT_EQ(VLFilter::localizedNameForFilterName("Negative"), name);
+    const auto attributes = VLFilter::filterWithName("Negative")->attributes();
+    EXPECT_EQ((*attributes)[kVLAttributeFilterDisplayName]->description(), name);
+  };
   generator->registerFilterName("Negative");
   expectNegative(VLFilter::filterWithName("Negative"), 0.5f);
-  EXPECT_EQ(VLFilter::localizedNameForFilterName("Negative"), "Negative");
+  expectCalled("Negative");
   generator->setClassAttributes({{kVLAttributeFilterDisplayName, "Like a film"}, {kVLAttributeDescription, "Dark."}});
   generator->registerFilterName("Negative");
-  EXPECT_EQ(VLFilter::localizedNameForFilterName("Negative"), "Like a film");
+  expectCalled("Like a film");
   EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("Negative"), "Dark.");
   VLFilter::unregisterFilterName("Negative");
 

@@ -81,4 +81,20 @@ std::vector<EDChain> edgeDrawing(const RidgeMap& map, const std::vector<EDAnchor
   return chains;
 }
 
+std::vector<vec2> ridgeAlong(const RidgeMap& map, const EDChain& chain) {
+  std::vector<vec2> ridge;
+  for (const auto [x, y] : chain) {
+    const bool alongRow = map(x, y) > 0;
+    const int at = alongRow ? y : x, end = alongRow ? map.height : map.width;
+    float offset = 0;  // of the parabola through the strengths on both sides
+    if (at > 0 && at < end - 1) {
+      const auto strength = [&](int aside) { return std::fabs(alongRow ? map(x, y + aside) : map(x + aside, y)); };
+      const float before = strength(-1), after = strength(1), bend = 2 * strength(0) - before - after;
+      if (bend > 0) offset = std::clamp((after - before) / (2 * bend), -1.f, 1.f);
+    }
+    ridge.push_back(alongRow ? vec2{float(x), float(y) + offset} : vec2{float(x) + offset, float(y)});
+  }
+  return ridge;
+}
+
 }  // namespace VL::Perspective

@@ -57,7 +57,8 @@ Lines detectLines(const Grid<vec2>& gradient, const EDLinesParams& params) {
 
   Lines extracted, merged;
   for (const EDChain& chain : chains) {
-    const std::vector<Segment> segments = extractLines(chain, params);
+    const std::vector<vec2> ridge = ridgeAlong(map, chain);
+    const std::vector<Segment> segments = extractLines(ridge, params);
     for (const Segment& segment : segments) extracted.push_back(segment.line);
     for (const Line& line : mergeLines(segments, params))
       if (length(line) > map.longerSide() * params.minMergedLengthRatio) merged.push_back(line);

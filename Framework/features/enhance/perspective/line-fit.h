@@ -1,4 +1,4 @@
-// The second half of the line detector: from a chain of pixels to its straight pieces, by least squares.
+// The second half of the line detector: from a ridge to its straight pieces, by least squares.
 #pragma once
 #include <span>
 
@@ -7,12 +7,12 @@
 namespace VL::Perspective {
 
 struct Segment {
-  std::span<const EDAnchor> pixels;  // within their chain
-  Line line;                         // from beside the first to beside the last
+  std::span<const vec2> places;  // within their ridge
+  Line line;                     // from beside the first to beside the last
 };
 
-// Each begins where the one before it ends. A short rest of the chain is in none.
-std::vector<Segment> extractLines(const EDChain&, const EDLinesParams&);
+// Each begins where the one before it ends. A short rest of the ridge is in none.
+std::vector<Segment> extractLines(std::span<const vec2> ridge, const EDLinesParams&);
 // One line for each run of segments that continue one another.
 Lines mergeLines(const std::vector<Segment>&, const EDLinesParams&);
 

@@ -33,6 +33,8 @@ struct PairJudge::View {
   }
 };
 
+Eyes PairJudge::eyesIn(const std::array<View, 2>& views) { return {&views[0].pixels, &views[1].pixels}; }
+
 PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BWString> cameraModel)
     : context_(std::move(context)),
       // A client's reduction before it would merge with the plain views, but not with those of repaired pictures, and
@@ -155,12 +157,13 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
 // A repair that was found without the face may be that of a mark beside the eye, and a catch-light may have led to it.
 // The face tells, and also of pupils that stand out too little to be found alone.
 void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& discs, LXPoint across, const Change& change,
-                               const View& view, const PupilRepairs& others) const {
+                               const std::array<View, 2>& views, const PupilRepairs& others) const {
   const size_t side = *pair.meant;
+  const View& view = views[side];
   Ref<BWObject>& repair = pair.repairs[side];
   const RedDisc& disc = discs[side];
   if (change && (mayBeRedPupil(disc, across) || isWhitePupil(change, view.pixels))) return;
-  const bool isRed = isRedPupil(disc, across) || redPupilsOf(discs, across)[side];
+  const bool isRed = isRedPupil(disc, across) || redPupilsOf(eyesIn(views), discs, across)[side];
   repair = isRed ? repairOf(disc, view, nullptr, side, others) : nullptr;
 }
 
@@ -207,12 +210,11 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
     if (change) confirmations[side] = confirmationBy(pair.repairs[side]);
     areWhite &= change && isWhitePupil(change, view.pixels);
   }
-  const std::array<RedDisc, 2> discs = redDiscsOf({&views[0].pixels, &views[1].pixels}, changes, confirmations);
+  const std::array<RedDisc, 2> discs = redDiscsOf(eyesIn(views), changes, confirmations);
   const LXPoint across =
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
-  if (const auto meant = pair.meant)
-    return settleMeantEye(pair, discs, across, changes[*meant], views[*meant], repairs);
-  const std::array<bool, 2> areRed = redPupilsOf(discs, across);
+  if (const auto meant = pair.meant) return settleMeantEye(pair, discs, across, changes[*meant], views, repairs);
+  const std::array<bool, 2> areRed = redPupilsOf(eyesIn(views), discs, across);
   if (areWhite && !areRed[0] && !areRed[1]) return;
   for (const size_t side : {0, 1}) {
     pair.repairs[side] = areRed[side] ? repairOf(discs[side], views[side], pair.repairs[side], side, repairs) : nullptr;

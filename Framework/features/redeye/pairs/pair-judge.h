@@ -35,6 +35,7 @@ class PairJudge {
 
  private:
   struct View;
+  static Pairs::Eyes eyesIn(const std::array<View, 2>&);
   View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
   Pairs::Change changeBy(const Ref<BWObject>& repair, const View&) const;
   View magnified(const Pairs::Change&, const View&, double radius) const;
@@ -43,8 +44,8 @@ class PairJudge {
   bool isLens(const Pairs::Change&, const View&) const;
   bool isCatchLight(const Pairs::Change&, const View&) const;
   void settleOnlyEye(EyePair&) const;
-  void settleMeantEye(EyePair&, const std::array<Pairs::RedDisc, 2>&, LXPoint across, const Pairs::Change&, const View&,
-                      const PupilRepairs& others) const;
+  void settleMeantEye(EyePair&, const std::array<Pairs::RedDisc, 2>&, LXPoint across, const Pairs::Change&,
+                      const std::array<View, 2>&, const PupilRepairs& others) const;
   Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
                          const PupilRepairs& others) const;
 

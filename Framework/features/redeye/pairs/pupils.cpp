@@ -74,6 +74,7 @@ double likelihoodOfPupil(const RedDisc& disc, LXPoint across) {
          0.07 * along * along - (disc.mayReflect ? 6.7 : 0);
 }
 
+constexpr double kReach = 10;   // how far from its middle an eye may have its pupil
 constexpr double kCopper = 40;  // how much likelier a pupil must be that is as orange as an iris
 
 size_t surerOf(const std::array<RedDisc, 2>& discs) { return discs[0].certainty > discs[1].certainty ? 0 : 1; }
@@ -165,9 +166,8 @@ bool covers(const Change& change, const Points& pupil) {
   return change && double(left) <= kMostLeft * double(pupil.size());
 }
 
-std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>& changes,
+std::array<RedDisc, 2> redDiscsOf(const Eyes& eyes, const std::array<Change, 2>& changes,
                                   const std::array<double, 2>& confirmations) {
-  constexpr double kReach = 10;
   std::array<RedDisc, 2> discs;
   for (const size_t side : {0, 1}) {
     if (!*eyes[side]) continue;
@@ -178,29 +178,26 @@ std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, cons
     if (!isEdgeOfLid(change.pixels)) found.certainty += confirmations[side];
     if (found.certainty > discs[side].certainty) discs[side] = found;
   }
-  if (!*eyes[0] || !*eyes[1]) return discs;
-  const size_t surer = surerOf(discs), other = 1 - surer;
-  discs[other].blackness = blacknessNear(*eyes[other], kMiddle, kReach);
-  discs[other].mayShine = shinesLike(discs[surer], *eyes[other]);
   return discs;
 }
 
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
+std::array<bool, 2> redPupilsOf(const Eyes& eyes, const std::array<RedDisc, 2>& discs, LXPoint across) {
   constexpr double kAlone = 2, kBlack = 0.35, kHealthy = -4;  // a red pupil beside a healthy one
   constexpr double kDoubt = 20, kHardlyBlack = 0.4;
   const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
   const size_t surer = surerOf(discs), other = 1 - surer;
-  const double blackness = discs[other].blackness, doubt = kDoubt * std::max(blackness - kHardlyBlack, 0.0);
+  if (likelihoods[surer] <= 0) return {};
+  const auto blackness = [&] { return blacknessNear(*eyes[other], kMiddle, kReach); };
   const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
-  if (!mayReflect && likelihoods[surer] > 0 && likelihoods[other] > doubt) {
+  if (!mayReflect && likelihoods[other] > 0 && likelihoods[other] > kDoubt * (blackness() - kHardlyBlack)) {
     // Copper and amber ones may have hardly less red than pupils in a flash.
     const bool areIrises = likelihoods[0] + likelihoods[1] < kCopper * (discs[0].copper + discs[1].copper);
     return {!areIrises, !areIrises};
   }
-  const bool isHealthy = blackness > kBlack && likelihoods[other] < kHealthy && !discs[other].mayShine;
   // Where the red one lies beyond the lids the face's points are far off, and the other may be out of sight.
-  if (!isHealthy || discs[surer].mayReflect || discs[surer].certainty < kAlone || likelihoods[surer] <= 0) return {};
-  return {surer == 0, surer == 1};
+  if (discs[surer].mayReflect || discs[surer].certainty < kAlone || likelihoods[other] >= kHealthy) return {};
+  const bool isHealthy = !*eyes[other] || (blackness() > kBlack && !shinesLike(discs[surer], *eyes[other]));
+  return {isHealthy && surer == 0, isHealthy && surer == 1};
 }
 
 bool isRedPupil(const RedDisc& disc, LXPoint across) {

@@ -44,14 +44,16 @@ bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye);
 // Whether the change leaves no red in a pupil. What little is left looks like a rim.
 bool covers(const Change&, const Points& pupil);
 
-// The reddest disc in each eye of a face. One that has no pixels isn't seen. What a repair changes is looked at as
-// well, and so much surer to be a pupil.
-std::array<RedDisc, 2> redDiscsOf(const std::array<const Bitmap*, 2>& eyes, const std::array<Change, 2>&,
+// Both eyes of a face. One that has no pixels isn't seen.
+using Eyes = std::array<const Bitmap*, 2>;
+
+// The reddest disc in each. What a repair changes is looked at as well, and so much surer to be a pupil.
+std::array<RedDisc, 2> redDiscsOf(const Eyes&, const std::array<Change, 2>&,
                                   const std::array<double, 2>& confirmations);
 
 // Which of a face's eyes are red. Where that isn't sure of both, nor of one alone, none is. The way from one eye to the
 // other has a length of 1.
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&, LXPoint across);
+std::array<bool, 2> redPupilsOf(const Eyes&, const std::array<RedDisc, 2>&, LXPoint across);
 
 // The same of the only eye that somebody has pointed at. The second is enough where a repair was found there, too.
 bool isRedPupil(const RedDisc&, LXPoint across);

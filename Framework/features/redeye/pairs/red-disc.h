@@ -16,13 +16,9 @@ struct RedDisc {
   bool isPale = false;           // as a reflection may be
   bool mayReflect = false;       // so pale, and no wider than a reflection, which the size of the face tells
   bool isIris = false;           // or a part of one, as a healthy pupil lies in it: surely no red pupil
-  // Of the eye that is less sure to be red: how clearly it shows a healthy pupil, or whether it may be an overexposed
-  // one.
-  double blackness = 1;
-  bool mayShine = false;
-  Points whole;      // the pixels of the pupil that it lies in, with what only gleams of it
-  Points pupil;      // as far as that is red
-  Points brightest;  // the same without what may be a brown iris or a lid
+  Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it
+  Points pupil;                  // as far as that is red
+  Points brightest;              // the same without what may be a brown iris or a lid
 };
 
 // The reddest one whose middle lies within so many pixels of a place. The picture is R, G, B, A bytes in sRGB, in which

@@ -95,7 +95,7 @@ class PupilSettlingProcessor final : public EyeProcessor {
     // Masks that miss a pupil don't tell that it is one.
     if (!areCovered()) discs = discsWith(0);
     const LXPoint across = as<VLVector>(eye.arguments["across"])->LXPointValue();
-    std::array<bool, 2> areRed = redPupilsOf(discs, across);
+    std::array<bool, 2> areRed = redPupilsOf({&eyes[0], &eyes[1]}, discs, across);
     const auto areaAt = [&](size_t side) { return areaOf(discs[side].pupil, rectOf("photo", side)); };
     if (areRed[0] && areRed[1] && !areWideAlike(areaAt(0), areaAt(1))) areRed = {};
     for (const size_t side : {0, 1})

@@ -54,9 +54,16 @@ std::vector<const Kernel*> ProgramNode::clients_kernels() const {
   return kernels;
 }
 
+const Node* ProgramNode::colors() const {
+  const Node* node = root_.get();
+  for (NodePath path; node && node->is_warp(); node = node->child(0))
+    if (input_at(path += U'\0') >= 0) return nullptr;
+  return node;
+}
+
 const Kernel* ProgramNode::writer() const {
-  const Node* node = root_->type() == Type::AffineNode ? root_->child(0) : root_.get();
-  if (!is_kernel_node(node->type())) return nullptr;
+  const Node* node = colors();
+  if (!node || !is_kernel_node(node->type())) return nullptr;
   const Kernel& kernel = static_cast<const KernelNode*>(node)->kernel();
   return kernel.returnType() == KernelReturnType::None && !kernel.is_builtin() ? &kernel : nullptr;
 }

@@ -81,6 +81,8 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   NodeContentDigest digest() const override;
 
   std::vector<const Kernel*> clients_kernels() const;
+  // The step whose colours are the program's, below the warps that move them; null when that is an input.
+  const Node* colors() const;
   // The client's kernel that writes the destination itself, wherever it likes; null when there is none.
   const Kernel* writer() const;
 

@@ -34,35 +34,51 @@ TEST(LineDetector, FollowsRidgesOnePixelPastTheirEndsAndDropsShortOnes) {
   for (const int side : {0, 1, 2, 3}) EXPECT_TRUE(detectLines({side, side}).empty());
 }
 
-EDChain chainOf(int count, const std::function<vec2(float)>& at) {
-  EDChain chain;
-  for (int i = 0; i < count; i++) chain.push_back({uint16_t(std::lround(at(i).x)), uint16_t(std::lround(at(i).y))});
-  return chain;
+// The windows of a front that leans lean by less than a pixel.
+TEST(LineDetector, MeasuresShortLinesToAFractionOfAPixel) {
+  for (const float lean : {-0.011f, 0.004f, 0.009f}) {
+    Grid<vec2> gradient{400, 300};
+    for (int y = 100; y < 170; y++)
+      for (int x = 190; x < 210; x++) {
+        const float away = float(x) - 200.3f - lean * float(y - 135);
+        gradient(x, y) = {std::exp(-away * away / 4), 0};
+      }
+    const Lines lines = detectLines(gradient);
+    ASSERT_EQ(lines.size(), 1u);
+    const vec2 d = direction(lines[0]);
+    EXPECT_NEAR(d.x / d.y, lean, 0.001f);
+  }
 }
 
-TEST(LineDetector, CutsChainsIntoStraightPieces) {
-  const auto countsOf = [](const EDChain& chain) {
+std::vector<vec2> ridgeOf(int count, const std::function<vec2(float)>& at) {
+  std::vector<vec2> ridge;
+  for (int i = 0; i < count; i++) ridge.push_back(at(i));
+  return ridge;
+}
+
+TEST(LineDetector, CutsRidgesIntoStraightPieces) {
+  const auto countsOf = [](const std::vector<vec2>& ridge) {
     std::vector<size_t> counts;
-    for (const Segment& segment : extractLines(chain, {})) counts.push_back(segment.pixels.size());
+    for (const Segment& segment : extractLines(ridge, {})) counts.push_back(segment.places.size());
     return counts;
   };
   const auto straight = [](float i) { return vec2{i, 5}; };
-  EXPECT_EQ(countsOf(chainOf(10, straight)), std::vector<size_t>{});
-  EXPECT_EQ(countsOf(chainOf(25, straight)), std::vector<size_t>{25});
-  EXPECT_EQ(countsOf(chainOf(25, [](float i) { return vec2{i, 4 * std::fmod(i, 2.f)}; })),
+  EXPECT_EQ(countsOf(ridgeOf(10, straight)), std::vector<size_t>{});
+  EXPECT_EQ(countsOf(ridgeOf(25, straight)), std::vector<size_t>{25});
+  EXPECT_EQ(countsOf(ridgeOf(25, [](float i) { return vec2{i, 4 * std::fmod(i, 2.f)}; })),
             (std::vector<size_t>{10, 10}));
   // What was taken beyond the corner goes back to the next piece, but for the pixel that is as near as any.
-  EXPECT_EQ(countsOf(chainOf(200, [](float i) { return i < 100 ? vec2{i, 0} : vec2{99, i - 99}; })),
+  EXPECT_EQ(countsOf(ridgeOf(200, [](float i) { return i < 100 ? vec2{i, 0} : vec2{99, i - 99}; })),
             (std::vector<size_t>{101, 99}));
 
-  const EDChain far = chainOf(11, [](float i) { return vec2{60000 + i, 50000 + i}; });
+  const auto far = ridgeOf(11, [](float i) { return vec2{60000 + i, 50000 + i}; });
   expectLine(extractLines(far, {}).at(0).line, {{60000, 50000}, {60010, 50010}}, 0.01f);
 }
 
 TEST(LineDetector, MergesPiecesThatContinueEachOther) {
-  const EDChain chain = chainOf(200, [](float i) { return vec2{i, 5}; });
+  const auto ridge = ridgeOf(200, [](float i) { return vec2{i, 5}; });
   const auto merged = [&](Line second) {
-    return mergeLines({{std::span(chain).first(100), {{0, 5}, {99, 5}}}, {std::span(chain).last(100), second}}, {});
+    return mergeLines({{std::span(ridge).first(100), {{0, 5}, {99, 5}}}, {std::span(ridge).last(100), second}}, {});
   };
   ASSERT_EQ(merged({{101, 5}, {199, 6}}).size(), 1u);
   expectLine(merged({{101, 5}, {199, 6}})[0], {{0, 5}, {199, 5}}, 1e-3f);

@@ -255,7 +255,8 @@ TEST(PairJudge, TakesNoOverexposedPupilForAHealthyOne) {
   for (const auto& [radius, shines] : {std::pair{5.0, true}, {1.5, false}}) {
     const Bitmap other =
         eyeWith({{{20, 27}, 3, {70, 38, 30}}, {{36, 27}, 8, black}, {{36, 27}, radius, {250, 190, 130}}});
-    const auto areRed = Pairs::redPupilsOf(Pairs::redDiscsOf({&red, &other}, {}, {}), {1, 0});
+    const Pairs::Eyes eyes{&red, &other};
+    const auto areRed = Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0});
     EXPECT_EQ(areRed, (std::array{!shines, false})) << radius;
   }
 }
@@ -293,8 +294,8 @@ TEST(PairJudge, TakesNoShadeForAPupilBecauseOfRedBesideIt) {
   const RGB red{165, 36, 54}, shade{103, 51, 25};
   const Bitmap hidden = eyeWith({170, 115, 85}, {{{30, 26}, shade}, {{43, 22}, red}}),
                seen = eyeWith({190, 165, 115}, {{{29, 26}, red}});
-  const auto discs = Pairs::redDiscsOf({&hidden, &seen}, {}, {});
-  EXPECT_EQ(Pairs::redPupilsOf(discs, {1, 0}), (std::array{false, false}));
+  const Pairs::Eyes eyes{&hidden, &seen};
+  EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{false, false}));
 }
 
 // Its black pupil tells, however red the corner at the nose is.
