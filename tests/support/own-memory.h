@@ -17,6 +17,12 @@ inline const struct {
 } kRecipes[] = {
     {"as it is", [](const Ref<VLImage>& i) { return i; }},
     {"inverted", [](const Ref<VLImage>& i) { return i->imageByApplyingFilter("VLColorInvert"); }},
+    {"inverted with a longer edge",
+     [](const Ref<VLImage>& i) {
+       return i->imageByApplyingFilter("VLColorInvert")
+           ->imageByClampingToRect({6, 5, 9, 8})
+           ->imageByCroppingToRect(i->extent());
+     }},
     {"mirrored", [](const Ref<VLImage>& i) { return turned(i, {-1, 0, 0, 1, i->extent().width, 0}); }},
     {"upside down", [](const Ref<VLImage>& i) { return turned(i, {1, 0, 0, -1, 0, i->extent().height}); }},
     {"moved", [](const Ref<VLImage>& i) { return turned(i, {1, 0, 0, 1, 5, -3}); }},

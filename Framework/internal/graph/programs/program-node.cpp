@@ -111,7 +111,7 @@ std::optional<Affine> ProgramNode::way_to_pixel_of(int32_t i) const {
   Affine way;
   const Node* node = root_.get();
   for (const char step : in->path) {
-    if (!node->keeps_pixels(index_of(step))) return {};
+    if (!node->keeps_pixels(index_of(step)) || node->type() == Type::ClampNode) return {};
     if (const auto* affine = object_cast<AffineNode>(node)) way = way * affine->transform().inverse();
     node = node->child(index_of(step));
   }

@@ -88,7 +88,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   // How input i is read.
   bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
-  // From a pixel to the one of input i that it is made of; none where it is made of others too.
+  // From a pixel to the one of input i that it is made of; none where it is made of others too, or others of it.
   std::optional<Affine> way_to_pixel_of(int32_t i) const;
   bool child_type_is_image(int32_t i) const override;
   int32_t input_at(NodePathView) const;  // the input that stands there, or -1
