@@ -18,6 +18,17 @@ double confirmationBy(const Ref<BWObject>& repair) { return formOfRepair(repair)
 
 constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pixels
 
+// What an engine takes for a pupil may hold a dark iris, beside which an overexposed pupil seems to be a catch-light.
+Ref<BWObject> darkened(const Ref<BWObject>& repair, const Points& pupil, const Bitmap& eye) {
+  constexpr double kBrightest = 0.9;  // the rest may be the edge of a catch-light
+  std::vector<uint8_t> shades;
+  for (const LXPoint& p : pupil) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    shades.push_back(std::min(c[1], c[2]));
+  }
+  return PointEngine::repairOfShade(repair, percentile(shades, kBrightest));
+}
+
 }  // namespace
 
 // An eye in the size in which it is looked at, however large its face is.
@@ -166,17 +177,9 @@ void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& disc
   repair = isRed ? repairOf(disc, view, nullptr, side, others) : nullptr;
 }
 
-// What an engine takes for a pupil may hold a dark iris, beside which an overexposed pupil seems to be a catch-light.
 Ref<BWObject> PairJudge::limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View& view) const {
-  constexpr double kBrightest = 0.9;  // the rest may be the edge of a catch-light
   const LXSize size{picture_->extent().width, picture_->extent().height};
-  std::vector<uint8_t> shades;
-  for (const LXPoint& p : pupil) {
-    const uint8_t* c = view.pixels.pixel(int32_t(p.x), int32_t(p.y));
-    shades.push_back(std::min(c[1], c[2]));
-  }
-  const Ref<BWObject> darkened = PointEngine::repairOfShade(repair, percentile(shades, kBrightest));
-  return repairWithinOutline(darkened, view.outlineAround(pupil, kRim), size);
+  return repairWithinOutline(darkened(repair, pupil, view.pixels), view.outlineAround(pupil, kRim), size);
 }
 
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
@@ -226,8 +229,12 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
   if (const auto meant = pair.meant) return settleMeantEye(pair, discs, across, changes[*meant], views, repairs);
   const std::array<bool, 2> areRed = redPupilsOf(eyesIn(views), discs, across);
-  if (areWhite && !areRed[0] && !areRed[1]) return;
+  const bool areOnlyWhite = areWhite && !areRed[0] && !areRed[1];
   for (const size_t side : {0, 1}) {
+    if (areOnlyWhite) {
+      pair.repairs[side] = darkened(pair.repairs[side], changes[side].pixels, views[side].pixels);
+      continue;
+    }
     pair.repairs[side] = areRed[side] ? repairOf(discs[side], views[side], pair.repairs[side], side, repairs) : nullptr;
     if (!areRed[side] || pair.repairs[side]) continue;
     pair.repairs = {};  // two red pupils look better than one
