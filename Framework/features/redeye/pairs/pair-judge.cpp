@@ -5,6 +5,7 @@
 #include "redeye/corrections/correction.h"
 #include "redeye/corrections/pupil-outline.h"
 #include "redeye/pairs/pupils.h"
+#include "redeye/point-engine/stored-repair.h"
 
 namespace VL::RedEye {
 using namespace Pairs;
@@ -16,6 +17,17 @@ namespace {
 double confirmationBy(const Ref<BWObject>& repair) { return formOfRepair(repair) == RepairForm::Hull ? 3.4 : 1.5; }
 
 constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pixels
+
+// What an engine takes for a pupil may hold a dark iris, beside which an overexposed pupil seems to be a catch-light.
+Ref<BWObject> darkened(const Ref<BWObject>& repair, const Points& pupil, const Bitmap& eye) {
+  constexpr double kBrightest = 0.9;  // the rest may be the edge of a catch-light
+  std::vector<uint8_t> shades;
+  for (const LXPoint& p : pupil) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    shades.push_back(std::min(c[1], c[2]));
+  }
+  return PointEngine::repairOfShade(repair, percentile(shades, kBrightest));
+}
 
 }  // namespace
 
@@ -148,9 +160,7 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
     const bool isRed = mayBeMeant && isMeantRedPupil(change, view.pixels, distance) && !isSkin &&
                        !holdsPupil(change, view) && !isLens(change, view) &&
                        (isSurelyRed(change, view.pixels) || !isFace(change, view));
-    repair = isRed ? repairWithinOutline(repair, view.outlineAround(redPartOf(change, view.pixels), kRim),
-                                         {extent.width, extent.height})
-                   : nullptr;
+    repair = isRed ? limitedTo(redPartOf(change, view.pixels), repair, view) : nullptr;
   }
 }
 
@@ -167,10 +177,14 @@ void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& disc
   repair = isRed ? repairOf(disc, view, nullptr, side, others) : nullptr;
 }
 
+Ref<BWObject> PairJudge::limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View& view) const {
+  const LXSize size{picture_->extent().width, picture_->extent().height};
+  return repairWithinOutline(darkened(repair, pupil, view.pixels), view.outlineAround(pupil, kRim), size);
+}
+
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
 Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const Ref<BWObject>& given, size_t side,
                                   const PupilRepairs& others) const {
-  const LXSize size{picture_->extent().width, picture_->extent().height};
   std::optional<Ref<BWObject>> found;
   for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
     if (isEdgeOfLid(pupil)) continue;
@@ -178,7 +192,7 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
       if (!repair) return nullptr;
       const Points whole = withRedOf(changeBy(repair, view), pupil, view.pixels);
       if (!isWholePupil(whole, disc, view.pixels)) return nullptr;
-      const Ref<BWObject> limited = repairWithinOutline(repair, view.outlineAround(whole, kRim), size);
+      const Ref<BWObject> limited = limitedTo(whole, repair, view);
       const Change change = changeBy(limited, view);
       return covers(change, pupil) && covers(change, whole) ? limited : nullptr;
     };
@@ -215,8 +229,12 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
   if (const auto meant = pair.meant) return settleMeantEye(pair, discs, across, changes[*meant], views, repairs);
   const std::array<bool, 2> areRed = redPupilsOf(eyesIn(views), discs, across);
-  if (areWhite && !areRed[0] && !areRed[1]) return;
+  const bool areOnlyWhite = areWhite && !areRed[0] && !areRed[1];
   for (const size_t side : {0, 1}) {
+    if (areOnlyWhite) {
+      pair.repairs[side] = darkened(pair.repairs[side], changes[side].pixels, views[side].pixels);
+      continue;
+    }
     pair.repairs[side] = areRed[side] ? repairOf(discs[side], views[side], pair.repairs[side], side, repairs) : nullptr;
     if (!areRed[side] || pair.repairs[side]) continue;
     pair.repairs = {};  // two red pupils look better than one

@@ -46,6 +46,7 @@ class PairJudge {
   void settleOnlyEye(EyePair&) const;
   void settleMeantEye(EyePair&, const std::array<Pairs::RedDisc, 2>&, LXPoint across, const Pairs::Change&,
                       const std::array<View, 2>&, const PupilRepairs& others) const;
+  Ref<BWObject> limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View&) const;
   Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
                          const PupilRepairs& others) const;
 

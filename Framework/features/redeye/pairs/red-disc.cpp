@@ -410,6 +410,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.whole = wholePupil(eye, disc, tint, ways);
   disc.isIris = isAroundBlackPupil(eye, plane, disc, ways);
   if (disc.isIris) disc.certainty = -HUGE_VAL;
+  disc.withIris = disc.pupil;
   for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region, ways);
   return disc;
 }

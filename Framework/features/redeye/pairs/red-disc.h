@@ -18,6 +18,7 @@ struct RedDisc {
   bool isIris = false;           // or a part of one, as a healthy pupil lies in it: surely no red pupil
   Points whole;                  // the pixels of the pupil that it lies in, with what only gleams of it
   Points pupil;                  // as far as that is red
+  Points withIris;               // the same with a brown iris that is as red
   Points brightest;              // the same without what may be a brown iris or a lid
 };
 

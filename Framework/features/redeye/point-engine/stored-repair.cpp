@@ -115,6 +115,24 @@ Ref<BWDictionary> repairDictionary(const StoredPointRepair& repair) {
   return dictionary;
 }
 
+Ref<BWObject> repairOfShade(const Ref<BWObject>& dictionary, int32_t brightest) {
+  std::optional<StoredPointRepair> repair = checkedRepair(dictionary);
+  if (!repair) return dictionary;
+  if (!repair->pupilShadeAlignment) {
+    repair->pupilShadeAlignment = true;
+    repair->pupilShadeLow = storedLevel(kStandardTemplate.lo);
+    repair->pupilShadeMedium = storedLevel(kStandardTemplate.med);
+    repair->pupilShadeHigh = storedLevel(kStandardTemplate.hi);
+    repair->pupilShadeAverage = storedLevel(kStandardTemplate.average);
+  }
+  // As far below the highest as above the lowest, the median becomes the middle of the template.
+  const float shade = storedLevel(brightest);
+  repair->existingPupilLow = std::min(repair->existingPupilLow, shade);
+  repair->existingPupilMedium = shade;
+  repair->existingPupilHigh = std::min(2 * shade - repair->existingPupilLow, 1.f);
+  return repairDictionary(*repair);
+}
+
 float storedSize(const RepairRecord& record, const Placement& place) {
   return radiusOfDisc(record.size.npixels) * (1 / place.diagonal());
 }

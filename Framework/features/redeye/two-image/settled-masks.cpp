@@ -53,7 +53,7 @@ double areaOf(const Points& pupil, const LXRect& photo) {
 }
 
 // Both eyes look into the same light, and pupils that a flash reddens are wide. Smaller red is a part of an iris, a
-// made-up lid or the frame of glasses.
+// made-up lid or the frame of glasses. Where an iris is as red as a pupil, only one of the two may have been parted.
 bool areWideAlike(double area, double other) {
   constexpr double kLeastArea = 16, kLeastPart = 0.4;
   const auto [smaller, larger] = std::minmax({area, other});
@@ -96,7 +96,7 @@ class PupilSettlingProcessor final : public EyeProcessor {
     if (!areCovered()) discs = discsWith(0);
     const LXPoint across = as<VLVector>(eye.arguments["across"])->LXPointValue();
     std::array<bool, 2> areRed = redPupilsOf({&eyes[0], &eyes[1]}, discs, across);
-    const auto areaAt = [&](size_t side) { return areaOf(discs[side].pupil, rectOf("photo", side)); };
+    const auto areaAt = [&](size_t side) { return areaOf(discs[side].withIris, rectOf("photo", side)); };
     if (areRed[0] && areRed[1] && !areWideAlike(areaAt(0), areaAt(1))) areRed = {};
     for (const size_t side : {0, 1})
       if (areRed[side] && !liesIn(rectOf("rects", side), discs[side].whole)) {

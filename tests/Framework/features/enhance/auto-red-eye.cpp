@@ -225,6 +225,24 @@ TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
   }
 }
 
+// They may be nearly white. One point tells nothing of the face's shades.
+TEST(AutoRedEye, DarkensOverexposedPupilsByPoints) {
+  for (const RGB& color : {RGB{235, 110, 135}, RGB{225, 120, 110}, RGB{252, 200, 165}})
+    for (const double iod : {80, 160}) {
+      const RedEyedFace face(iod, {0.1, color});
+      const auto both = faceWithEyePoints(face);
+      for (const auto& eyes : {both, Ref<BWDictionary>{{"leftEye", (*both)["leftEye"]}}}) {
+        SCOPED_TRACE(testing::Message() << color[1] << " " << iod << " " << eyes->count());
+        const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(eyes));
+        if (!filter && eyes->count() == 1 && color[1] == 200) continue;  // it may be a catch-light
+        ASSERT_TRUE(filter);
+        const Photo after = photoOf(filter->outputImage());
+        const LXPoint pupil = face.record.leftEye.center;
+        EXPECT_LE(after.pixel(int(pupil.x + 0.02 * iod), int(pupil.y + 0.02 * iod))[0], 85);
+      }
+    }
+}
+
 // Of their pupils hardly a pixel is all red.
 TEST(AutoRedEye, RepairsReducedFacesFromTwoPoints) {
   constexpr double kIOD = 240;
