@@ -54,7 +54,7 @@ class VLImageProcessorKernel : public BWObject {
   // any format unless they name one, even as a source stores it; and only as far as the picture goes.
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
-  // The result's alpha may be more than full, which is what stored pixels take it for.
+  // Makes alpha more than full where the picture's isn't. Stored pixels take it for full.
   virtual bool _mayExceedFullAlpha(const Ref<BWDictionary>&) const { return false; }
   virtual bool _hasEffects() const { return false; }  // does more than fill its output, for each render
   // Runs what a client has made, or any filter, which may make a dimmed film bright again.

@@ -77,8 +77,9 @@ Network::Network(onnx::ModelProto model) {
 
 const Network& Network::builtIn(const std::string& file) {
   const std::string path = bwProductFile(file);
-  google::protobuf::io::FileInputStream stream(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  stream.SetCloseOnDelete(true);
+  const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  google::protobuf::io::FileInputStream stream(descriptor);
+  stream.SetCloseOnDelete(descriptor >= 0);  // it complains on the host's terminal of what it can't close
   onnx::ModelProto model;
   if (!model.ParseFromZeroCopyStream(&stream) || !model.has_graph())
     throw std::runtime_error("The model " + path + " can't be read.");

@@ -94,18 +94,18 @@ TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
   const auto brighter = card->imageByApplyingFilter(
       "VLConvolution3X3", {{"inputWeights", VLVector::vectorWithValues({0, 0, 0, 0, 1.5, 0, 0, 0, 0})}});
   const auto chosen = VLImage::imageWithArrayOfImages({card, brighter}, [](const BWDictionary*) { return 1; });
-  for (const int i : {0, 1, 2, 3})
-    for (const auto mode : {VLRenderDestination::Premultiplied, VLRenderDestination::Unpremultiplied}) {
-      const bool software = i & 1, isChosen = i & 2;
-      std::array<uint8_t, 4> pixel{};
-      const auto destination = VLRenderDestination::withBitmapData(pixel.data(), 1, 1, 4, kVLFormatRGBA8);
-      destination->setColorSpace(sRGB);
-      destination->setAlphaMode(mode);
-      const auto task =
-          softwareOrDefault(software)->startTaskToRender(isChosen ? chosen : brighter, {4, 4, 1, 1}, destination, {});
-      EXPECT_TRUE(task->waitUntilCompleted());
-      EXPECT_EQ(pixel, (std::array<uint8_t, 4>{244, 154, 63, 255})) << software << isChosen << mode;
-    }
+  const auto filtered = brighter->imageByApplyingFilter("VLMedianFilter");
+  for (const auto& [name, image] : {std::pair{"itself", brighter}, {"chosen", chosen}, {"filtered", filtered}})
+    for (const bool software : {false, true})
+      for (const auto mode : {VLRenderDestination::Premultiplied, VLRenderDestination::Unpremultiplied}) {
+        std::array<uint8_t, 4> pixel{};
+        const auto destination = VLRenderDestination::withBitmapData(pixel.data(), 1, 1, 4, kVLFormatRGBA8);
+        destination->setColorSpace(sRGB);
+        destination->setAlphaMode(mode);
+        const auto task = softwareOrDefault(software)->startTaskToRender(image, {4, 4, 1, 1}, destination, {});
+        EXPECT_TRUE(task->waitUntilCompleted());
+        EXPECT_EQ(pixel, (std::array<uint8_t, 4>{244, 154, 63, 255})) << name << software << mode;
+      }
 }
 
 TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
