@@ -298,6 +298,20 @@ TEST(PairJudge, TakesNoShadeForAPupilBecauseOfRedBesideIt) {
   EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{false, false}));
 }
 
+// The other is hidden or beyond the edge.
+TEST(PairJudge, DarkensTheWhitePupilOfAFaceThatShowsOnlyOneEye) {
+  constexpr double kIOD = 120, kDiameter = 0.12;
+  const RGB white{240, 235, 215};
+  DrawnFace face = drawFace(kIOD);
+  paintRedEyes(face.photo, face.record, {kDiameter, white});
+  const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
+  const LXPoint eye = face.record.leftEye.center;
+  EyePair pair{.iod = kIOD, .places = {eye}};
+  pair.repairs[0] = repairDictionary(repairAt(eye, kDiameter / 2 * kIOD, left, 0, {240, 235, 215}));
+  PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
+  EXPECT_TRUE(pair.repairs[0] && !pair.repairs[1]);
+}
+
 // Its black pupil tells, however red the corner at the nose is.
 TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
   for (const double iod : {80, 160}) {
