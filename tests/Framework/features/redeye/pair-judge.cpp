@@ -307,9 +307,28 @@ TEST(PairJudge, DarkensTheWhitePupilOfAFaceThatShowsOnlyOneEye) {
   const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
   const LXPoint eye = face.record.leftEye.center;
   EyePair pair{.iod = kIOD, .places = {eye}};
-  pair.repairs[0] = repairDictionary(repairAt(eye, kDiameter / 2 * kIOD, left, 0, {240, 235, 215}));
+  pair.repairs[0] = repairDictionary(repairAt(eye, kDiameter / 2 * kIOD, left, 0, {white[0], white[1], white[2]}));
   PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
   EXPECT_TRUE(pair.repairs[0] && !pair.repairs[1]);
+}
+
+// In soft photos and small faces it is brown or gray at most.
+TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
+  const auto eyeWith = [](const RGB& pupil, const RGB& iris) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    forEachPixel(eye, [&](int32_t x, int32_t y) {
+      const double distance = distanceBetween({double(x), double(y)}, {26, 27});
+      std::ranges::copy(distance <= 4.5 ? pupil : distance <= 6 ? iris : RGB{200, 150, 130}, eye.pixel(x, y));
+    });
+    return eye;
+  };
+  const Bitmap red = eyeWith({200, 30, 40}, {110, 90, 75});
+  for (const auto& [shade, isHealthy] : {std::pair{60, true}, {122, true}, {145, false}}) {
+    const Bitmap other = eyeWith({float(shade), shade * 0.85f, shade * 0.8f}, {150, 115, 98});
+    const Pairs::Eyes eyes{&red, &other};
+    EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{isHealthy, false}))
+        << shade;
+  }
 }
 
 // Its black pupil tells, however red the corner at the nose is.
