@@ -20,7 +20,8 @@ constexpr double kRim = 1;  // of a pupil, from the middles of its outermost pix
 
 // What an engine takes for a pupil may hold a dark iris, beside which an overexposed pupil seems to be a catch-light.
 Ref<BWObject> darkened(const Ref<BWObject>& repair, const Points& pupil, const Bitmap& eye) {
-  constexpr double kBrightest = 0.9;  // the rest may be the edge of a catch-light
+  constexpr double kBrightest = 0.9;            // the rest may be the edge of a catch-light
+  if (!repair || pupil.empty()) return repair;  // a face may show only one eye
   std::vector<uint8_t> shades;
   for (const LXPoint& p : pupil) {
     const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));

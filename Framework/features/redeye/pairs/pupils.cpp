@@ -182,7 +182,7 @@ std::array<RedDisc, 2> redDiscsOf(const Eyes& eyes, const std::array<Change, 2>&
 }
 
 std::array<bool, 2> redPupilsOf(const Eyes& eyes, const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kAlone = 2, kBlack = 0.35, kHealthy = -4;  // a red pupil beside a healthy one
+  constexpr double kAlone = 2, kBlack = 0.3, kHealthy = -4;  // a red pupil beside a healthy one
   constexpr double kDoubt = 20, kHardlyBlack = 0.4;
   const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
   const size_t surer = surerOf(discs), other = 1 - surer;

@@ -280,6 +280,7 @@ Points withoutIris(const Bitmap& eye, const Points& region, const Ways& ways) {
   constexpr int kRounds = 10;
   constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
   constexpr double kLeastStep = 0.4, kRedder = 1.3, kMostBeside = 0.25, kSoftEdge = 1.5;
+  constexpr double kClearStep = 1, kRound = 1.2;
   const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
   const auto colorOf = [&](const Points& points) {
     ColorSum sum;
@@ -306,9 +307,12 @@ Points withoutIris(const Bitmap& eye, const Points& region, const Ways& ways) {
     if (pupil.empty() || iris.empty()) return region;
     color = colorOf(pupil), around = colorOf(iris);
   }
-  const bool isParted = step(color, around) > kLeastStep && redness(color) > kRedder * redness(around) &&
-                        redBeside(pupil, eye) <= kMostBeside;
-  return isParted && !growsToOneSide(pupil, region, ways, kSoftEdge) ? pupil : region;
+  const double apart = step(color, around);
+  const bool isParted =
+      apart > kLeastStep && redness(color) > kRedder * redness(around) && redBeside(pupil, eye) <= kMostBeside;
+  // Lashes add to one side only. But where a flash lights a part of the pupil, that isn't round.
+  const bool isWhole = apart > kClearStep && elongationOf(pupil) < kRound;
+  return isParted && (isWhole || !growsToOneSide(pupil, region, ways, kSoftEdge)) ? pupil : region;
 }
 
 }  // namespace

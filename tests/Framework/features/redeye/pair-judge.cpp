@@ -298,6 +298,39 @@ TEST(PairJudge, TakesNoShadeForAPupilBecauseOfRedBesideIt) {
   EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{false, false}));
 }
 
+// The other is hidden or beyond the edge.
+TEST(PairJudge, DarkensTheWhitePupilOfAFaceThatShowsOnlyOneEye) {
+  constexpr double kIOD = 120, kDiameter = 0.12;
+  const RGB white{240, 235, 215};
+  DrawnFace face = drawFace(kIOD);
+  paintRedEyes(face.photo, face.record, {kDiameter, white});
+  const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
+  const LXPoint eye = face.record.leftEye.center;
+  EyePair pair{.iod = kIOD, .places = {eye}};
+  pair.repairs[0] = repairDictionary(repairAt(eye, kDiameter / 2 * kIOD, left, 0, {white[0], white[1], white[2]}));
+  PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
+  EXPECT_TRUE(pair.repairs[0] && !pair.repairs[1]);
+}
+
+// In soft photos and small faces it is brown or gray at most.
+TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
+  const auto eyeWith = [](const RGB& pupil, const RGB& iris) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    forEachPixel(eye, [&](int32_t x, int32_t y) {
+      const double distance = distanceBetween({double(x), double(y)}, {26, 27});
+      std::ranges::copy(distance <= 4.5 ? pupil : distance <= 6 ? iris : RGB{200, 150, 130}, eye.pixel(x, y));
+    });
+    return eye;
+  };
+  const Bitmap red = eyeWith({200, 30, 40}, {110, 90, 75});
+  for (const auto& [shade, isHealthy] : {std::pair{60, true}, {122, true}, {145, false}}) {
+    const Bitmap other = eyeWith({float(shade), shade * 0.85f, shade * 0.8f}, {150, 115, 98});
+    const Pairs::Eyes eyes{&red, &other};
+    EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{isHealthy, false}))
+        << shade;
+  }
+}
+
 // Its black pupil tells, however red the corner at the nose is.
 TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
   for (const double iod : {80, 160}) {
@@ -339,21 +372,24 @@ TEST(PairJudge, TakesNoShadeOfALidForAPartOfThePupil) {
 }
 
 // A brown one may have as much red beside its green, but less light.
-TEST(PairJudge, TakesNoIrisForAPartOfAnOverexposedPupil) {
-  const LXPoint middle{27, 27};
+TEST(PairJudge, TakesNoIrisOrLashesForAPartOfAnOverexposedPupil) {
+  const LXPoint middle{27, 27}, lashes{27, 24};
   for (const auto& [pupil, iris] : {std::pair{RGB{250, 120, 90}, RGB{120, 55, 36}},
                                     {RGB{225, 120, 110}, RGB{120, 55, 36}},
                                     {RGB{225, 120, 110}, RGB{150, 78, 40}}})
-    for (const double radius : {3.2, 4.5}) {
+    for (const auto& [radius, irisRadius] : {std::pair{3.2, 7.5}, {4.5, 7.5}, {4.5, 5.7}}) {
       Bitmap eye = initBitmap(53, 53, 4);
       size_t area = 0;
       forEachPixel(eye, [&](int32_t x, int32_t y) {
-        const double distance = distanceBetween({double(x), double(y)}, middle);
-        area += distance <= radius;
-        std::ranges::copy(distance <= radius ? pupil : distance <= 7.5 ? iris : RGB{200, 140, 125}, eye.pixel(x, y));
+        const LXPoint p{double(x), double(y)};
+        RGB color{200, 140, 125};
+        if (distanceBetween(p, middle) <= irisRadius || distanceBetween(p, lashes) <= 4.5) color = iris;
+        if (distanceBetween(p, middle) <= radius) color = pupil, area++;
+        std::ranges::copy(color, eye.pixel(x, y));
         eye.pixel(x, y)[3] = 255;
       });
-      EXPECT_EQ(Pairs::redDiscNear(eye, middle, 10).whole.size(), area) << pupil[0] << " " << iris[0] << " " << radius;
+      EXPECT_EQ(Pairs::redDiscNear(eye, middle, 10).whole.size(), area)
+          << pupil[0] << " " << iris[0] << " " << radius << " " << irisRadius;
     }
 }
 
