@@ -35,8 +35,7 @@ constexpr const char* kWishes[][2] = {
      "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on, of a clamped picture that is cropped to "
      "whole "
      "pixels afterwards; otherwise VLLanczosScaleTransform is nearest"},
-    {"enlarge (upscale)",
-     "VLLanczosScaleTransform, or VLBicubicScaleTransform of a clamped picture, cropped afterwards"},
+    {"enlarge (upscale)", "VLLanczosScaleTransform, or VLBicubicScaleTransform"},
     {"enlarge pixel art", "`imageBySamplingNearest()`, then `imageByApplyingTransform`"},
     {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
     {"crop to what matters (smart crop)",

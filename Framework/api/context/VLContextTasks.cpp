@@ -36,12 +36,13 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   if (destination->colorSpace() && !LXColorSpaceSupportsOutput(destination->colorSpace()))
     return refuse(3, "unsupported colorspace.");
   // A blend can change what lies beside the image, too: a mask that has left the frame hides all of it.
-  if (image) image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, inRect);
+  if (image)
+    image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, withSharedChroma(*destination, inRect));
   if (LXRectIsEmpty(image->extent())) return refuse(4, "The image extent and destination extent do not intersect.");
 
   using enum VL::Context::RenderMode;
-  const auto task = renderInBestContext(*this, *image, *destination, purpose == Purpose::Prepare ? PrepareOnly : Render,
-                                        !onClientQueue_);
+  const auto task = renderInBestContext(*this, *image, *destination, inRowsOf(*destination, LXRectIntegral(inRect)),
+                                        purpose == Purpose::Prepare ? PrepareOnly : Render, !onClientQueue_);
   if (!task) return refuse(1, kInsideOwnRender);
   if (!task->error().empty()) return fail(method, error, kRenderDomain, 5, task->error());
   return make<VLRenderTask>(task);
@@ -52,15 +53,18 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
 namespace {
 
 // The way of a rectangle to where its corner shall be. An infinite one has none, so the image's origin comes there.
+// Pixels may share their chroma across its edge: those beside it have their part in that, as in a render of the whole,
+// if the image lies in its own place.
 struct Placement {
-  Placement(const LXRect& from, LXPoint to) : from(from), dx(to.x), dy(to.y) {
+  Placement(const LXRect& r, LXPoint to, const Ref<VLRenderDestination>& d) : from(r), dx(to.x), dy(to.y) {
     if (!LXRectIsInfinite(from)) dx -= from.x, dy -= from.y;
+    shown = LXRectOffset(from, dx, dy);
+    if (d && !dx && !dy) from = withSharedChroma(*d, from);
   }
   Ref<VLImage> of(const Ref<VLImage>& image) const {
     return image->imageByCroppingToRect(from)->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
   }
-  LXRect rect() const { return LXRectOffset(from, dx, dy); }
-  const LXRect from;
+  LXRect from, shown;
   double dx, dy;
 };
 
@@ -73,8 +77,8 @@ Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const 
 Ref<VLRenderTask> VLContext::startTaskToRender(const Ref<VLImage>& image, const LXRect& fromRect,
                                                const Ref<VLRenderDestination>& destination, LXPoint atPoint,
                                                Ref<BWError>* error) try {
-  const Placement place(fromRect, atPoint);
-  return start("startTaskToRender", Purpose::Render, place.of(image), destination, error, place.rect());
+  const Placement place(fromRect, atPoint, destination);
+  return start("startTaskToRender", Purpose::Render, place.of(image), destination, error, place.shown);
 } catch (const std::bad_alloc&) {
   return failForMemory("startTaskToRender", error);
 }
@@ -83,8 +87,8 @@ Ref<VLRenderTask> VLContext::startTaskToClear(const Ref<VLRenderDestination>& de
 }
 bool VLContext::prepareRender(const Ref<VLImage>& image, const LXRect& fromRect,
                               const Ref<VLRenderDestination>& destination, LXPoint atPoint, Ref<BWError>* error) try {
-  const Placement place(fromRect, atPoint);
-  return static_cast<bool>(start("prepareRender", Purpose::Prepare, place.of(image), destination, error, place.rect()));
+  const Placement place(fromRect, atPoint, destination);
+  return static_cast<bool>(start("prepareRender", Purpose::Prepare, place.of(image), destination, error, place.shown));
 } catch (const std::bad_alloc&) {
   failForMemory("prepareRender", error);
   return false;

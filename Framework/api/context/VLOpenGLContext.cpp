@@ -29,7 +29,8 @@ Ref<VL::Context> openGLContext(const Ref<LXLContext>& client, const Ref<LXLPixel
                           "Couldn't get the colorspace from the LXLContextObj.  Using colorspace from the main display "
                           "instead.");
     const int32_t profile = VLLXLContextProfileVersion(*client);
-    if (profile == wrapgl::kNoProfile) return nullptr;
+    if (profile == wrapgl::kNoProfile)
+      return refuse("%s has no context of desktop OpenGL: that of OpenGL ES can't be used.", method);
     if (profile != wrapgl::kLegacyProfile)
       return refuse("OpenGL profile 0x%X of LXLContext %p is not compatible with Velorin", profile,
                     static_cast<const void*>(client.get()));

@@ -59,6 +59,7 @@ class WithoutCaching {
 struct Job {
   const VLImage& image;
   const VLRenderDestination& destination;
+  const LXRect& shown;
   VL::Context::RenderMode mode;
   bool waits;
 
@@ -71,7 +72,7 @@ struct Job {
     if (!destination._keepsIntermediates()) once.emplace(*context);
     Ref<VL::RenderTask> task;
     try {
-      task = destination._internalRenderDestination()->render(image._internalRepresentation(), context);
+      task = destination._internalRenderDestination()->renderWithin(shown, image._internalRepresentation(), context);
     } catch (...) {
       windUp(*context);
       throw;
@@ -105,8 +106,8 @@ struct Job {
 }  // namespace
 
 Ref<VL::RenderTask> renderInBestContext(VLContext& client, const VLImage& image, const VLRenderDestination& destination,
-                                        VL::Context::RenderMode mode, bool waits) {
-  const Job job{image, destination, mode, waits};
+                                        const LXRect& shown, VL::Context::RenderMode mode, bool waits) {
+  const Job job{image, destination, shown, mode, waits};
   const bool known = lostCompiler;
   const Ref<VL::RenderTask> task = job.renderFor(client);
   if ((task && task->error().empty()) || known || QRNCreateSystemDefaultDevice()->canCompile()) return task;

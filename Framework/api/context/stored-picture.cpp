@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Plexa/Layout.h"
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
 #include "api/context/clear-codes.vlkl.h"
@@ -57,6 +58,24 @@ Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, co
 }
 
 }  // namespace
+
+LXRect inRowsOf(const VLRenderDestination& d, const LXRect& r) {
+  if (!d.isFlipped() || LXRectIsInfinite(r)) return r;
+  return {r.x, static_cast<double>(d.height()) - LXRectGetMaxY(r), r.width, r.height};
+}
+
+LXRect withSharedChroma(const VLRenderDestination& d, const LXRect& r) {
+  const auto planes = biplanar_format(PlexaGetPixelFormat(d.surface()));
+  if (!planes || LXRectIsInfinite(r) || r != LXRectIntegral(r)) return r;
+  const auto around = [](double from, double length, double group) {
+    const double first = std::floor(from / group) * group;
+    return std::pair(first, std::ceil((from + length) / group) * group - first);
+  };
+  const LXRect rows = inRowsOf(d, r);
+  const auto [x, width] = around(rows.x, rows.width, planes->chromaDivX);
+  const auto [y, height] = around(rows.y, rows.height, planes->chromaDivY);
+  return inRowsOf(d, {x, y, width, height});
+}
 
 Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend, const LXRect& inRect) {
   const auto alpha = image->isOpaque() ? VLRenderDestination::Premultiplied : d.alphaMode();

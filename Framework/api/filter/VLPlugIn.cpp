@@ -40,7 +40,7 @@ struct PlugIn {
     }
     const BWClass* c = bundle->principalClass();
     if (!c || !c->isSubclassOf(VLPlugInRegistration::class_) || !c->create)
-      return refuse("it has no principal class that is a VLPlugInRegistration.");
+      return refuse("its Info.plist names no VLPlugInRegistration of its code as BWPrincipalClass.");
     static auto& loaders = *new std::vector<Ref<BWObject>>;  // as long as their code
     loaders.push_back(Ref<BWObject>::adopt(c->create()));
     return as<VLPlugInRegistration>(loaders.back())->load(bundle) || refuse("its principal class declines.");

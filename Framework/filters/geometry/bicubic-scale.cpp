@@ -39,8 +39,7 @@ struct Cubic {
 class VLBicubicScaleTransform final : public VLFilter {
   VL_FILTER(VLBicubicScaleTransform, VLFilter, "11", "10.13",
             {GeometryAdjustment, Video, StillImage, NonSquarePixels, BuiltIn},
-            "Scales a picture with a cubic filter of adjustable shape. Clamp it first and crop it afterwards, "
-            "or its edges fade.")
+            "Scales a picture with a cubic filter of adjustable shape.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.05, .sliderMax = 100,
            .identity = 1);

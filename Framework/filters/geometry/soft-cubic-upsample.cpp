@@ -15,9 +15,7 @@ namespace {
 class VLSoftCubicUpsample final : public VLFilter {
   VL_FILTER(VLSoftCubicUpsample, VLFilter,
             .categories = {GeometryAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
-            .about =
-                "Enlarges a picture smoothly, without ringing. Clamp it first and crop it afterwards, or its "
-                "edges fade.")
+            .about = "Enlarges a picture smoothly, without ringing.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 8, .min = 1, .sliderMin = 1, .sliderMax = 100, .identity = 1,
            .orClass = "VLVector");  // a vector has a factor each way

@@ -16,16 +16,14 @@ using namespace VL;
 
 namespace {
 
-// The numbers are those by which video streams name the same things; 2 is "unspecified".
+// The numbers are those by which video streams name the same things.
+constexpr int kNotTold = 2, kITUR2020 = 9, kP22 = 22;
 struct Primaries {
   const char* text;
   int code;
   bool describes;  // taken to describe a space
 
-  const LXPrimaries& xy() const {
-    constexpr int kNotTold = 2, kUsual = 22;
-    return *LXPrimariesWithCode(code == kNotTold ? kUsual : code);
-  }
+  const LXPrimaries& xy() const { return *LXPrimariesWithCode(code == kNotTold ? kP22 : code); }
 };
 constexpr Primaries primariesTable[] = {
     {kDQImageBufferColorPrimaries_ITU_R_709_2, 1, true}, {kDQImageBufferColorPrimaries_P3_D65, 12, true},
@@ -79,9 +77,9 @@ constexpr struct {
   int primaries, transfer;
   const char* name;
 } namedSpaces[] = {
-    {12, 1, kLXColorSpaceDisplayP3},        {1, kSRGB, kLXColorSpaceSRGB},        {1, kLinear, kLXColorSpaceLinearSRGB},
-    {1, kPQ, kLXColorSpaceITUR_709_PQ},     {1, kHLG, kLXColorSpaceITUR_709_HLG}, {12, kPQ, kLXColorSpaceDisplayP3_PQ},
-    {12, kHLG, kLXColorSpaceDisplayP3_HLG}, {0, kPQ, kLXColorSpaceITUR_2100_PQ},  {0, kHLG, kLXColorSpaceITUR_2100_HLG},
+    {12, 1, kLXColorSpaceDisplayP3},
+    {1, kSRGB, kLXColorSpaceSRGB},
+    {1, kLinear, kLXColorSpaceLinearSRGB},
 };
 
 constexpr struct {
@@ -110,8 +108,12 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
   const Primaries& primaries = rowOf(primariesTag, primariesTable);
   const Transfer& transfer = rowOf(transferTag, transferTable);
   for (auto& n : namedSpaces)
-    if (n.transfer == transfer.code && (n.primaries == primaries.code || !n.primaries))
-      return LXColorSpaceCreateWithName(n.name);
+    if (n.transfer == transfer.code && n.primaries == primaries.code) return LXColorSpaceCreateWithName(n.name);
+  // No profile can hold these curves. Films that don't name their primaries have those of the curves' own standard.
+  if (transfer.code == kPQ || transfer.code == kHLG) {
+    const int own = primaries.code == kNotTold ? kITUR2020 : primaries.code;
+    return LXColorSpaceCreateWithCode({static_cast<uint16_t>(own), static_cast<uint16_t>(transfer.code)});
+  }
   const bool ownGamma = transfer.code == kUseGamma;
   const int matrix = rowOf(matrixTag, matrixTable).code;
   // Each frame of a video has one of a few dozen combinations, and a profile takes longer than many a filter.

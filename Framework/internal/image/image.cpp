@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 
 #include "Basework/Object.h"
 #include "Lattix/FilmLight.h"
+#include "Work/Fork.h"
 #include "color/color-space.h"
 #include "core/hash.h"
 #include "core/settings.h"
@@ -94,8 +96,21 @@ bool Image::outshines(const LXColorSpace* output) const {
 }
 
 void Image::set_url(Ref<BWObject> o) { url_ = std::move(o); }
-void Image::set_user_info(Ref<BWObject> o) { userInfo_ = std::move(o); }
 void Image::set_base_obj(Ref<BWObject> o) { baseObj_ = std::move(o); }
+
+// One for all images, of which few are ever asked.
+static std::mutex& user_info_lock() {
+  static auto& lock = *new work::LastingMutex;
+  return lock;
+}
+Ref<BWObject> Image::user_info() const {
+  const std::lock_guard guard(user_info_lock());
+  return userInfo_;
+}
+void Image::set_user_info(Ref<BWObject> o) {
+  const std::lock_guard guard(user_info_lock());
+  std::swap(userInfo_, o);  // the old one goes with the argument, after the lock
+}
 
 bool Image::render_graph_allow_reorder() { return VL_GRAPH_ALLOW_REORDER(); }
 

@@ -117,11 +117,12 @@ class Image : public GraphObject {
 
   // What the image interface attaches, right after construction.
   BWObject* url() const { return url_.get(); }
-  BWObject* user_info() const { return userInfo_.get(); }
   BWObject* base_obj() const { return baseObj_.get(); }
   void set_url(Ref<BWObject>);
-  void set_user_info(Ref<BWObject>);
   void set_base_obj(Ref<BWObject>);
+  // At any time, while other threads use the image.
+  Ref<BWObject> user_info() const;
+  void set_user_info(Ref<BWObject>);
 
   // Whether `roi_of_child` says only where child i is read, which mixes the pixels around.
   virtual bool reads_between_pixels(int32_t i) const { return false; }

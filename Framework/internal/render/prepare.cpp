@@ -1,5 +1,7 @@
 #include "render/prepare.h"
 
+#include <algorithm>
+
 #include "core/hash.h"
 #include "core/timer.h"
 #include "device/context-caches.h"
@@ -29,9 +31,39 @@ class OptimizedGraph final : public NodeWithChildren, InstanceCounted<Type::Opti
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   bool may_be_extended_range() const override { return false; }
 
+  void note_reads(const RegionMap&, const BorrowerMap&);
+  // Whether nothing is missing for this recipe of the same shape. What a client's kernel or processor reads may depend
+  // on more than its arguments, as where a mask is empty, and what nobody read got no nodes.
+  bool has_all_read_by(const BorrowerMap&) const;
+
   ImageToNodeMap nodes;
   TextureDescriptor texture;
+
+ private:
+  struct Read {
+    ImageDigestForRenderGraphCache reader;
+    int32_t child;
+    LXRect asked, region;
+  };
+  std::vector<Read> reads_;
 };
+
+void OptimizedGraph::note_reads(const RegionMap& regions, const BorrowerMap& images) {
+  for (const auto& [digest, node] : nodes.borrowing()) {
+    const auto image = images.find(digest);
+    if (image == images.end()) continue;
+    const LXRect asked = image->second->union_roi(regions);
+    for (int32_t i = 0; i < image->second->child_count(); ++i)
+      reads_.push_back({digest, i, asked, image->second->roi_of_child(asked, i)});
+  }
+}
+
+bool OptimizedGraph::has_all_read_by(const BorrowerMap& images) const {
+  return std::ranges::all_of(reads_, [&](const Read& r) {
+    const auto image = images.find(r.reader);
+    return image == images.end() || LXRectContainsRect(r.region, image->second->roi_of_child(r.asked, r.child));
+  });
+}
 
 // What decides the shape of the graph: the images with their arguments, but not what their sources hold.
 void gather_digests(Context& context, const Image* root, WholeRecipe& recipe) {
@@ -84,7 +116,8 @@ void digest_nodes(const Context& context, Node* root) {
 
 // The nodes of the image graph, children before parents.
 void build_nodes(Context& context, const Image* image, const OutputRequest& request, WholeRecipe& recipe,
-                 ImageToNodeMap& nodes) {
+                 OptimizedGraph& graph) {
+  ImageToNodeMap& nodes = graph.nodes;
   std::vector<Shortcuts::Taken> taken;
   const Shortcuts none;
   const Shortcuts& shortcuts = request.shortcuts ? *request.shortcuts : none;
@@ -111,6 +144,7 @@ void build_nodes(Context& context, const Image* image, const OutputRequest& requ
   }
   build(image);
   nodes.set_halvings(nullptr);
+  graph.note_reads(regions, recipe.borrowers);
 }
 
 Ref<Node> optimized(Context& context, Ref<Node> root, const Image& image, const OutputRequest& request) {
@@ -144,8 +178,9 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   if (cached) {
     if (recipe.digests.empty()) gather_digests(context, image.get(), recipe);
     key = request_key(context, recipe.digests[image->index()], request);
-    if (const Ref<Object> entry = cache.find(key)) {
+    for (Ref<Object> entry; (entry = cache.find(key)); ++key) {
       auto& graph = static_cast<OptimizedGraph&>(*entry);
+      if (!graph.has_all_read_by(recipe.borrowers)) continue;
       if (request.texture) *request.texture = graph.texture;
       Image::restore_borrowed(recipe.borrowers, graph.nodes);
       digest_nodes(context, graph.child(0));
@@ -157,7 +192,7 @@ GraphWithDepth prepare_initial_graph(Context& context, const Ref<Image>& image, 
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "prepare_initial_graph", 1);
   const Ref<Image> output = output_image(context, image, request);
   const auto graph = make<OptimizedGraph>();
-  build_nodes(context, output.get(), request, recipe, graph->nodes);
+  build_nodes(context, output.get(), request, recipe, *graph);
   Ref<Node> root = graph->nodes.node_of(*output);
   const LXRect asked = request.transform.inverse().applyToRect(request.rect);
   root =

@@ -20,6 +20,10 @@ namespace VL {
 
 RenderDestination::RenderDestination() = default;
 RenderDestination::~RenderDestination() = default;
+Ref<RenderTask> RenderDestination::renderWithin(const LXRect&, const Ref<Image>& image,
+                                                const Ref<Context>& context) const {
+  return render(image, context);
+}
 
 LXRect renderRectangle(const Image& image) { return pixels_around(image.extent()); }
 
@@ -67,7 +71,8 @@ bool starts_even(const LXRect& r) {
 }  // namespace
 
 static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Context>& context,
-                                           const Ref<Plexa>& surface, PixelFormat format, const RenderDestination* to) {
+                                           const Ref<Plexa>& surface, PixelFormat format, const LXRect& shown,
+                                           const RenderDestination* to) {
   const IRect r = IRectFromLXRect(renderRectangle(*image));
   const PixelFormat between = side_by_side(*context, format);
   vl_logger_performance().log(BWLog::Info,
@@ -83,7 +88,7 @@ static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Co
   const Ref<RenderTask> task = image_render_to_surface(context, moved, renderRectangle(*moved), pixels, to);
   if (!task->error().empty() || task->waitUntilCompleted()) return task;
   const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, "convert_YCC444_to_420", 29);
-  if (CopyYCC444ToPlanes(pixels, surface, r.x, r.y) != kPlexaSuccess) {
+  if (CopyYCC444ToPlanes(pixels, surface, r.x, r.y, IRectFromLXRect(shown)) != kPlexaSuccess) {
     vl_logger_api().log(BWLog::Error, "%{public}s could not access surface.", "render");
     task->raise("Could not access memory of destination surface.");
   }
@@ -91,6 +96,11 @@ static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Co
 }
 
 Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Context>& context) const {
+  return renderWithin(LXRectInfinite, image, context);
+}
+
+Ref<RenderTask> RenderToSurface::renderWithin(const LXRect& shown, const Ref<Image>& image,
+                                              const Ref<Context>& context) const {
   const PixelFormat f = format_from_Plexa(surface_);
   const size_t alignment = context->surface_rowbytes_alignment_for_output(f);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
@@ -105,10 +115,10 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Conte
              context->format_is_supported_for_output(f, DestinationType::Surface);
   direct = direct && context->format_is_directly_supported_for_input(format_of_plane(f, 0));  // with its own codes
   // A pixel is read with the chroma of its neighbours, which must not have been replaced by then.
-  direct = direct && !reads(*image, memory_of(surface_));
+  direct = direct && !reads(*image, memory_of(surface_)) && LXRectContainsRect(shown, rect);
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())
     return image_render_to_surface(context, image, rect, surface_, this);
-  return render_side_by_side(image, context, surface_, f, this);
+  return render_side_by_side(image, context, surface_, f, shown, this);
 }
 
 }  // namespace VL

@@ -31,6 +31,8 @@ class RenderDestination : public Object {
   virtual uint64_t height() const { return 0; }
   // Never null: what can't be rendered gives a task with the reason.
   virtual Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const = 0;
+  // Shows only the rectangle. What the image has beside it has its share in the chroma of pixels at the edge.
+  virtual Ref<RenderTask> renderWithin(const LXRect& shown, const Ref<Image>&, const Ref<Context>&) const;
 
  protected:
   RenderDestination();
@@ -62,6 +64,7 @@ class RenderToSurface final : public RenderDestination, InstanceCounted<Type::Re
   uint64_t width() const override;
   uint64_t height() const override;
   Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const override;
+  Ref<RenderTask> renderWithin(const LXRect& shown, const Ref<Image>&, const Ref<Context>&) const override;
 
  private:
   ~RenderToSurface() override;

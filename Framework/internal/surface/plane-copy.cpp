@@ -80,7 +80,7 @@ struct Picture {
 };
 struct Plane {
   uint8_t* base;
-  int64_t width, height;
+  int64_t left, top, right, bottom;  // of the samples that may be written
   uint64_t bytesPerRow;
   int64_t x, y;  // where the picture's corner lies, in pixels
 };
@@ -90,9 +90,10 @@ struct Plane {
 template <class Source, class Store, int First, int Count, int DivX, int DivY>
 void copy(const Picture& from, const Plane& to) {
   const auto width = static_cast<int64_t>(from.width), height = static_cast<int64_t>(from.height);
-  const int64_t left = std::max<int64_t>(to.x, 0) / DivX, top = std::max<int64_t>(to.y, 0) / DivY;
-  const int64_t right = std::min((to.x + width + DivX - 1) / DivX, to.width);
-  const int64_t bottom = std::min((to.y + height + DivY - 1) / DivY, to.height);
+  const int64_t left = std::max(std::max<int64_t>(to.x, 0) / DivX, to.left);
+  const int64_t top = std::max(std::max<int64_t>(to.y, 0) / DivY, to.top);
+  const int64_t right = std::min((to.x + width + DivX - 1) / DivX, to.right);
+  const int64_t bottom = std::min((to.y + height + DivY - 1) / DivY, to.bottom);
   for (int64_t r = top; r < bottom; r++) {
     uint8_t* const row = to.base + static_cast<uint64_t>(r) * to.bytesPerRow;
     const typename Source::Pixel* rows[DivY];
@@ -154,7 +155,8 @@ void CopySurfacePart(const Ref<Plexa>& from, const IRect& part, const Ref<Plexa>
   });
 }
 
-PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y) {
+PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y,
+                               const IRect& shown) {
   const auto format = biplanar_format(PlexaGetPixelFormat(destination));
   const Copies* chosen = format ? copiesBetween(PlexaGetPixelFormat(source), format->luma) : nullptr;
   if (!chosen) return kPlexaBadArgument;
@@ -164,7 +166,12 @@ PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& desti
   const auto write = [&](const Picture& picture) {
     return SurfaceApplyPlaneBlock(
         destination, [&](uint8_t* base, size_t plane, uint64_t width, uint64_t height, uint64_t bytesPerRow) {
-          const Plane to{base, static_cast<int64_t>(width), static_cast<int64_t>(height), bytesPerRow, x, y};
+          Plane to{base, 0, 0, static_cast<int64_t>(width), static_cast<int64_t>(height), bytesPerRow, x, y};
+          if (!plane) {
+            to.left = std::max<int64_t>(shown.x, 0), to.top = std::max<int64_t>(shown.y, 0);
+            to.right = std::min(to.right, shown.x + static_cast<int64_t>(shown.width));
+            to.bottom = std::min(to.bottom, shown.y + static_cast<int64_t>(shown.height));
+          }
           (plane ? chroma : chosen->luma)(picture, to);
         });
   };

@@ -22,5 +22,6 @@ void CopySurfacePart(const Ref<Plexa>& from, const IRect& part, const Ref<Plexa>
 
 // Splits a picture that has Y', Cb, Cr and a fourth channel in each pixel into the planes of a two-plane surface, its
 // corner at (x, y). Those of its pixels that share a chroma sample are averaged. What falls outside the destination is
-// left out. Answers kPlexaBadArgument when the samples of the two are not of one kind.
-PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y);
+// left out, and luma outside `shown` too. Answers kPlexaBadArgument when the samples of the two are not of one kind.
+PlexaStatus CopyYCC444ToPlanes(const Ref<Plexa>& source, const Ref<Plexa>& destination, int64_t x, int64_t y,
+                               const IRect& shown = IRectInfinite);

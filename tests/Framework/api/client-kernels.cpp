@@ -466,6 +466,34 @@ TEST(ClientKernels, RegionsOfWarpsAreTested) {
   EXPECT_NEAR(LXRectGetMaxX(pole->autogenerateROI({}, {0, 0, 16, 16})), 1.5, 0.001);
 }
 
+// What a kernel reads may depend on what its images hold: here it needs the title only where the mask is white.
+TEST(ClientKernels, ReadMoreOfOneFrameThanOfAnother) {
+  const auto lay = VLKernel::kernelWithString(R"(
+    kernel vec4 lay(sampler photo, sampler title, sampler mask) {
+      return mix(sample(photo, samplerCoord(photo)), sample(title, samplerCoord(title)),
+                 sample(mask, samplerCoord(mask)).r);
+    })");
+  const auto frameWith = [&](bool titled) {
+    const auto photo = [](int x, int y) { return 1.0f - colorAt(x, y); };
+    const auto mask = [=](int, int) { return vec4(titled ? 1.0f : 0.0f); };
+    const auto picture = [](const std::function<vec4(int, int)>& color) {
+      constexpr VL::PixelFormat f = VL::kVLFormatRGBAf;
+      return VLImage::imageWithInternalRepresentation(VL::imageOf(VL::surfaceOf(kWidth, kHeight, f, color), f));
+    };
+    const auto region = [=](int i, const LXRect& r) { return i == (titled ? 0 : 1) ? LXRectNull : r; };
+    return lay->applyWithExtent(kAll, region, {picture(photo), source(), picture(mask)});
+  };
+  for (const auto& context : renderers())
+    for (const bool titled : {false, true, false, true})
+      VL::expectRendering(
+          VL::renderImage(context, frameWith(titled)->_internalRepresentation(), kInside), kInside,
+          [&](int x, int y) {
+            const vec4 color = colorAt(x + int(kInside.x), y + int(kInside.y));
+            return titled ? color : 1.0f - color;
+          },
+          2e-3f, bwFormat("%s, titled %d", context->name(), titled));
+}
+
 // The last of a chain sees what the others and a built-in kernel made.
 TEST(ClientKernels, FuseWithOthers) {
   for (const bool functions : {false, true}) {

@@ -406,6 +406,29 @@ TEST(Destination, StoresLumaAndChroma) {
   }
 }
 
+// A recorder renders only what has changed on the screen. Pixels on both sides of an edge may share their chroma.
+TEST(Destination, HoldsPartsOfAnImageAsTheWhole) {
+  const auto context = VLContext::context();
+  const LXRect changed{3, 5, 6, 3}, all{0, 0, 13, 11};
+  const auto before = VLImage::redImage()->imageByCroppingToRect(all);
+  const auto after = VLImage::blueImage()->imageByCroppingToRect(changed)->imageByCompositingOverImage(before);
+  for (const uint32_t code : {'420v', '420f', '422v', '444v'}) {
+    const auto recorded = DQPixelBufferCreate(13, 11, code), whole = DQPixelBufferCreate(13, 11, code);
+    context->render(before, recorded);
+    context->render(after, recorded, changed, named(kLXColorSpaceSRGB));
+    context->render(after, whole);
+    for (const size_t p : {0, 1}) {
+      const PlexaPlane& plane = PlexaGetPlane(whole->plexa(), p);
+      const auto* a = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(recorded->plexa(), p));
+      const auto* b = static_cast<const uint8_t*>(PlexaGetBaseAddressOfPlane(whole->plexa(), p));
+      for (size_t y = 0; y < plane.height; y++)
+        for (size_t x = 0; x < plane.width * (p + 1); x++)
+          EXPECT_NEAR(a[y * plane.bytesPerRow + x], b[y * plane.bytesPerRow + x], 1)
+              << code << p << " " << x << "," << y;
+    }
+  }
+}
+
 TEST(Destination, MixesWithWhatItHolds) {
   const auto context = VLContext::context();
   const auto gray = [](double v) {

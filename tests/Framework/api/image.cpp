@@ -1,7 +1,9 @@
 // Images as recipes: what each operation adds, and where it has nothing to add.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
+#include <thread>
 
 #include "Basework/Array.h"
 #include "Basework/Null.h"
@@ -245,6 +247,22 @@ TEST(Image, OptionsSayHowASourceIsRead) {
   EXPECT_EQ(with({{kVLImageContentHeadroom, 0.5}})->contentHeadroom(), 1);
   EXPECT_TRUE(log.has("should be 0 or greater than or equal to 1.0."));
   EXPECT_EQ(with({{kVLImageContentHeadroom, 4.0}})->contentHeadroom(), 4);
+}
+
+TEST(Image, ItsUserInfoMayChangeWhileOthersReadIt) {
+  const Image image = source();
+  image->setUserInfo("a text");
+  std::atomic<int> torn = 0;
+  const auto use = [&](bool sets) {
+    for (int i = 0; i < 20'000; ++i) {
+      if (sets) image->setUserInfo("a text");
+      torn += image->userInfo()->description() != "a text";
+    }
+  };
+  std::thread setter(use, true);
+  use(false);
+  setter.join();
+  EXPECT_EQ(torn, 0);
 }
 
 TEST(Image, ProviderTilesMustCoverTheImage) {

@@ -49,17 +49,6 @@ double lumaAt(const Bitmap& eye, LXPoint p) {
   return lumaOf(c[0], c[1], c[2]);
 }
 
-double rednessAt(const Bitmap& eye, LXPoint p) {
-  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-  return c[0] - std::max(c[1], c[2]);
-}
-
-double usualRednessOf(const Points& pupil, const Bitmap& eye) {
-  std::vector<double> reds;
-  for (const LXPoint& p : pupil) reds.push_back(rednessAt(eye, p));
-  return percentile(reds, 0.5);
-}
-
 // Overexposed skin has lost its colour, and looks red wherever it lies in the shade.
 bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) {
   constexpr double kReddestSkin = 0.53, kLeastOverexposed = 0.3;  // green as a part of red; a part of what lies around
@@ -163,22 +152,11 @@ Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
 
 bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
   constexpr size_t kLeastArea = 12, kWide = 24;
-  constexpr double kSure = 1.5;
+  constexpr double kSure = 1.5, kMostRed = 0.03;
   const bool isSure = disc.certainty >= kSure;
   if (isSure && pupil.size() >= std::max(kWide, disc.pupil.size())) return true;
   if (!isSure && pupil.size() < kLeastArea) return false;
-  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7, kMostRed = 0.03;
-  const double least = kAsRed * usualRednessOf(pupil, eye);
-  int beside = 0, red = 0;
-  forEachPixel(eye, [&](int32_t x, int32_t y) {
-    const LXPoint p{double(x), double(y)};
-    double distance = HUGE_VAL;
-    for (const LXPoint& q : pupil) distance = std::min(distance, length(p - q));
-    if (distance <= kSoftEdge || distance > kBeside) return;
-    beside++;
-    red += rednessAt(eye, p) >= least;
-  });
-  return red <= kMostRed * beside;
+  return redBeside(pupil, eye) <= kMostRed;
 }
 
 bool covers(const Change& change, const Points& pupil) {

@@ -247,8 +247,7 @@ double reachOf(const Points& points, LXPoint way) {
 }
 
 // What a brown iris adds to a pupil lies all around it, or on two sides between the lids.
-bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways) {
-  constexpr double kClearly = 1;
+bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways, double kClearly = 1) {
   const auto growth = [&](LXPoint way) { return reachOf(whole, way) - reachOf(pupil, way); };
   return std::ranges::none_of(ways, [&](LXPoint way) { return growth(way) > kClearly && growth(way * -1) > kClearly; });
 }
@@ -256,7 +255,7 @@ bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways) 
 // A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour. That makes it
 // rounder; a lid or an iris doesn't.
 Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Ways& ways) {
-  constexpr double kReach = 10, kLong = 1.3;
+  constexpr double kReach = 10;
   // An iris may have nearly the colour of a pale pupil, but is darker than what is seen of its gleam.
   const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
   const double edge = edgeTint(eye, disc.center, tint);
@@ -271,11 +270,77 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
   join(whole, std::move(others), eye);
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
-  const bool isRound = elongationOf(whole) <= std::max(elongationOf(disc.pupil), kLong);
+  const bool isRound = elongationOf(whole) <= elongationOf(disc.pupil);
   return isPupil && isRound && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
 }
 
+// A brown iris may have as much red beside its green as an overexposed pupil, but not the same colour, and less red
+// light. Answers the pupil where that parts a region. A catch-light parts one as well, but isn't redder.
+Points withoutIris(const Bitmap& eye, const Points& region, const Ways& ways) {
+  constexpr int kRounds = 10;
+  constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
+  constexpr double kLeastStep = 0.4, kRedder = 1.3, kMostBeside = 0.25, kSoftEdge = 1.5;
+  const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
+  const auto colorOf = [&](const Points& points) {
+    ColorSum sum;
+    for (const LXPoint& p : points) sum.add(at(p)[0], at(p)[1], at(p)[2]);
+    return sum.mean();
+  };
+  const auto step = [](const MeanColor& a, const MeanColor& b) {
+    return std::hypot(levelOf(a.red) - levelOf(b.red), levelOf(a.green) - levelOf(b.green),
+                      levelOf(a.blue) - levelOf(b.blue));
+  };
+  const auto redness = [](const MeanColor& c) { return c.red - std::max(c.green, c.blue); };
+  const LXPoint middle = HullEngine::meanOf(region);
+  const double inside = kInside * std::sqrt(double(region.size()) / kPi);
+  Points pupil;
+  MeanColor color, around;
+  for (int i = 0; i < kRounds; i++) {
+    Points iris;
+    pupil.clear();
+    for (const LXPoint& p : region) {
+      const MeanColor own{double(at(p)[0]), double(at(p)[1]), double(at(p)[2])};
+      const bool isPupil = i == 0 ? length(p - middle) <= inside : step(own, color) <= step(own, around);
+      (isPupil ? pupil : iris).push_back(p);
+    }
+    if (pupil.empty() || iris.empty()) return region;
+    color = colorOf(pupil), around = colorOf(iris);
+  }
+  const bool isParted = step(color, around) > kLeastStep && redness(color) > kRedder * redness(around) &&
+                        redBeside(pupil, eye) <= kMostBeside;
+  return isParted && !growsToOneSide(pupil, region, ways, kSoftEdge) ? pupil : region;
+}
+
 }  // namespace
+
+double rednessAt(const Bitmap& eye, LXPoint p) {
+  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+  return c[0] - std::max(c[1], c[2]);
+}
+
+double usualRednessOf(const Points& pupil, const Bitmap& eye) {
+  std::vector<double> reds;
+  for (const LXPoint& p : pupil) reds.push_back(rednessAt(eye, p));
+  return percentile(reds, 0.5);
+}
+
+double redBeside(const Points& region, const Bitmap& eye) {
+  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7;
+  const double least = kAsRed * usualRednessOf(region, eye);
+  std::vector<uint8_t> lights;
+  for (const LXPoint& p : region) lights.push_back(eye.pixel(int32_t(p.x), int32_t(p.y))[0]);
+  const double leastLight = kAsRed * percentile(lights, 0.5);
+  int beside = 0, red = 0;
+  forEachPixel(eye, [&](int32_t x, int32_t y) {
+    const LXPoint p{double(x), double(y)};
+    double distance = HUGE_VAL;
+    for (const LXPoint& q : region) distance = std::min(distance, length(p - q));
+    if (distance <= kSoftEdge || distance > kBeside) return;
+    beside++;
+    red += rednessAt(eye, p) >= least && eye.pixel(x, y)[0] >= leastLight;
+  });
+  return double(red) / std::max(beside, 1);
+}
 
 Sides sidesOf(const Points& region) {
   Sides sides{HUGE_VAL, 0};
@@ -345,6 +410,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.whole = wholePupil(eye, disc, tint, ways);
   disc.isIris = isAroundBlackPupil(eye, plane, disc, ways);
   if (disc.isIris) disc.certainty = -HUGE_VAL;
+  for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region, ways);
   return disc;
 }
 

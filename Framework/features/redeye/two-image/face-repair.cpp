@@ -293,16 +293,18 @@ class FaceRepair {
     eye.mask = fitToRed(eye.mask, colors_, eye.rect, kMostRadius * maxLong_);
   }
 
-  // Where the masks miss a red pupil it is found without them.
+  // Where the masks miss a red pupil it is found without them. None goes beyond it, onto an iris.
   void settleMasks() {
     const SettledMasks masks = settledMasks(primary_, photo_, {eyes_[0].mask, eyes_[1].mask}, {eyes_[0], eyes_[1]});
     areGood_ = masks.areGood;
     for (const size_t side : {0, 1}) {
       Eye& eye = eyes_[side];
       const ImageRef own = eye.mask;
-      eye.mask = eye.cropped(masks.instead[side]->imageByCompositingOverImage(VLImage::blackImage()));
+      const ImageRef pupil = eye.cropped(masks.pupils[side]->imageByCompositingOverImage(VLImage::blackImage()))
+                                 ->_imageByRenderingToIntermediate();
+      eye.mask = pupil;
       fitMaskToRed(eye);
-      eye.mask = ifGood(eye, own, eye.mask);
+      eye.mask = eye.cropped(RRminimumRh(ifGood(eye, own, eye.mask), pupil));
     }
   }
   ImageRef ifGood(const Eye& eye, const ImageRef& own, const ImageRef& instead) const {

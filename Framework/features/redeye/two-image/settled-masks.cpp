@@ -105,10 +105,13 @@ class PupilSettlingProcessor final : public EyeProcessor {
       }
     std::array<Bitmap, 2> pupils{initBitmap(kViewSize, kViewSize), initBitmap(kViewSize, kViewSize)};
     if (!pupils[0] || !pupils[1]) return false;
-    bool areGood = areWhite && !areRed[0] && !areRed[1];
+    const bool areOnlyWhite = areWhite && !areRed[0] && !areRed[1];
+    bool areGood = areOnlyWhite;
     areGood |= areRed[0] && areRed[1] && areCovered() && endInPhoto;
-    for (const size_t side : {0, 1})
+    for (const size_t side : {0, 1}) {
       if (areRed[side]) fillPolygon(outlineAround(discs[side].whole, kMargin), pupils[side]);
+      if (areOnlyWhite) forEachPixel(pupils[side], [&](int32_t x, int32_t y) { pupils[side].at(x, y) = 255; });
+    }
     if (!areGood && (areRed[0] || areRed[1])) logRepair(kMethod, "The masks don't fit the red pupils");
     for (const size_t side : {0, 1})
       if (!areGood && areRed[side] && !isWholePupil(discs[side].whole, discs[side], eyes[side])) {

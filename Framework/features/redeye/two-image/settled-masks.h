@@ -5,8 +5,9 @@
 namespace VL::RedEye {
 
 struct SettledMasks {
-  ImageRef areGood;                 // white everywhere when the given masks are those of two red pupils, else black
-  std::array<ImageRef, 2> instead;  // otherwise these, which are a little too wide, and black for a healthy eye
+  ImageRef areGood;                // white everywhere when the given masks are those of two red pupils, else black
+  std::array<ImageRef, 2> pupils;  // which no mask leaves, a little too wide; black for a healthy eye, all white for
+                                   // pupils that shine white
 };
 SettledMasks settledMasks(const ImageRef& primary, const LXRect& photo, const std::array<ImageRef, 2>& masks,
                           const EyePair&);

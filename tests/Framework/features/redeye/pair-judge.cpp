@@ -338,6 +338,25 @@ TEST(PairJudge, TakesNoShadeOfALidForAPartOfThePupil) {
   }
 }
 
+// A brown one may have as much red beside its green, but less light.
+TEST(PairJudge, TakesNoIrisForAPartOfAnOverexposedPupil) {
+  const LXPoint middle{27, 27};
+  for (const auto& [pupil, iris] : {std::pair{RGB{250, 120, 90}, RGB{120, 55, 36}},
+                                    {RGB{225, 120, 110}, RGB{120, 55, 36}},
+                                    {RGB{225, 120, 110}, RGB{150, 78, 40}}})
+    for (const double radius : {3.2, 4.5}) {
+      Bitmap eye = initBitmap(53, 53, 4);
+      size_t area = 0;
+      forEachPixel(eye, [&](int32_t x, int32_t y) {
+        const double distance = distanceBetween({double(x), double(y)}, middle);
+        area += distance <= radius;
+        std::ranges::copy(distance <= radius ? pupil : distance <= 7.5 ? iris : RGB{200, 140, 125}, eye.pixel(x, y));
+        eye.pixel(x, y)[3] = 255;
+      });
+      EXPECT_EQ(Pairs::redDiscNear(eye, middle, 10).whole.size(), area) << pupil[0] << " " << iris[0] << " " << radius;
+    }
+}
+
 // Whichever way a client asks for it. Between the lids only the sides of an iris can be seen.
 TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
   struct Case {

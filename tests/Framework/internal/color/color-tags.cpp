@@ -15,6 +15,8 @@ TEST(ColorTags, NameASpaceOrDescribeOne) {
       {"ITU_R_709_2", "Linear", nullptr, kLXColorSpaceLinearSRGB},
       {"ITU_R_2020", "ITU_R_2100_HLG", nullptr, kLXColorSpaceITUR_2100_HLG},
       {"P3_D65", "SMPTE_ST_2084_PQ", nullptr, kLXColorSpaceDisplayP3_PQ},
+      {"strange", "SMPTE_ST_2084_PQ", nullptr, kLXColorSpaceITUR_2100_PQ},
+      {"DCI_P3", "SMPTE_ST_2084_PQ", nullptr, "ITU-T H.273 (11, 16)"},
       {"ITU_R_709_2", "ITU_R_709_2", "ITU_R_709_2", "HDTV"},
       {"SMPTE_C", "ITU_R_709_2", "ITU_R_601_4", "Composite NTSC"},
       {"ITU_R_2020", "ITU_R_2020", "ITU_R_2020", "Reelcase 'nclc' Video (9,14,9)"},

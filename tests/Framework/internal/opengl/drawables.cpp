@@ -221,6 +221,7 @@ TEST_F(Drawables, OfOtherProfilesAreRefused) {
     eglDestroyContext(display, other);
   }
   EXPECT_TRUE(log.has("OpenGL profile 0x3200 of LXLContext"));
+  EXPECT_TRUE(log.has("that of OpenGL ES can't be used"));
 }
 
 }  // namespace
