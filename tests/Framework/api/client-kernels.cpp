@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "Basework/Null.h"
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLContext.h"
@@ -228,6 +229,31 @@ TEST(ClientKernels, ThatReadAroundEndWithTheirExtent) {
   expectOverWhite(
       move->applyWithExtent(photo->extent(), around, photo, {}),
       [&](int x, int y) { return covers(x + 2, y + 2) ? 1.f : 0.f; }, "moved");
+}
+
+// How it is stored and that it is opaque are two steps on its channels, and a sampler takes only one of them along.
+TEST(ClientKernels, ReadAnOpaquePictureInTheColoursItIsStoredIn) {
+  const auto writer = VLKernel::kernelWithString(
+      "kernel void same(sampler s) { writeImage(sample(s, samplerCoord(s)), writeCoord()); }");
+  const struct {
+    VL::PixelFormat format;
+    size_t size;
+    std::array<uint8_t, 4> stored;
+    vec4 want;
+  } cases[] = {{VL::kVLFormatL8, 1, {51, 51, 51, 51}, {0.2f, 0.2f, 0.2f, 1}},
+               {VL::kVLFormatBGRA8, 4, {51, 102, 153, 255}, {0.6f, 0.4f, 0.2f, 1}},
+               {VL::kVLFormatARGB8, 4, {255, 51, 102, 153}, {0.2f, 0.4f, 0.6f, 1}}};
+  for (const auto& c : cases) {
+    std::vector<uint8_t> bytes(c.size * kWidth * kHeight);
+    for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = c.stored[i % 4];
+    const auto picture =
+        VLImage::imageWithBitmapData(BWData::withBytes(bytes.data(), bytes.size()), c.size * kWidth, {kWidth, kHeight},
+                                     static_cast<VLFormat>(c.format), {{kVLImageColorSpace, BWNull::null()}});
+    const auto read = apply(writer, picture->imageBySettingAlphaOneInExtent(kAll), {});
+    VL::expectRendering(
+        VL::renderImage(renderers().back(), read->_internalRepresentation(), kInside), kInside,
+        [&](int, int) { return c.want; }, 2e-3f, VL::name_for_format(c.format));
+  }
 }
 
 // One that the processor can't run goes to the device, unless the client wants the processor alone.

@@ -80,6 +80,7 @@ class Builder {
   const GeneralKernelNode* general_ = nullptr;
   std::vector<bool> between_;     // whether each node down to this one is read between its pixels
   bool belowSampler_ = false;     // below a sampler argument of the general kernel
+  bool samplerSwizzled_ = false;  // by the one swizzle that a sampler can have
   bool generalMayFollow_ = true;  // what was taken in asks for whole pixels only
   uint8_t links_ = Context::kLinkAny;
   Ref<BWDictionary> constants_;
@@ -202,6 +203,7 @@ const char* Builder::stop_below_sampler(const Node& node) const {
     case Type::SwizzleNode: {
       if (!static_cast<const SwizzleNode&>(node).isSimple())
         return "descendent of GeneralKernel is non-trivial Swizzle";
+      if (samplerSwizzled_) return "descendent of GeneralKernel is a second Swizzle";
       if (general_->child_count() >= 2) return "descendent of multi-child GeneralKernel is a Swizzle";
       if (!context_.traits().swizzlesSamplers) return "descendent of SW GeneralKernel is a Swizzle";
       constexpr uint8_t precompiled = Context::kLinkStitchable | Context::kLinkExtern;
@@ -227,6 +229,7 @@ void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int3
     if (!constants_) constants_ = make<BWDictionary>();
     constants_->addEntriesFrom(*constants);
   }
+  samplerSwizzled_ |= belowSampler_ && node.type() == Type::SwizzleNode;
   if (const auto* general = object_cast<GeneralKernelNode>(&node)) general_ = general;
   if (general_ || !generalMayFollow_) return;
   if (depth == 0 && node.type() == Type::AffineNode)
