@@ -102,7 +102,8 @@ TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
                                     {"chosen", chosen},
                                     {"filtered", filtered},
                                     {"smaller", smaller},
-                                    {"larger", larger}})
+                                    {"larger", larger},
+                                    {"laid on green", brighter->imageByCompositingOverImage(VLImage::greenImage())}})
     for (const bool software : {false, true})
       for (const auto mode : {VLRenderDestination::Premultiplied, VLRenderDestination::Unpremultiplied}) {
         std::array<uint8_t, 4> pixel{};
