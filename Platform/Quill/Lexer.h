@@ -19,7 +19,11 @@ struct Token {
 
 class Lexer {
  public:
-  Lexer(std::string_view text, Diagnostics& diagnostics) : text_(text), diagnostics_(diagnostics) {}
+  Lexer(std::string_view text, Diagnostics& diagnostics)
+      : text_(text),
+        diagnostics_(diagnostics),
+        offset_(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0),
+        lineStart_(offset_) {}
 
   // The next token; with stopAtLineEnd, End at the end of the line, which is not passed.
   Token next(bool stopAtLineEnd = false);
@@ -32,7 +36,7 @@ class Lexer {
 
   std::string_view text_;
   Diagnostics& diagnostics_;
-  size_t offset_ = 0, lineStart_ = 0;
+  size_t offset_, lineStart_;
   uint32_t line_ = 1;
 };
 

@@ -7,6 +7,9 @@
 
 namespace quill {
 
+// With which some editors begin a file. It is no part of the text.
+inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+
 struct Position {
   uint32_t line = 1, column = 1;  // counted from 1, in bytes
   uint32_t offset = 0;

@@ -72,7 +72,7 @@ struct Job {
     if (!destination._keepsIntermediates()) once.emplace(*context);
     Ref<VL::RenderTask> task;
     try {
-      task = destination._internalRenderDestination()->renderWithin(shown, image._internalRepresentation(), context);
+      task = destination._internalRenderDestination()->render(image._internalRepresentation(), shown, context);
     } catch (...) {
       windUp(*context);
       throw;

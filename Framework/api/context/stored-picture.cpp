@@ -5,12 +5,12 @@
 #include "Plexa/Layout.h"
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
+#include "Velorin/image/full-alpha.h"
 #include "api/context/clear-codes.vlkl.h"
 #include "api/context/dither.vlkl.h"
 #include "color/ycc-matrix.h"
 #include "core/settings.h"
 #include "image/color-match-image.h"
-#include "image/kernel-images.h"
 #include "image/pixel-images.h"
 #include "render/render-destination.h"
 
@@ -89,8 +89,7 @@ Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool ble
   }
   blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr, inRect);
-  if (!VL::format_is_float(format))
-    image = VLImage::imageWithInternalRepresentation(VL::with_full_alpha_at_most(image->_internalRepresentation()));
+  if (!VL::format_is_float(format)) image = withFullAlphaAtMost(image);
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
   if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space, inRect);
   image = image->imageByCroppingToRect(whole(d));

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "core/geometry.h"
-#include "filters/edge-far-out.h"
 #include "filters/geometry/bicubic-scale.vlkl.h"
 #include "filters/geometry/cubic-upsample.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
@@ -68,8 +67,7 @@ class VLBicubicScaleTransform final : public VLFilter {
     if (sx < 0.00001 || sy == 0) return VLImage::emptyImage();
 
     const LXRect extent = scaledPixels(inputImage->extent(), sx, sy);
-    // The kernels look beyond the picture, whose edge stays as solid as it is.
-    return scaledBy(sx, sy, withEdgeFarOut(inputImage)->imageByClampingToExtent())->imageByCroppingToRect(extent);
+    return scaledBy(sx, sy, withEndlessEdge(inputImage))->imageByCroppingToRect(extent);
   }
 
  private:

@@ -4,7 +4,6 @@
 #include "Velorin/image/smaller-copies.h"
 #include "core/geometry.h"
 #include "filters/bank-processor.h"
-#include "filters/edge-far-out.h"
 #include "filters/geometry/lanczos-scale.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
@@ -105,8 +104,7 @@ class VLLanczosScaleTransform final : public VLFilter {
     double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = scaledPixels(inputImage->extent(), sx, sy);
-    // The kernels look beyond the picture, whose edge stays as solid as it is.
-    Ref<VLImage> endless = withEdgeFarOut(inputImage)->imageByClampingToExtent();
+    Ref<VLImage> endless = withEndlessEdge(inputImage);
     LXRect picture = endless->_extentThatRepeats();
     if (const double share = halvedByDecoder(inputImage, std::max(sx, sy)); share < 1) {
       endless = endless->imageByApplyingTransform(LXAffineTransformMakeScale(share, share), true);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "Velorin/image/full-alpha.h"
 #include "core/geometry.h"
+#include "filters/edge-far-out.h"
 #include "filters/geometry/scaling-pass.vlkl.h"
 
 LXRect scaledPixels(const LXRect& r, double sx, double sy) {
@@ -28,6 +30,10 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   Arguments arguments{image->imageBySamplingLinear()};
   arguments.insert(arguments.end(), parameters.begin(), parameters.end());
   return kernelImage(kernel, extent, region, arguments);
+}
+
+Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
+  return withEdgeFarOut(withFullAlphaAtMost(image))->imageByClampingToExtent();
 }
 
 Ref<VLImage> clampedNearby(const Ref<VLImage>& image, const LXRect& picture, double sx, double sy) {

@@ -18,6 +18,9 @@ struct ScalingPass {
 };
 // A kernel of (sampler, parameters…) that reads the image at its own place divided by the factors, between pixels too.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
+// What such passes read of a picture: its edge goes on for ever, and so stays as solid as it is. Where its alpha
+// exceeds 1 afterwards, they have made it so.
+Ref<VLImage> withEndlessEdge(const Ref<VLImage>&);
 // What passes have made of a picture whose edge goes on for ever, after the picture has become so much smaller. Far
 // beyond the edge nothing changes any more, but passes that reach there would read many times the picture: so the edge
 // goes on from nearby again. Larger ones are left as they are.

@@ -49,7 +49,7 @@ Ref<Image> RenderToQRNTexture::encoded(const Ref<Image>& image) const {
   return make<PremultiplyImage>(make<SRGBImage>(colors, Curve::Encode), Alpha::Unpremultiply);
 }
 
-Ref<RenderTask> RenderToQRNTexture::render(const Ref<Image>& image, const Ref<Context>& context) const {
+Ref<RenderTask> RenderToQRNTexture::render(const Ref<Image>& image, const LXRect&, const Ref<Context>& context) const {
   if (auto* gpu = object_cast<QuarnContext>(context.get()))
     return render_to_texture(image, *gpu, texture_->pixelFormat());
   const Ref<Plexa> surface = VLQuarnTextureCopyPlexa(texture_);
@@ -75,7 +75,8 @@ bool RenderToQRNTextureProvider::set_destination(QuarnContext& context, LXSize s
   return context.set_texture_destination([this] { return texture_of(texture()); }, size);
 }
 
-Ref<RenderTask> RenderToQRNTextureProvider::render(const Ref<Image>& image, const Ref<Context>& context) const {
+Ref<RenderTask> RenderToQRNTextureProvider::render(const Ref<Image>& image, const LXRect&,
+                                                   const Ref<Context>& context) const {
   auto* gpu = object_cast<QuarnContext>(context.get());
   const Ref<RenderTask> task = gpu ? render_to_texture(image, *gpu, textureFormat_)
                                    : RenderTask::failed("Render to Quarn texture provider requires a Quarn context.");

@@ -35,7 +35,7 @@ class RenderToQRNTexture final : public RenderToTexture, InstanceCounted<Type::R
   std::string description() const override;
   const void* pointer() const override { return texture_.get(); }
   Ref<QRNTexture> texture() const override { return texture_; }
-  Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const override;
+  Ref<RenderTask> render(const Ref<Image>&, const LXRect&, const Ref<Context>&) const override;
 
  private:
   bool set_destination(QuarnContext&, LXSize) const override;
@@ -53,7 +53,7 @@ class RenderToQRNTextureProvider final : public RenderToTexture, InstanceCounted
   std::string description() const override;
   const void* pointer() const override { return obtained_.get(); }
   Ref<QRNTexture> texture() const override;
-  Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const override;
+  Ref<RenderTask> render(const Ref<Image>&, const LXRect&, const Ref<Context>&) const override;
 
  private:
   bool set_destination(QuarnContext&, LXSize) const override;

@@ -2,6 +2,7 @@
 // is built, rewritten and read on that render's thread.
 #pragma once
 #include <map>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -69,6 +70,10 @@ class Node : public GraphObject {
   virtual int32_t code_complexity() const { return 1; }
   // Each pixel that comes out is made of exactly one pixel of that child.
   virtual bool keeps_pixels(int32_t child) const { return false; }
+  // The way from each to that one; none also where some of the child's are repeated.
+  virtual std::optional<Affine> way_to_pixel(int32_t child) const {
+    return keeps_pixels(child) ? std::optional(Affine()) : std::nullopt;
+  }
   // Each value that comes out is one of its only child's, perhaps from elsewhere, or it is 0 or 1.
   virtual bool keeps_values() const { return is_identity(); }
 

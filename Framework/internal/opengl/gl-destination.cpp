@@ -13,7 +13,7 @@ namespace VL {
 
 std::string RenderToGLTexture::description() const { return bwFormat("gltexture: %u", texture.id); }
 
-Ref<RenderTask> RenderToGLTexture::render(const Ref<Image>& image, const Ref<Context>& context) const {
+Ref<RenderTask> RenderToGLTexture::render(const Ref<Image>& image, const LXRect&, const Ref<Context>& context) const {
   if (context->type() != Type::GLContext)
     return RenderTask::failed("Render to GL texture requires a GL-backed VLContext.");
   if (!context->set_texture_destination(texture, {static_cast<double>(width()), static_cast<double>(height())}))

@@ -13,7 +13,7 @@ class RenderToGLTexture final : public RenderDestination, InstanceCounted<Type::
   std::string description() const override;
   uint64_t width() const override { return size_.width; }
   uint64_t height() const override { return size_.height; }
-  Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const override;
+  Ref<RenderTask> render(const Ref<Image>&, const LXRect&, const Ref<Context>&) const override;
 
   const Texture texture;
 

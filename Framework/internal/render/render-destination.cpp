@@ -20,10 +20,6 @@ namespace VL {
 
 RenderDestination::RenderDestination() = default;
 RenderDestination::~RenderDestination() = default;
-Ref<RenderTask> RenderDestination::renderWithin(const LXRect&, const Ref<Image>& image,
-                                                const Ref<Context>& context) const {
-  return render(image, context);
-}
 
 LXRect renderRectangle(const Image& image) { return pixels_around(image.extent()); }
 
@@ -44,7 +40,7 @@ uint64_t RenderToBitmap::width() const { return bitmap_->width; }
 uint64_t RenderToBitmap::height() const { return bitmap_->height; }
 
 // The destination's first pixel is the origin of the image's coordinates. Only what lies inside is rendered.
-Ref<RenderTask> RenderToBitmap::render(const Ref<Image>& image, const Ref<Context>& context) const {
+Ref<RenderTask> RenderToBitmap::render(const Ref<Image>& image, const LXRect&, const Ref<Context>& context) const {
   const LXRect inside{0, 0, static_cast<double>(width()), static_cast<double>(height())};
   const LXRect rect = LXRectIntersection(renderRectangle(*image), inside);
   if (LXRectIsEmpty(rect)) return RenderTask::failed("No need to render");
@@ -95,12 +91,8 @@ static Ref<RenderTask> render_side_by_side(const Ref<Image>& image, const Ref<Co
   return task;
 }
 
-Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const Ref<Context>& context) const {
-  return renderWithin(LXRectInfinite, image, context);
-}
-
-Ref<RenderTask> RenderToSurface::renderWithin(const LXRect& shown, const Ref<Image>& image,
-                                              const Ref<Context>& context) const {
+Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const LXRect& shown,
+                                        const Ref<Context>& context) const {
   const PixelFormat f = format_from_Plexa(surface_);
   const size_t alignment = context->surface_rowbytes_alignment_for_output(f);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);

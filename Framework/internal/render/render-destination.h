@@ -29,10 +29,9 @@ class RenderDestination : public Object {
   virtual const void* pointer() const { return nullptr; }  // names it in debugging output
   virtual uint64_t width() const { return 0; }
   virtual uint64_t height() const { return 0; }
-  // Never null: what can't be rendered gives a task with the reason.
-  virtual Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const = 0;
-  // Shows only the rectangle. What the image has beside it has its share in the chroma of pixels at the edge.
-  virtual Ref<RenderTask> renderWithin(const LXRect& shown, const Ref<Image>&, const Ref<Context>&) const;
+  // Never null: what can't be rendered gives a task with the reason. The image has more than is to be shown of it only
+  // where pixels share their chroma, in which the others have their part.
+  virtual Ref<RenderTask> render(const Ref<Image>&, const LXRect& shown, const Ref<Context>&) const = 0;
 
  protected:
   RenderDestination();
@@ -47,7 +46,7 @@ class RenderToBitmap final : public RenderDestination, InstanceCounted<Type::Ren
   const void* pointer() const override;
   uint64_t width() const override;
   uint64_t height() const override;
-  Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const override;
+  Ref<RenderTask> render(const Ref<Image>&, const LXRect&, const Ref<Context>&) const override;
 
  private:
   ~RenderToBitmap() override;
@@ -63,8 +62,7 @@ class RenderToSurface final : public RenderDestination, InstanceCounted<Type::Re
   const void* pointer() const override;
   uint64_t width() const override;
   uint64_t height() const override;
-  Ref<RenderTask> render(const Ref<Image>&, const Ref<Context>&) const override;
-  Ref<RenderTask> renderWithin(const LXRect& shown, const Ref<Image>&, const Ref<Context>&) const override;
+  Ref<RenderTask> render(const Ref<Image>&, const LXRect&, const Ref<Context>&) const override;
 
  private:
   ~RenderToSurface() override;

@@ -38,9 +38,12 @@ constexpr const char* kHeader = "/quarn/header.h";
 constexpr const char* kPrecompiled = "/quarn/header.pch";
 
 // The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
-// length.
+// length. So does the byte order mark with which some editors begin a file: lines may stand before the file's by now.
 std::string respell(std::string_view source) {
   std::string text(source);
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  for (size_t at = text.find(kMark); at != std::string::npos; at = text.find(kMark, at))
+    text.replace(at, kMark.size(), kMark.size(), ' ');
   constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"},
                                                                       {"threadgroup", "threadgrp__"}};
   for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {

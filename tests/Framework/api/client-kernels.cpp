@@ -594,7 +594,7 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   };
   EXPECT_NE(quarnc("\n[[stitchable]] float4 f() { return t; }"), 0);
   EXPECT_NE(BWData::withContentsOfFile(folder / "messages")->text().find("own.qrn:2:36: error"), std::string::npos);
-  ASSERT_EQ(quarnc("#include <Velorin/Velorin.h>\n"
+  ASSERT_EQ(quarnc("\xEF\xBB\xBF#include <Velorin/Velorin.h>\n"
                    "constant float gain [[function_constant(0)]];\n"
                    "constant float3 tint [[function_constant(1)]];\n"
                    "constant float3 factor = tint * gain;\n"

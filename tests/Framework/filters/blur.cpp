@@ -90,12 +90,20 @@ TEST(Convolutions, AddUpWeightedPixels) {
 // Weights that sum to more than 1 make a photo brighter, not denser, in whichever way its pixels are stored.
 TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  const auto card = VLImage::imageWithColor(VLColor::colorWithRed(0.8, 0.5, 0.2))->imageByCroppingToRect({0, 0, 9, 9});
+  const auto card =
+      VLImage::imageWithColor(VLColor::colorWithRed(0.8, 0.5, 0.2))->imageByCroppingToRect({-20, -20, 50, 50});
   const auto brighter = card->imageByApplyingFilter(
       "VLConvolution3X3", {{"inputWeights", VLVector::vectorWithValues({0, 0, 0, 0, 1.5, 0, 0, 0, 0})}});
   const auto chosen = VLImage::imageWithArrayOfImages({card, brighter}, [](const BWDictionary*) { return 1; });
   const auto filtered = brighter->imageByApplyingFilter("VLMedianFilter");
-  for (const auto& [name, image] : {std::pair{"itself", brighter}, {"chosen", chosen}, {"filtered", filtered}})
+  const auto smaller = brighter->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.7}});
+  const auto larger = brighter->imageByApplyingFilter("VLBicubicScaleTransform", {{"inputScale", 1.6}});
+  for (const auto& [name, image] : {std::pair{"itself", brighter},
+                                    {"chosen", chosen},
+                                    {"filtered", filtered},
+                                    {"smaller", smaller},
+                                    {"larger", larger},
+                                    {"laid on green", brighter->imageByCompositingOverImage(VLImage::greenImage())}})
     for (const bool software : {false, true})
       for (const auto mode : {VLRenderDestination::Premultiplied, VLRenderDestination::Unpremultiplied}) {
         std::array<uint8_t, 4> pixel{};

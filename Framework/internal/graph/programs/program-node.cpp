@@ -4,7 +4,6 @@
 
 #include "core/hash.h"
 #include "device/main-program.h"
-#include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sample-mode-node.h"
@@ -110,9 +109,10 @@ std::optional<Affine> ProgramNode::way_to_pixel_of(int32_t i) const {
   if (!in) return {};
   Affine way;
   const Node* node = root_.get();
-  for (const char step : in->path) {
-    if (!node->keeps_pixels(index_of(step)) || node->type() == Type::ClampNode) return {};
-    if (const auto* affine = object_cast<AffineNode>(node)) way = way * affine->transform().inverse();
+  for (const char32_t step : in->path) {
+    const std::optional<Affine> further = node->way_to_pixel(index_of(step));
+    if (!further) return {};
+    way = way * *further;
     node = node->child(index_of(step));
   }
   return way;

@@ -38,6 +38,15 @@ TEST(KernelPool, TakesTextsUpToTheirZero) {
   EXPECT_FALSE(KernelPool(BWString::box(std::string_view(buffer, sizeof buffer)), false).hasErrors());
 }
 
+TEST(KernelPool, TakesFilesWithAByteOrderMark) {
+  CompileMessages log;
+  const KernelPool pool(BWString::box("\xEF\xBB\xBFkernel vec4 f(__sample s) { return s; } vec4 g() { return t; }"),
+                        false, &log);
+  EXPECT_EQ(pool.count(), 1);
+  ASSERT_EQ(log.size(), 1u);
+  EXPECT_EQ(log[0].line, 1u);
+}
+
 TEST(KernelPool, TranslatesSharedHelpersOnce) {
   const KernelPool pool(BWString::box("const float k = 2.0; float twice(float x) { return x * k; }"
                                       "kernel vec4 a(__sample s) { return s * twice(s.a); }"
