@@ -76,7 +76,8 @@ bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bo
       modes_.alpha == AlphaMode::PremultipliedClearEdges || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
   if (modes_.edge == EdgeMode::Clamp || clears) return false;
   if (LXRectContainsRect(extent(), union_roi(regions))) return false;
-  if (!transparentOutside || !context.supports_edge_mode(EdgeMode::Black)) return true;
+  // Only what is interpolated fades towards the clear around it.
+  if (!transparentOutside || modes_.nearest || !context.supports_edge_mode(EdgeMode::Black)) return true;
   edge = EdgeMode::Black;
   return false;
 }

@@ -32,6 +32,10 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     slantsAtEdge_ = first->slants_at_edge();
     unfaded_ = first->unfaded();
   }
+  // The software renderer takes the first form of a picture; what a client's chooser takes can't be foretold.
+  const auto onProcessor = [](const Ref<Image>& c) { return c->cpu_renderable(); };
+  cpuRenderable_ = name_.empty() ? std::ranges::all_of(children_, onProcessor)
+                                 : !children_.empty() && onProcessor(children_.front());
   // What one form of a picture knows holds for the others too: kernels can't tell that a blur's weights sum to 1.
   const auto mayExceed = [](const Ref<Image>& c) { return c->may_exceed_full_alpha(); };
   mayExceedFullAlpha_ = name_.empty() ? std::ranges::any_of(children_, mayExceed)
@@ -39,7 +43,6 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();
-  cpuRenderable_ = !children_.empty() && children_.front()->cpu_renderable();
 }
 
 // What a context has a form of its own for looks the same in both, and only the first tells of an edge between pixels.

@@ -271,11 +271,13 @@ TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   for (const auto& [kernel, name] : {std::pair{writer, "half_"}, {compiled[0], "put"}}) {
     SCOPED_TRACE(name);
     const auto image = apply(kernel, source(), {});
-    for (const auto& context : {VLContext::context(), software}) {
+    const auto chosen = VLImage::imageWithArrayOfImages({source(), image}, [](const BWDictionary*) { return 1; });
+    for (const auto& [context, shown] :
+         {std::pair{VLContext::context(), image}, {software, image}, {software, chosen}}) {
       Pixels p(kWidth, kHeight, kVLFormatRGBAf);
       const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
       to->setColorSpace(nullptr);
-      EXPECT_TRUE(context->startTaskToRender(image, to, &error)->waitUntilCompleted()) << error->localizedDescription();
+      EXPECT_TRUE(context->startTaskToRender(shown, to, &error)->waitUntilCompleted()) << error->localizedDescription();
       EXPECT_GT(p.at<float>(140, 5)[0], 0.2f);
     }
     const auto alone = make<VL::SWContext>([] {

@@ -14,7 +14,7 @@
 #include "Mediary/Mattes.h"
 #include "Velorin/VLImageProcessorInOut.h"
 #include "Velorin/VLImageRowReader.h"
-#include "Velorin/VLKernel.h"
+#include "Velorin/VLWarpKernel.h"
 #include "Work/Queue.h"
 #include "core/settings.h"
 #include "known-pictures.h"
@@ -253,6 +253,18 @@ TEST(Bitmaps, AreReadWithoutMixingTheirPixelsWhenTheyAskForIt) {
                                  image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-0.3, 0.4))})
           expectSame(drawn(read), drawn(image), format, space);
     }
+}
+
+// A warp shows their edges between pixels, and as soft as those of others.
+TEST(Bitmaps, EndAlikeWhicheverRowComesFirst) {
+  const auto kernel = VLWarpKernel::kernelWithString("kernel vec2 aside() { return destCoord() + vec2(0.3, -0.4); }");
+  const auto drawn = [&](bool topFirst) {
+    const auto source = patterned(kVLFormatRGBA8, topFirst, {{kVLImageNearestSampling, true}});
+    const auto region = [](int, const LXRect& r) { return LXRectInset(r, -1, -1); };
+    const auto moved = kernel->applyWithExtent(LXRectInset(source->extent(), -1, -1), region, source, {});
+    return Pixels(28, 20, kVLFormatRGBA8).render(context(), moved, {-2, -2}).bytes;
+  };
+  expectSame(drawn(false), drawn(true), kVLFormatRGBA8, sRGB());
 }
 
 TEST(PixelBuffers, SayHowTheirAlphaIsMeant) {
