@@ -146,7 +146,7 @@ TEST(Driver, SurfacesInTwoPlanes) {
   for (const PixelFormat f : {kVLFormatYCC420f, kVLFormatYCC422f, kVLFormatYCC444f}) {
     const Ref<Plexa> s = CreateSurface(37, 21, 0, PixelFormatType_from_format(f), true);
     ASSERT_TRUE(s);
-    const auto task = make<RenderToSurface>(s)->render(luma, context());
+    const auto task = make<RenderToSurface>(s)->render(luma, LXRectInfinite, context());
     ASSERT_EQ(task->error(), "") << name_for_format(f);
     constexpr Sampling nearest{.nearest = true};
     const auto y = make<BitmapSampler>(s, 0, nearest), c = make<BitmapSampler>(s, 1, nearest);
