@@ -84,22 +84,27 @@ bool setAlignment(Passage& passage, const BWObject* value) {
 }
 
 constexpr double kLongest = 1e4;
+constexpr const char* kColor = "an LXColor";
 constexpr struct {
   std::string_view name;
+  const char* takes;
   bool (*set)(Passage&, Run&, const BWObject* value);
 } kAttributes[] = {
-    {kGYFontAttributeName, [](Passage&, Run& r, const BWObject* v) { return setFont(r, v); }},
-    {kGYForegroundColorAttributeName, [](Passage&, Run& r, const BWObject* v) { return setColor(r.color, v); }},
-    {kGYBackgroundColorAttributeName, [](Passage&, Run& r, const BWObject* v) { return setColor(r.background, v); }},
-    {kGYUnderlineAttributeName, [](Passage&, Run& r, const BWObject* v) { return setNumber(r.underlines, v, 0, 2); }},
-    {kGYLetterSpacingAttributeName,
+    {kGYFontAttributeName, "a GYFont", [](Passage&, Run& r, const BWObject* v) { return setFont(r, v); }},
+    {kGYForegroundColorAttributeName, kColor, [](Passage&, Run& r, const BWObject* v) { return setColor(r.color, v); }},
+    {kGYBackgroundColorAttributeName, kColor,
+     [](Passage&, Run& r, const BWObject* v) { return setColor(r.background, v); }},
+    {kGYUnderlineAttributeName, "a number from 0 to 2",
+     [](Passage&, Run& r, const BWObject* v) { return setNumber(r.underlines, v, 0, 2); }},
+    {kGYLetterSpacingAttributeName, "a number from -10000 to 10000",
      [](Passage&, Run& r, const BWObject* v) { return setNumber(r.letterSpacing, v, -kLongest, kLongest); }},
-    {kGYLineHeightAttributeName,
+    {kGYLineHeightAttributeName, "a number from 0 to 100",
      [](Passage&, Run& r, const BWObject* v) { return setNumber(r.lineHeight, v, 0, 100); }},
-    {kGYOutlineWidthAttributeName,
+    {kGYOutlineWidthAttributeName, "a number from 0 to 10000",
      [](Passage&, Run& r, const BWObject* v) { return setNumber(r.outlineWidth, v, 0, kLongest); }},
-    {kGYOutlineColorAttributeName, [](Passage&, Run& r, const BWObject* v) { return setColor(r.outline, v); }},
-    {kGYAlignmentAttributeName, [](Passage& p, Run&, const BWObject* v) { return setAlignment(p, v); }},
+    {kGYOutlineColorAttributeName, kColor, [](Passage&, Run& r, const BWObject* v) { return setColor(r.outline, v); }},
+    {kGYAlignmentAttributeName, "\"left\", \"center\" or \"right\"",
+     [](Passage& p, Run&, const BWObject* v) { return setAlignment(p, v); }},
 };
 
 void addRun(Passage& passage, const BWAttributedString::Run& from, std::set<std::string>* ignored) {
@@ -107,7 +112,10 @@ void addRun(Passage& passage, const BWAttributedString::Run& from, std::set<std:
   if (from.attributes)
     for (const auto& [name, value] : *from.attributes) {
       const auto known = std::ranges::find(kAttributes, name, [](const auto& a) { return a.name; });
-      if ((known == std::end(kAttributes) || !known->set(passage, run, value.get())) && ignored) ignored->insert(name);
+      const bool exists = known != std::end(kAttributes);
+      if ((exists && known->set(passage, run, value.get())) || !ignored) continue;
+      ignored->insert(exists ? bwFormat("the attribute \"%s\" takes %s.", name, known->takes)
+                             : bwFormat("there is no attribute \"%s\".", name));
     }
   passage.runs.push_back(std::move(run));
 }

@@ -68,7 +68,7 @@ class GYFrame : public BWObject {
 enum GYError : int64_t { kGYErrorMissingModule = 1, kGYErrorNoLayout = 2 };
 inline constexpr const char* kGYErrorDomain = "GYErrorDomain";
 
-// `ignored` gets the names of attributes that are none of the above, or whose values are of the wrong kind.
+// `ignored` gets a sentence for each attribute that is none of the above, or whose value is of the wrong kind.
 Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>&, Ref<BWError>* error = nullptr,
                            std::set<std::string>* ignored = nullptr);
 // The bottom left corner of its size comes to the point, counted from that of the context.

@@ -11,6 +11,7 @@ std::string_view inPlaceOf(std::string_view name) {
       {"texture2D", "sample(image, point), in pixels"},
       {"tex2D", "sample(image, point), in pixels"},
       {"texelFetch", "sample(image, point), in pixels"},
+      {"sample", "sample(image, point), where the image is a sampler, not a __sample"},
       {"textureSize", "samplerSize(image)"},
       {"gl_FragCoord", "destCoord()"},
       {"fragCoord", "destCoord()"},
@@ -39,6 +40,7 @@ std::string_view inPlaceOf(std::string_view name) {
       {"atan2", "atan"},
       {"rsqrt", "inversesqrt"},
       {"fabs", "abs"},
+      {"%", "mod(x, y)"},
   };
   const auto found = std::ranges::find(kNames, name, [](const auto& pair) { return pair[0]; });
   return found == std::end(kNames) ? std::string_view() : (*found)[1];

@@ -134,7 +134,8 @@ ExpressionPtr Parser::combine(Operator op, const Position& at, ExpressionPtr lef
   const Combination c =
       combination(op, half ? typeBesideHalf(*left) : left->type, half ? typeBesideHalf(*right) : right->type);
   if (c.result.base == Base::Void) {
-    report(at, quoted(operatorText(op)) + " cannot take " + quoted(left->type) + " and " + quoted(right->type));
+    report(at, quoted(operatorText(op)) + " cannot take " + quoted(left->type) + " and " + quoted(right->type) +
+                   advice(operatorText(op)));
     return unknown(at);
   }
   left = convert(std::move(left), c.left);

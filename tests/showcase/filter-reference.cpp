@@ -137,7 +137,9 @@ constexpr const char* kWishes[][2] = {
     {"compare two pictures",
      "VLLabDeltaE, which is white wherever a difference can be seen; VLDifferenceBlendMode, which is the brighter the "
      "more they differ. `imageBySettingAlphaOneInExtent` makes the result opaque"},
-    {"draw a heat map", "VLColorMap, VLThermal; VLSingleChannelColorMap of measurements"},
+    {"draw a heat map",
+     "VLColorMap, VLThermal, both after VLLinearToSRGBToneCurve, or all dark tones get nearly the same colour; "
+     "VLSingleChannelColorMap of measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
@@ -192,14 +194,15 @@ constexpr const char* kWishes[][2] = {
      "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
     {"read the colour of a pixel (pipette)",
      "[`render`](images.md#pixels-in-memory) its rectangle, `{x, y, 1, 1}`, into four bytes"},
-    {"measure: mean, histogram, main colours", "VLAreaAverage, VLAreaHistogram, VLKMeans"},
+    {"measure: mean, histogram, main colours",
+     "VLAreaAverage, VLAreaHistogram, VLKMeans, whose pixels are [read as "
+     "floats](recipes.md#white-balance-and-high-dynamic-range)"},
     {"find the sharpest of several photos",
      "the one whose VLEdges have the highest VLAreaAverage, divided by the square of the photo's own, since light "
      "makes edges stronger; both [read as floats](recipes.md#white-balance-and-high-dynamic-range)"},
     {"draw a histogram",
      "VLHistogramDisplayFilter, of what VLAreaHistogram answers with an `inputScale` of 30: with less, a peak of black "
-     "or "
-     "white leaves no height to the rest"},
+     "or white leaves no height to the rest. Cameras show that of the picture after VLLinearToSRGBToneCurve"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"export it for print (dpi), or in fewer bytes",
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},

@@ -57,6 +57,12 @@ std::nullptr_t failAfterTelling(Ref<BWError>* error, Failure code, const std::st
   return nullptr;
 }
 
+Ref<BWError> because(const char* text) {
+  Ref<BWError> reason;
+  BWError::fill(&reason, kDomain, NotWritten, text);
+  return reason;
+}
+
 struct FileKind {
   const char* type;
   bool premultiplied, withAuxiliaries;
@@ -129,7 +135,7 @@ bool canCreateDataRepresentation(const VLImage& image, const Ref<LXColorSpace>& 
 // A context for one file, which comes to nothing once the client's is aborted, also between two renders.
 Ref<VLContext> contextForFile(VLContext& clients) {
   const VL::Context* const own = clients._internalContext().get();
-  if (!own || own->deviceRemoved) return Ref<VLContext>(&clients);  // it says why it can't
+  if (own->deviceRemoved) return Ref<VLContext>(&clients);  // it says why it can't
   const Ref<VLContext> context = clients._createClone();
   if (context) context->_internalContext()->abortWith(*own, true);
   return context;
@@ -141,7 +147,8 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
   if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
   constexpr const char* kText = "failed to create data representation.";
   const VL::Context* const own = context._internalContext().get();
-  const work::PriorityScope priority(own ? own->priority() : 0);
+  if (!own) return fail(error, NotWritten, kText, because("There is no VLContext."));
+  const work::PriorityScope priority(own->priority());
   Missing missing;
   Ref<BWError> reason;
   Ref<BWData> data;
@@ -165,7 +172,10 @@ bool write(const char* name, const Ref<BWURL>& url, Ref<BWError>* error,
            const std::function<Ref<BWData>(Ref<BWError>*)>& make) {
   Ref<BWError> reason;
   const auto data = make(&reason);
-  if (data && url->isFileURL() && data->writeToFile(url->path(), &reason)) return true;
+  if (data && !url->isFileURL())
+    reason = because("The URL is not that of a file, as BWURL::fileURLWithPath makes.");
+  else if (data && data->writeToFile(url->path(), &reason))
+    return true;
   if (!data && reason->code() < NotWritten) {  // the image or the space is at fault, not the file
     if (error) *error = reason;
   } else {

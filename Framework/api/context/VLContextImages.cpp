@@ -42,7 +42,7 @@ float storedHeadroom(const VLImage& image, const Ref<LXColorSpace>& space) {
 
 Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& asked, VLFormat code, bool premultiplied,
                                     const Ref<LXColorSpace>& space, Deferred deferred, const RenderCallback& callback) {
-  if (!context_) return nullptr;
+  if (!context_) return refuse("will return nil because there is no VLContext.");
   if (context_->deviceRemoved) return refuse("will return nil because the VLContext belongs to an ejected GPU.");
   const LXRect rect = LXRectStandardize(asked);
   if (LXRectIsInfinite(rect) || LXRectIsEmpty(LXRectIntersection(rect, image->extent()))) return nullptr;
@@ -80,7 +80,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
 }
 
 Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect) {
-  if (!context_) return nullptr;
+  if (!context_) return createLXImage(image, rect, kVLFormatRGBA8, nullptr);
   const Ref<LXColorSpace> space(context_->outputColorSpace());
   const bool bright = LXColorSpaceUsesExtendedRange(space) || LXColorSpaceIsHDR(space);
   switch (LXColorSpaceGetModel(space)) {
@@ -90,7 +90,7 @@ Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& r
   }
 }
 Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect, VLFormat code) {
-  if (!context_) return nullptr;
+  if (!context_) return createLXImage(image, rect, code, nullptr);
   const VL::PixelFormat format = VL::format_modernize(code, kMethod);
   const Ref<LXColorSpace> space(context_->outputColorSpace());
   const bool fits = VLRenderDestination::_canHoldColorSpace(format, space);

@@ -16,7 +16,9 @@
 #include "values/bitmap.h"
 
 bool VLContext::canRender(const char* method) const {
-  if (context_ && context_->deviceRemoved)
+  if (!context_)
+    complain("%{public}s will not render because there is no VLContext.", method);
+  else if (context_->deviceRemoved)
     complain("%{public}s will not render because the VLContext belongs to an ejected GPU.", method);
   return context_ && !context_->deviceRemoved;
 }

@@ -4,6 +4,7 @@
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/VLSampler.h"
 #include "Velorin/VLWarpKernel.h"
+#include "color/color-space.h"
 #include "core/log.h"
 
 static constexpr const char* kMethod = "-[VLFilter apply:arguments:options:]";
@@ -62,6 +63,6 @@ Ref<VLImage> VLFilter::apply(const Ref<VLKernel>& kernel, const VLKernel::Argume
   } else {
     result = kernel->applyWithExtent(extent, regions(), arguments);
   }
-  const auto space = as<LXColorSpace>((*options)[kVLApplyOptionColorSpace]);
+  const auto space = VL::given_ColorSpace((*options)[kVLApplyOptionColorSpace], kVLApplyOptionColorSpace);
   return space ? result->imageByColorMatchingColorSpaceToWorkingSpace(space) : result;
 }

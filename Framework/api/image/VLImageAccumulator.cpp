@@ -13,6 +13,7 @@
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/image/own-kernels.h"
 #include "Work/Queue.h"
+#include "color/color-space.h"
 #include "core/held-turns.h"
 #include "core/log.h"
 #include "core/thrown.h"
@@ -198,7 +199,7 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
     return refuse("%{public}s failed because the format '%{public}s' is not supported.\n",
                   VL::name_for_format(static_cast<VL::PixelFormat>(format)));
   store->extent = extent;
-  store->colorSpace = as<LXColorSpace>((*options)[kColorSpace]);
+  store->colorSpace = VL::given_ColorSpace((*options)[kColorSpace], kColorSpace);
   // Such as that of a gray photo, which colours are painted on.
   if (store->colorSpace && !VLRenderDestination::_canHoldColorSpace(store->format, store->colorSpace)) {
     vl_logger_api().log(BWLog::Error, "%{public}s colorSpace ignored (it can't hold the stored colours).\n", kMethod);

@@ -4,6 +4,7 @@
 
 #include "Glyphon/Text.h"
 #include "Velorin/image/leaf-options.h"
+#include "color/color-space.h"
 
 static constexpr const char* kMethod = "-[VLImage(TextImage) initWithAttributedString:format:options:]";
 
@@ -30,7 +31,7 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
                                                 const Ref<BWDictionary>& options) {
   if (!string) return nullptr;
   const VL::PixelFormat format = VL::format_modernize(code, kMethod);
-  const auto given = as<LXColorSpace>((*options)[kVLImageColorSpace]);
+  const auto given = VL::given_ColorSpace((*options)[kVLImageColorSpace], kVLImageColorSpace);
   const auto space = given                             ? given
                      : VL::format_is_luminance(format) ? LXColorSpaceCreateDeviceGray()
                                                        : LXColorSpaceCreateDeviceRGB();
@@ -44,8 +45,7 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
   std::set<std::string> ignored;
   const auto frame = GYFrameCreate(string, &error, &ignored);
   if (!frame) return refuse("%{public}s %{public}@", kMethod, error->localizedDescription());
-  for (const std::string& name : ignored)
-    complain("%{public}s the attribute \"%{public}s\" is unknown or has a value of the wrong kind.", kMethod, name);
+  for (const std::string& why : ignored) complain("%{public}s %{public}s", kMethod, why);
   // Glyphs may reach out of the text on each side. It moves by whole points.
   const auto [lineWidth, lineHeight] = frame->size();
   const auto moved = [](double outside) { return outside > 0 ? std::ceil(outside - 0.001) : 0; };

@@ -7,6 +7,7 @@
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Velorin/image/orientation.h"
+#include "color/color-space.h"
 #include "core/hash.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
@@ -71,7 +72,8 @@ Ref<BWDictionary> dictionaryDeepCopyExceptOrientation(const BWDictionary* d) { r
 Ref<LXColorSpace> matchingSpace(const BWDictionary* options, const std::function<Ref<LXColorSpace>()>& own) {
   const auto given = option(options, kVLImageColorSpace);
   if (VL_NO_CM() || given->isKindOf<BWNull>()) return nullptr;
-  return given ? as<LXColorSpace>(given) : own();
+  const auto space = VL::given_ColorSpace(given, kVLImageColorSpace);
+  return space ? space : own();
 }
 
 LeafOptions::LeafOptions(const BWDictionary* options, const char* caller)

@@ -18,7 +18,8 @@ class VLColorMap final : public VLFilter {
   VL_FILTER(VLColorMap, VLFilter, "6", "10.4", {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
             "Replaces each brightness with a colour from a gradient.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputGradientImage, .about = "The colours, from black's at the left to white's at the right.");
+  VL_INPUT(VLImage, inputGradientImage,
+           .about = "The colours, from black's at the left to white's at the right, by how much light they stand for.");
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputGradientImage) return nullptr;

@@ -26,7 +26,8 @@ Ref<VLImage> colorsOfPalette(const Ref<VLImage>& palette, size_t count, bool per
 class VLKMeans final : public VLReductionFilter {
   static constexpr int kMostColors = 128, kMostPasses = 20;
   VL_FILTER(VLKMeans, VLReductionFilter, "13", "10.15", {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Answers a row of pixels with the main colours of a rectangle, each with its share in alpha.")
+            "Answers a row of pixels with the main colours of a rectangle, each with its share in alpha. To see or "
+            "read the colours, set that to 1 by imageBySettingAlphaOneInExtent.")
   VL_INPUT(VLImage, inputMeans, .orClass = "BWArray",
            .about = "The colours to start from: a row of pixels, or an array of colours.");
   VL_INPUT(BWNumber, inputCount, .type = Count, .def = 8, .min = 0, .max = kMostColors, .identity = 0,
@@ -36,7 +37,7 @@ class VLKMeans final : public VLReductionFilter {
   VL_INPUT(BWNumber, inputPerceptual, .type = Boolean, .def = false, .min = false, .max = true,
            .about =
                "Compares colours with the sRGB curve, and answers them so: VLSRGBToneCurveToLinear leads back, "
-               "but only after imageBySettingAlphaOneInExtent, as alpha holds the share.");
+               "once alpha is 1.");
 
   Ref<VLImage> output() override {
     const auto [seeds, count] = firstSeeds();

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "Basework/Null.h"
 #include "Lattix/ColorSpaceDefinition.h"
+#include "core/log.h"
 
 namespace VL {
 
@@ -59,6 +61,15 @@ std::string description_cs(const LXColorSpace* s, bool quoteNames) {
 void fprintf_cs(FILE* stream, const LXColorSpace* space, bool quoteNames) {
   const std::string text = description_cs(space, quoteNames);
   std::fwrite(text.data(), 1, text.size(), stream);
+}
+
+Ref<LXColorSpace> given_ColorSpace(const Ref<BWObject>& value, const char* key) {
+  auto space = as<LXColorSpace>(value);
+  if (value && !space && !value->isKindOf<BWNull>())
+    vl_logger_api().log(BWLog::Error,
+                        "\"%s\" takes an LXColorSpace, such as LXColorSpaceCreateWithName makes, not a %s.", key,
+                        value->isa().name);
+  return space;
 }
 
 struct Wanted {

@@ -20,6 +20,10 @@ bool ColorSpace_is_HDR(const LXColorSpace*);
 // Colours that go into it don't all come back: gray has none, and those that a printer's table can't hold are lost.
 bool ColorSpace_loses_colors(const LXColorSpace*);
 
+// What a client has set under the key, if that is a space. Whatever else it is but null, such as a space's name, the
+// log tells that it won't do.
+Ref<LXColorSpace> given_ColorSpace(const Ref<BWObject>&, const char* key);
+
 // The smallest of linear sRGB, Display P3 and ITU-R 2020 that holds a space's colours, or else the last.
 Ref<LXColorSpace> ColorSpaceLinearGamut(const LXColorSpace&);
 

@@ -10,6 +10,7 @@
 #include "Lattix/ToneCurve.h"
 #include "Tintwell/Profile.h"
 #include "Work/Fork.h"
+#include "color/color-space.h"
 #include "format/pixel-format-type.h"
 
 using namespace VL;
@@ -144,7 +145,8 @@ Ref<LXColorSpace> CopySurfaceColorSpace(const Ref<Plexa>& surface) {
   const uint32_t code = PlexaGetPixelFormat(surface);
   for (const uint32_t depth : {'fdep', 'fdis', 'hdep', 'hdis'})
     if (code == depth) return LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray);
-  if (auto space = as<LXColorSpace>(value(kDQImageBufferLXColorSpaceKey))) return space;
+  constexpr const char* kOwn = kDQImageBufferLXColorSpaceKey;
+  if (auto space = given_ColorSpace(value(kOwn), kOwn)) return space;
   if (auto space = LXColorSpaceCreateWithPropertyList(value(kPlexaColorSpace))) return space;
   if (auto space = LXColorSpaceCreateWithICCData(as<BWData>(value(kDQImageBufferICCProfileKey)))) return space;
   const auto transfer = value(kPlexaTransferFunction);

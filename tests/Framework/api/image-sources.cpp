@@ -99,6 +99,22 @@ TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
     }
 }
 
+// A constant such as kLXColorSpaceSRGB is easily taken for the space.
+TEST(Pictures, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
+  const auto gray = VLImage::grayImage()->imageByCroppingToRect({0, 0, 1, 1});
+  const auto file = context()->PNGRepresentationOfImage(gray, kVLFormatRGBA8, sRGB());
+  const auto frame = DQPixelBufferCreate(1, 1, 'BGRA');
+  const auto red = [](const Ref<VLImage>& image) {
+    return int(Pixels(1, 1, kVLFormatRGBA8).render(context(), image).bytes[0]);
+  };
+  EXPECT_NEAR(red(VLImage::imageWithData(file, {{kVLImageColorSpace, kLXColorSpaceDisplayP3}})), red(gray), 1);
+  const LogCapture log;
+  frame->setAttachment(kDQImageBufferLXColorSpaceKey, kLXColorSpaceExtendedLinearSRGB);
+  context()->render(gray, frame);
+  EXPECT_NEAR(red(VLImage::imageWithDQPixelBuffer(frame)), red(gray), 1);
+  EXPECT_TRUE(log.has("\"LXColorSpace\" takes an LXColorSpace")) << log.text();
+}
+
 // A file whose pixels aren't kept is read as small as a render needs it, and nobody sees a difference.
 TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
   constexpr size_t kWide = 1003, kHigh = 1549;

@@ -37,6 +37,8 @@ void renderWith(const Ref<VLContext>& context, const Ref<VLImage>& image) {
 TEST(Messages, NameWhatWasMisspeltOrMissing) {
   const TestFolder folder;
   const auto text = folder.write("text.png", "no picture");
+  const auto picture =
+      VLContext::context()->JPEGRepresentationOfImage(VL::testPicture(), LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   expectOneLineEach({
       {"'VLGausianBlur'", [] { EXPECT_FALSE(VLFilter::filterWithName("VLGausianBlur")); }},
       {"'VLSepia'", [] { EXPECT_FALSE(VL::testPicture()->imageByApplyingFilter("VLSepia", nullptr)); }},
@@ -63,6 +65,8 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
       {"inputCount >= 1",
        [] { EXPECT_FALSE(VL::testPicture()->imageByApplyingFilter("VLAreaHistogram", {{"inputCount", 0}})); }},
       {"type Nose is unknown", [] { EXPECT_FALSE(VLDetector::detectorOfType("Nose")); }},
+      {"\"VLImageColorSpace\" takes an LXColorSpace",
+       [&] { EXPECT_TRUE(VLImage::imageWithData(picture, {{kVLImageColorSpace, kLXColorSpaceSRGB}})); }},
   });
 }
 
@@ -82,6 +86,11 @@ TEST(Messages, TellWhyNothingWasWritten) {
       {"doesn't fit", [&] { EXPECT_FALSE(context->JPEGRepresentationOfImage(tooWide, sRGB)); }},
       {"doesn't fit", [&] { EXPECT_FALSE(context->HEIFRepresentationOfImage(tooWide, kVLFormatRGBA8, sRGB)); }},
       {"infinite", [&] { context->render(endless, pixel, 4, endless->extent(), kVLFormatRGBA8, sRGB); }},
+      {"no VLContext", [&] { Ref<VLContext>()->render(endless, pixel, 4, {0, 0, 1, 1}, kVLFormatRGBA8, sRGB); }},
+      {"no VLContext", [&] { EXPECT_FALSE(Ref<VLContext>()->createLXImage(VL::testPicture(), {0, 0, 8, 8})); }},
+      {"no VLContext", [&] { EXPECT_FALSE(Ref<VLContext>()->JPEGRepresentationOfImage(VL::testPicture(), sRGB)); }},
+      {"URL is not that of a file",
+       [&] { EXPECT_FALSE(context->writeJPEGRepresentationOfImage(VL::testPicture(), nullptr, sRGB)); }},
   });
 }
 

@@ -315,7 +315,8 @@ TEST(Text, SaysWhatItCannotDo) {
   const auto string = make<BWAttributedString>(
       "a", BWDictionary::of({{"GYShadow", 1}, {kGYUnderlineAttributeName, "yes"}, {kGYLineHeightAttributeName, 1}}));
   EXPECT_TRUE(VLImage::imageWithAttributedString(string, kVLFormatRGBA8));
-  EXPECT_TRUE(log.has("\"GYShadow\"") && log.has("\"GYUnderline\"") && !log.has("GYLineHeight")) << log.text();
+  EXPECT_TRUE(log.has("no attribute \"GYShadow\"") && !log.has("GYLineHeight")) << log.text();
+  EXPECT_TRUE(log.has("\"GYUnderline\" takes a number from 0 to 2")) << log.text();
   EXPECT_FALSE(image(std::string(5000, 'W').c_str(), 1, 0));
   EXPECT_TRUE(log.has("the text is too large")) << log.text();
 }
