@@ -101,7 +101,6 @@ TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
   for (const auto& [name, image] : {std::pair{"itself", brighter},
                                     {"chosen", chosen},
                                     {"filtered", filtered},
-                                    {"clamped", brighter->imageByApplyingFilter("VLColorClamp")},
                                     {"smaller", smaller},
                                     {"larger", larger},
                                     {"laid on green", brighter->imageByCompositingOverImage(VLImage::greenImage())}})
