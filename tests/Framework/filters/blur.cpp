@@ -116,6 +116,17 @@ TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
       }
 }
 
+// As in rows and columns of 1, 2 and 1, of which only the last are divided by 16.
+TEST(Convolutions, MayBeDividedByTheNextOne) {
+  const auto photo = picture(16, 16, colorAt);
+  const auto times = [](double weight) -> Ref<BWDictionary> {
+    return {{"inputWeights", VLVector::vectorWithValues({0, 0, 0, 0, weight, 0, 0, 0, 0})}};
+  };
+  const auto twice = photo->imageByApplyingFilter("VLConvolution9Horizontal", times(4))
+                         ->imageByApplyingFilter("VLConvolution9Vertical", times(0.25));
+  expectPicture(twice, photo->extent(), colorAt, 4e-3f);
+}
+
 TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
   const Colors cutOut = [](int x, int y) {
     const int inside = std::min({x - 6, y - 6, 17 - x, 17 - y});
