@@ -320,16 +320,18 @@ void Printer::binary(Operator op, const Expression& e) {
     return;
   }
   if (const char* division = divisionHelper(op, *e.operands[1])) {
-    const auto widen = [&](const Type& t) {
-      if (target_ == Target::OpenCL && t.size < e.type.size) out_ += "(" + typeText(e.type, target_) + ")";
+    // In parentheses: to OpenCL, "(int4)(a | b).x" is a part of a vector.
+    const auto widened = [&](const Type& t, const auto& print) {
+      const bool narrow = target_ == Target::OpenCL && t.size < e.type.size;
+      if (narrow) out_ += "(" + typeText(e.type, target_) + ")(";
+      print();
+      if (narrow) out_ += ")";
     };
     helper(division);
     out_ += "(";
-    widen(left);
-    expression(*e.operands[0], kPostfix);
+    widened(left, [&] { expression(*e.operands[0]); });
     out_ += ", ";
-    widen(right);
-    rightOperand(op, *e.operands[1], kPostfix);
+    widened(right, [&] { rightOperand(op, *e.operands[1], kAssign); });
     out_ += ")";
     return;
   }

@@ -81,6 +81,9 @@ inline constexpr struct LanguageCase {
      "  int none = int(s.r), n = 7; n /= none; ivec2 i = ivec2(5, n) / ivec2(0, 2);\n"
      "  return vec4(1 % 0 == 2 ? s.rg : vec2(i), float(7 / (none * 2)), float(n % none + (1 << 33)));\n}",
      {5, 3, 7, 2}},
+    {"void parts(inout ivec4 v) { v = v.wzyx / v.x % (v & 3).y; }\n"
+     "kernel vec4 f(__sample s) { ivec4 v = ivec4(s * 100.0); parts(v); return vec4(v); }",
+     {0, 1, 0, 1}},
     // They wrap around, however they are changed.
     {"kernel vec4 f(__sample s) {\n"
      "  int m = int(s.a) * 2147483647, i = 0, a[2]; ivec2 v = ivec2(m);\n"

@@ -302,11 +302,13 @@ void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   print_kernel_details(f, *this, *kernel_, arguments_, how);
 }
 
-// Nobody knows how large a pixel becomes: the edge fades over one of the picture's own.
+// Nobody knows how large a pixel becomes: the edge fades over one of the picture's own, or ends as sharply as they do.
 static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
   if (child->type() == Type::FillNode || child->ends_in_clear()) return child;
   child = within_edge(as_if_alone(std::move(child)), edge);
-  return LXRectIsInfinite(edge) ? child : make<CropNode>(std::move(child), edge);
+  if (LXRectIsInfinite(edge)) return child;
+  const bool sharp = placement_of_nearest(child.get()).has_value();
+  return make<CropNode>(std::move(child), edge, sharp ? kSharp : PixelSpread());
 }
 
 Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions,

@@ -231,6 +231,18 @@ TEST(ClientKernels, ThatReadAroundEndWithTheirExtent) {
       [&](int x, int y) { return covers(x + 2, y + 2) ? 1.f : 0.f; }, "moved");
 }
 
+// A pixel shows or it doesn't, as where a transform moves it.
+TEST(ClientKernels, CutNoPixelsThatAreSampledNearest) {
+  const LXRect part{20, 14, 50, 9};
+  const auto picture = source()->imageBySamplingNearest()->imageByCroppingToRect(part);
+  for (const char* text : {"kernel vec2 moved() { return destCoord() + vec2(0.3, -2.6); }",
+                           "kernel vec4 read(sampler s) { return sample(s, destCoord() + vec2(0.3, -2.6)); }"})
+    expectEverywhere(
+        apply(VLKernel::kernelWithString(text), picture, {}),
+        [&](int x, int y) { return LXRectContainsPoint(part, {x + 0.8, y - 2.1}) ? colorAt(x, y - 3) : vec4(0); },
+        text);
+}
+
 // How it is stored and that it is opaque are two steps on its channels, and a sampler takes only one of them along.
 TEST(ClientKernels, ReadAnOpaquePictureInTheColoursItIsStoredIn) {
   const auto writer = VLKernel::kernelWithString(
