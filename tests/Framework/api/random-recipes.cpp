@@ -156,7 +156,7 @@ class Cook {
     return {r.image->imageByCompositingOverImage(b.image),
             [=](int x, int y) {
               const vec4 c = r.colors(x, y);
-              return c + b.colors(x, y) * (1 - c.w);
+              return c + b.colors(x, y) * std::max(1 - c.w, 0.f);  // more than full alpha hides no more than all
             },
             r.words + ".over(" + b.words + ")"};
   }
