@@ -18,7 +18,12 @@ static Ref<BWObject> option(const BWDictionary* options, const char* key) {
   return options ? (*options)[key] : nullptr;
 }
 
-bool optionFlag(const BWDictionary* options, const char* key) { return option(options, key) == BWNumber::yes(); }
+bool optionFlag(const BWDictionary* options, const char* key) {
+  const auto value = option(options, key);
+  if (value == BWNumber::yes()) return true;
+  if (value->boolValue()) vl_logger_api().log(BWLog::Error, "\"%s\" counts only when it is true, not 1.", key);
+  return false;
+}
 
 bool optionBool(const BWDictionary* options, std::initializer_list<const char*> keys, bool standard) {
   for (const char* key : keys)

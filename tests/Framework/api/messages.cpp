@@ -65,6 +65,8 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
       {"inputCount >= 1",
        [] { EXPECT_FALSE(VL::testPicture()->imageByApplyingFilter("VLAreaHistogram", {{"inputCount", 0}})); }},
       {"type Nose is unknown", [] { EXPECT_FALSE(VLDetector::detectorOfType("Nose")); }},
+      {"\"VLImageClampToEdge\" counts only when it is true",
+       [&] { EXPECT_TRUE(VLImage::imageWithData(picture, {{kVLImageClampToEdge, 1}})); }},
       {"\"VLImageColorSpace\" takes an LXColorSpace",
        [&] { EXPECT_TRUE(VLImage::imageWithData(picture, {{kVLImageColorSpace, kLXColorSpaceSRGB}})); }},
   });
