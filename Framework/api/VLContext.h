@@ -1,4 +1,6 @@
 #pragma once
+#include <atomic>
+#include <functional>
 #include <vector>
 
 #include "Basework/Array.h"
@@ -217,7 +219,7 @@ class VLContext : public BWObject {
   uint32_t identifier() const;  // another for each context of the process
   std::string description() const override;
 
-  // For the library.
+  // For the library. Its own contexts serve all threads, which don't wait for one another.
   static Ref<VLContext> _singletonContext();
   // One context for all who use the name. It keeps no intermediates.
   static Ref<VLContext> _cachedContext(const std::string& name, const Ref<BWDictionary>& options);
@@ -228,8 +230,10 @@ class VLContext : public BWObject {
   bool _isGLBackedContext() const;       // it has a client's framebuffer to draw into
   void _insertEventMarker(const char*);  // for OpenGL debuggers
   static Ref<BWArray> _offlineGPUs();    // a dictionary for each, of "rendererID" and "displayMask"
-  // Runs the block when it is this caller's turn, as one frame of the context.
-  void _renderInTurn(const std::function<void()>&);
+  // Runs the block when it is this caller's turn, as one frame of the context that it gets: this one, or a clone of one
+  // of the library's own.
+  void _renderInTurn(const std::function<void(const Ref<VL::Context>&)>&);
+  bool _isInsideOwnRender() const;  // where it can't render
 
  protected:
   explicit VLContext(Ref<VL::Context>);
@@ -251,6 +255,8 @@ class VLContext : public BWObject {
 
   const Ref<VL::Context> context_;
   bool onClientQueue_ = false;
+  bool isLibrarys_ = false;
+  std::atomic<bool> isTaken_{false};  // one of the library's own is rendering
 };
 
 // What the cache of surfaces that all contexts share has held.

@@ -1,12 +1,14 @@
 #include "WrapCL/Driver.h"
 
 #include <dlfcn.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -48,6 +50,18 @@ bool hasLinker() {
   for (std::string folder; std::getline(folders, folder, ':');)
     if (access((folder + "/ld").c_str(), X_OK) == 0) return true;
   return false;
+}
+
+// Where a common driver keeps what it has compiled.
+std::filesystem::path programsFolder() {
+  const auto below = [](const char* variable, const char* rest) {
+    const char* value = std::getenv(variable);
+    return value && *value ? std::filesystem::path(value) / rest : std::filesystem::path();
+  };
+  for (const auto& folder :
+       {below("POCL_CACHE_DIR", ""), below("XDG_CACHE_HOME", "pocl"), below("HOME", ".cache/pocl")})
+    if (!folder.empty()) return folder;
+  return "/tmp";
 }
 
 bool loadFunctions() {
@@ -136,7 +150,7 @@ const Device* openDevice() {
 #ifdef VL_WITHOUT_OPENCL
   return nullptr;
 #endif
-  if (!hasTopology() || !hasLinker()) return nullptr;
+  if (!hasTopology() || !hasLinker() || !hasRoomForPrograms()) return nullptr;
   const BWLoading loading(std::nothrow);
   if (!loading) return nullptr;
   const HostSignals signals;
@@ -174,6 +188,16 @@ Format alternateImageOrder(Format f) {
 }  // namespace
 
 constinit const Functions& cl = functions;
+
+bool hasRoomForPrograms() {
+  constexpr uint64_t kLeast = 16 << 20;  // a program takes up to a few megabytes, and others write meanwhile
+  struct statvfs disk{};
+  for (auto folder = programsFolder();; folder = folder.parent_path()) {
+    const bool isThere = statvfs(folder.empty() ? "." : folder.c_str(), &disk) == 0;
+    if (isThere) return disk.f_bavail * disk.f_frsize >= kLeast;
+    if (!folder.has_relative_path()) return true;  // nobody can tell
+  }
+}
 
 Format Device::actualFormat(Format wanted, cl_mem_flags access) const {
   for (const Format f : {wanted, alternateImageOrder(wanted)})

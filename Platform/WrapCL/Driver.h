@@ -75,4 +75,7 @@ struct Device {
 // From the first driver that has one. Null without any, and in a child of fork(), which lacks the driver's threads.
 const Device* cpuDevice();
 
+// Whether the disk has room for what a driver compiles. One that can't write it ends the process.
+bool hasRoomForPrograms();
+
 }  // namespace wrapcl

@@ -148,8 +148,18 @@ TEST(InsideARender, AFileIsMadeWhileAnotherIs) {
       ASSERT_TRUE(outer && inner);
       EXPECT_TRUE(outer->isEqual(*inner));
     }
-  // An image's own comes from a context that all of them share.
-  EXPECT_TRUE(provided([] { EXPECT_FALSE(provided([] {})->TIFFRepresentation()); })->TIFFRepresentation());
+}
+
+// Archives, detectors, adjustments and more share a few, which a provider can't know.
+TEST(InsideARender, TheLibrarysOwnContextsServeAProviderAndWhomItWaitsFor) {
+  const auto alone = bwArchivedData(provided([] {}));
+  for (const auto picture : {provided, processed})
+    for (const bool onOtherThread : {false, true}) {
+      Ref<BWData> inner;
+      const auto archive = [&] { inner = bwArchivedData(provided([] {})); };
+      EXPECT_TRUE(bwArchivedData(picture([&] { onOtherThread ? std::thread(archive).join() : archive(); })));
+      EXPECT_TRUE(inner->isEqual(*alone));
+    }
 }
 
 }  // namespace

@@ -61,9 +61,18 @@ void VLContext::abort() {
   if (const Ref<VL::Context> shadow = context_->shadow()) shadow->setAbortflag(true);
 }
 
-void VLContext::_renderInTurn(const std::function<void()>& render) {
+bool VLContext::_isInsideOwnRender() const { return !isLibrarys_ && VL::HeldTurn::isHeld(context_->index()); }
+
+void VLContext::_renderInTurn(const std::function<void(const Ref<VL::Context>&)>& render) {
   constexpr uint32_t kFrameBegins = 0x2b420004, kFrameEnds = 0x2b420008;
+  // A client's provider can't know which contexts the library has for itself. It may need the same one, or wait for a
+  // thread that does.
+  if (isLibrarys_ && isTaken_.exchange(true)) return _createClone()->_renderInTurn(render);
   const Ref<VLContext> kept(this);  // a provider may release the client's last reference
+  struct Taken {
+    std::atomic<bool>& flag;
+    ~Taken() { flag = false; }
+  } const taken{isTaken_};
   inTurn(*context_, "render", [&] {
     const work::Undisturbed undisturbed;
     const uint32_t index = context_->index();
@@ -71,7 +80,7 @@ void VLContext::_renderInTurn(const std::function<void()>& render) {
     {
       const VL::Signpost interval(vl_signpost_log_render(), VL::signpostID(index, 0), "render_lock", "frame %lu",
                                   context_->frameNumber + 1);
-      render();
+      render(context_);
     }
     if (VL_KDEBUG()) VL::tracePoint(kFrameEnds, index, context_->frameNumber);
     context_->endFrame();

@@ -126,9 +126,7 @@ Ref<VLContext> VLContext::_CPUShadow() {
 }
 
 Ref<VLContext> VLContext::_singletonContext() {
-  static const auto& context = *new Ref<VLContext>(contextWithOptions({{kVLContextName, "VLSingletonContext"},
-                                                                       {kVLContextCacheIntermediates, false},
-                                                                       {kVLContextAllowLowPower, true}}));
+  static const auto& context = *new Ref<VLContext>(_cachedContext("VLSingletonContext", nullptr));
   return context;
 }
 
@@ -140,6 +138,9 @@ Ref<VLContext> VLContext::_cachedContext(const std::string& name, const Ref<BWDi
   all->set(kVLContextName, name);
   all->set(kVLContextCacheIntermediates, false);
   all->set(kVLContextAllowLowPower, true);
-  if (auto made = contextWithOptions(all)) cache.insert(name, made);
+  if (auto made = contextWithOptions(all)) {
+    made->isLibrarys_ = true;
+    cache.insert(name, made);
+  }
   return cache.find(name);  // the first one, when two threads made one each
 }

@@ -29,7 +29,7 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
   if (!context_) return refuse(1, "The VLContext is invalid.");
   if (context_->deviceRemoved) return refuse(4, "The VLContext is invalid due to device ejection.");
-  if (VL::HeldTurn::isHeld(context_->index())) return refuse(1, kInsideOwnRender);
+  if (_isInsideOwnRender()) return refuse(1, kInsideOwnRender);
   if (!destination) return refuse(2, "The destination is nil.");
   if (!destination->_internalRenderDestination()) return refuse(3, "The destination is invalid.");
   // A frame may be tagged with a space that nothing can be converted into.

@@ -135,7 +135,7 @@ void VLContext::render(const Ref<VLImage>& image, uint32_t texture, uint32_t tar
 }
 
 void VLContext::drawIntoFramebuffer(const Ref<VLImage>& image, const LXRect& in, const LXRect& from) try {
-  _renderInTurn([&] {
+  _renderInTurn([&](const Ref<VL::Context>&) {
     auto& gl = static_cast<VL::GLContext&>(*context_);
     const LXSize size = gl.set_user_rectangle(in, {from.width, from.height});
     const LXRect pixels{0, 0, size.width, size.height};

@@ -85,14 +85,13 @@ struct Job {
 
   Ref<VL::RenderTask> renderInsteadOn(const Ref<VL::Context>& other) const {
     Ref<VL::RenderTask> task;
-    make<VLContext>(other)->_renderInTurn([&] { task = renderOn(other); });
+    make<VLContext>(other)->_renderInTurn([&](const Ref<VL::Context>& context) { task = renderOn(context); });
     return task;
   }
 
   Ref<VL::RenderTask> renderFor(VLContext& client) const {
-    const Ref<VL::Context>& own = client._internalContext();
     Ref<VL::RenderTask> task;
-    client._renderInTurn([&] {
+    client._renderInTurn([&](const Ref<VL::Context>& own) {
       const Ref<VL::Context> shadow = shadowFor(*own, recipe());
       task = shadow ? renderInsteadOn(shadow) : renderOn(own);
       if (shadow || !task->outgrowsTextures) return;

@@ -1,6 +1,5 @@
 // Pictures that need no render: what is left of their graph, once all that cancels out is gone, only cuts a source.
 #include "Velorin/context/requested-picture.h"
-#include "core/held-turns.h"
 #include "core/log.h"
 #include "core/timer.h"
 #include "device/context.h"
@@ -99,21 +98,20 @@ Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
 Ref<LXImage> unchangedSource(const RequestedPicture& p) {
   const Ref<Image> image(p.mirrored->_internalRepresentation());
   if (!image->source_passthrough() || sourceOf(image.get()).type() == Type::ProviderImage ||
-      HeldTurn::isHeld(p.context->identifier()) || LXRectIntegral(p.rect) != p.rect ||
+      p.context->_isInsideOwnRender() || LXRectIntegral(p.rect) != p.rect ||
       !LXRectContainsRect(p.mirrored->extent(), p.rect))
     return nullptr;
   Ref<LXImage> result;
-  p.context->_renderInTurn([&] {
+  p.context->_renderInTurn([&](const Ref<Context>& context) {
     constexpr const char* kName = "create_lximage_check";
-    Context& context = *p.context->_internalContext();
-    context.beginFrame(p.rect);
-    const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, kName, 0);
+    context->beginFrame(p.rect);
+    const SignpostTimer timer(vl_signpost_log_render(), context->index(), 0, kName, 0);
     const OutputRequest request{.name = kName,
                                 .rect = {0, 0, p.rect.width, p.rect.height},
                                 .colorSpace = p.space,
                                 .format = p.format,
                                 .transform = Affine(1, 0, 0, 1, -p.rect.x, -p.rect.y)};
-    const Ref<Node> root = prepare_initial_graph(context, image, request).node;
+    const Ref<Node> root = prepare_initial_graph(*context, image, request).node;
     if (!root) return;
     result = imageOf(cutBelow(root.get(), request.rect), p);
     traverse_releasing_resources(root.get());

@@ -82,6 +82,7 @@ CLMainProgram::CLMainProgram(const wrapcl::Device& device, std::string name, std
     : MainProgram(std::move(name), std::move(source), std::move(arguments)), device_(device) {}
 
 void CLMainProgram::compile(NodeIndex node) {
+  if (!compileTime && !wrapcl::hasRoomForPrograms()) return;  // another time
   std::call_once(built_, [&] {
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
     const double start = now();

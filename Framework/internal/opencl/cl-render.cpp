@@ -151,6 +151,7 @@ std::string CLModernContext::start(Pass& pass, const parentROI& self, cl_mem out
   pass.program = object_cast<CLMainProgram>(program_of_pass(*this, task, node));
   if (!pass.program) return refusal_of_kernels(node, "through OpenCL");
   pass.program->compile(node.index());
+  if (!pass.program->compileTime) return "there is no room on the disk to compile a program";
   task.setCompileTimeForNode(node, pass.program->untold_cost());
   if (!pass.program->kernel()) return "a program can't be compiled: " + pass.program->refusal();
 

@@ -1,9 +1,14 @@
 // How clients come by the backend, and what it leaves of their process.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
+#include <filesystem>
+#include <fstream>
 
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
@@ -51,6 +56,29 @@ TEST(Choice, GoesOnToTheGPUWithoutIt) {
   EXPECT_IN_NEW_PROCESS([&] { with("OCL_ICD_VENDORS", "/no/such/driver.icd", "No Software-OpenCL renderer"); });
   EXPECT_IN_NEW_PROCESS([&] { with("PATH", "/no/linker/here", "No Software-OpenCL renderer"); });
   EXPECT_IN_NEW_PROCESS([&] { with("VL_ENABLE_CL_CPU", "0", "disabled via VL_ENABLE_CL_CPU"); });
+}
+
+// A small disk of the process's own; false where it may not have one.
+bool mountDisk(const std::string& folder) {
+  return unshare(CLONE_NEWNS | (getuid() ? CLONE_NEWUSER : 0)) == 0 &&
+         mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+         mount("none", folder.c_str(), "tmpfs", 0, "size=20m") == 0;
+}
+
+// The driver would end the process.
+TEST(Host, MayRunOutOfRoomForPrograms) {
+  EXPECT_IN_NEW_PROCESS([] {
+    const std::string folder = testing::TempDir();
+    if (!mountDisk(folder)) return;
+    setenv("POCL_CACHE_DIR", folder.c_str(), true);
+    const auto context = onProcessor();
+    ASSERT_TRUE(context->isOpenCLBased());
+    const std::string file = folder + "/others";
+    std::ofstream(file) << std::string(20 << 20, 'x');
+    EXPECT_NE(renderRed(context).find("no room on the disk"), std::string::npos);
+    std::filesystem::remove(file);
+    EXPECT_EQ(renderRed(context), "");
+  });
 }
 
 TEST(Host, LoadsNoDriverUnlessItAsks) {
