@@ -1,5 +1,6 @@
 #include "Velorin/image/gain-map.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -62,6 +63,21 @@ Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, const 
 
 }  // namespace
 
+// In strips, since measurements keep all that they read.
+float measuredHeadroom(VLContext& context, const Ref<VLImage>& linear) {
+  constexpr double kPixelsAtOnce = 1 << 20;
+  const auto lights = withoutSpecks(linear->imageByApplyingFilter("VLMaximumComponent"));
+  LXRect strip = lights->extent();
+  const double top = LXRectGetMaxY(strip);
+  float most = 1;
+  for (strip.height = std::max(std::floor(kPixelsAtOnce / strip.width), 1.0); strip.y < top; strip.y += strip.height) {
+    const auto light = measured(context, lights->imageByCroppingToRect(strip), "VLAreaMaximum");
+    if (!light) return 0;
+    most = std::max(most, (*light)[0]);
+  }
+  return most;
+}
+
 Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<VLImage> bright,
                                  const Ref<LXColorSpace>& space, bool asRGB) {
   if (LXRectIsEmpty(bright->extent()) || LXRectIsInfinite(bright->extent())) return nullptr;
@@ -77,10 +93,7 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   const LXRect extent = bright->extent();
   standard = noLargerThan(standard, extent);
 
-  if (headroom == 0)
-    if (const auto most =
-            measured(context, withoutSpecks(bright->imageByApplyingFilter("VLMaximumComponent")), "VLAreaMaximum"))
-      headroom = (*most)[0];
+  if (headroom == 0) headroom = measuredHeadroom(context, bright);
   if (!(headroom > 1)) return nullptr;
 
   const auto gains = [&](const VL::ColorKernel& kernel, VL::PixelFormat format) {

@@ -389,6 +389,29 @@ TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
   }
 }
 
+// A composite doesn't know how bright it is.
+TEST_P(ColorProfiles, FilesInBrightSpacesSayHowBrightACompositeIs) {
+  const auto page = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 16, 16});
+  const auto best = BWDictionary::of({{kLXImageDestinationLossyCompressionQuality, 1}});
+  for (const double light : {0.25, 1.0, 4.0}) {
+    const auto gray = floatPixels(8, 16, [&](size_t, size_t) { return RGBA{light, light, light, 1}; });
+    const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+    const auto composite = gray.image({{kVLImageColorSpace, linear}})->imageByCompositingOverImage(page);
+    for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
+      const auto space = LXColorSpaceCreateWithName(name);
+      for (const auto& file : {context->PNGRepresentationOfImage(composite, kVLFormatNil, space),
+                               context->HEIFRepresentationOfImage(composite, kVLFormatNil, space, best),
+                               context->HEIF10RepresentationOfImage(composite, space, best)}) {
+        const auto still = VLImage::imageWithData(file);
+        EXPECT_NEAR(still->contentHeadroom(), std::max(light, 1.0), 0.01) << name;
+        Pixels got(16, 16, kVLFormatRGBA8);
+        got.render(context, still, {}, sRGB);
+        if (light <= 1) EXPECT_NEAR(got.row<uint8_t>(8)[4 * 14], 255, 1) << name << " at " << light;
+      }
+    }
+  }
+}
+
 // 0 and 1 stand at 384 and 894, whatever curve leads there.
 TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
