@@ -5,6 +5,7 @@
 #include "redeye/corrections/correction.h"
 #include "redeye/corrections/pupil-outline.h"
 #include "redeye/pairs/pupils.h"
+#include "redeye/pairs/region.h"
 #include "redeye/point-engine/stored-repair.h"
 
 namespace VL::RedEye {
@@ -230,12 +231,12 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
   if (const auto meant = pair.meant) return settleMeantEye(pair, discs, across, changes[*meant], views, repairs);
   const std::array<bool, 2> areRed = redPupilsOf(eyesIn(views), discs, across);
-  const bool areOnlyWhite = areWhite && !areRed[0] && !areRed[1];
-  for (const size_t side : {0, 1}) {
-    if (areOnlyWhite) {
+  if (areWhite && !areRed[0] && !areRed[1]) {
+    for (const size_t side : {0, 1})
       pair.repairs[side] = darkened(pair.repairs[side], changes[side].pixels, views[side].pixels);
-      continue;
-    }
+    return;
+  }
+  for (const size_t side : {0, 1}) {
     pair.repairs[side] = areRed[side] ? repairOf(discs[side], views[side], pair.repairs[side], side, repairs) : nullptr;
     if (!areRed[side] || pair.repairs[side]) continue;
     pair.repairs = {};  // two red pupils look better than one
