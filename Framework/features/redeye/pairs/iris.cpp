@@ -8,7 +8,7 @@ namespace VL::RedEye::Pairs {
 bool isAroundBlackPupil(const Bitmap& eye, const Bitmap& plane, const RedDisc& disc) {
   constexpr double kMiddle = 0.5;  // of the disc, in radii
   constexpr double kWidth = 7;     // from within the black pupil to the iris beyond it
-  constexpr double kAsRed = 0.5, kDark = 0.5;
+  constexpr double kAsRed = 0.5, kDark = 0.55;
   constexpr int kCovered = 1;  // of the ways across
   const Ways& ways = allWays();
   std::vector<uint8_t> excesses;
@@ -38,19 +38,14 @@ bool isAroundBlackPupil(const Bitmap& eye, const Bitmap& plane, const RedDisc& d
   return false;
 }
 
-// A brown iris may have as much red beside its green as an overexposed pupil, but not the same colour, and less red
-// light. Answers the pupil where that parts a region. A catch-light parts one as well, but isn't redder.
+// A brown iris may have as much red beside its green as an overexposed pupil, but less red light. So that falls most
+// where the pupil ends, and hardly where the iris does. Catch-lights are smaller, or no redder.
 Points withoutIris(const Bitmap& eye, const Points& region) {
   constexpr int kRounds = 10;
   constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
-  constexpr double kLeastStep = 0.4, kRedder = 1.3, kMostBeside = 0.25, kSoftEdge = 1.5;
-  constexpr double kClearStep = 1, kRound = 1.2;
+  constexpr size_t kLeastArea = 18;
+  constexpr double kRedder = 1.1, kLeastFall = 0.2, kRim = 0.5;
   const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
-  const auto colorOf = [&](const Points& points) {
-    ColorSum sum;
-    for (const LXPoint& p : points) sum.add(at(p)[0], at(p)[1], at(p)[2]);
-    return sum.mean();
-  };
   const auto step = [](const MeanColor& a, const MeanColor& b) {
     return std::hypot(levelOf(a.red) - levelOf(b.red), levelOf(a.green) - levelOf(b.green),
                       levelOf(a.blue) - levelOf(b.blue));
@@ -58,25 +53,24 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   const auto redness = [](const MeanColor& c) { return c.red - std::max(c.green, c.blue); };
   const LXPoint middle = HullEngine::meanOf(region);
   const double inside = kInside * std::sqrt(double(region.size()) / kPi);
-  Points pupil;
+  Points pupil, iris;
   MeanColor color, around;
   for (int i = 0; i < kRounds; i++) {
-    Points iris;
-    pupil.clear();
+    pupil.clear(), iris.clear();
     for (const LXPoint& p : region) {
       const MeanColor own{double(at(p)[0]), double(at(p)[1]), double(at(p)[2])};
       const bool isPupil = i == 0 ? length(p - middle) <= inside : step(own, color) <= step(own, around);
       (isPupil ? pupil : iris).push_back(p);
     }
     if (pupil.empty() || iris.empty()) return region;
-    color = colorOf(pupil), around = colorOf(iris);
+    color = colorOf(pupil, eye), around = colorOf(iris, eye);
   }
-  const double apart = step(color, around);
-  const bool isParted =
-      apart > kLeastStep && redness(color) > kRedder * redness(around) && redBeside(pupil, eye) <= kMostBeside;
-  // Lashes add to one side only. But where a flash lights a part of the pupil, that isn't round.
-  const bool isWhole = apart > kClearStep && elongationOf(pupil) < kRound;
-  return isParted && (isWhole || !growsToOneSide(pupil, region, kSoftEdge)) ? pupil : region;
+  if (redness(color) < redness(around)) std::swap(pupil, iris), std::swap(color, around);
+  const auto fall = [](const MeanColor& from, const MeanColor& to) { return levelOf(from.red) - levelOf(to.red); };
+  const double rim = fall(around, colorOf(besideOf(region, eye), eye));
+  const bool isParted = pupil.size() >= kLeastArea && redness(color) > kRedder * redness(around) &&
+                        fall(color, around) > kLeastFall + kRim * rim;
+  return isParted ? pupil : region;
 }
 
 }  // namespace VL::RedEye::Pairs

@@ -202,7 +202,9 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
       if (!found) found = others.found(side, view.inPicture(disc.center));
       return within(*found);
     };
-    const auto trace = [&] { return within(others.traced(side, view.outlineAround(pupil), disc.color)); };
+    const auto trace = [&] {
+      return within(others.traced(side, view.outlineAround(pupil), colorOf(pupil, view.pixels)));
+    };
     if (const Ref<BWObject> repair = within(given)) return repair;
     // What is traced without lids may hold a brown iris.
     if (const Ref<BWObject> repair = others.knowLids ? trace() : search()) return repair;

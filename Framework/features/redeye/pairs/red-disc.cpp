@@ -204,7 +204,7 @@ double orangenessOf(const MeanColor& color) { return levelOf(color.green) - leve
 // A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour. That makes it
 // rounder; a lid or an iris doesn't.
 Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint) {
-  constexpr double kReach = 10, kSoftEdge = 1;
+  constexpr double kReach = 10;
   // An iris may have nearly the colour of a pale pupil, but is darker than what is seen of its gleam.
   const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
   const double edge = edgeTint(eye, disc.center, tint);
@@ -220,7 +220,7 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint) {
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
   const bool isRound = elongationOf(whole) <= elongationOf(disc.pupil);
-  return isPupil && isRound && growsToOneSide(disc.pupil, whole, kSoftEdge) ? whole : disc.pupil;
+  return isPupil && isRound && growsToOneSide(disc.pupil, whole) ? whole : disc.pupil;
 }
 
 }  // namespace

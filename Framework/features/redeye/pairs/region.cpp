@@ -32,10 +32,20 @@ Sides sidesOf(const Points& region) {
   return sides;
 }
 
-bool growsToOneSide(const Points& pupil, const Points& whole, double margin) {
+bool growsToOneSide(const Points& pupil, const Points& whole) {
+  constexpr double kMargin = 1;
   const auto growth = [&](LXPoint way) { return reachOf(whole, way) - reachOf(pupil, way); };
   return std::ranges::none_of(allWays(),
-                              [&](LXPoint way) { return growth(way) > margin && growth(way * -1) > margin; });
+                              [&](LXPoint way) { return growth(way) > kMargin && growth(way * -1) > kMargin; });
+}
+
+MeanColor colorOf(const Points& region, const Bitmap& eye) {
+  ColorSum sum;
+  for (const LXPoint& p : region) {
+    const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+    sum.add(c[0], c[1], c[2]);
+  }
+  return sum.mean();
 }
 
 double rednessAt(const Bitmap& eye, LXPoint p) {
@@ -49,22 +59,28 @@ double usualRednessOf(const Points& pupil, const Bitmap& eye) {
   return percentile(reds, 0.5);
 }
 
-double redBeside(const Points& region, const Bitmap& eye) {
-  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7;
-  const double least = kAsRed * usualRednessOf(region, eye);
-  std::vector<uint8_t> lights;
-  for (const LXPoint& p : region) lights.push_back(eye.pixel(int32_t(p.x), int32_t(p.y))[0]);
-  const double leastLight = kAsRed * percentile(lights, 0.5);
-  int beside = 0, red = 0;
+Points besideOf(const Points& region, const Bitmap& eye) {
+  constexpr double kSoftEdge = 1.5, kBeside = 2.5;
+  Points beside;
   forEachPixel(eye, [&](int32_t x, int32_t y) {
     const LXPoint p{double(x), double(y)};
     double distance = HUGE_VAL;
     for (const LXPoint& q : region) distance = std::min(distance, length(p - q));
-    if (distance <= kSoftEdge || distance > kBeside) return;
-    beside++;
-    red += rednessAt(eye, p) >= least && eye.pixel(x, y)[0] >= leastLight;
+    if (distance > kSoftEdge && distance <= kBeside) beside.push_back(p);
   });
-  return double(red) / std::max(beside, 1);
+  return beside;
+}
+
+double redBeside(const Points& region, const Bitmap& eye) {
+  constexpr double kAsRed = 0.7;
+  const auto lightAt = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y))[0]; };
+  std::vector<uint8_t> lights;
+  for (const LXPoint& p : region) lights.push_back(lightAt(p));
+  const double least = kAsRed * usualRednessOf(region, eye), leastLight = kAsRed * percentile(lights, 0.5);
+  const Points beside = besideOf(region, eye);
+  const auto red =
+      std::ranges::count_if(beside, [&](LXPoint p) { return rednessAt(eye, p) >= least && lightAt(p) >= leastLight; });
+  return double(red) / double(std::max(beside.size(), size_t(1)));
 }
 
 }  // namespace VL::RedEye::Pairs

@@ -23,14 +23,18 @@ inline double elongationOf(const Points& region) {
 // What is longer than any pupil is the red edge of a lid.
 inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
 
-// Whether the whole reaches no more than so many pixels beyond its part on at least one of any two opposite sides. What
-// a brown iris adds to a pupil lies all around it, or on two sides between the lids.
-bool growsToOneSide(const Points& part, const Points& whole, double margin);
+// Whether the whole reaches hardly beyond its part on one of any two opposite sides. What a brown iris adds to a pupil
+// lies all around it, or on two sides between the lids.
+bool growsToOneSide(const Points& part, const Points& whole);
 
+// What lies right beside a region, from where a soft edge ends.
+Points besideOf(const Points& region, const Bitmap& eye);
+
+MeanColor colorOf(const Points&, const Bitmap& eye);
 // By how much red exceeds the other colours.
 double rednessAt(const Bitmap& eye, LXPoint);
 double usualRednessOf(const Points&, const Bitmap& eye);
-// So large a part of what lies right beside a region has nearly as much red, and as much light.
+// So large a part of what lies right beside has nearly as much red, and as much light.
 double redBeside(const Points& region, const Bitmap& eye);
 
 }  // namespace VL::RedEye::Pairs
