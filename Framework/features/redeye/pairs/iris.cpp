@@ -45,6 +45,7 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
   constexpr size_t kLeastArea = 18;
   constexpr double kRedder = 1.1, kLeastFall = 0.2, kRim = 0.5;
+  constexpr double kRimOfPupil = 4;  // is so much redder than what lies beyond it; an iris never is
   const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
   const auto step = [](const MeanColor& a, const MeanColor& b) {
     return std::hypot(levelOf(a.red) - levelOf(b.red), levelOf(a.green) - levelOf(b.green),
@@ -67,9 +68,10 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   }
   if (redness(color) < redness(around)) std::swap(pupil, iris), std::swap(color, around);
   const auto fall = [](const MeanColor& from, const MeanColor& to) { return levelOf(from.red) - levelOf(to.red); };
-  const double rim = fall(around, colorOf(besideOf(region, eye), eye));
+  const MeanColor beyond = colorOf(besideOf(region, eye), eye);
   const bool isParted = pupil.size() >= kLeastArea && redness(color) > kRedder * redness(around) &&
-                        fall(color, around) > kLeastFall + kRim * rim;
+                        fall(color, around) > kLeastFall + kRim * fall(around, beyond) &&
+                        redness(around) < kRimOfPupil * std::max(redness(beyond), 1.0);
   return isParted ? pupil : region;
 }
 
