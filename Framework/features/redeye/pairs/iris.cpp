@@ -6,10 +6,10 @@
 namespace VL::RedEye::Pairs {
 
 bool isAroundBlackPupil(const Bitmap& eye, const Bitmap& plane, const RedDisc& disc) {
-  constexpr double kMiddle = 0.5;  // of the disc, in radii
-  constexpr double kWidth = 7;     // from within the black pupil to the iris beyond it
-  constexpr double kAsRed = 0.5, kDark = 0.55;
-  constexpr int kCovered = 1;  // of the ways across
+  constexpr double kMiddle = 0.5;               // of the disc, in radii
+  constexpr double kWidth = 7;                  // from within the black pupil to the iris beyond it
+  constexpr double kAsRed = 0.6, kDark = 0.55;  // catch-lights and the iris blur into the black
+  constexpr int kCovered = 1;                   // of the ways across
   const Ways& ways = allWays();
   std::vector<uint8_t> excesses;
   for (const LXPoint& p : disc.pupil) excesses.push_back(plane.at(int32_t(p.x), int32_t(p.y)));
@@ -45,7 +45,7 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
   constexpr size_t kLeastArea = 18;
   constexpr double kRedder = 1.1, kLeastFall = 0.2, kRim = 0.5;
-  constexpr double kRimOfPupil = 4;  // is so much redder than what lies beyond it; an iris never is
+  constexpr double kFarRedder = 4;
   const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
   const auto step = [](const MeanColor& a, const MeanColor& b) {
     return std::hypot(levelOf(a.red) - levelOf(b.red), levelOf(a.green) - levelOf(b.green),
@@ -69,9 +69,11 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   if (redness(color) < redness(around)) std::swap(pupil, iris), std::swap(color, around);
   const auto fall = [](const MeanColor& from, const MeanColor& to) { return levelOf(from.red) - levelOf(to.red); };
   const MeanColor beyond = colorOf(besideOf(region, eye), eye);
+  const double end = fall(around, beyond);
+  // Beyond the soft rim of a pupil lies a dark iris, and beyond an iris what is hardly ever darker.
+  const bool isRim = end > 0 && redness(around) >= kFarRedder * std::max(redness(beyond), 1.0);
   const bool isParted = pupil.size() >= kLeastArea && redness(color) > kRedder * redness(around) &&
-                        fall(color, around) > kLeastFall + kRim * fall(around, beyond) &&
-                        redness(around) < kRimOfPupil * std::max(redness(beyond), 1.0);
+                        fall(color, around) > kLeastFall + kRim * end && !isRim;
   return isParted ? pupil : region;
 }
 

@@ -202,8 +202,13 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
       if (!found) found = others.found(side, view.inPicture(disc.center));
       return within(*found);
     };
+    const auto traceOf = [&](const Points& region) {
+      return within(others.traced(side, view.outlineAround(region), colorOf(region, view.pixels)));
+    };
+    // Where the iris is as red, no red ends at the pupil, by which repairs know their place.
     const auto trace = [&] {
-      return within(others.traced(side, view.outlineAround(pupil), colorOf(pupil, view.pixels)));
+      const Ref<BWObject> repair = traceOf(pupil);
+      return repair || disc.withIris.size() <= pupil.size() ? repair : traceOf(disc.withIris);
     };
     if (const Ref<BWObject> repair = within(given)) return repair;
     // What is traced without lids may hold a brown iris.
