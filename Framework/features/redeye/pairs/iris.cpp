@@ -45,7 +45,7 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
   constexpr size_t kLeastArea = 18;
   constexpr double kRedder = 1.1, kLeastFall = 0.2, kRim = 0.5;
-  constexpr double kFarRedder = 4;
+  constexpr double kFarRedder = 4, kLonger = 1.5;
   const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
   const auto step = [](const MeanColor& a, const MeanColor& b) {
     return std::hypot(levelOf(a.red) - levelOf(b.red), levelOf(a.green) - levelOf(b.green),
@@ -72,8 +72,10 @@ Points withoutIris(const Bitmap& eye, const Points& region) {
   const double end = fall(around, beyond);
   // Beyond the soft rim of a pupil lies a dark iris, and beyond an iris what is hardly ever darker.
   const bool isRim = end > 0 && redness(around) >= kFarRedder * std::max(redness(beyond), 1.0);
+  // A flash from the side may light a part of a round pupil.
+  const bool isLitPart = elongationOf(pupil) > kLonger * elongationOf(region);
   const bool isParted = pupil.size() >= kLeastArea && redness(color) > kRedder * redness(around) &&
-                        fall(color, around) > kLeastFall + kRim * end && !isRim;
+                        fall(color, around) > kLeastFall + kRim * end && !isRim && !isLitPart;
   return isParted ? pupil : region;
 }
 

@@ -441,6 +441,18 @@ TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
     }
 }
 
+// No red ends at such a pupil, by which repairs know their place.
+TEST(PairJudge, RepairsPupilsInIrisesOfTheSameTint) {
+  for (const double iod : {70, 120}) {
+    DrawnFace face = drawFace(iod);
+    paintRedEyes(face.photo, face.record, {0.18, {150, 70, 36}});
+    const Coverage pupils = paintRedEyes(face.photo, face.record, {0.09, {250, 110, 40}});
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+    ASSERT_TRUE(filter) << iod;
+    EXPECT_LE(redness(photoOf(filter->outputImage()), pupils) / redness(face.photo, pupils), 0.1) << iod;
+  }
+}
+
 TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
   for (const RGB& iris : {RGB{95, 55, 35}, RGB{120, 55, 38}}) {
     DrawnFace face = drawFace(120);
