@@ -5,6 +5,7 @@
 #include "redeye/corrections/correction.h"
 #include "redeye/corrections/pupil-outline.h"
 #include "redeye/pairs/pupils.h"
+#include "redeye/pairs/region.h"
 #include "redeye/point-engine/stored-repair.h"
 
 namespace VL::RedEye {
@@ -201,7 +202,14 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
       if (!found) found = others.found(side, view.inPicture(disc.center));
       return within(*found);
     };
-    const auto trace = [&] { return within(others.traced(side, view.outlineAround(pupil), disc.color)); };
+    const auto traceOf = [&](const Points& region) {
+      return within(others.traced(side, view.outlineAround(region), colorOf(region, view.pixels)));
+    };
+    // Where the iris is as red, no red ends at the pupil, by which repairs know their place.
+    const auto trace = [&] {
+      const Ref<BWObject> repair = traceOf(pupil);
+      return repair || disc.withIris.size() <= pupil.size() ? repair : traceOf(disc.withIris);
+    };
     if (const Ref<BWObject> repair = within(given)) return repair;
     // What is traced without lids may hold a brown iris.
     if (const Ref<BWObject> repair = others.knowLids ? trace() : search()) return repair;
@@ -230,12 +238,12 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
   if (const auto meant = pair.meant) return settleMeantEye(pair, discs, across, changes[*meant], views, repairs);
   const std::array<bool, 2> areRed = redPupilsOf(eyesIn(views), discs, across);
-  const bool areOnlyWhite = areWhite && !areRed[0] && !areRed[1];
-  for (const size_t side : {0, 1}) {
-    if (areOnlyWhite) {
+  if (areWhite && !areRed[0] && !areRed[1]) {
+    for (const size_t side : {0, 1})
       pair.repairs[side] = darkened(pair.repairs[side], changes[side].pixels, views[side].pixels);
-      continue;
-    }
+    return;
+  }
+  for (const size_t side : {0, 1}) {
     pair.repairs[side] = areRed[side] ? repairOf(discs[side], views[side], pair.repairs[side], side, repairs) : nullptr;
     if (!areRed[side] || pair.repairs[side]) continue;
     pair.repairs = {};  // two red pupils look better than one

@@ -4,6 +4,7 @@
 
 #include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rings.h"
+#include "redeye/pairs/region.h"
 
 namespace VL::RedEye::Pairs {
 namespace {

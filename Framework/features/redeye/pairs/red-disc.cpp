@@ -3,6 +3,8 @@
 #include "redeye/bitmap/lookup.h"
 #include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rings.h"
+#include "redeye/pairs/iris.h"
+#include "redeye/pairs/region.h"
 
 namespace VL::RedEye::Pairs {
 namespace {
@@ -30,22 +32,15 @@ Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
 
 constexpr double kMostRadius = 6.5, kIris = 9;  // no pupil is as wide as the first, and irises end about the second
 
-constexpr int kDirections = 16;
-using Ways = std::array<LXPoint, kDirections>;
-Ways allWays() {
-  Ways ways;
-  for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
-  return ways;
-}
-
 struct Prominence {
   double inside = 0, outside = 0;  // means, from 0 to 1
   double step = 0;                 // how clearly the disc ends
 };
 
-Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius, const Ways& ways) {
+Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius) {
   constexpr int kCovered = 4;  // so many directions may show a lid or a catch-light
   Prominence p;
+  const Ways& ways = allWays();
   std::array<double, kDirections> steps;
   for (int i = 0; i < kDirections; i++) {
     const auto at = [&](double distance) {
@@ -195,40 +190,6 @@ bool isFringe(const Bitmap& eye, const MeanColor& usual, LXPoint center, double 
   return sumAfter(best, redness) < kMostLeft * sumAfter({0, 0}, redness);
 }
 
-// Copper-brown irises are as red as pupils in a flash. But a healthy pupil is black, with the iris on all sides of it,
-// or on nearly all between the lids. A red pupil may be darker in its middle, but is still red there.
-bool isAroundBlackPupil(const Bitmap& eye, const Bitmap& plane, const RedDisc& disc, const Ways& ways) {
-  constexpr double kMiddle = 0.5;  // of the disc, in radii
-  constexpr double kWidth = 7;     // from within the black pupil to the iris beyond it
-  constexpr double kAsRed = 0.5, kDark = 0.5;
-  constexpr int kCovered = 1;  // of the ways across
-  std::vector<uint8_t> excesses;
-  for (const LXPoint& p : disc.pupil) excesses.push_back(plane.at(int32_t(p.x), int32_t(p.y)));
-  const double least = kAsRed * percentile(excesses, 0.5);
-  const auto irisToward = [&](LXPoint from, LXPoint way) {
-    int brightest = 0;
-    for (double distance = 1; distance <= kWidth; distance += 0.5) {
-      const int32_t x = roundToInt(from.x + way.x * distance), y = roundToInt(from.y + way.y * distance);
-      if (plane.bounds().contains(x, y) && plane.at(x, y) >= least)
-        brightest = std::max<int>(brightest, eye.pixel(x, y)[0]);
-    }
-    return brightest;
-  };
-  const auto isBlackWithin = [&](LXPoint p) {
-    std::array<int, kDirections / 2> across;
-    for (size_t i = 0; i < across.size(); i++)
-      across[i] = std::min(irisToward(p, ways[i]), irisToward(p, ways[i] * -1));
-    std::ranges::sort(across);
-    return eye.pixel(int32_t(p.x), int32_t(p.y))[0] < kDark * across[kCovered];
-  };
-  for (int32_t y = 0; y < eye.height; y++)
-    for (int32_t x = 0; x < eye.width; x++) {
-      const LXPoint p{double(x), double(y)};
-      if (length(p - disc.center) <= kMiddle * disc.radius && plane.at(x, y) < least && isBlackWithin(p)) return true;
-    }
-  return false;
-}
-
 // As reflections may be, which then have more red than green, too. Nearer to magenta than to red, in any light.
 bool isPurple(const MeanColor& color, const MeanColor& usual) {
   const auto isNearMagenta = [](double red, double green, double blue) { return 2 * blue > red + green; };
@@ -240,21 +201,9 @@ bool isPurple(const MeanColor& color, const MeanColor& usual) {
 // In logarithms, so that no light changes it.
 double orangenessOf(const MeanColor& color) { return levelOf(color.green) - levelOf(color.blue); }
 
-double reachOf(const Points& points, LXPoint way) {
-  double most = -HUGE_VAL;
-  for (const LXPoint& p : points) most = std::max(most, dot(p, way));
-  return most;
-}
-
-// What a brown iris adds to a pupil lies all around it, or on two sides between the lids.
-bool growsToOneSide(const Points& pupil, const Points& whole, const Ways& ways, double kClearly = 1) {
-  const auto growth = [&](LXPoint way) { return reachOf(whole, way) - reachOf(pupil, way); };
-  return std::ranges::none_of(ways, [&](LXPoint way) { return growth(way) > kClearly && growth(way * -1) > kClearly; });
-}
-
 // A flash from the side lights a part of the pupil, and the rest only gleams, in the same colour. That makes it
 // rounder; a lid or an iris doesn't.
-Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Ways& ways) {
+Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint) {
   constexpr double kReach = 10;
   // An iris may have nearly the colour of a pale pupil, but is darker than what is seen of its gleam.
   const double visible = std::max((disc.color.red - std::max(disc.color.green, disc.color.blue)) / 4, 15.0);
@@ -271,95 +220,13 @@ Points wholePupil(const Bitmap& eye, const RedDisc& disc, double tint, const Way
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius + 1; });
   const bool isRound = elongationOf(whole) <= elongationOf(disc.pupil);
-  return isPupil && isRound && growsToOneSide(disc.pupil, whole, ways) ? whole : disc.pupil;
-}
-
-// A brown iris may have as much red beside its green as an overexposed pupil, but not the same colour, and less red
-// light. Answers the pupil where that parts a region. A catch-light parts one as well, but isn't redder.
-Points withoutIris(const Bitmap& eye, const Points& region, const Ways& ways) {
-  constexpr int kRounds = 10;
-  constexpr double kInside = 0.6;  // in radii; where a pupil is looked for first
-  constexpr double kLeastStep = 0.4, kRedder = 1.3, kMostBeside = 0.25, kSoftEdge = 1.5;
-  constexpr double kClearStep = 1, kRound = 1.2;
-  const auto at = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y)); };
-  const auto colorOf = [&](const Points& points) {
-    ColorSum sum;
-    for (const LXPoint& p : points) sum.add(at(p)[0], at(p)[1], at(p)[2]);
-    return sum.mean();
-  };
-  const auto step = [](const MeanColor& a, const MeanColor& b) {
-    return std::hypot(levelOf(a.red) - levelOf(b.red), levelOf(a.green) - levelOf(b.green),
-                      levelOf(a.blue) - levelOf(b.blue));
-  };
-  const auto redness = [](const MeanColor& c) { return c.red - std::max(c.green, c.blue); };
-  const LXPoint middle = HullEngine::meanOf(region);
-  const double inside = kInside * std::sqrt(double(region.size()) / kPi);
-  Points pupil;
-  MeanColor color, around;
-  for (int i = 0; i < kRounds; i++) {
-    Points iris;
-    pupil.clear();
-    for (const LXPoint& p : region) {
-      const MeanColor own{double(at(p)[0]), double(at(p)[1]), double(at(p)[2])};
-      const bool isPupil = i == 0 ? length(p - middle) <= inside : step(own, color) <= step(own, around);
-      (isPupil ? pupil : iris).push_back(p);
-    }
-    if (pupil.empty() || iris.empty()) return region;
-    color = colorOf(pupil), around = colorOf(iris);
-  }
-  const double apart = step(color, around);
-  const bool isParted =
-      apart > kLeastStep && redness(color) > kRedder * redness(around) && redBeside(pupil, eye) <= kMostBeside;
-  // Lashes add to one side only. But where a flash lights a part of the pupil, that isn't round.
-  const bool isWhole = apart > kClearStep && elongationOf(pupil) < kRound;
-  return isParted && (isWhole || !growsToOneSide(pupil, region, ways, kSoftEdge)) ? pupil : region;
+  return isPupil && isRound && growsToOneSide(disc.pupil, whole) ? whole : disc.pupil;
 }
 
 }  // namespace
 
-double rednessAt(const Bitmap& eye, LXPoint p) {
-  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
-  return c[0] - std::max(c[1], c[2]);
-}
-
-double usualRednessOf(const Points& pupil, const Bitmap& eye) {
-  std::vector<double> reds;
-  for (const LXPoint& p : pupil) reds.push_back(rednessAt(eye, p));
-  return percentile(reds, 0.5);
-}
-
-double redBeside(const Points& region, const Bitmap& eye) {
-  constexpr double kSoftEdge = 1.5, kBeside = 2.5, kAsRed = 0.7;
-  const double least = kAsRed * usualRednessOf(region, eye);
-  std::vector<uint8_t> lights;
-  for (const LXPoint& p : region) lights.push_back(eye.pixel(int32_t(p.x), int32_t(p.y))[0]);
-  const double leastLight = kAsRed * percentile(lights, 0.5);
-  int beside = 0, red = 0;
-  forEachPixel(eye, [&](int32_t x, int32_t y) {
-    const LXPoint p{double(x), double(y)};
-    double distance = HUGE_VAL;
-    for (const LXPoint& q : region) distance = std::min(distance, length(p - q));
-    if (distance <= kSoftEdge || distance > kBeside) return;
-    beside++;
-    red += rednessAt(eye, p) >= least && eye.pixel(x, y)[0] >= leastLight;
-  });
-  return double(red) / std::max(beside, 1);
-}
-
-Sides sidesOf(const Points& region) {
-  Sides sides{HUGE_VAL, 0};
-  for (int i = 0; i < kDirections; i++) {
-    const LXPoint way = direction(2 * kPi * i / kDirections);
-    const double width = reachOf(region, way) + reachOf(region, way * -1) + 1;
-    sides.shortest = std::min(sides.shortest, width);
-    sides.longest = std::max(sides.longest, width);
-  }
-  return sides;
-}
-
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
-  const Ways ways = allWays();
   const MeanColor usual = meanBetween(eye, place, 0, HUGE_VAL);
   const Bitmap plane = excessOfRed(eye, usual);
 
@@ -375,7 +242,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
     if (offset > reach) return;
     Candidate& best = candidates.emplace_back();
     for (const double radius : kRadii) {
-      const Prominence p = prominenceAt(plane, center, radius, ways);
+      const Prominence p = prominenceAt(plane, center, radius);
       const double score = p.step - 0.012 * offset + 0.024 * std::log(radius);
       if (score > best.score) best = {center, radius, score, p};
     }
@@ -401,7 +268,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
   RedDisc disc{best.center, best.radius, color, certainty, glow};
   if (glow < 0) disc.copper = std::max(orangenessOf(color) - orangenessOf(usual), 0.0);
-  const double beyond = prominenceAt(plane, best.center, 6, ways).outside;  // no pupil is as wide
+  const double beyond = prominenceAt(plane, best.center, 6).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(eye, plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
   // In faces without colour only the tint itself counts.
@@ -411,11 +278,11 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.mayReflect = isPaleBesideSkin || (disc.isPale && disc.radius < kWidePupil);
   disc.pupil = pixelsOfPupil(eye, plane, beyond, disc, 0.25);
   disc.brightest = withoutSkin(eye, disc, pixelsOfPupil(eye, plane, beyond, disc, 0.1));
-  disc.whole = wholePupil(eye, disc, tint, ways);
-  disc.isIris = isAroundBlackPupil(eye, plane, disc, ways);
+  disc.whole = wholePupil(eye, disc, tint);
+  disc.isIris = isAroundBlackPupil(eye, plane, disc);
   if (disc.isIris) disc.certainty = -HUGE_VAL;
   disc.withIris = disc.pupil;
-  for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region, ways);
+  for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region);
   return disc;
 }
 
@@ -431,12 +298,11 @@ double blacknessNear(const Bitmap& eye, LXPoint place, double reach) {
     const double red = std::clamp((usualTint - tintOf(c) - kColorless) / (kRed - kColorless), 0.0, 1.0);
     plane.at(x, y) = clampToByte(roundToInt(255 * dark * (1 - red)));
   });
-  const Ways ways = allWays();
   double most = 0;
   forEachPixel(plane, [&](int32_t x, int32_t y) {
     const LXPoint center{double(x), double(y)};
     if (length(center - place) > reach) return;
-    for (const double radius : kRadii) most = std::max(most, prominenceAt(plane, center, radius, ways).step);
+    for (const double radius : kRadii) most = std::max(most, prominenceAt(plane, center, radius).step);
   });
   return most;
 }

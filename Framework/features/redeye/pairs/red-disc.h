@@ -30,22 +30,4 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 // colour. Hardly ever above 0.4 in a red eye.
 double blacknessNear(const Bitmap& eye, LXPoint place, double reach);
 
-// By how much red exceeds the other colours.
-double rednessAt(const Bitmap& eye, LXPoint);
-double usualRednessOf(const Points&, const Bitmap& eye);
-// So large a part of what lies right beside a region has nearly as much red, and as much light.
-double redBeside(const Points& region, const Bitmap& eye);
-
-// Of some pixels, whichever way they lie. Holes don't matter.
-struct Sides {
-  double shortest = 0, longest = 0;
-};
-Sides sidesOf(const Points&);
-inline double elongationOf(const Points& region) {
-  const Sides sides = sidesOf(region);
-  return sides.longest / sides.shortest;
-}
-// What is longer than any pupil is the red edge of a lid.
-inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
-
 }  // namespace VL::RedEye::Pairs

@@ -5,6 +5,7 @@
 #include "redeye/bitmap/processor-bitmap.h"
 #include "redeye/masks/repair-log.h"
 #include "redeye/pairs/pupils.h"
+#include "redeye/pairs/region.h"
 #include "redeye/two-image/eye-processor.h"
 
 namespace VL::RedEye {

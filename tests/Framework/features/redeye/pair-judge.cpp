@@ -393,6 +393,23 @@ TEST(PairJudge, TakesNoIrisOrLashesForAPartOfAnOverexposedPupil) {
     }
 }
 
+// Under a lid the pupil isn't round, and they touch it on one side only.
+TEST(PairJudge, TakesNoLashesForAPartOfAHalfHiddenPupil) {
+  for (const double lid : {24.5, 25.5})
+    for (const double radius : {3.6, 4.5}) {
+      Bitmap eye = initBitmap(53, 53, 4);
+      size_t area = 0;
+      forEachPixel(eye, [&](int32_t x, int32_t y) {
+        const LXPoint p{double(x), double(y)};
+        RGB color{200, 140, 125};
+        if (distanceBetween(p, {27, 24}) <= 5.5) color = {120, 55, 36};
+        if (distanceBetween(p, {27, 27}) <= radius && y > lid) color = {225, 120, 110}, area++;
+        std::ranges::copy(color, eye.pixel(x, y));
+      });
+      EXPECT_EQ(Pairs::redDiscNear(eye, {27, 27}, 10).whole.size(), area) << lid << " " << radius;
+    }
+}
+
 // Whichever way a client asks for it. Between the lids only the sides of an iris can be seen.
 TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
   struct Case {
@@ -422,6 +439,18 @@ TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
           EXPECT_LE(redness(photoOf(filter->outputImage()), pupils) / redness(face.photo, pupils), 0.2);
       }
     }
+}
+
+// No red ends at such a pupil, by which repairs know their place.
+TEST(PairJudge, RepairsPupilsInIrisesOfTheSameTint) {
+  for (const double iod : {70, 120}) {
+    DrawnFace face = drawFace(iod);
+    paintRedEyes(face.photo, face.record, {0.18, {150, 70, 36}});
+    const Coverage pupils = paintRedEyes(face.photo, face.record, {0.09, {250, 110, 40}});
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+    ASSERT_TRUE(filter) << iod;
+    EXPECT_LE(redness(photoOf(filter->outputImage()), pupils) / redness(face.photo, pupils), 0.1) << iod;
+  }
 }
 
 TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {

@@ -1,0 +1,40 @@
+// Some pixels of an eye: their shape, and how red they are beside others. Holes don't matter to a shape.
+#pragma once
+#include "redeye/bitmap/bitmap.h"
+#include "redeye/bitmap/spot-color.h"
+#include "redeye/hull-engine/plane.h"
+
+namespace VL::RedEye::Pairs {
+
+// The unit vectors all around.
+inline constexpr int kDirections = 16;
+using Ways = std::array<LXPoint, kDirections>;
+const Ways& allWays();
+
+// Whichever way the region lies.
+struct Sides {
+  double shortest = 0, longest = 0;
+};
+Sides sidesOf(const Points&);
+inline double elongationOf(const Points& region) {
+  const Sides sides = sidesOf(region);
+  return sides.longest / sides.shortest;
+}
+// What is longer than any pupil is the red edge of a lid.
+inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
+
+// Whether the whole reaches hardly beyond its part on one of any two opposite sides. What a brown iris adds to a pupil
+// lies all around it, or on two sides between the lids.
+bool growsToOneSide(const Points& part, const Points& whole);
+
+// What lies right beside a region, from where a soft edge ends.
+Points besideOf(const Points& region, const Bitmap& eye);
+
+MeanColor colorOf(const Points&, const Bitmap& eye);
+// By how much red exceeds the other colours.
+double rednessAt(const Bitmap& eye, LXPoint);
+double usualRednessOf(const Points&, const Bitmap& eye);
+// So large a part of what lies right beside has nearly as much red, and as much light.
+double redBeside(const Points& region, const Bitmap& eye);
+
+}  // namespace VL::RedEye::Pairs
