@@ -2,10 +2,14 @@
 
 #include <algorithm>
 
+#include "Basework/Log.h"
+
 BW_CLASS_IMPLEMENT(BWArray, BWObject)
 
 void BWArray::push_back(Any v) {
-  if (!isNil()) items_.push_back(std::move(v));
+  if (!isNil()) return items_.push_back(std::move(v));
+  BWLog("org.velorin", "general")
+      .log(BWLog::Error, "An item is lost, as there is no array: make<BWArray>() makes one.");
 }
 
 void BWArray::set(size_t index, Any v) {

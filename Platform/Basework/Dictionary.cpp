@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "Basework/Log.h"
+
 BW_CLASS_IMPLEMENT(BWDictionary, BWObject)
 
 namespace {
@@ -42,7 +44,12 @@ Ref<BWObject> BWDictionary::operator[](std::string_view key) const {
 }
 
 void BWDictionary::set(std::string_view key, Any value) {
-  if (isNil()) return;
+  if (isNil()) {
+    if (value)
+      BWLog("org.velorin", "general")
+          .log(BWLog::Error, "'%s' is lost, as there is no dictionary: make<BWDictionary>() makes one.", key);
+    return;
+  }
   const size_t place = placeOf(key);
   if (place < entries_.size()) {
     if (value) {

@@ -5,14 +5,31 @@
 
 #include "Basework/Array.h"
 #include "Basework/Coder.h"
+#include "Basework/Log.h"
 #include "Lattix/ColorSteps.h"
 #include "Lattix/ForeignPixels.h"
 
 BW_CLASS_IMPLEMENT(LXColor, BWObject)
 BW_CLASS_IMPLEMENT(LXColorTransform, BWObject)
 
+static constexpr BWLog kLog("org.velorin", "color");
+
+// Those of other libraries go to 255, which here is thousands of times as bright as white.
+static bool areBytes(const Ref<LXColorSpace>& space, std::span<const double> components) {
+  const auto model = LXColorSpaceGetModel(space);
+  return (model == kLXColorSpaceModelRGB || model == kLXColorSpaceModelMonochrome) &&
+         !LXColorSpaceUsesExtendedRange(space) && std::ranges::any_of(components, [](double v) { return v > 100; });
+}
+
 Ref<LXColor> LXColorCreate(const Ref<LXColorSpace>& space, std::span<const double> components) {
-  if (!space || components.size() != LXColorSpaceGetNumberOfComponents(space) + 1) return nullptr;
+  if (!space) return nullptr;
+  const size_t count = LXColorSpaceGetNumberOfComponents(space) + 1;
+  if (components.size() != count) {
+    kLog.log(BWLog::Error, "A colour in this space has %zu components, the last one alpha, not %zu.", count,
+             components.size());
+    return nullptr;
+  }
+  if (areBytes(space, components)) kLog.log(BWLog::Error, "The components of colours go from 0 to 1, not to 255.");
   return make<LXColor>(space, std::vector<double>(components.begin(), components.end()));
 }
 

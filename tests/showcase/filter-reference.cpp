@@ -37,7 +37,8 @@ constexpr const char* kWishes[][2] = {
      "pixels afterwards; otherwise VLLanczosScaleTransform is nearest"},
     {"enlarge (upscale)", "VLLanczosScaleTransform, or VLBicubicScaleTransform"},
     {"enlarge pixel art", "`imageBySamplingNearest()`, then `imageByApplyingTransform`"},
-    {"crop, or fill a frame of other proportions", "VLCrop, VLStretchCrop"},
+    {"crop, or fill a frame of other proportions",
+     "VLCrop; VLStretchCrop with an `inputCropAmount` of 1, as with less it stretches the sides"},
     {"crop to what matters (smart crop)",
      "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
     {"trim empty borders",
@@ -53,7 +54,7 @@ constexpr const char* kWishes[][2] = {
      "`imageByCompositingOverImage`, over white or black that is cropped to the new size"},
     {"turn, move or mirror",
      "VLAffineTransform; `imageByApplyingOrientation(6)` turns it clockwise, 8 the other way, 3 upside down, 2 mirrors "
-     "it"},
+     "it. What was cropped is moved to the origin before that"},
     {"reflect it in water",
      "VLMirror with an `inputAngle` of `M_PI / 2` and an `inputPoint` on the waterline, as (0, 0) at the lower edge"},
     {"level a tilted horizon", "VLStraightenFilter"},
@@ -142,8 +143,12 @@ constexpr const char* kWishes[][2] = {
      "VLSingleChannelColorMap of measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
+    {"thicken or thin light shapes (dilate, erode)",
+     "VLMorphologyMaximum, VLMorphologyMinimum; the one after the other closes gaps or removes specks"},
+    {"find a small picture in a larger one (template matching)",
+     "a [general kernel](kernels.md#the-four-kinds) with the mean square of their differences, which is least there"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
-    {"repeat it as tiles or in a kaleidoscope", "VLAffineTile, VLKaleidoscope"},
+    {"repeat it as tiles or in a kaleidoscope", "VLSimpleTile, VLKaleidoscope"},
     {"write a caption",
      "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), and "
      "[another](recipes.md#a-printed-card) that breaks long texts into lines. A font file of your own is "
@@ -180,7 +185,10 @@ constexpr const char* kWishes[][2] = {
     {"remove red eyes", "[`autoRedEyeFilterWithFeatures`](features.md#red-eyes)"},
     {"fill a rectangle, or draw a disc",
      "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
-    {"draw a gradient or a QR code", "VLLinearGradient, VLRadialGradient, VLQRCodeGenerator"},
+    {"draw a gradient",
+     "VLLinearGradient, VLRadialGradient. They mix light; to mix as CSS does, give the colours in "
+     "`kLXColorSpaceLinearSRGB`, and apply VLSRGBToneCurveToLinear to the result"},
+    {"draw a QR code", "VLQRCodeGenerator"},
     {"paint with a brush, stroke by stroke", "an [accumulator](images.md#pixels-in-memory)"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
@@ -244,7 +252,8 @@ const std::map<std::string, const char*> kNotes = {
     {VLFilter::localizedNameForCategory(kVLCategoryColorAdjustment),
      R"(Numbers mean linear light, here as in most other chapters: the middle gray of a file, 0.5 or byte 128, is 0.21. So
 VLColorThreshold at 0.5 parts a picture at byte 188, and VLColorInvert makes that gray not gray again but byte 229. To work
-on the values that files store, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last.
+on the values that files store, as other tools do, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last, or
+take [a context that does so](images.md#colour).
 )"},
     {VLFilter::localizedNameForCategory(kVLCategoryCompositeOperation),
      R"(What a blend mode makes of two colours lies between black and white. The others keep what is brighter than white.

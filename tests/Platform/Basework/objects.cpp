@@ -6,10 +6,17 @@
 
 #include "Basework/Basework.h"
 #include "Basework/IgnoringCase.h"
+#include "support/log-capture.h"
 
 TEST(Nil, ReadsAsNothingAndKeepsNothing) {
+  const LogCapture log;
   Ref<BWDictionary> none;
+  none->set("a", nullptr);
+  EXPECT_EQ(log.text(), "");
   none->set("a", 1);
+  EXPECT_TRUE(log.has("'a' is lost"));
+  Ref<BWArray>()->push_back(1);
+  EXPECT_TRUE(log.has("An item is lost"));
   EXPECT_EQ(none->count(), 0u);
   EXPECT_FALSE(none->copy());
   EXPECT_EQ((*none)["a"]->doubleValue(), 0);

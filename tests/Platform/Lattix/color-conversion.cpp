@@ -9,6 +9,7 @@
 #include "Lattix/ColorSteps.h"
 #include "Lattix/ForeignColors.h"
 #include "named-spaces.h"
+#include "support/log-capture.h"
 
 namespace {
 
@@ -309,6 +310,18 @@ TEST(Color, ConvertsWithItsAlpha) {
   EXPECT_TRUE(LXColorEqualToColor(color, LXColorCreate(LXColorSpaceCreateDeviceGray(), gray)));
   EXPECT_FALSE(LXColorEqualToColor(color, rgb));
   EXPECT_FALSE(LXColorTransformCreate(LXColorSpaceCreateDeviceCMYK()));
+}
+
+TEST(Color, TellsWhoGivesBytesOrForgetsAlpha) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const LogCapture log;
+  EXPECT_TRUE(LXColorCreate(sRGB, std::array{1.5, 0., -0.5, 1.}));
+  EXPECT_TRUE(LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB), std::array{500., 0., 0., 1.}));
+  EXPECT_EQ(log.text(), "");
+  EXPECT_TRUE(LXColorCreate(sRGB, std::array{30., 20., 0., 255.}));
+  EXPECT_TRUE(log.has("from 0 to 1, not to 255"));
+  EXPECT_FALSE(LXColorCreate(sRGB, std::array{1., 0., 0.}));
+  EXPECT_TRUE(log.has("has 4 components, the last one alpha, not 3"));
 }
 
 // Of a profile's steps beside its tables there may be any number, for each pixel.
