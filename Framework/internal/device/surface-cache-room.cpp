@@ -118,6 +118,18 @@ Room roomFor(const SurfaceCache& cache, const SurfaceContent& content, uint64_t 
   return !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
 }
 
+bool canHold(const SurfaceCacheEntry& e, const SurfaceContent& content, ISize most) {
+  return e.surface && e.size.width >= content.rect.width && e.size.width <= most.width &&
+         e.size.height >= content.rect.height && e.size.height <= most.height && e.content.format == content.format &&
+         e.content.properties == content.properties;
+}
+
+// The work of one context runs in order, so what only waits for the last reader's end can be written after it.
+bool canFollow(const SurfaceCacheEntry& e, const SurfaceContent& content) {
+  return VL_USE_INFLIGHT_INTERMEDIATES() && e.inFlight && e.volatility == kSurfaceVolatilityInFlight &&
+         e.content.contextIndex == content.contextIndex;
+}
+
 struct Choice {
   SurfaceCacheEntry* entry = nullptr;
   bool inUse = false;  // one that somebody uses would have done
@@ -131,21 +143,17 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Ro
   ImageIndex liveImage = 0;
   bool inUse = false;
   for (auto& e : cache.entries) {
-    const SurfaceContent& c = e->content;
-    if (!e->surface || e->size.width < content.rect.width || e->size.width > most.width ||
-        e->size.height < content.rect.height || e->size.height > most.height || c.format != content.format ||
-        !(c.properties == content.properties))
-      continue;
+    if (!canHold(*e, content, most)) continue;
     if (e->useCount > 0) {
-      // The work of one context runs in order, so what only waits for the last reader's end can be written after it.
-      if (VL_USE_INFLIGHT_INTERMEDIATES() && !inFlight && e->inFlight && e->volatility == kSurfaceVolatilityInFlight &&
-          c.contextIndex == content.contextIndex)
+      if (inFlight) continue;
+      if (canFollow(*e, content))
         inFlight = e.get();
-      else if (!inFlight)
+      else
         inUse = true;
       continue;
     }
     if (preferred && std::find(preferred->begin(), preferred->end(), e->surface) == preferred->end()) continue;
+    const SurfaceContent& c = e->content;
     const SurfaceCache::Worth worth = cache.worthOf(*e);
     // Behind the first image with live content no other counts, and isLive() asks the kernel each time.
     const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !liveImage && !e->isLive());
