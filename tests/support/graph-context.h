@@ -55,12 +55,10 @@ class GraphContext : public Context {
   Affine sampler_transform_for_extent(const LXRect&) const override { return {}; }
   DestinationDescriptor destination_descriptor() const override { return destination; }
 
-  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t) override { return false; }
-  bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t, int32_t) override {
-    return false;
-  }
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t) override { return false; }
-  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t) override { return false; }
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override { return false; }
+  bool bind_surface(Plexa*, int32_t, const TextureDescriptor&, bool, SamplerSlot) override { return false; }
+  bool bind_texture(const Texture&, SamplerSlot) override { return false; }
+  bool bind_intermediate(const Texture&, SamplerSlot) override { return false; }
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t) override { return false; }
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override { return false; }
   bool set_texture_destination(const Texture&, LXSize) override { return false; }

@@ -103,46 +103,72 @@ static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names
   filters = std::move(ordered);
 }
 
-Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
-  auto properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
-  std::vector<const VLFilter*> affine, cropper;
-  bool cropFirst = false;
-  for (const auto& f : filters) {
-    if (!f->isEnabled()) continue;
-    if (isFilter(*f, "VLAffineTransform") && f->_outputProperties()) {
-      cropFirst |= affine.empty() && !cropper.empty();
-      affine.push_back(f.get());
+namespace {
+
+// What turns and what crops the picture. One of each is also the photo's own crop, which other programs read.
+struct Framing {
+  explicit Framing(const std::vector<Ref<VLFilter>>& filters) {
+    for (const auto& f : filters) {
+      if (!f->isEnabled() || !f->_outputProperties()) continue;
+      if (isFilter(*f, "VLCrop")) crops.push_back(f.get());
+      if (!isFilter(*f, "VLAffineTransform")) continue;
+      cropFirst |= turns.empty() && !crops.empty();
+      turns.push_back(f.get());
     }
-    if (isFilter(*f, "VLCrop") && f->_outputProperties()) cropper.push_back(f.get());
   }
-  std::vector<std::string> stored;
-  bool placed = false, repeated = false;
-  for (const auto& f : withNeighborsJoined(filters)) {
-    const auto own = f->_outputProperties();
-    const bool isOff = own && !f->isEnabled();
-    const bool fits = !isOff && appendOnce(*properties, *own);
-    const auto line = fits ? f->_serializedXMPString() : lineOf(*f);
-    if (!fits && !line)
-      vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f->name());
-    repeated |= !fits;
-    const bool places = isFilter(*f, "VLAffineTransform") || isFilter(*f, "VLCrop");
-    if (line) (places || isFilter(*f, "VLRedEyeCorrections") ? placing : lines)->push_back(line);
-    if (line || (own && fits)) stored.push_back(nameInOrder(*f, line && !f->isEnabled()));
-    placed |= own->count() && (places || hasRadius(*f));
-    if (!line && !own && !isSerializable(f->isa()) && !f->isIdentity())
-      vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f->name());
+  Ref<BWArray> properties(const LXRect& extent) const {
+    if (turns.size() > 1 || crops.size() > 1 || turns.size() + crops.size() == 0) return nullptr;
+    return cropProperties(turns.empty() ? nullptr : turns[0], crops.empty() ? nullptr : crops[0], cropFirst, extent);
   }
-  if (cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
-  if (placed && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent)) {
+
+  std::vector<const VLFilter*> turns, crops;
+  bool cropFirst = false;
+};
+
+// What a photo holds of a list of filters: each has properties of its own, a line of text, or both.
+struct StoredFilters {
+  void add(VLFilter&, Ref<BWString> line);  // which most filters have
+
+  const Ref<BWArray> properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
+  std::vector<std::string> names;
+  bool needSize = false;     // of the picture that they were made for
+  bool areRepeated = false;  // there is a further one of a kind, or one that is off, of which properties can't tell
+};
+
+void StoredFilters::add(VLFilter& f, Ref<BWString> line) {
+  const auto own = f._outputProperties();
+  const bool isOff = own && !f.isEnabled();
+  const bool fits = !isOff && appendOnce(*properties, *own);
+  if (!fits) line = lineOf(f);
+  if (!fits && !line)
+    vl_logger_api().log(BWLog::Error, "A photo can hold one %{public}s only; a further one is left out.", f.name());
+  if (!line && !own && !isSerializable(f.isa()) && !f.isIdentity())
+    vl_logger_api().log(BWLog::Error, "A photo can't hold a %{public}s; it is left out.", f.name());
+
+  const bool places = isFilter(f, "VLAffineTransform") || isFilter(f, "VLCrop");
+  if (line) (places || isFilter(f, "VLRedEyeCorrections") ? placing : lines)->push_back(line);
+  if (line || (own && fits)) names.push_back(nameInOrder(f, line && !f.isEnabled()));
+  needSize |= own->count() && (places || hasRadius(f));
+  areRepeated |= !fits;
+}
+
+}  // namespace
+
+Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>>& filters, const LXRect& extent) {
+  const Framing framing(filters);
+  StoredFilters stored;
+  for (const auto& f : withNeighborsJoined(filters)) stored.add(*f, f->_serializedXMPString());
+
+  const Ref<BWArray>& properties = stored.properties;
+  if (framing.cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
+  if (stored.needSize && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent)) {
     properties->push_back(metadataPropertyWithDouble(kWidth, extent.width));
     properties->push_back(metadataPropertyWithDouble(kHeight, extent.height));
   }
-  if (affine.size() <= 1 && cropper.size() <= 1 && affine.size() + cropper.size() > 0)
-    appendOnce(*properties, *cropProperties(affine.empty() ? nullptr : affine[0],
-                                            cropper.empty() ? nullptr : cropper[0], cropFirst, extent));
-  if (lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, lines));
-  if (placing->count()) properties->push_back(metadataPropertyWithArray(kPlacing, placing));
-  appendOrder(*properties, stored, cropFirst, repeated);
+  appendOnce(*properties, *framing.properties(extent));
+  if (stored.lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, stored.lines));
+  if (stored.placing->count()) properties->push_back(metadataPropertyWithArray(kPlacing, stored.placing));
+  appendOrder(*properties, stored.names, framing.cropFirst, stored.areRepeated);
   return properties;
 }
 

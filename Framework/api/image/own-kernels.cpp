@@ -4,7 +4,7 @@
 
 Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, VL::ObjectArray arguments, float headroom) {
   return VLImage::imageWithInternalRepresentation(
-      make<VL::ColorKernelImage>(kernel, std::move(arguments), extent, nullptr, false, VL::kVLFormatNil, headroom));
+      make<VL::ColorKernelImage>(kernel, std::move(arguments), extent, nullptr, VL::KnownPixels{.headroom = headroom}));
 }
 
 Ref<VLImage> clearImage(const LXRect& extent) { return applied(VL::_clearer, extent, {}); }

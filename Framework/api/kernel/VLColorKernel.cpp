@@ -2,7 +2,6 @@
 
 #include "Velorin/kernel/kernel-arguments.h"
 #include "core/log.h"
-#include "image/kernel-images.h"
 
 BW_CLASS_IMPLEMENT(VLColorKernel, VLKernel)
 
@@ -29,10 +28,8 @@ Ref<VLImage> VLColorKernel::applyWithExtent(const LXRect& extent, const Argument
                           "extent of the first input image.",
                           kMethod, kernel->name());
   }
-  return VLImage::imageWithInternalRepresentation(make<VL::ColorKernelImage>(
-      *kernel, std::move(objects), extent, nullptr, (*options)[kVLImageAlphaOne]->boolValue(),
-      outputFormatOf(*kernel, options.get()), (*options)[kVLImageContentHeadroom]->floatValue(),
-      (*options)[kLeastAlpha]->floatValue()));
+  return VLImage::imageWithInternalRepresentation(
+      make<VL::ColorKernelImage>(*kernel, std::move(objects), extent, nullptr, knownPixels(*kernel, options)));
 }
 
 Ref<VLImage> VLColorKernel::applyWithExtent(const LXRect& extent, const ROICallback& roi, const Arguments& arguments,

@@ -185,18 +185,12 @@ Ref<VLImage> VLKernel::applyWithExtent(const LXRect& extent, const ROICallback& 
   takeImages(arguments);
   VL::ObjectArray objects;
   if (!argumentsOf(*core(), arguments, false, kMethod, objects)) return nullptr;
-  std::vector<LXRect> inputs;
-  for (size_t i = 0; i < objects.size(); ++i)
-    if (VL::is_image_argument(core()->argument_type(static_cast<int32_t>(i))))
-      inputs.push_back(static_cast<const VL::Image*>(objects[i].get())->extent());
-  if (inputs.empty()) {
+  if (!core()->num_image_arguments()) {
     vl_logger_api().log(BWLog::Error, "%{public}s no image in arguments array.", kMethod);
     return nullptr;
   }
   const VL::GeneralKernelNode::Groups groups{threeOf(options.get(), kVLKernelThreadsPerThreadgroup),
                                              threeOf(options.get(), kVLKernelThreadgroupsPerGrid)};
-  return VLImage::imageWithInternalRepresentation(
-      make<VL::GeneralKernelImage>(*core(), std::move(objects), std::move(inputs), extent, roi ? roi : defaultROI,
-                                   outputFormatOf(*core(), options.get()), (*options)[kVLImageAlphaOne]->boolValue(),
-                                   groups, (*options)[kVLImageContentHeadroom]->floatValue()));
+  return VLImage::imageWithInternalRepresentation(make<VL::GeneralKernelImage>(
+      *core(), std::move(objects), extent, roi ? roi : defaultROI, knownPixels(*core(), options), groups));
 }

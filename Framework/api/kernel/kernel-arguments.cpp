@@ -211,9 +211,9 @@ static PixelFormat validOutputFormat(PixelFormat f) {
   return VL::kVLFormatNil;
 }
 
-PixelFormat outputFormatOf(const Kernel& kernel, const BWDictionary* options) {
-  const auto option = options ? (*options)[kVLKernelOutputFormat] : nullptr;
-  const PixelFormat asked = validOutputFormat(static_cast<PixelFormat>(option->integerValue()));
+static PixelFormat outputFormatOf(const Kernel& kernel, const Ref<BWDictionary>& options) {
+  const PixelFormat asked =
+      validOutputFormat(static_cast<PixelFormat>((*options)[kVLKernelOutputFormat]->integerValue()));
   const PixelFormat declared = validOutputFormat(kernel.outputFormat());
   if (asked && declared && asked != declared)
     vl_logger_api().log(BWLog::Info,
@@ -221,6 +221,13 @@ PixelFormat outputFormatOf(const Kernel& kernel, const BWDictionary* options) {
                         kernel.name(), name_for_format(declared), name_for_format(asked));
   const PixelFormat f = asked ? asked : declared;
   return f == VL::kVLFormatRGBA8 ? VL::kVLFormatBGRA8 : f;
+}
+
+VL::KnownPixels knownPixels(const Kernel& kernel, const Ref<BWDictionary>& options) {
+  return {.format = outputFormatOf(kernel, options),
+          .alphaOne = (*options)[kVLImageAlphaOne]->boolValue(),
+          .headroom = (*options)[kVLImageContentHeadroom]->floatValue(),
+          .leastAlpha = (*options)[kLeastAlpha]->floatValue()};
 }
 
 bool argumentsOf(const Kernel& kernel, const VLKernel::Arguments& arguments, bool onePixelImages, const char* method,

@@ -1,7 +1,7 @@
 // What clients give for a kernel's parameters, as the core takes it.
 #pragma once
 #include "Velorin/VLKernel.h"
-#include "image/image.h"
+#include "image/kernel-images.h"
 #include "kernel/kernel.h"
 
 // Whether the object can be the argument. `onePixelImages`: an image of one pixel may stand for four numbers.
@@ -18,7 +18,8 @@ inline LXRect defaultROI(int, LXRect dest) { return dest; }
 // An option for the least alpha that the result has anywhere, as far as the caller knows.
 inline constexpr const char* kLeastAlpha = "leastAlpha";
 
-VL::PixelFormat outputFormatOf(const VL::Kernel&, const BWDictionary* options);
+// What the options say of the result.
+VL::KnownPixels knownPixels(const VL::Kernel&, const Ref<BWDictionary>& options);
 
 // All arguments, tested first; false, with a message that names the method, when they don't fit.
 bool argumentsOf(const VL::Kernel&, const VLKernel::Arguments&, bool onePixelImages, const char* method,

@@ -192,12 +192,11 @@ class Context : public Object {
   virtual void clear_caches();                        // render graphs and surfaces; programs stay
   virtual size_t kernel_argument_size(KernelArgumentType) const;
 
-  // Binding the inputs of a program: false when it can't be bound.
-  virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) = 0;
-  virtual bool bind_surface(Plexa*, const TextureDescriptor&, bool leafFlag, SampleMode, EdgeMode, int32_t argument,
-                            int32_t plane) = 0;
-  virtual bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
-  virtual bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  // Binding the inputs of a program: false when it can't be bound. A surface's texture may be kept for later renders.
+  virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) = 0;
+  virtual bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) = 0;
+  virtual bool bind_texture(const Texture&, SamplerSlot) = 0;
+  virtual bool bind_intermediate(const Texture&, SamplerSlot) = 0;
   // How a client's texture can be read.
   enum class TextureAccess { None, OtherDevice, Direct };
   virtual TextureAccess texture_access(const ClientTexture&) const { return TextureAccess::None; }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Lattix/Geometry.h"
+#include "core/modes.h"
 #include "core/object.h"
 #include "format/pixel-format.h"
 
@@ -77,6 +78,13 @@ struct TextureDescriptor {
   uint8_t srgb = 0;                          // 1: read through a texture that decodes sRGB;
   static constexpr uint8_t kUnderAlpha = 2;  // so, but colours are divided by alpha for that
   bool operator==(const TextureDescriptor&) const = default;
+};
+
+// The argument by which a program reads a texture, and what it gets between the pixels and beyond them.
+struct SamplerSlot {
+  int32_t argument = 0;
+  SampleMode sample = SampleMode::Linear;
+  EdgeMode edge = EdgeMode::Clamp;
 };
 
 // How a program's result is stored.

@@ -1,8 +1,6 @@
 // Which surfaces of the cache take new content, and which go.
 #include <algorithm>
-#include <cassert>
 #include <functional>
-#include <map>
 
 #include "Work/Events.h"
 #include "Work/Limits.h"
@@ -28,12 +26,6 @@ constexpr uint64_t kFew = 3, kSmall = 64 << 10;
 uint64_t reachOf(const SurfaceCacheEntry& e) {
   constexpr uint64_t kPatience = 4, kLeast = 4 << 20;
   return std::max({kLeast, kFew * e.memorySize, kPatience * e.reach});
-}
-
-using ReleaseBlock = std::function<void(const Ref<Plexa>&)>;
-std::map<Queue, ReleaseBlock>& releaseBlocks() {
-  static auto* const blocks = new std::map<Queue, ReleaseBlock>;
-  return *blocks;
 }
 
 // Also called from inside the cache, when it is refused the memory for an entry.
@@ -126,6 +118,18 @@ Room roomFor(const SurfaceCache& cache, const SurfaceContent& content, uint64_t 
   return !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
 }
 
+bool canHold(const SurfaceCacheEntry& e, const SurfaceContent& content, ISize most) {
+  return e.surface && e.size.width >= content.rect.width && e.size.width <= most.width &&
+         e.size.height >= content.rect.height && e.size.height <= most.height && e.content.format == content.format &&
+         e.content.properties == content.properties;
+}
+
+// The work of one context runs in order, so what only waits for the last reader's end can be written after it.
+bool canFollow(const SurfaceCacheEntry& e, const SurfaceContent& content) {
+  return VL_USE_INFLIGHT_INTERMEDIATES() && e.inFlight && e.volatility == kSurfaceVolatilityInFlight &&
+         e.content.contextIndex == content.contextIndex;
+}
+
 struct Choice {
   SurfaceCacheEntry* entry = nullptr;
   bool inUse = false;  // one that somebody uses would have done
@@ -139,21 +143,17 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Ro
   ImageIndex liveImage = 0;
   bool inUse = false;
   for (auto& e : cache.entries) {
-    const SurfaceContent& c = e->content;
-    if (!e->surface || e->size.width < content.rect.width || e->size.width > most.width ||
-        e->size.height < content.rect.height || e->size.height > most.height || c.format != content.format ||
-        !(c.properties == content.properties))
-      continue;
+    if (!canHold(*e, content, most)) continue;
     if (e->useCount > 0) {
-      // The work of one context runs in order, so what only waits for the last reader's end can be written after it.
-      if (VL_USE_INFLIGHT_INTERMEDIATES() && !inFlight && e->inFlight && e->volatility == kSurfaceVolatilityInFlight &&
-          c.contextIndex == content.contextIndex)
+      if (inFlight) continue;
+      if (canFollow(*e, content))
         inFlight = e.get();
-      else if (!inFlight)
+      else
         inUse = true;
       continue;
     }
     if (preferred && std::find(preferred->begin(), preferred->end(), e->surface) == preferred->end()) continue;
+    const SurfaceContent& c = e->content;
     const SurfaceCache::Worth worth = cache.worthOf(*e);
     // Behind the first image with live content no other counts, and isLive() asks the kernel each time.
     const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !liveImage && !e->isLive());
@@ -194,12 +194,9 @@ SurfaceCache::Worth SurfaceCache::worthOf(const SurfaceCacheEntry& e) const {
   return e.reach ? Worth::Found : Worth::NeverFound;
 }
 
-// Texture managers let go of what they made over the surface.
 void SurfaceCache::remove(Ref<SurfaceCacheEntry> entry) {
-  const Ref<Plexa> surface = entry->surface;
   if (!entry->content.identifier.empty()) lost.add(entry->key, entry->usedAt);
   takeOut(entry);
-  for (auto& [queue, block] : releaseBlocks()) queue->async([block = block, surface] { block(surface); });
 }
 
 bool SurfaceCache::removeUnused(const std::function<bool(const SurfaceCacheEntry&)>& test) {
@@ -330,18 +327,6 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
     evict();
   }
   return entry;
-}
-
-void AddReleaseSurfaceBlock(const Queue& queue, ReleaseBlock block) {
-  SurfaceCache::shared().queue->sync([&] {
-    const bool added = releaseBlocks().emplace(queue, std::move(block)).second;
-    assert(added);
-    (void)added;
-  });
-}
-
-void RemoveReleaseSurfaceBlock(const Queue& queue) {
-  SurfaceCache::shared().queue->sync([&] { releaseBlocks().erase(queue); });
 }
 
 }  // namespace VL

@@ -160,16 +160,15 @@ void QuarnContext::createArguments(const MainProgram& program, const ProgramRequ
 
 // Inputs.
 
-bool QuarnContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
-  const auto index = static_cast<size_t>(argument);
+bool QuarnContext::bind_texture(const Texture& texture, SamplerSlot slot) {
+  const auto index = static_cast<size_t>(slot.argument);
   if (!texture || index >= kPlaneTexture - 1) return false;
   if (bound_.size() <= index) bound_.resize(index + 1);
-  bound_[index] = {plane_of(texture), samplers_[sample != SampleMode::Nearest][edge == EdgeMode::Clamp]};
+  bound_[index] = {plane_of(texture), samplers_[slot.sample != SampleMode::Nearest][slot.edge == EdgeMode::Clamp]};
   return true;
 }
 
-bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool, SampleMode sample, EdgeMode edge,
-                                int32_t argument, int32_t plane) {
+bool QuarnContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool, SamplerSlot slot) {
   if (!surface) return false;
   const auto n = static_cast<uint64_t>(plane);
   const bool two = PlexaGetPlaneCount(Ref<Plexa>(surface)) == 2;
@@ -177,18 +176,17 @@ bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool
       two ? VLQuarnFormatForFormat(supported_plane_format(d.format, n), false) : VLQuarnFormatForSource(d);
   const Ref<QRNTexture> texture =
       VLQuarnTextureCreateFromPlexa(label_, device_, Ref<Plexa>(surface), n, format, QRNTextureUsageShaderRead);
-  return bind_texture(texture_of(texture), sample, edge, argument);
+  return bind_texture(texture_of(texture), slot);
 }
 
 // Images without surfaces of their own: their bytes become a texture.
-bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
-                                int32_t argument) {
+bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SamplerSlot slot) {
   const Ref<Bitmap> bitmap = image ? pixels_for_texture(*this, Ref<LXImage>(image), d.format) : nullptr;
   if (!bitmap) return false;
   const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForSource(d), bitmap->width,
                                                        bitmap->height, QRNTextureUsageShaderRead);
   if (texture) VLQuarnTextureSetBytes(texture, bitmap->pixels, bitmap->rowBytes);
-  return bind_texture(texture_of(texture), sample, edge, argument);
+  return bind_texture(texture_of(texture), slot);
 }
 
 Context::TextureAccess QuarnContext::texture_access(const ClientTexture& t) const {

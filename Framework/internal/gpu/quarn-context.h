@@ -78,13 +78,10 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
   // Textures are objects of the device, by address.
-  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
-  bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t argument,
-                    int32_t plane) override;
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
-  bool bind_intermediate(const Texture& t, SampleMode s, EdgeMode e, int32_t argument) override {
-    return bind_texture(t, s, e, argument);
-  }
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
+  bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
+  bool bind_texture(const Texture&, SamplerSlot) override;
+  bool bind_intermediate(const Texture& t, SamplerSlot slot) override { return bind_texture(t, slot); }
   TextureAccess texture_access(const ClientTexture&) const override;
 
   // A client's command buffer takes what is rendered until the destination is unset. Committing it is the client's

@@ -9,12 +9,12 @@
 namespace VL {
 
 ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                   bool alphaOne, PixelFormat format, float headroom, float leastAlpha)
-    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne, format),
-      extentUnclamped_(clamped_part()),
-      leastAlpha_(alphaOne_ ? 1 : leastAlpha),
+                                   const KnownPixels& known)
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), known),
+      extentUnclamped_(clamped_part(*this)),
+      leastAlpha_(alphaOne_ ? 1 : known.leastAlpha),
       isOpaque_(alphaOne_ || (kernel.preserves_alpha() && child(0) && child(0)->alpha_one())) {
-  end_colors_at(headroom);
+  end_colors_at(known.headroom);
   for (int32_t i = 0; i < child_count(); ++i) {
     if (!child_type_is_image(i)) continue;
     fadesAtEdge_ |= child(i)->fades_at_edge();
@@ -22,17 +22,6 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
   }
   if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
   make_digests();
-}
-
-LXRect ColorKernelImage::clamped_part() const {
-  if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
-  LXRect all = LXRectNull;
-  for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) continue;
-    const LXRect e = child(i)->extent();
-    all = LXRectUnion(all, LXRectIsInfinite(e) ? child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
-  }
-  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
 }
 
 Image::LeastAlpha ColorKernelImage::least_alpha_by(const LXRect& r) const {

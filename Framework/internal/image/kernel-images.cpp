@@ -36,14 +36,14 @@ static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
 }
 
 KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                         bool alphaOne, PixelFormat format)
+                         const KnownPixels& known)
     : kernel_(&kernel),
       arguments_(std::move(arguments)),
       inputs_(image_arguments(arguments_)),
       drawn_(extent),
       roi_(std::move(roi)),
-      alphaOne_(alphaOne || format_forces_alpha_one(format)),
-      format_(format),
+      alphaOne_(known.alphaOne || format_forces_alpha_one(known.format)),
+      format_(known.format),
       extent_(extent_between_pixels()),
       space_(like_first_child() ? child(0)->colorspace() : nullptr) {
   cpuRenderable_ = runs_on_processor(kernel);
@@ -222,17 +222,19 @@ Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& reg
   return ending_with(extent_, std::move(node), union_roi(regions));
 }
 
-GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
-                                       const LXRect& extent, RoiCallback roi, PixelFormat format, bool alphaOne,
-                                       const GeneralKernelNode::Groups& groups, float headroom)
-    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), alphaOne,
-                  format != kVLFormatNil ? format : kernel.outputFormat()),
-      roiRects_(std::move(roiRects)),
-      groups_(groups) {
+static KnownPixels in_format_of(const Kernel& kernel, KnownPixels known) {
+  if (known.format == kVLFormatNil) known.format = kernel.outputFormat();
+  return known;
+}
+
+GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
+                                       RoiCallback roi, const KnownPixels& known,
+                                       const GeneralKernelNode::Groups& groups)
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), in_format_of(kernel, known)), groups_(groups) {
   int32_t picture = 0;
   while (picture < child_count() && !child_type_is_image(picture)) ++picture;
   be_described_like(child(picture));
-  end_colors_at(headroom);
+  end_colors_at(known.headroom);
   make_digests();
 }
 
@@ -250,8 +252,11 @@ static Ref<Node> read_as_its_source(Ref<Node> node) {
 Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                                 int32_t) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
-  auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), roiRects_, drawn_, roi_,
-                                      alphaOne_, format_);
+  std::vector<LXRect> extents;
+  for (int32_t i = 0; i < child_count(); ++i)
+    if (is_image_argument(argument_type_of(i))) extents.push_back(child(i)->extent());
+  auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), std::move(extents), drawn_,
+                                      roi_, KernelOutput{alphaOne_, format_});
   node->groups = groups_;
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);

@@ -8,6 +8,14 @@
 
 namespace VL {
 
+// What the maker of an image knows of the pixels that a kernel will compute.
+struct KnownPixels {
+  PixelFormat format = kVLFormatNil;  // that they are to have; nil for that of the render
+  bool alphaOne = false;
+  float headroom = 0;    // 0 when unknown
+  float leastAlpha = 0;  // anywhere within the extent
+};
+
 // A kernel with its arguments in the order of its parameters. Image arguments are the children; the region callback
 // counts only them.
 class KernelImage : public Image {
@@ -31,7 +39,7 @@ class KernelImage : public Image {
   void print_for_graphviz(FILE*, const NodeText&) const override;
 
  protected:
-  KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
+  KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KnownPixels&);
   void end_colors_at(float headroom);  // that is known to be theirs; less than 1 for none
   void make_digests();                 // for the end of a constructor
   KernelArgumentType argument_type_of(int32_t input) const {
@@ -67,8 +75,7 @@ void print_kernel_arguments(FILE*, const Kernel&, const ObjectArray&);
 class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKernelImage> {
  public:
   static constexpr Type kType = Type::ColorKernelImage;
-  ColorKernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne = false,
-                   PixelFormat = kVLFormatNil, float headroom = 0, float leastAlpha = 0);
+  ColorKernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KnownPixels& = {});
 
   Type type() const override { return kType; }
   LXRect extent_unclamped() const override { return extentUnclamped_; }
@@ -82,19 +89,16 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
   LeastAlpha least_alpha_by(const LXRect&) const override;
 
  private:
-  LXRect clamped_part() const;
-
   const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
-  const float leastAlpha_;        // within its extent, as far as its maker knows
+  const float leastAlpha_;
   const bool isOpaque_;
 };
 
 class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::GeneralKernelImage> {
  public:
   static constexpr Type kType = Type::GeneralKernelImage;
-  GeneralKernelImage(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,
-                     PixelFormat = kVLFormatNil, bool alphaOne = false, const GeneralKernelNode::Groups& = {},
-                     float headroom = 0);
+  GeneralKernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KnownPixels& = {},
+                     const GeneralKernelNode::Groups& = {});
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return alphaOne_; }
@@ -106,7 +110,6 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
   bool restore_resources(Node&) const override;
 
  private:
-  const std::vector<LXRect> roiRects_;
   const GeneralKernelNode::Groups groups_;
 };
 

@@ -146,34 +146,31 @@ size_t CLModernContext::kernel_argument_size(KernelArgumentType t) const {
 
 // Inputs.
 
-bool CLModernContext::bind_intermediate(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
-  if (!texture || !kernel_ || !supports_edge_mode(edge)) return false;
-  const auto index = static_cast<cl_uint>(argument);
+bool CLModernContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
+  if (!texture || !kernel_ || !supports_edge_mode(slot.edge)) return false;
+  const auto index = static_cast<cl_uint>(slot.argument);
   const CLImage& image = CLImage::of(texture);
   return kernel_->set_argument(index, image.memory()) &&
-         kernel_->set_argument(index + 1,
-                               cl_reading(image.pixels(), sample != SampleMode::Nearest, edge == EdgeMode::Clamp));
+         kernel_->set_argument(
+             index + 1, cl_reading(image.pixels(), slot.sample != SampleMode::Nearest, slot.edge == EdgeMode::Clamp));
 }
 
-bool CLModernContext::bind_source(DeviceTextureManager::Source source, SampleMode sample, EdgeMode edge,
-                                  int32_t argument) {
-  return source && bind_intermediate(bound_.emplace_back(std::move(source))->texture, sample, edge, argument);
+bool CLModernContext::bind_source(DeviceTextureManager::Source source, SamplerSlot slot) {
+  return source && bind_intermediate(bound_.emplace_back(std::move(source))->texture, slot);
 }
 
-bool CLModernContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool, SampleMode sample, EdgeMode edge,
-                                   int32_t argument, int32_t plane) {
+bool CLModernContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool, SamplerSlot slot) {
   const PixelFormat format = format_is_ycc_biplanar(d.format) ? format_of_plane_old(d.format, plane) : d.format;
-  return surface && bind_source(textures_.texture_for_Plexa(Ref<Plexa>(surface), static_cast<size_t>(plane), format),
-                                sample, edge, argument);
+  return surface &&
+         bind_source(textures_.texture_for_Plexa(Ref<Plexa>(surface), static_cast<size_t>(plane), format), slot);
 }
 
-bool CLModernContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
-                                   int32_t argument) {
-  return image && bind_source(textures_.texture_for_LXImage(Ref<LXImage>(image), d.format), sample, edge, argument);
+bool CLModernContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SamplerSlot slot) {
+  return image && bind_source(textures_.texture_for_LXImage(Ref<LXImage>(image), d.format), slot);
 }
 
-bool CLModernContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
-  return bind_source(textures_.texture_for_GL(texture), sample, edge, argument);
+bool CLModernContext::bind_texture(const Texture& texture, SamplerSlot slot) {
+  return bind_source(textures_.texture_for_GL(texture), slot);
 }
 
 Context::TextureAccess CLModernContext::texture_access(const ClientTexture& t) const {

@@ -59,11 +59,10 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
   // Each sets two parameters of the kernel that is being bound: the pixels, and how they are read.
-  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
-  bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t argument,
-                    int32_t plane) override;
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;  // one of OpenGL
-  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
+  bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
+  bool bind_texture(const Texture&, SamplerSlot) override;  // one of OpenGL
+  bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
@@ -85,7 +84,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   ~CLModernContext() override;
   void init();
   bool set_destination(const wrapcl::Pixels&, PixelFormat, const char* kind);
-  bool bind_source(DeviceTextureManager::Source, SampleMode, EdgeMode, int32_t argument);
+  bool bind_source(DeviceTextureManager::Source, SamplerSlot);
 
   // `place` is the rectangle that the image holds. The texts say why nothing was rendered, or are empty.
   void render_node(Completion, const parentROI&, CLImage&, const LXRect& place);

@@ -116,37 +116,35 @@ bool GLContext::bind(GLInput input, int32_t unit) {
   return true;
 }
 
-bool GLContext::bind(GLTextureRef texture, SampleMode sample, EdgeMode edge, int32_t unit) {
-  return texture && bind({texture->name, device_->sampler(sample, edge), texture}, unit);
+bool GLContext::bind(GLTextureRef texture, SamplerSlot slot) {
+  return texture && bind({texture->name, device_->sampler(slot.sample, slot.edge), texture}, slot.argument);
 }
 
-bool GLContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SampleMode sample, EdgeMode edge,
-                             int32_t unit) {
-  return image && bind(textures_->texture_for_LXImage(Ref<LXImage>(image), d), sample, edge, unit);
+bool GLContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SamplerSlot slot) {
+  return image && bind(textures_->texture_for_LXImage(Ref<LXImage>(image), d), slot);
 }
 
-bool GLContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool keep, SampleMode sample, EdgeMode edge,
-                             int32_t unit, int32_t plane) {
+bool GLContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool keep, SamplerSlot slot) {
   if (!surface) return false;
   const Ref<Plexa> source(surface);
   const TextureDescriptor ofPlane =
       PlexaGetPlaneCount(source) == 2 ? TextureDescriptor{format_of_plane_old(d.format, plane)} : d;
-  return bind(textures_->attach_Plexa(source, ofPlane, static_cast<size_t>(plane), keep), sample, edge, unit);
+  return bind(textures_->attach_Plexa(source, ofPlane, static_cast<size_t>(plane), keep), slot);
 }
 
-bool GLContext::bind_intermediate(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t unit) {
-  return texture && bind(textures_->texture_for_intermediate(GLIntermediate::of(texture)), sample, edge, unit);
+bool GLContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
+  return texture && bind(textures_->texture_for_intermediate(GLIntermediate::of(texture)), slot);
 }
 
 // Programs read rectangle textures, and none that they draw into. What a framebuffer has attached isn't known.
-bool GLContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t unit) {
+bool GLContext::bind_texture(const Texture& texture, SamplerSlot slot) {
   finish_callers_work();
   const auto* drawnInto = std::get_if<Texture>(&destination_.where);
   if (texture.target != GL_TEXTURE_RECTANGLE || (drawnInto && drawnInto->id == texture.id))
-    return bind(textures_->copy_of(texture), sample, edge, unit);
+    return bind(textures_->copy_of(texture), slot);
   const MacroContext gl(*device_->context);
   return gl && is_texture_of_target(gl, texture) &&
-         bind({static_cast<GLuint>(texture.id), device_->sampler(sample, edge)}, unit);
+         bind({static_cast<GLuint>(texture.id), device_->sampler(slot.sample, slot.edge)}, slot.argument);
 }
 
 Context::TextureAccess GLContext::texture_access(const ClientTexture& t) const {

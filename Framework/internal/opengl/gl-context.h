@@ -69,11 +69,10 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
   // The argument is the texture unit.
-  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
-  bool bind_surface(Plexa*, const TextureDescriptor&, bool keep, SampleMode, EdgeMode, int32_t argument,
-                    int32_t plane) override;
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
-  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
+  bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
+  bool bind_texture(const Texture&, SamplerSlot) override;
+  bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
@@ -127,7 +126,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   void update_limits(const LXLContext&);
   bool set_memory_destination(decltype(Destination::where), LXSize, const TextureDescriptor&);
   void finish_callers_work();
-  bool bind(GLTextureRef, SampleMode, EdgeMode, int32_t unit);
+  bool bind(GLTextureRef, SamplerSlot);
   bool bind(GLInput, int32_t unit);
 
   // The place is what the result is stored in; the client's framebuffer is none.

@@ -19,9 +19,9 @@
 namespace VL {
 namespace {
 
-bool bind_leaf(Context& context, LeafNode& leaf, SampleMode mode, EdgeMode edge, const LXRect& region, int32_t argument,
-               bool chroma, TileTask& task, std::vector<SurfaceUse>& held) {
-  if (const Texture texture = leaf.client_texture()) return context.bind_texture(texture, mode, edge, argument);
+bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, SamplerSlot slot, bool chroma, TileTask& task,
+               std::vector<SurfaceUse>& held) {
+  if (const Texture texture = leaf.client_texture()) return context.bind_texture(texture, slot);
   Tileable::Stats stats;
   TextureDescriptor texture = leaf.texture();
   SurfaceUse use;
@@ -29,11 +29,11 @@ bool bind_leaf(Context& context, LeafNode& leaf, SampleMode mode, EdgeMode edge,
   if (!image || LXImageGetImageProvider(image->image())) use = surface_of_source(context, leaf, region, stats);
   bool bound = false;
   if (use) {
-    bound = context.bind_surface(use.surface().get(), texture, leaf.modes().cache, mode,
-                                 chroma ? EdgeMode::Clamp : edge, argument, chroma);
+    if (chroma) slot.edge = EdgeMode::Clamp;
+    bound = context.bind_surface(use.surface().get(), chroma, texture, leaf.modes().cache, slot);
     held.push_back(std::move(use));
   } else if (image) {
-    bound = context.bind_lximage(image->lxImageForROI(region).get(), texture, mode, edge, argument);
+    bound = context.bind_lximage(image->lxImageForROI(region).get(), texture, slot);
   }
   task.incrementFillTimeForNode(leaf, stats.seconds);
   task.incrementFillPixelsForNode(leaf, stats.pixels);
@@ -52,20 +52,19 @@ bool bind_sampler(Context& context, const parentROI& pass, const TextureSampler&
   // Where only the centres of pixels are read, the nearest one gives the same in less time, and keeps neighbours out
   // that are infinitely bright or no numbers, which would spoil a mean of which they are no part.
   const bool centers = drawn == Drawn::IntoPixels && type == kArgument_sampler;
-  const SampleMode mode =
-      centers && program.child_can_sample_nearest(sampler.index) ? SampleMode::Nearest : sampler.sampleMode;
+  const bool nearest = centers && program.child_can_sample_nearest(sampler.index);
+  const SamplerSlot slot{argument, nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode};
   if (LXRectIsEmpty(region) || VL_LIMIT_SAMPLERS()) {
     const Ref<Plexa>& nothing = empty_surface();
-    return context.bind_surface(nothing.get(), {format_from_PixelFormatType(PlexaGetPixelFormat(nothing))}, false, mode,
-                                sampler.edgeMode, argument, 0);
+    return context.bind_surface(nothing.get(), 0, {format_from_PixelFormatType(PlexaGetPixelFormat(nothing))}, false,
+                                slot);
   }
   if (is_image_type(node->type()))
-    return bind_leaf(context, static_cast<LeafNode&>(*node), mode, sampler.edgeMode, region, argument,
-                     type == kArgument_image_chroma, task, held);
+    return bind_leaf(context, static_cast<LeafNode&>(*node), region, slot, type == kArgument_image_chroma, task, held);
   const Intermediate made = context.texture_manager().get_intermediate_for_node(keys[0]);
   if (!made) return false;
   const Texture texture = sampler.decodesSRGB ? context.texture_manager().decoding_texture(*made) : made->texture;
-  return context.bind_intermediate(texture, mode, sampler.edgeMode, argument);
+  return context.bind_intermediate(texture, slot);
 }
 
 Ref<Bitmap> pixels_for_texture(const Context& context, const Ref<LXImage>& image, PixelFormat format) {

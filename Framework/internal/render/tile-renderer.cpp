@@ -21,6 +21,16 @@ struct PassInput {
   parentROI link;
 };
 
+// A region of a program while it is rendered, pass by pass.
+struct Region {
+  ProgramNode& program;
+  const roiKey key;
+  const bool isRoot;  // which goes to the destination
+  const TextureManager::Request request;
+  Intermediate result;  // none for the root, nor for others before a pass needs it
+  const bool isThere;   // since an earlier render
+};
+
 class TileRenderer {
  public:
   TileRenderer(Context&, TileTask&, SharedResults&);
@@ -34,8 +44,9 @@ class TileRenderer {
   bool goes_on();  // the client hasn't aborted the render
   std::vector<PassInput> inputs_of_pass(ProgramNode&, const parentROI& self);
   bool render_inputs(const std::vector<PassInput>&);
-  Intermediate make_intermediate(ProgramNode&, const roiKey&, const TextureManager::Request&);
-  void issue(ProgramNode&, const parentROI& self, bool isRoot, const Intermediate&, const std::vector<PassInput>&);
+  bool render_pass(Region&, const parentROI& self);
+  Intermediate make_intermediate(const Region&);
+  void issue(const Region&, const parentROI& self, const std::vector<PassInput>&);
   void withdraw(const roiKey&, const parentROI& link);
   void make_room(uint64_t bytes);
 
@@ -129,23 +140,23 @@ void TileRenderer::make_room(uint64_t bytes) {
   }
 }
 
-Intermediate TileRenderer::make_intermediate(ProgramNode& program, const roiKey& key,
-                                             const TextureManager::Request& request) {
+Intermediate TileRenderer::make_intermediate(const Region& region) {
+  const TextureManager::Request& request = region.request;
   make_room(area(request.region) * static_cast<uint64_t>(format_bytes_per_pixel(request.descriptor.format)));
-  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), program.index(), "create_intermediate", 9);
+  const SignpostTimer timer(vl_signpost_log_render(), context_.index(), region.program.index(), "create_intermediate",
+                            9);
   Intermediate made = LXRectIsInfinite(request.region) ? nullptr : textures_.create_intermediate(request);
   if (!made) {
     task_.setTaskError("Render failed because of failure to allocate intermediate.");
     return nullptr;
   }
   made_.push_back(made);
-  textures_.add_intermediate_for_node(key, made);
+  textures_.add_intermediate_for_node(region.key, made);
   return made;
 }
 
 // The inputs stay until the backend is done with them, since the closure holds them.
-void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoot, const Intermediate& result,
-                         const std::vector<PassInput>& inputs) {
+void TileRenderer::issue(const Region& region, const parentROI& self, const std::vector<PassInput>& inputs) {
   if (LXRectIsEmpty(self.roi())) {
     vl_logger_render().log(BWLog::Info, "Skipping render due to error in computation of destination ROI");
     return;
@@ -153,15 +164,16 @@ void TileRenderer::issue(ProgramNode& program, const parentROI& self, bool isRoo
   std::vector<Intermediate> read;
   for (const PassInput& input : inputs) read.push_back(textures_.get_intermediate_for_node(input.key));
   task_.completed.enter();
+  const Intermediate& result = region.result;
   const Context::Closure completed = [read = std::move(read), result, task = Ref<TileTask>(&task_),
-                                      context = Ref<Context>(&context_), node = program.index(),
-                                      name = name_for_dumps(program)] {
+                                      context = Ref<Context>(&context_), node = region.program.index(),
+                                      name = name_for_dumps(region.program)] {
     if (result && task->commandBufferError()) ForgetSurfaceContent(result->surface.surface());
     if (result) dump_intermediate(*context, *result, node, name);
     task->completed.leave();
   };
-  if (!isRoot) {
-    context_.render_intermediate_node(task_, self, *result, awaited_.contains(&program), completed);
+  if (!region.isRoot) {
+    context_.render_intermediate_node(task_, self, *result, awaited_.contains(&region.program), completed);
     // What a processor has failed to make is known at once, and the next render may come before the device is done.
     if (task_.commandBufferError()) ForgetSurfaceContent(result->surface.surface());
     return;
@@ -195,46 +207,53 @@ bool TileRenderer::goes_on() {
   return !isAborted;
 }
 
+// One tile of the region, or what a processor makes there of one of its inputs' regions. False after an error.
+bool TileRenderer::render_pass(Region& region, const parentROI& self) {
+  const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), region.program.index(), "render_quad",
+                                   6);
+  if (!goes_on()) return false;
+  const std::vector<PassInput> inputs = inputs_of_pass(region.program, self);
+  for (const PassInput& input : inputs) textures_.add_to_pending(input.key);
+  const bool ready = region.isThere || (render_inputs(inputs) && goes_on());
+  if (ready && !region.isRoot && !region.result) region.result = make_intermediate(region);
+  if (ready && (region.isRoot || (region.result && region.result->needsRendering))) issue(region, self, inputs);
+  for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);
+  if (!ready || !task_.taskError().empty()) return false;
+  const VerboseSignpostTimer withdrawing(vl_signpost_log_render(), context_.index(), region.program.index(),
+                                         "remove_parentROI", 0);
+  for (const PassInput& input : inputs) withdraw(input.key, input.link);
+  return true;
+}
+
 bool TileRenderer::render(const roiKey& key, bool isRoot) {
   auto* program = object_cast<ProgramNode>(key.node);
   if (!program) return true;
-  const LXRect region = program->roi(key.roi);
+  const LXRect rect = program->roi(key.roi);
   IntermediateDescriptor descriptor = program->descriptor;
   if (!descriptor.format) descriptor.format = context_.workingFormat;
-  const ProcessorNode* processor = ProcessorNode::from(program->root());
-  const uint64_t step = processor || is_read_by_processor(*program) ? 1 : 64;
-  const TextureManager::Request request{descriptor, program->digest(), region, step};
+  const uint64_t step = ProcessorNode::from(program->root()) || is_read_by_processor(*program) ? 1 : 64;
+  const TextureManager::Request request{descriptor, program->digest(), rect, step};
 
-  Intermediate result = isRoot ? nullptr : shared_.take(*program, region);
-  if (!isRoot && !result) result = textures_.find_intermediate(request);
-  textures_.add_intermediate_for_node(key, result);
-  const bool reused = result && !result->needsRendering;
-  const bool keeps = !isRoot && !belowShared_ && shared_.is_awaited(*program, region);
+  Intermediate known = isRoot ? nullptr : shared_.take(*program, rect);
+  if (!isRoot && !known) known = textures_.find_intermediate(request);
+  textures_.add_intermediate_for_node(key, known);
+  const bool isThere = known && !known->needsRendering;
+  Region region{*program, key, isRoot, request, std::move(known), isThere};
+  const bool keeps = !isRoot && !belowShared_ && shared_.is_awaited(*program, rect);
   belowShared_ |= keeps;
 
-  const LXRectArray tiles = program->rois().tiles(key.roi);
-  for (int32_t i = 0; i < static_cast<int32_t>(tiles.size()); ++i) {
+  const auto tiles = static_cast<int32_t>(program->rois().tiles(key.roi).size());
+  for (int32_t i = 0; i < tiles; ++i) {
     const int32_t passes = passes_of_tile(*program, key.roi, i);
     for (int32_t j = 0; j < passes; ++j) {
-      const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program->index(), "render_quad", 6);
-      if (!goes_on()) return false;
       const parentROI self{.node = program, .roiIndex = key.roi, .tileIndex = i, .childIndex = -1, .regionIndex = j};
-      const std::vector<PassInput> inputs = inputs_of_pass(*program, self);
-      for (const PassInput& input : inputs) textures_.add_to_pending(input.key);
-      const bool ready = reused || (render_inputs(inputs) && goes_on());
-      if (ready && !isRoot && !result) result = make_intermediate(*program, key, request);
-      if (ready && (isRoot || (result && result->needsRendering))) issue(*program, self, isRoot, result, inputs);
-      for (const PassInput& input : inputs) textures_.remove_from_pending(input.key);
-      if (!ready || !task_.taskError().empty()) return false;
-      const VerboseSignpostTimer withdrawing(vl_signpost_log_render(), context_.index(), program->index(),
-                                             "remove_parentROI", 0);
-      for (const PassInput& input : inputs) withdraw(input.key, input.link);
+      if (!render_pass(region, self)) return false;
     }
   }
   if (keeps) belowShared_ = false;
-  if (keeps && result && !task_.commandBufferError()) {
-    result->needsRendering = false;
-    shared_.keep(*program, result);
+  if (keeps && region.result && !task_.commandBufferError()) {
+    region.result->needsRendering = false;
+    shared_.keep(*program, region.result);
   }
   return true;
 }

@@ -49,12 +49,10 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
   // Inputs are not bound: each render of a program reads them in place.
-  bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t) override { return true; }
-  bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t, int32_t) override {
-    return true;
-  }
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t) override { return true; }
-  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t) override { return true; }
+  bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override { return true; }
+  bool bind_surface(Plexa*, int32_t, const TextureDescriptor&, bool, SamplerSlot) override { return true; }
+  bool bind_texture(const Texture&, SamplerSlot) override { return true; }
+  bool bind_intermediate(const Texture&, SamplerSlot) override { return true; }
 
   // A destination stays until it is unset. A surface is locked for as long.
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;

@@ -29,24 +29,26 @@ constexpr std::string_view kDublinCore = "http://purl.org/dc/elements/1.1/", kBa
 
 // Tags that other places repeat. Dates have their zone and the fraction of their second in further tags of the
 // camera's; the press has the day and the time apart.
-constexpr struct {
+struct Repeat {
   LXTagDirectory LXTagBlock::* directory;
   uint16_t tag;
   std::string_view space, property;
   uint16_t zone = 0, fraction = 0;
   uint8_t pressDay = 0, pressTime = 0;
   std::string_view keyword = {};
-} kRepeated[] = {{&LXTagBlock::exif, 0x9003, kPhotoshop, "DateCreated", 0x9011, 0x9291, 55, 60, kLXDateKeyword},
-                 {&LXTagBlock::exif, 0x9004, kBasic, "CreateDate", 0x9012, 0x9292, 62, 63},
-                 {&LXTagBlock::main, 0x0132, kBasic, "ModifyDate", 0x9010, 0x9290},
-                 {&LXTagBlock::exif, 0x9003, kLXExifSpace, "DateTimeOriginal", 0x9011, 0x9291},
-                 {&LXTagBlock::exif, 0x9004, kLXExifSpace, "DateTimeDigitized", 0x9012, 0x9292},
-                 {&LXTagBlock::main, 0x0132, kLXTIFFSpace, "DateTime", 0x9010, 0x9290},
-                 {&LXTagBlock::main, 0x0131, kBasic, "CreatorTool"},
-                 {&LXTagBlock::exif, 0xA430, kCamera, "OwnerName"},
-                 {&LXTagBlock::exif, 0xA431, kCamera, "SerialNumber"},
-                 {&LXTagBlock::exif, 0xA434, kCamera, "Lens"},
-                 {&LXTagBlock::exif, 0xA435, kCamera, "LensSerialNumber"}};
+};
+constexpr Repeat kRepeated[] = {
+    {&LXTagBlock::exif, 0x9003, kPhotoshop, "DateCreated", 0x9011, 0x9291, 55, 60, kLXDateKeyword},
+    {&LXTagBlock::exif, 0x9004, kBasic, "CreateDate", 0x9012, 0x9292, 62, 63},
+    {&LXTagBlock::main, 0x0132, kBasic, "ModifyDate", 0x9010, 0x9290},
+    {&LXTagBlock::exif, 0x9003, kLXExifSpace, "DateTimeOriginal", 0x9011, 0x9291},
+    {&LXTagBlock::exif, 0x9004, kLXExifSpace, "DateTimeDigitized", 0x9012, 0x9292},
+    {&LXTagBlock::main, 0x0132, kLXTIFFSpace, "DateTime", 0x9010, 0x9290},
+    {&LXTagBlock::main, 0x0131, kBasic, "CreatorTool"},
+    {&LXTagBlock::exif, 0xA430, kCamera, "OwnerName"},
+    {&LXTagBlock::exif, 0xA431, kCamera, "SerialNumber"},
+    {&LXTagBlock::exif, 0xA434, kCamera, "Lens"},
+    {&LXTagBlock::exif, 0xA435, kCamera, "LensSerialNumber"}};
 
 std::string textOf(const LXTagDirectory& tags, uint16_t tag) {
   const auto found = tags.find(tag);
@@ -87,46 +89,55 @@ std::pair<std::string, std::string> afterSeconds(const std::string& date) {
   return {date[kSeconds] == '.' ? date.substr(kSeconds + 1, zone - kSeconds - 1) : "", date.substr(zone)};
 }
 
+// Such a tag as the file had it and as it is to be, from which follows what is old of its copies.
+struct RepeatedTag {
+  const Repeat& row;
+  const LXTagBlock &before, &tags;
+  const bool hasCameraTags;  // or nothing is said of them
+  const std::string text = textOf(before.*row.directory, row.tag), newText = textOf(tags.*row.directory, row.tag);
+  const bool isDate = row.zone, isFirst = text.empty(), changed = text != newText;
+
+  bool mayHaveOldCopies() const { return isFirst ? isDate && changed : isDate || changed; }
+  // The copy tells what the tag told. A first date takes the place of another that only the copies told.
+  bool isRepeatedBy(const std::string& copy) const {
+    if (!isDate) return copy == text;
+    const std::string digits = digitsOf(copy);
+    return !digits.empty() && (isFirst ? !digitsOf(newText).starts_with(digits) : digitsOf(text).starts_with(digits));
+  }
+  // Somebody changed the zone or the fraction of the date, and the copy tells another.
+  bool isOldPart(uint16_t part, const std::string& told) const {
+    const std::string now = textOf(tags.exif, part);
+    return !told.empty() && hasCameraTags && textOf(before.exif, part) != now && told != now;
+  }
+  bool isOldCopy(const std::string& copy) const {
+    const auto [fraction, zone] = afterSeconds(copy);
+    return isRepeatedBy(copy) && (changed || isOldPart(row.zone, zone) || isOldPart(row.fraction, fraction));
+  }
+};
+
 void findOldRepeats(const BWDictionary& properties, const LXFileRecord& before, const LXTagBlock& tags,
                     LXOldTexts& old) {
   const auto xmp = as<LXImageMetadata>(properties[kLXImagePropertyMetadata]);
   const auto press = LXPressRecordOf(before.resources);
-  for (const auto& r : kRepeated) {
-    const bool isMain = r.directory == &LXTagBlock::main;
-    if (!properties[isMain ? kLXImagePropertyTIFFDictionary : kLXImagePropertyExifDictionary]) continue;
-    const std::string text = textOf(before.tags.*r.directory, r.tag), newText = textOf(tags.*r.directory, r.tag);
-    const bool changed = text != newText, isFirst = text.empty(), isDate = r.zone;
-    if (isFirst ? !isDate || !changed : !isDate && !changed) continue;
-    // Whether somebody changed that part of the date, and the copy tells another.
-    const auto isOld = [&](uint16_t part, const std::string& told) {
-      const std::string now = textOf(tags.exif, part);
-      return !told.empty() && properties[kLXImagePropertyExifDictionary] && textOf(before.tags.exif, part) != now &&
-             told != now;
-    };
-    const auto repeats = [&](const std::string& other) {
-      const std::string digits = digitsOf(other);
-      // A first date takes the place of another that only the copies told.
-      if (isFirst) return !digits.empty() && !digitsOf(newText).starts_with(digits);
-      return isDate ? !digits.empty() && digitsOf(text).starts_with(digits) : other == text;
-    };
-    const auto isOldCopy = [&](const std::string& other) {
-      const auto [fraction, zone] = afterSeconds(other);
-      return repeats(other) && (changed || isOld(r.zone, zone) || isOld(r.fraction, fraction));
-    };
+  const bool hasMainTags = bool(properties[kLXImagePropertyTIFFDictionary]),
+             hasCameraTags = bool(properties[kLXImagePropertyExifDictionary]);
+  for (const Repeat& r : kRepeated) {
+    const RepeatedTag tag{r, before.tags, tags, hasCameraTags};
+    if (!(r.directory == &LXTagBlock::main ? hasMainTags : hasCameraTags) || !tag.mayHaveOldCopies()) continue;
     const std::string told = LXTextOfXMP(xmp, r.space, r.property);
-    if (isOldCopy(isFirst && told != LXTextOfXMP(before.xmp, r.space, r.property) ? "" : told))
-      old.properties.emplace_back(r.space, r.property);
+    const bool cameWithTag = tag.isFirst && told != LXTextOfXMP(before.xmp, r.space, r.property);
+    if (!cameWithTag && tag.isOldCopy(told)) old.properties.emplace_back(r.space, r.property);
     for (const auto& t : before.texts) {
       if (t.keyword != r.keyword) continue;
       const std::string date = LXDateInText(t.text);
-      if (date.empty() ? changed : isOldCopy(date)) old.keywords.push_back(r.keyword);
+      if (date.empty() ? tag.changed : tag.isOldCopy(date)) old.keywords.push_back(r.keyword);
     }
     if (!r.pressDay) continue;
-    std::string pressZone = LXPressTextOf(press, r.pressTime);  // 130500+0100
-    if (!repeats(LXPressTextOf(press, r.pressDay) + (isFirst ? pressZone.substr(0, 6) : ""))) continue;
-    pressZone = pressZone.size() == 11 ? pressZone.substr(6).insert(3, ":") : "";
-    if (changed) old.pressFields.push_back(r.pressDay);
-    if (changed || isOld(r.zone, pressZone)) old.pressFields.push_back(r.pressTime);
+    const std::string time = LXPressTextOf(press, r.pressTime);  // 130500+0100
+    if (!tag.isRepeatedBy(LXPressTextOf(press, r.pressDay) + (tag.isFirst ? time.substr(0, 6) : ""))) continue;
+    const std::string zone = time.size() == 11 ? time.substr(6).insert(3, ":") : "";
+    if (tag.changed) old.pressFields.push_back(r.pressDay);
+    if (tag.changed || tag.isOldPart(r.zone, zone)) old.pressFields.push_back(r.pressTime);
   }
 }
 

@@ -14,7 +14,7 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
                                  const KernelOutput& output)
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
                       output.alphaOne || format_forces_alpha_one(output.format), output.format),
-      extentUnclamped_(clamped_part()),
+      extentUnclamped_(clamped_part(*this)),
       straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
 
 int32_t image_over_background(const Kernel& kernel) {
@@ -162,18 +162,6 @@ LXRect ColorKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   if (!c) return rect;
   if (!child_type_is_image(i)) return is_image_type(c->type()) ? c->extent_unclamped() : LXRectInfinite;
   return roi_of_image_child(rect, i);
-}
-
-LXRect ColorKernelNode::clamped_part() const {
-  if (!LXRectIsInfinite(extent_) || !kernel_->position_invariant()) return extent_;
-  LXRect all = LXRectNull;
-  for (const size_t i : image_arguments(*kernel_)) {
-    if (i >= arguments_.size() || !arguments_[i] || !is_any_TypeNode(arguments_[i]->type())) continue;
-    const auto* input = static_cast<const Node*>(arguments_[i].get());
-    const LXRect e = input->extent();
-    all = LXRectUnion(all, LXRectIsInfinite(e) ? input->extent_unclamped() : LXRectInset(e, -1, -1));
-  }
-  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent_ : pixels_around(all);
 }
 
 // Few kernels are linear: what they make of a mean of pixels isn't the mean of what they make of each. Those without a

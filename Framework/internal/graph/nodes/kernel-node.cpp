@@ -169,12 +169,13 @@ LXRect WarpKernelNode::seamless() const {
   return ends ? LXRectInset(LXRectIntegral(extent_), -kSnap, -kSnap) : LXRectInfinite;
 }
 
-GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> roiRects,
-                                     const LXRect& extent, RoiCallback roi, bool alphaOne, PixelFormat format)
+GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> imageExtents,
+                                     const LXRect& extent, RoiCallback roi, const KernelOutput& output)
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
-                      alphaOne || format_forces_alpha_one(format != kVLFormatNil ? format : kernel.outputFormat()),
-                      format),
-      roiRects_(std::move(roiRects)) {
+                      output.alphaOne || format_forces_alpha_one(output.format != kVLFormatNil ? output.format
+                                                                                               : kernel.outputFormat()),
+                      output.format),
+      imageExtents_(std::move(imageExtents)) {
   std::erase_if(inputs_, [&](int32_t argument) {
     const KernelArgumentType t = kernel.argument_type(argument);
     return !is_image_argument(t) && t != kArgument_sampler2D;

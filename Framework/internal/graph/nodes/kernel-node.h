@@ -71,6 +71,21 @@ class ImageKernelNode : public KernelNode {
   const bool alphaOne_;
 };
 
+// The part of a colour kernel's image or node beyond which nothing changes any more: an endless picture may be made of
+// such as end or are clamped.
+template <class Picture>
+LXRect clamped_part(const Picture& p) {
+  const LXRect extent = p.extent();
+  if (!LXRectIsInfinite(extent) || !p.kernel().position_invariant()) return extent;
+  LXRect all = LXRectNull;
+  for (int32_t i = 0; i < p.child_count(); ++i) {
+    if (!p.child_type_is_image(i)) continue;
+    const LXRect e = p.child(i)->extent();
+    all = LXRectUnion(all, LXRectIsInfinite(e) ? p.child(i)->extent_unclamped() : LXRectInset(e, -1, -1));
+  }
+  return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent : pixels_around(all);
+}
+
 struct KernelOutput {
   bool alphaOne = false;
   PixelFormat format = kVLFormatNil;
@@ -96,7 +111,6 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
 
  private:
   const char* word() const override { return "colorkernel"; }
-  LXRect clamped_part() const;
 
   // Known from the start: children may be shared on every level.
   const LXRect extentUnclamped_;
@@ -140,11 +154,12 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
     void print(FILE*, char gap) const;  // those that are chosen, each after the gap
     static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
   };
-  GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> roiRects, const LXRect& extent, RoiCallback,
-                    bool alphaOne, PixelFormat);
+  // Image extents: of the image arguments, before anything became of them.
+  GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> imageExtents, const LXRect& extent, RoiCallback,
+                    const KernelOutput&);
 
   Groups groups;
-  const std::vector<LXRect>& roi_rects() const { return roiRects_; }
+  const std::vector<LXRect>& image_extents() const { return imageExtents_; }
   bool child_is_ArgumentTypeSampler(int32_t i) const;
   void set_roi_callback(RoiCallback c) { roi_ = std::move(c); }
 
@@ -162,7 +177,7 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   const char* word() const override { return "kernel"; }
   void print_details(FILE*) const override;
 
-  const std::vector<LXRect> roiRects_;
+  const std::vector<LXRect> imageExtents_;
 };
 
 // The node, with an extent that takes in the rectangle. Parts of a picture that are not asked for have no nodes, so the

@@ -63,8 +63,8 @@ void ProgramReader::find_sampler(const KernelNode& kernel, int32_t child, Kernel
   size_t image = 0;
   for (int32_t before = 0; before < p.index; before++)
     image += is_image_argument(kernel.kernel().argument_type(before));
-  const LXRect domain =
-      general && image < general->roi_rects().size() ? general->roi_rects()[image] : kernel.child(child)->extent();
+  const LXRect domain = general && image < general->image_extents().size() ? general->image_extents()[image]
+                                                                           : kernel.child(child)->extent();
   p.texture = make<TextureSampler>(Ref<Node>(program_.child(input)), input, toInput.inverse(), domain, sample, edge);
 }
 

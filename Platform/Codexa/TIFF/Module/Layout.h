@@ -63,19 +63,21 @@ struct Layout {
     return static_cast<float>(std::exp2(format == SAMPLEFORMAT_INT ? bits - 1 : bits) - 1);
   }
   Way way() const {
-    const bool integers = format == SAMPLEFORMAT_UINT, fewBits = bits == 1 || bits == 2 || bits == 4;
-    if (integers && ((isPalette() && (fewBits || bits == 8 || bits == 16)) || (isGray() && fewBits)))
-      return Way::LookedUp;
-    if (isGray() || isRGB()) {
-      const bool isSigned = format == SAMPLEFORMAT_INT, floats = format == SAMPLEFORMAT_IEEEFP;
-      if ((integers && (bits == 8 || bits == 16)) || (floats && (bits == 16 || bits == 32))) return Way::Copied;
-      if ((bits == 64 && (isSigned || integers || floats)) || (bits == 24 && floats)) return Way::MadeFloat;
-      if (isSigned && (bits == 8 || bits == 16 || bits == 32)) return Way::MadeFloat;
-      if (integers && bits > 16 && bits <= 32) return Way::MadeFloat;
+    const bool isPlain = isGray() || isRGB(), fewBits = bits == 1 || bits == 2 || bits == 4;
+    switch (format) {
+      case SAMPLEFORMAT_UINT:
+        if (isPalette() ? fewBits || bits == 8 || bits == 16 : isGray() && fewBits) return Way::LookedUp;
+        if (isPlain && (bits == 8 || bits == 16)) return Way::Copied;
+        if (isPlain && ((bits > 16 && bits <= 32) || bits == 64)) return Way::MadeFloat;
+        return bits >= 1 && bits <= 32 && (isPlain || isForeign()) ? Way::Widened : Way::ByLibrary;
+      case SAMPLEFORMAT_INT:
+        return isPlain && (bits == 8 || bits == 16 || bits == 32 || bits == 64) ? Way::MadeFloat : Way::ByLibrary;
+      case SAMPLEFORMAT_IEEEFP:
+        if (isPlain && (bits == 16 || bits == 32)) return Way::Copied;
+        if (isPlain && (bits == 24 || bits == 64)) return Way::MadeFloat;
+        return colors() == LXStoredColors::Lab ? Way::Widened : Way::ByLibrary;
+      default: return Way::ByLibrary;
     }
-    if (integers && bits >= 1 && bits <= 32 && (isGray() || isRGB() || isForeign())) return Way::Widened;
-    if (isFloat() && colors() == LXStoredColors::Lab) return Way::Widened;
-    return Way::ByLibrary;
   }
   LXPixelKind kind() const {
     const Way w = way();

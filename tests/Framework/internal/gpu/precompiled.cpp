@@ -65,7 +65,7 @@ TEST(PrecompiledKernels, WriteGroupsOfPixels) {
                                     .returnType = KernelReturnType::None,
                                     .outputSize = {2, 2},
                                     .destCoord = DestCoord::Declared});
-  const Ref<Image> image = make<GeneralKernelImage>(*quad, ObjectArray{source()}, std::vector<LXRect>{kAll}, kAll,
+  const Ref<Image> image = make<GeneralKernelImage>(*quad, ObjectArray{source()}, kAll,
                                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -2, -2); });
   expectRendering(
       renderImage(gpu(), image, kAll), kAll,

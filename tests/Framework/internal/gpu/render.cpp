@@ -62,12 +62,10 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
     if (k->returnType() == KernelReturnType::None) return;                     // destinations in other formats use them
     if (name == "_vl_srgb_to_linear" || name == "_vl_linear_to_srgb") return;  // steps of programs, not of recipes
     ObjectArray arguments;
-    std::vector<LXRect> rois;
     size_t image = 0;
     for (int32_t i = 0; i < k->num_apply_arguments(); i++) {
       if (is_texture(k->argument_type(i))) {
         const Ref<Image>& next = images[image++ % std::size(images)];
-        rois.push_back(next->extent());
         arguments.push_back(k->argument_type(i) == kArgument_sampler2D ? source() : next);
       } else {
         const float v = 0.3f + 0.1f * float(i);
@@ -80,7 +78,7 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
     if (const auto* color = object_cast<ColorKernel>(k))
       result = make<ColorKernelImage>(*color, arguments, kAll, around);
     else if (k->type() == Type::GeneralKernel)
-      result = make<GeneralKernelImage>(*k, arguments, rois, kAll, around);
+      result = make<GeneralKernelImage>(*k, arguments, kAll, around);
     else
       result = make<WarpKernelImage>(source(), *k, arguments, kAll, [](int32_t, const LXRect&) { return kAll; });
     expectSame(result, kAll, 1.f / 1024, name + ", " + form.name);
@@ -101,8 +99,7 @@ TEST(QuarnContext, KernelsWithoutAFunctionRunFromGeneratedSource) {
   const RoiCallback around = [](int32_t, const LXRect& r) { return LXRectInset(r, -4, -4); };
   const Ref<Image> half = make<ColorKernelImage>(_test_half, ObjectArray{source()}, kAll, around);
   expectSame(half, kAll, 1e-3f, "colour kernel");
-  const Ref<Image> cross = make<GeneralKernelImage>(_test_cross, ObjectArray{half, make<Vector>(3)},
-                                                    std::vector<LXRect>{kAll}, kAll, around);
+  const Ref<Image> cross = make<GeneralKernelImage>(_test_cross, ObjectArray{half, make<Vector>(3)}, kAll, around);
   expectSame(make<GammaImage>(cross, 2.0), kAll, 1e-3f, "general kernel over a colour kernel");
 }
 

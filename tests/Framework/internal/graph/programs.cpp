@@ -24,7 +24,7 @@ In source(const char* name = "source") { return make<TestSource>(name, kExtent);
 In affine(In i, const Affine& m) { return make<AffineImage>(i, m, AffineImage::Quality::Low); }
 In gamma(In i, double g) { return make<GammaImage>(i, g); }
 In blur(In i) {
-  return make<GeneralKernelImage>(test_blur, ObjectArray{i}, std::vector<LXRect>{i->extent()}, i->extent(),
+  return make<GeneralKernelImage>(test_blur, ObjectArray{i}, i->extent(),
                                   [](int32_t, const LXRect& r) { return LXRectInset(r, -1, -1); });
 }
 In rows(In i) { return make<ColorKernelImage>(test_rows, ObjectArray{i}, i->extent(), nullptr); }

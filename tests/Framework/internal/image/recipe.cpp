@@ -205,8 +205,8 @@ TEST(Recipe, DescribesItsPixels) {
   // What is made of bright pictures is as bright, unless its maker says otherwise. Others may have become brighter.
   const In plain = make<TestSource>("plain", kExtent, SourceTraits{.headroom = 1});
   const auto made = [](In of, float headroom) {
-    return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(of)}, kExtent, nullptr, false,
-                                  kVLFormatNil, headroom);
+    return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(of)}, kExtent, nullptr,
+                                  KnownPixels{.headroom = headroom});
   };
   const auto processed = [](In a, In b) {
     return make<ProcessorImage>(std::vector{std::move(a), std::move(b)}, kExtent, Processor());

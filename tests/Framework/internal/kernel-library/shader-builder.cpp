@@ -122,8 +122,7 @@ TEST(GeneratedProgram, ListsWhatAGeneralKernelReads) {
        "vertex_transform vertexTransform, sampler _i0, sampler_transform _t0, sampler , sampler_transform_and_extent , "
        "float _u1"},
   };
-  const In image = make<GeneralKernelImage>(test_light, ObjectArray{source(), source("b"), make<Vector>(0.5f)},
-                                            std::vector<LXRect>{kExtent, kExtent}, kExtent,
+  const In image = make<GeneralKernelImage>(test_light, ObjectArray{source(), source("b"), make<Vector>(0.5f)}, kExtent,
                                             [](int32_t, const LXRect& r) { return r; });
   for (const auto& c : cases) {
     const Built b = build(image, c.context);
@@ -135,7 +134,7 @@ TEST(GeneratedProgram, ListsWhatAGeneralKernelReads) {
 // What lies between a general kernel and its input becomes part of how the input is sampled.
 TEST(GeneratedProgram, SamplesThroughSwizzlesAndCurves) {
   const auto soft = [](In i) {
-    return make<GeneralKernelImage>(test_soft, ObjectArray{i}, std::vector<LXRect>{kExtent}, kExtent,
+    return make<GeneralKernelImage>(test_soft, ObjectArray{i}, kExtent,
                                     [](int32_t, const LXRect& r) { return LXRectInset(r, -1, -1); });
   };
   const Built plain = build(soft(soft(source())), Type::GLContext);

@@ -33,8 +33,7 @@ Ref<Image> source() { return imageOf(surfaceOf(kWidth, kHeight, kVLFormatRGBAf, 
 // Reads `reach` pixels to each side.
 Ref<Image> blurred(Ref<Image> image, float reach) {
   const LXRect extent = LXRectInset(image->extent(), -reach, -reach);
-  return make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(reach)},
-                                  std::vector<LXRect>{image->extent()}, extent,
+  return make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(reach)}, extent,
                                   [reach](int32_t, const LXRect& r) { return LXRectInset(r, -reach, -reach); });
 }
 vec4 blurredAt(int x, int y, int reach) {

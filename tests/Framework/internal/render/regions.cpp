@@ -68,14 +68,12 @@ TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
       return LXRectInset({r.x * scale, r.y * scale, r.width * scale, r.height * scale}, -reach, -reach);
     };
     const Ref<Image> image =
-        make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(1)}, std::vector<LXRect>{from->extent()},
-                                 LXRect{0, 0, side, side}, read);
+        make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(1)}, LXRect{0, 0, side, side}, read);
     return make<NoopImage>(image, Trilean::Unknown, false);
   };
   const Ref<Image> page = made(blankPicture(kSide, kSide), kSide, 1, 0),
                    map = made(made(page, kMap, kSmaller, 0), kMap, 1, kReach),
-                   light = make<GeneralKernelImage>(_test_spread, ObjectArray{map, make<Vector>(1)},
-                                                    std::vector<LXRect>{map->extent()}, page->extent(),
+                   light = make<GeneralKernelImage>(_test_spread, ObjectArray{map, make<Vector>(1)}, page->extent(),
                                                     [](int32_t, const LXRect& r) {
                                                       return LXRect{r.x / kSmaller, r.y / kSmaller, r.width / kSmaller,
                                                                     r.height / kSmaller};
@@ -99,8 +97,8 @@ TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
   const auto context = make<GraphContext>();
   const double length = static_cast<double>(context->max_texture_size()) + 2 * kPiece;
   const auto made = [](const Ref<Image>& from, double width, const LXRect& read) -> Ref<Image> {
-    return make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(read.x)}, std::vector{from->extent()},
-                                    LXRect{0, 0, width, 1}, [read](int32_t, const LXRect&) { return read; });
+    return make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(read.x)}, LXRect{0, 0, width, 1},
+                                    [read](int32_t, const LXRect&) { return read; });
   };
   const auto kept = [](const Ref<Image>& image) { return make<NoopImage>(image, Trilean::Unknown, false); };
   const LXRect all{0, 0, kPiece, 1};
@@ -126,8 +124,7 @@ TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
   constexpr uint64_t kIntermediate = kSide * kSide * 8;  // of half floats
   Ref<Image> image = blankPicture(kSide, kSide);
   for (int i = 0; i < kFilters; ++i)
-    image = make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(kReach)},
-                                     std::vector{image->extent()}, image->extent(),
+    image = make<GeneralKernelImage>(_test_spread, ObjectArray{image, make<Vector>(kReach)}, image->extent(),
                                      [](int32_t, const LXRect& r) { return LXRectInset(r, -kReach, -kReach); });
   const auto timesMade = [&](uint64_t deviceMemory) {
     const auto context = make<GraphContext>();
@@ -151,8 +148,7 @@ TEST(ProgramRegions, OfAMeasuredPageDontAddUpToAllOfIt) {
   const LXRect all{0, 0, kSide, kSide}, small{0, 0, kSide / kSmaller, kSide / kSmaller}, band{0, 360, kSide, 300};
   const auto made = [](const Ref<Image>& from, const LXRect& extent,
                        const std::function<LXRect(int32_t, const LXRect&)>& read) -> Ref<Image> {
-    const Ref<Image> image = make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(1)},
-                                                      std::vector{from->extent()}, extent, read);
+    const Ref<Image> image = make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(1)}, extent, read);
     return make<NoopImage>(image, Trilean::Unknown, false);
   };
   const auto scaled = [](double by) {
@@ -180,7 +176,7 @@ TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
   const LXRect all{0, 0, kSide, kSide};
   const auto spread = [&](const Ref<Image>& from) -> Ref<Image> {
     const Ref<Image> image =
-        make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(kReach)}, std::vector{all}, all,
+        make<GeneralKernelImage>(_test_spread, ObjectArray{from, make<Vector>(kReach)}, all,
                                  [](int32_t, const LXRect& r) { return LXRectInset(r, -kReach, -kReach); });
     return make<NoopImage>(image, Trilean::Unknown, false);
   };
