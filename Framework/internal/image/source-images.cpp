@@ -43,6 +43,10 @@ LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDig
   make_digests();
 }
 
+LXImageLeaf::~LXImageLeaf() {
+  if (bwRetainCount(image_.get()) == 1) PurgeCacheEntriesForImage(index());
+}
+
 Ref<LXImage> LXImageLeaf::smaller(const Halvings& h) const {
   const Ref<LXImageProvider>& provider = image_->imageProvider();
   // The provider mixes light as its own space has it, and copies can be in another.
@@ -69,9 +73,12 @@ void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
 
 Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
-  if (const Halvings h = nodes.halvings_of(*this))
-    return read_smaller(context, *make<LXImageLeaf>(smaller(h), headroom_, digest_of_smaller(h), nullptr, modes_), h,
-                        useCount);
+  if (const Halvings h = nodes.halvings_of(*this)) {
+    const auto small = make<LXImageLeaf>(smaller(h), headroom_, digest_of_smaller(h), nullptr, modes_);
+    const Ref<Node> node = read_smaller(context, *small, h, useCount);
+    if (LXNode* source = object_cast<LXNode>(LeafNode::below(*node))) source->set_owner(index());
+    return node;
+  }
   const PixelFormat f = tileable() ? ProviderNode::FormatConversion(format_) : format_;
   return read_with(context, regions, f, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
     return make<LXNode>(index(), image_, contentDigest_, fillQueue_, requested, modes);
@@ -82,7 +89,7 @@ bool LXImageLeaf::restore_resources(Node& node) const {
   auto* own = object_cast<LXNode>(&node);
   if (!own) return false;
   const Ref<LXImage> image = own->halvings() ? smaller(own->halvings()) : image_;
-  if (own->image() != image) own->set_image(image, digest_of_smaller(own->halvings()), fillQueue_);
+  if (own->image() != image) own->set_image(index(), image, digest_of_smaller(own->halvings()), fillQueue_);
   return true;
 }
 

@@ -30,6 +30,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
   void print_for_graph_core(FILE*) const override;
 
  protected:
+  ~LXImageLeaf() override;  // its surfaces leave the cache, unless a client keeps the picture and may show it again
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
   bool restore_resources(Node&) const override;
   void add_identity_to_hash(XXHashHelper&) const override;

@@ -68,6 +68,23 @@ TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
   EXPECT_NEAR(p.at<float>(50, 0)[3], 0.6, 0.002);
 }
 
+// A service shows each photo once: the next one finds the memory of those that are gone.
+TEST(Pictures, ThatAreDecodedLaterLeaveNothingBehind) {
+  Pixels white(1100, 700, kVLFormatRGBX8);
+  const auto file = context()->PNGRepresentationOfImage(white.image(), kVLFormatRGBX8, sRGB());
+  for (const double scale : {1.0, 0.25}) {
+    const auto show = [&] {
+      const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, false}});
+      const auto drawn = photo->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale));
+      Pixels(size_t(1100 * scale), size_t(700 * scale), kVLFormatRGBA8).render(context(), drawn);
+    };
+    for (int i = 0; i < 3; i++) show();
+    const uint64_t before = VLContextCache::countAllocated();
+    for (int i = 0; i < 10; i++) show();
+    EXPECT_LE(VLContextCache::countAllocated(), before + 2) << scale;
+  }
+}
+
 // In a file, in memory and with a mask, decoded at once or later.
 TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
   const uint8_t pixel[] = {64, 64, 64, 128};

@@ -102,12 +102,18 @@ LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest dige
     : LeafNode(index, digest, requested, {image->width(), image->height()}, modes),
       Tileable(gridOf(image), {image->width(), image->height()}),
       image_(std::move(image)),
+      pictureShown_(LXImageGetIdentifier(image_)),
       fillQueue_(std::move(fillQueue)),
       sourceFormat_(format_from_LXImage(image_)) {
   updateCacheIdentity(cacheID(image_));
 }
 
-void LXNode::set_image(Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue) {
+// A picture that a client wraps anew for each frame goes on finding its surfaces.
+void LXNode::set_image(ImageIndex owner, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue) {
+  if (const uint32_t picture = LXImageGetIdentifier(image); picture != pictureShown_) {
+    pictureShown_ = picture;
+    imageIndex_ = owner;
+  }
   image_ = std::move(image);
   contentDigest_ = digest;
   fillQueue_ = std::move(fillQueue);

@@ -11,7 +11,8 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
  public:
   static constexpr Type kType = Type::LXNode;
   LXNode(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue, PixelFormat requested, const SourceModes&);
-  void set_image(Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
+  void set_owner(ImageIndex i) { imageIndex_ = i; }  // the image whose end is that of the node's surfaces
+  void set_image(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
 
   const Ref<LXImage>& image() const { return image_; }
   Ref<LXImage> lxImageForROI(const LXRect&) const;
@@ -36,6 +37,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   SurfaceUse surfaceOf(const IRect&, uint64_t& pixels) const;
 
   Ref<LXImage> image_;
+  uint32_t pictureShown_;  // its identifier, also while the node has none
   Queue fillQueue_;
   const PixelFormat sourceFormat_;
 };
