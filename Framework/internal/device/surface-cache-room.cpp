@@ -1,6 +1,8 @@
 // Which surfaces of the cache take new content, and which go.
 #include <algorithm>
+#include <cassert>
 #include <functional>
+#include <map>
 
 #include "Work/Events.h"
 #include "Work/Limits.h"
@@ -26,6 +28,12 @@ constexpr uint64_t kFew = 3, kSmall = 64 << 10;
 uint64_t reachOf(const SurfaceCacheEntry& e) {
   constexpr uint64_t kPatience = 4, kLeast = 4 << 20;
   return std::max({kLeast, kFew * e.memorySize, kPatience * e.reach});
+}
+
+using ReleaseBlock = std::function<void(const Ref<Plexa>&)>;
+std::map<Queue, ReleaseBlock>& releaseBlocks() {
+  static auto* const blocks = new std::map<Queue, ReleaseBlock>;
+  return *blocks;
 }
 
 // Also called from inside the cache, when it is refused the memory for an entry.
@@ -194,9 +202,12 @@ SurfaceCache::Worth SurfaceCache::worthOf(const SurfaceCacheEntry& e) const {
   return e.reach ? Worth::Found : Worth::NeverFound;
 }
 
+// Texture managers let go of what they made over the surface.
 void SurfaceCache::remove(Ref<SurfaceCacheEntry> entry) {
+  const Ref<Plexa> surface = entry->surface;
   if (!entry->content.identifier.empty()) lost.add(entry->key, entry->usedAt);
   takeOut(entry);
+  for (auto& [queue, block] : releaseBlocks()) queue->async([block = block, surface] { block(surface); });
 }
 
 bool SurfaceCache::removeUnused(const std::function<bool(const SurfaceCacheEntry&)>& test) {
@@ -327,6 +338,18 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
     evict();
   }
   return entry;
+}
+
+void AddReleaseSurfaceBlock(const Queue& queue, ReleaseBlock block) {
+  SurfaceCache::shared().queue->sync([&] {
+    const bool added = releaseBlocks().emplace(queue, std::move(block)).second;
+    assert(added);
+    (void)added;
+  });
+}
+
+void RemoveReleaseSurfaceBlock(const Queue& queue) {
+  SurfaceCache::shared().queue->sync([&] { releaseBlocks().erase(queue); });
 }
 
 }  // namespace VL

@@ -85,6 +85,10 @@ void ForgetIdleEntriesForContext(uint32_t contextIndex);
 void RegularizePriorityForContextEntries(
     uint32_t contextIndex);  // content kept before others for one frame no longer is
 
+// Tells a texture manager, on its queue, of each surface that the cache lets go. One block for a queue.
+void AddReleaseSurfaceBlock(const Queue&, std::function<void(const Ref<Plexa>&)>);
+void RemoveReleaseSurfaceBlock(const Queue&);
+
 // Statistics. "Non-volatile" memory is what the system can't take.
 float GetSurfaceCacheFillTime();  // seconds
 uint64_t GetSurfaceCacheNonVolatileSize();

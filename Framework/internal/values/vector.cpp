@@ -44,6 +44,15 @@ void Vector::set(const double* numbers, size_t n) {
   matrix.type = matrix.classify();
 }
 
+void Vector::clone(const Vector& other) {
+  count = other.count;
+  std::copy(std::begin(other.values), std::end(other.values), values);
+  std::copy(std::begin(other.whole), std::end(other.whole), whole);
+  matrix = other.matrix;
+}
+
+Affine Vector::affine() const { return {values[0], values[3], values[1], values[4], values[2], values[5]}; }
+
 size_t Vector::copy_to(float* out) const {
   if (count != 9) return std::copy_n(values, count, out) - out;
   for (const float* row = values; row < values + 9; row += 3) {

@@ -22,10 +22,13 @@ class Vector final : public Object, InstanceCounted<Type::Vector> {
   Vector(const double* values, size_t count);       // the first 16
   explicit Vector(std::span<const int32_t> whole);  // at most four, for arguments of whole numbers
 
+  void clone(const Vector& other);  // takes over the other's numbers
+
   Type type() const override { return kType; }
   std::string description() const override;
   void print(FILE*, int indent) const override;
 
+  Affine affine() const;  // of a matrix
   // The numbers as a kernel's arguments hold them; each row of a matrix is followed by a 0. Returns how many were
   // written.
   size_t copy_to(float*) const;

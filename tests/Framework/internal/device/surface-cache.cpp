@@ -225,6 +225,9 @@ TEST_F(SurfaceCacheTest, StaysWithinItsCapacity) {
 }
 
 TEST_F(SurfaceCacheTest, LetsGoOfAnImageAndOfEverythingUnused) {
+  const Queue queue = work::Queue::create("released");
+  std::atomic<int> released{0};
+  AddReleaseSurfaceBlock(queue, [&](const Ref<Plexa>&) { released++; });
   bool needsFill = false;
   SurfaceContent ofImage = content("image");
   ofImage.imageIndex = 5;
@@ -238,6 +241,9 @@ TEST_F(SurfaceCacheTest, LetsGoOfAnImageAndOfEverythingUnused) {
   dropUnused();
   EXPECT_TRUE(GetValidSurfaceFromCache(content("kept"), 1));
   EXPECT_FALSE(GetValidSurfaceFromCache(content("resident", {0, 0, 30, 30}), 1));
+  RemoveReleaseSurfaceBlock(queue);
+  queue->sync([] {});
+  EXPECT_GE(released, 1);
 }
 
 uint64_t cachedBytes() {

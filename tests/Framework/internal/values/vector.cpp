@@ -29,6 +29,7 @@ TEST(Vector, HoldsAMatrixByRows) {
   const Affine affine(1, 2, 3, 4, 5, 6);
   const Ref<Vector> v = make<Vector>(affine);
   EXPECT_EQ(numbers(*v), (std::vector<float>{1, 3, 5, 2, 4, 6, 0, 0, 1}));
+  EXPECT_EQ(v->affine(), affine);
   EXPECT_EQ(v->matrix.m2, 5);
   std::vector<float> padded(12);
   EXPECT_EQ(v->copy_to(padded.data()), 12u);
@@ -52,6 +53,9 @@ TEST(Vector, EveryFormFillsTheMatrix) {
   EXPECT_EQ(v->matrix.m8, 9);
   const Ref<Vector> four = make<Vector>(1.f, 2.f, 3.f, 4.f);
   EXPECT_EQ(four->matrix.m3, 4);
+  four->clone(*v);
+  EXPECT_EQ(numbers(*four), numbers(*v));
+  EXPECT_EQ(four->matrix.m8, 9);
   EXPECT_EQ(numbers(*make<Vector>(LXRectInfinite)), (std::vector<float>{-HUGE_VALF, -HUGE_VALF, HUGE_VALF, HUGE_VALF}));
 }
 
