@@ -83,7 +83,7 @@ constexpr LXRect kExtent{0, 0, kWidth, kHeight};
 Ref<Node> taps(Ref<Node> image, vec2 delta) {
   return make<GeneralKernelNode>(
       _test_taps, ObjectArray{image, make<Vector>(delta.x, delta.y)}, std::vector<LXRect>{image->extent()}, kExtent,
-      [](int32_t, const LXRect& r) { return LXRectInset(r, -8, -8); }, false, kVLFormatNil);
+      [](int32_t, const LXRect& r) { return LXRectInset(r, -8, -8); }, KernelOutput{});
 }
 Ref<Node> mix(Ref<Node> a, Ref<Node> b) { return make<ColorKernelNode>(_test_average, ObjectArray{a, b}, kExtent); }
 
