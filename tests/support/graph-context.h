@@ -59,7 +59,7 @@ class GraphContext : public Context {
   bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t, int32_t) override {
     return false;
   }
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t) override { return false; }
+  bool bind_texture(const ClientTexture&, SampleMode, EdgeMode, int32_t) override { return false; }
   bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t) override { return false; }
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t) override { return false; }
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override { return false; }

@@ -196,7 +196,7 @@ class Context : public Object {
   virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) = 0;
   virtual bool bind_surface(Plexa*, const TextureDescriptor&, bool leafFlag, SampleMode, EdgeMode, int32_t argument,
                             int32_t plane) = 0;
-  virtual bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
+  virtual bool bind_texture(const ClientTexture&, SampleMode, EdgeMode, int32_t argument) = 0;
   virtual bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) = 0;
   // How a client's texture can be read.
   enum class TextureAccess { None, OtherDevice, Direct };

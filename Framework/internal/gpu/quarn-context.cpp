@@ -160,12 +160,16 @@ void QuarnContext::createArguments(const MainProgram& program, const ProgramRequ
 
 // Inputs.
 
-bool QuarnContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
+bool QuarnContext::bind_intermediate(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
   const auto index = static_cast<size_t>(argument);
   if (!texture || index >= kPlaneTexture - 1) return false;
   if (bound_.size() <= index) bound_.resize(index + 1);
   bound_[index] = {plane_of(texture), samplers_[sample != SampleMode::Nearest][edge == EdgeMode::Clamp]};
   return true;
+}
+
+bool QuarnContext::bind_texture(const ClientTexture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
+  return bind_intermediate(texture.id, sample, edge, argument);
 }
 
 bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool, SampleMode sample, EdgeMode edge,
@@ -177,7 +181,7 @@ bool QuarnContext::bind_surface(Plexa* surface, const TextureDescriptor& d, bool
       two ? VLQuarnFormatForFormat(supported_plane_format(d.format, n), false) : VLQuarnFormatForSource(d);
   const Ref<QRNTexture> texture =
       VLQuarnTextureCreateFromPlexa(label_, device_, Ref<Plexa>(surface), n, format, QRNTextureUsageShaderRead);
-  return bind_texture(texture_of(texture), sample, edge, argument);
+  return bind_intermediate(texture_of(texture), sample, edge, argument);
 }
 
 // Images without surfaces of their own: their bytes become a texture.
@@ -188,7 +192,7 @@ bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, Samp
   const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForSource(d), bitmap->width,
                                                        bitmap->height, QRNTextureUsageShaderRead);
   if (texture) VLQuarnTextureSetBytes(texture, bitmap->pixels, bitmap->rowBytes);
-  return bind_texture(texture_of(texture), sample, edge, argument);
+  return bind_intermediate(texture_of(texture), sample, edge, argument);
 }
 
 Context::TextureAccess QuarnContext::texture_access(const ClientTexture& t) const {

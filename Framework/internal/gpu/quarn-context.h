@@ -81,10 +81,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
   bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t argument,
                     int32_t plane) override;
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
-  bool bind_intermediate(const Texture& t, SampleMode s, EdgeMode e, int32_t argument) override {
-    return bind_texture(t, s, e, argument);
-  }
+  bool bind_texture(const ClientTexture&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 
   // A client's command buffer takes what is rendered until the destination is unset. Committing it is the client's

@@ -172,7 +172,7 @@ bool CLModernContext::bind_lximage(LXImage* image, const TextureDescriptor& d, S
   return image && bind_source(textures_.texture_for_LXImage(Ref<LXImage>(image), d.format), sample, edge, argument);
 }
 
-bool CLModernContext::bind_texture(const Texture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
+bool CLModernContext::bind_texture(const ClientTexture& texture, SampleMode sample, EdgeMode edge, int32_t argument) {
   return bind_source(textures_.texture_for_GL(texture), sample, edge, argument);
 }
 

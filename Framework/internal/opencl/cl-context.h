@@ -62,7 +62,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
   bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t argument,
                     int32_t plane) override;
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;  // one of OpenGL
+  bool bind_texture(const ClientTexture&, SampleMode, EdgeMode, int32_t argument) override;  // one of OpenGL
   bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 

@@ -72,7 +72,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   bool bind_lximage(LXImage*, const TextureDescriptor&, SampleMode, EdgeMode, int32_t argument) override;
   bool bind_surface(Plexa*, const TextureDescriptor&, bool keep, SampleMode, EdgeMode, int32_t argument,
                     int32_t plane) override;
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
+  bool bind_texture(const ClientTexture&, SampleMode, EdgeMode, int32_t argument) override;
   bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t argument) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 

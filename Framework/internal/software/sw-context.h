@@ -53,7 +53,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   bool bind_surface(Plexa*, const TextureDescriptor&, bool, SampleMode, EdgeMode, int32_t, int32_t) override {
     return true;
   }
-  bool bind_texture(const Texture&, SampleMode, EdgeMode, int32_t) override { return true; }
+  bool bind_texture(const ClientTexture&, SampleMode, EdgeMode, int32_t) override { return true; }
   bool bind_intermediate(const Texture&, SampleMode, EdgeMode, int32_t) override { return true; }
 
   // A destination stays until it is unset. A surface is locked for as long.
