@@ -67,6 +67,7 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   // Which of the rectangles that the processor asked for this is.
   size_t roiTileIndex() const { return tile_; }
   size_t roiTileCount() const { return tileCount_; }
+  const LXRect& _part() const { return part_; }  // what this call is for, where the processor joins parts
 
   // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored;
   // so has a gray one, whose only channel is all of its colours.
@@ -88,6 +89,7 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   template <class T, class... A>
   friend Ref<T> make(A&&...);
   const size_t tile_, tileCount_;
+  const LXRect part_;
   const Surroundings surroundings_;
   const std::vector<Step> firstSteps_;
 };

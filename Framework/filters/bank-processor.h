@@ -6,7 +6,6 @@
 #include "Quarn/KernelBank.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "filters/filter-kit.h"
-#include "filters/region-tiles.h"
 
 class QRNComputePipelineState;
 
@@ -87,16 +86,4 @@ class RegionProcessor : public BankProcessor {
   static LXRect regionOf(const Ref<BWDictionary>& arguments) {
     return as<VLVector>((*arguments)["region"])->LXRectValue();
   }
-};
-
-// It comes in parts, one after the other, so that a large picture is never in memory as a whole. Each is to be joined
-// with those before it, which have left their result in the output.
-class PartwiseProcessor : public RegionProcessor {
- public:
-  std::vector<LXRect> roiTileArrayForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const final {
-    return tilesOf(regionOf(arguments));
-  }
-
- protected:
-  static LXRect partOf(const Call& call) { return tilesOf(regionOf(call.arguments)).at(call.input.roiTileIndex()); }
 };

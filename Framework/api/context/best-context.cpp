@@ -31,8 +31,9 @@ Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
   return VL::QuarnContext::QRNShadow(context);
 }
 
-// The device's context, for a render that reads more of a picture at once than the textures of OpenCL or OpenGL hold.
-// The device's are larger, but it has none of a client's.
+// The device's context, for a render that reads more of a picture at once than the textures of OpenCL or OpenGL hold,
+// or than the memory. The device's textures are larger, and it measures pictures part by part. But it has none of a
+// client's textures.
 Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& to) {
   if (context.type() != VL::Type::CLContext && context.type() != VL::Type::GLContext) return nullptr;
   const VL::Type kind = to._internalRenderDestination()->type();
@@ -94,7 +95,7 @@ struct Job {
     client._renderInTurn([&](const Ref<VL::Context>& own) {
       const Ref<VL::Context> shadow = shadowFor(*own, recipe());
       task = shadow ? renderInsteadOn(shadow) : renderOn(own);
-      if (shadow || !task->outgrowsTextures) return;
+      if (shadow || !task->isIndivisible) return;
       if (const Ref<VL::Context> wider = widerContextFor(*own, recipe(), destination)) task = renderInsteadOn(wider);
     });
     if (task) task->compilePrepared();  // while others may render

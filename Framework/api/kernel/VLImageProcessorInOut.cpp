@@ -102,6 +102,7 @@ VLImageProcessorInput::VLImageProcessorInput(const VL::ProcessorPixels& p, VL::C
     : VLImageProcessorInOut(p, context, false),
       tile_(tile),
       tileCount_(tileCount),
+      part_(p.part),
       surroundings_{p.reading.of_node().window, p.reading.of_node().clamped, p.reading.of_node().opaque,
                     p.reading.of_node().gray},
       firstSteps_(stepsOf(p.reading)) {}

@@ -88,6 +88,7 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.mayExceedFullAlpha = _mayExceedFullAlpha(arguments);
   p.readsSources = _readsSources();
   p.suppliesEdges = _suppliesEdges();
+  p.joinsParts = _joinsParts();
   if (p.suppliesEdges) p.bankKernel = [this, arguments] { return _bankKernel(arguments); };
   p.callback = VL::processorCallback(
       p, isa().library, [this, arguments](const Inputs& in, const Ref<VLImageProcessorOutput>& out) {

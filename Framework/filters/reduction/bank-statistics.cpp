@@ -5,7 +5,7 @@
 
 namespace {
 
-class StatisticsProcessor : public PartwiseProcessor {
+class StatisticsProcessor : public RegionProcessor {
  public:
   // A row of so many pixels.
   Ref<VLImage> of(const Ref<VLImage>& image, double count) const {
@@ -16,13 +16,14 @@ class StatisticsProcessor : public PartwiseProcessor {
   // Half floats lose the share of a few pixels among millions.
   VLFormat outputFormat(const Ref<BWDictionary>&) const final { return kVLFormatRGBAf; }
   bool canReduceOutputChannels() const final { return true; }
+  bool _joinsParts() const final { return true; }
 
  private:
   virtual Ref<QKBImageStatistics> kernel(const Ref<QRNDevice>&) const = 0;
   bool process(const Call& call) const final {
     const auto statistic = kernel(call.device);
     if (!statistic) return false;
-    const LXRect all = regionOf(call.arguments), part = partOf(call);
+    const LXRect all = regionOf(call.arguments), part = call.input._part();
     statistic->setPart({part.x - all.x, part.y - all.y, all.width, all.height});
     call.readOnly(*statistic, part);
     return call.encode(statistic);

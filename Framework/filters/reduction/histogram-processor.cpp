@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t kByteValues = 256;
 
-class VLAreaHistogramProcessor final : public PartwiseProcessor {
+class VLAreaHistogramProcessor final : public RegionProcessor {
   VL_PROCESSOR(VLAreaHistogramProcessor)
 
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>& arguments) const override {
@@ -19,6 +19,7 @@ class VLAreaHistogramProcessor final : public PartwiseProcessor {
   }
   // Half floats end at 65504 pixels, and would lose the share of a part.
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
+  bool _joinsParts() const override { return true; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     return bwFormat("VLAreaHistogramQKB_%ubins", binsOf(arguments));
   }
@@ -40,7 +41,7 @@ class VLAreaHistogramProcessor final : public PartwiseProcessor {
     const auto counts =
         call.device->newBufferWithLength(histogram->histogramSizeForSourceFormat(source->pixelFormat()));
     if (!counts) return false;
-    call.readOnly(*histogram, partOf(call));
+    call.readOnly(*histogram, call.input._part());
     histogram->encodeToCommandBuffer(call.commands, source, counts, 0);
 
     const auto encoder = call.commands->computeCommandEncoder();

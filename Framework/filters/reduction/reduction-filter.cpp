@@ -4,7 +4,7 @@
 
 #include "core/log.h"
 #include "filters/reduction/reduction-filter.vlkl.h"
-#include "filters/region-tiles.h"
+#include "filters/within-reach.h"
 
 LXRect wholePixelsOf(const LXRect& rect) {
   const LXRect r = LXRectStandardize(rect);

@@ -1,6 +1,6 @@
 #include "filters/reduction/sums-processor.h"
 
-#include "filters/region-tiles.h"
+#include "filters/within-reach.h"
 
 namespace {
 
@@ -21,18 +21,15 @@ VLFormat SumsProcessor::formatForInputAtIndex(int input, const Ref<BWDictionary>
   return input ? kVLFormatRGBAf : 0;
 }
 
-std::vector<LXRect> SumsProcessor::roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
-                                                        const LXRect& row) const {
-  const auto tiles = tilesOf(rectOf(arguments, "region"));
-  return input ? std::vector(tiles.size(), row) : tiles;
+LXRect SumsProcessor::roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& row) const {
+  return input ? row : rectOf(arguments, "region");
 }
 
 // The calls for one result come one after the other, the first tile first.
 bool SumsProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                                       const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
   const LXRect region = rectOf(arguments, "region");
-  const size_t index = inputs[0]->roiTileIndex();
-  const LXRect rect = tilesOf(region).at(index);
+  const LXRect rect = inputs[0]->_part();
   const PixelsInMemory tile(*inputs[0], rect), result(*output);
   if (!tile || !tile.holdsColors() || !result) return false;
 
@@ -50,11 +47,12 @@ bool SumsProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictiona
     return sums;
   });
   const double factor = (*arguments)["factor"]->doubleValue();
+  const bool isFirst = inputs[0]->roiTileIndex() == 0;
   float* totals = result.row<float>(0);
   for (size_t i = 0; i < 4 * result.width(); ++i) {
     double sum = 0;
     for (const Sums& band : bands) sum += band[i / 4][i % 4];
-    totals[i] = static_cast<float>(sum * factor + (index ? totals[i] : 0));
+    totals[i] = static_cast<float>(sum * factor + (isFirst ? 0 : totals[i]));
   }
   return true;
 }

@@ -30,7 +30,8 @@ class SumsProcessor : public VLImageProcessorKernel {
  private:
   VLFormat outputFormat(const Ref<BWDictionary>&) const final { return kVLFormatRGBAf; }
   bool allowPartialOutputRegion() const final { return false; }
-  std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>&, const LXRect&) const final;
+  LXRect roiForInput(int input, const Ref<BWDictionary>&, const LXRect&) const final;
+  bool _joinsParts() const final { return true; }
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>&,
                          Ref<BWError>*) const final;
 };

@@ -2,8 +2,8 @@
 #include "filters/filter-kit.h"
 #include "filters/geometry/transform-input.h"
 #include "filters/geometry/warp-geometry.h"
-#include "filters/region-tiles.h"
 #include "filters/tile/tile.vlkl.h"
+#include "filters/within-reach.h"
 
 namespace {
 

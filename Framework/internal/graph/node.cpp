@@ -117,9 +117,11 @@ class Merger {
     return smaller < kWorthMerging * area(LXRectIntersection(entry.rect, rect_)) &&
            whole < kWorthMerging * kFewPieces * smaller;
   }
-  // A processor that reads an input in parts is done with one before it needs the next.
+  // A processor that reads an input in parts is done with one, and with all that it was made of, before it needs the
+  // next.
   bool isReadInTurn(const SerialRectArray::roiData& entry) const {
-    return std::ranges::any_of(entry.parents, [&](const parentROI& other) { return other.sameTile(parents_.front()); });
+    return std::ranges::any_of(entry.parents,
+                               [&](const parentROI& other) { return other.turn != parents_.front().turn; });
   }
   // What makes the whole may read more than that, and no texture holds more than the largest.
   bool leavesMargins(const SerialRectArray::roiData& entry) const {

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "device/context.h"
-#include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/source-images.h"
@@ -50,12 +49,6 @@ bool reads(const Image& image, const PixelMemory& memory) {
     if (const auto* source = object_cast<TextureImage>(each)) found |= source->texture().memory.overlaps(memory);
   });
   return found;
-}
-
-Ref<Node> stored_picture(const Ref<Plexa>& surface, const TextureDescriptor& texture) {
-  const auto leaf = make<SurfaceNode>(0, surface, 0, texture.format, SourceModes{});
-  leaf->texture_bindable()->srgb = texture.srgb;
-  return make<SampleModeNode>(leaf, SampleMode::Point);
 }
 
 }  // namespace VL

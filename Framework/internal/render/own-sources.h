@@ -12,7 +12,5 @@ class Image;
 bool eats_sources(const Context&, ProgramNode& root, const PixelMemory& written, bool inPieces);
 // Whether the picture is read from that memory at all.
 bool reads(const Image&, const PixelMemory&);
-// A picture of what was stored, as it was stored.
-Ref<Node> stored_picture(const Ref<Plexa>&, const TextureDescriptor&);
 
 }  // namespace VL

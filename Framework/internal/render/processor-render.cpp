@@ -46,6 +46,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
       pixels.surface = uses[i].surface();
       if (i > 0) continue;
       pixels.reading = processor_.reading;
+      if (processor_.joinsParts) pixels.part = processor_.parts_of(0, rect).at(static_cast<size_t>(roiTileIndex));
       pixels.region = pixels.reading.of_node().placement.applyToRect(pixels.region);
     }
   }

@@ -39,12 +39,13 @@ void find_mergeable(Node& node, Node* parent, std::vector<Node*>& path, Node::Us
 
 struct LinkMaxima {
   uint64_t path = 0, load = 0;
-  uint32_t distance = 0;
+  uint32_t distance = 0, turn = 0;
   explicit LinkMaxima(const SerialRectArray::roiData& entry) {
     for (const parentROI& link : entry.parents) {
       path = std::max(path, link.pathLoad);
       load = std::max(load, link.maxLoad);
       distance = std::max(distance, link.distance);
+      turn = std::max(turn, link.turn);
     }
   }
 };
@@ -193,9 +194,11 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
     parentROI asked = link;
     asked.childIndex = i;
     asked.regionIndex = 0;
-    for (const LXRect& r :
-         program.compute_regions_of_child(piece, i, load_.maxSize, {.record = true, .wholeExtent = full})) {
+    const LXRectArray regions =
+        program.compute_regions_of_child(piece, i, load_.maxSize, {.record = true, .wholeExtent = full});
+    for (const LXRect& r : regions) {
       if (context_.abortflag()) throw RecordingAborted();
+      if (regions.size() > 1) asked.turn = static_cast<uint32_t>(asked.regionIndex) + 1;
       input->add_roi(budget_, context_.max_texture_size(), r, asked);
       asked.regionIndex++;
     }
@@ -263,7 +266,8 @@ bool RegionRecorder::record_union(ProgramNode& program) {
                 .tileIndex = 0,
                 .pathLoad = path,
                 .maxLoad = std::max(above + load, links.load),
-                .distance = links.distance + 1},
+                .distance = links.distance + 1,
+                .turn = links.turn},
                true);
   }
   return true;
@@ -305,7 +309,8 @@ void RegionRecorder::record(ProgramNode& program, bool mergeable) {
                   .tileIndex = static_cast<int32_t>(p),
                   .pathLoad = path,
                   .maxLoad = std::max(load, links.load),
-                  .distance = program.rois().maxParentDistance() + 1},
+                  .distance = program.rois().maxParentDistance() + 1,
+                  .turn = links.turn},
                  fullExtents);
   }
 }

@@ -26,6 +26,11 @@ void RenderTask::addTileTask(Ref<TileTask> tile) {
   if (error_.empty()) tiles_.push_back(std::move(tile));
 }
 
+void RenderTask::add(const RenderTask& other) {
+  for (const Ref<TileTask>& tile : other.tiles()) addTileTask(tile);
+  prepared.insert(prepared.end(), other.prepared.begin(), other.prepared.end());
+}
+
 void RenderTask::compilePrepared() {
   const auto programs = std::exchange(prepared, {});
   const size_t atOnce = context && context->traits().compilesBesideRenders ? work::processorCount() : 1;

@@ -42,13 +42,14 @@ class RenderTask final : public Object {
   std::vector<Ref<MainProgram>> prepared;
   void compilePrepared();
 
-  // It failed before it had changed anything, since it reads more of a picture at once than the backend's textures
-  // hold.
-  bool outgrowsTextures = false;
+  // It failed before it had changed anything, since even for a few pixels it reads more at once than the backend's
+  // textures or the memory hold.
+  bool isIndivisible = false;
 
   void raise(std::string error) { error_ = std::move(error); }
   const std::string& error() const { return error_; }
-  void addTileTask(Ref<TileTask>);  // nothing once there is an error
+  void addTileTask(Ref<TileTask>);    // nothing once there is an error
+  void add(const RenderTask& other);  // its tiles, and what it has prepared
   const std::vector<Ref<TileTask>>& tiles() const { return tiles_; }
 
   // Both return at once when nothing was issued.

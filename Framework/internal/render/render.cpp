@@ -10,6 +10,7 @@
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
 #include "render/graph-print.h"
+#include "render/measurements.h"
 #include "render/own-sources.h"
 #include "render/parts.h"
 #include "render/render-destination.h"
@@ -28,29 +29,15 @@ namespace {
 Ref<RenderTask> render_by_way(const Ref<Context>& context, const GraphWithDepth& graph, OutputRequest request,
                               const std::function<bool()>& set_destination) {
   const DestinationDescriptor to = context->destination_descriptor();
-  TextureDescriptor texture =
-      request.texture ? *request.texture : TextureDescriptor{to.format, to.srgb == kSRGBTexture};
-  if (!context->format_is_directly_supported_for_input(texture.format)) texture = {kVLFormatRGBAf};
-  const IRect all = IRectFromLXRect(LXRectIntersection(pixels_around(graph.node->extent()), request.rect));
-  const uint64_t width = static_cast<uint64_t>(all.x) + all.width, height = static_cast<uint64_t>(all.y) + all.height;
-  const Ref<Plexa> picture =
-      CreateSurface(width, height, context->surface_rowbytes_alignment_for_output(texture.format),
-                    PixelFormatType_from_format(texture.format), false);
-  if (!picture) return RenderTask::failed("Could not allocate memory.");
-  const bool blends = context->defaultBlendingEnabled();
-  context->setDefaultBlendingEnabled(false);
-  const LXSize size{static_cast<double>(width), static_cast<double>(height)};
+  const auto [task, picture] =
+      store_picture(context, graph, request,
+                    request.texture ? *request.texture : TextureDescriptor{to.format, to.srgb == kSRGBTexture});
+  if (!picture) return task;
+  request.rect = task->rect;
   request.memory = {};
-  Ref<RenderTask> task = context->set_surface_destination(picture.get(), size, texture)
-                             ? tile_node_graph(context, graph, request)
-                             : RenderTask::failed("%s: the context can't render to a surface", request.name);
-  context->setDefaultBlendingEnabled(blends);
-  if (!task->error().empty()) return task;
-  request.rect = LXRectFromIRect(all);
-  const GraphWithDepth copy{stored_picture(picture, texture), 1};
-  const Ref<RenderTask> last = set_destination() ? tile_node_graph(context, copy, request)
+  const Ref<RenderTask> last = set_destination() ? tile_node_graph(context, {picture, 1}, request)
                                                  : RenderTask::failed("%s: the destination is lost", request.name);
-  for (const Ref<TileTask>& tile : last->tiles()) task->addTileTask(tile);
+  task->add(*last);
   if (!last->error().empty()) task->raise(last->error());
   return task;
 }
@@ -62,12 +49,21 @@ Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, const 
   const double start = now();
   context->isAwaited = request.isAwaited;
   const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
-  Ref<RenderTask> task = !graph.node ? RenderTask::failed("%s: the image gives no graph to render", request.name)
-                         : !context->refusal.empty() ? make<RenderTask>(context->refusal)
-                         : set_destination()
-                             ? tile_node_graph(context, graph, request)
-                             : RenderTask::failed("%s: the context can't render to this destination", request.name);
-  if (!task && !isBitmap) task = render_by_way(context, graph, request, set_destination);
+  Ref<RenderTask> task;
+  if (!graph.node) {
+    task = RenderTask::failed("%s: the image gives no graph to render", request.name);
+  } else if (!context->refusal.empty()) {
+    task = make<RenderTask>(context->refusal);
+  } else {
+    Measurements measured;
+    measured.make(context, graph.node.get(), request);
+    task = measured.failed()   ? measured.tasks().back()
+           : set_destination() ? tile_node_graph(context, graph, request)
+                               : RenderTask::failed("%s: the context can't render to this destination", request.name);
+    if (!task && !isBitmap) task = render_by_way(context, graph, request, set_destination);
+    for (const Ref<RenderTask>& each : measured.tasks())
+      if (task && task != each) task->add(*each);
+  }
   context->unset_destination();
   if (!graph.node) return task;
   traverse_releasing_resources(graph.node.get());
@@ -94,11 +90,10 @@ class JoinedTask {
   // False after a part that has failed, which is the result then.
   bool add(const Ref<RenderTask>& part) {
     if (!task || !part->error().empty()) {
-      if (task) part->outgrowsTextures = false;  // others have changed the destination
+      if (task) part->isIndivisible = false;  // others have changed the destination
       task = part;
     } else {
-      for (const Ref<TileTask>& tile : part->tiles()) task->addTileTask(tile);
-      task->prepared.insert(task->prepared.end(), part->prepared.begin(), part->prepared.end());
+      task->add(*part);
     }
     return part->error().empty();
   }
@@ -307,7 +302,8 @@ void image_render_to_display(const Ref<Context>& context, const Ref<Image>& imag
   if (!context || !image || !context->set_user_destination()) return;
   const PixelFormat drawable = context->user_destination_format();
   OutputRequest request{.name = "render_to_display", .rect = rect, .format = drawable ? drawable : format};
-  run(context, image, request, [] { return true; });
+  const Ref<RenderTask> task = run(context, image, request, [&] { return context->set_user_destination(); });
+  if (!task->error().empty()) vl_logger_render().log(BWLog::Error, "%{public}s", task->error());
 }
 
 Ref<RenderTask> image_render_to_surface(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,

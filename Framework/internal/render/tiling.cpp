@@ -49,7 +49,6 @@ class Tiling {
   Ref<ProgramNode> onlyProgram_;  // with its regions, where one tile is all
   SharedResults shared_;
   bool eatsSources_ = false;
-  bool outgrowsTextures_ = false;  // of the last tile that was looked at
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -156,10 +155,9 @@ Ref<ProgramNode> Tiling::program_graph_if_renderable(const LXRect& tile, std::st
     return nullptr;
   }
   const uint64_t load = record_regions(*program, tile);
-  outgrowsTextures_ = load == kImpossibleLoad;
   if (!fits(*program, tile, load)) {
-    refusal = outgrowsTextures_ ? "it reads more of a picture at once than textures hold"
-                                : bwFormat("memory requirement of %llu too big", load);
+    refusal = load == kImpossibleLoad ? "it reads more of a picture at once than textures hold"
+                                      : bwFormat("it needs %llu MB of memory at once", (load >> 20) + 1);
     return nullptr;
   }
   return program;
@@ -203,7 +201,7 @@ void Tiling::cut(const LXRect& tile) {
     return;
   }
   if (std::max(tile.width, tile.height) < tile_policy::kSmallestSide) {
-    task_.outgrowsTextures = outgrowsTextures_;
+    task_.isIndivisible = true;
     return task_.raise(bwFormat("Failed to render part of the image because %s", refusal));
   }
   for (const LXRect& half : tile_policy::halves(tile)) cut(half);
@@ -251,7 +249,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
     task->raise("Render aborted");
   }
   context->texture_manager().purge_intermediates(0);
-  if (!task->error().empty() && !task->outgrowsTextures && !context->abortflag()) log_missing_pixels(*task);
+  if (!task->error().empty() && !task->isIndivisible && !context->abortflag()) log_missing_pixels(*task);
   if (!request.isPart) dump_program_graph_post(*task);
   return task;
 }

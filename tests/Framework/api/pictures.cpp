@@ -305,6 +305,54 @@ TEST(Pictures, StayWithinTheMemoryLimit) {
   EXPECT_LE(VLContextCache::peakNonVolatileSize() >> 20, kMegabytes);
 }
 
+// Measurements read their picture in parts, and those that go over it several times leave nothing for the next time.
+TEST(Pictures, AreMeasuredWithinTheMemoryLimit) {
+  // Where a half float would do, a value between two of them could become either.
+  const BWDictionary::Entry floats{kVLContextWorkingFormat, kVLFormatRGBAf};
+  const auto unlimited = VLContext::contextWithOptions({floats});
+  const std::pair<int, Ref<VLContext>> limited[] = {
+      {16, VLContext::contextWithOptions({floats, {kVLContextMemoryLimit, 16}})},
+      {30, VLContext::contextWithOptions({floats, {kVLContextMemoryLimit, 30}})}};
+  const auto edited = [](double phase) {  // 36 MB, kept for what reads it
+    return floatPixels(1777, 1333, [=](size_t x, size_t y) { return wave(x / 90.0 + phase, y / 110.0); })
+        .image({{kVLImageColorSpace, asTheyAre}})
+        ->imageByInsertingIntermediate()
+        ->imageByApplyingTransform({1, 0.01, 0, 1, 0, 0});
+  };
+  const Ref<VLImage> pictures[] = {edited(0), edited(20)};  // the second gets the graphs of the first
+  constexpr double kRounding = 1e-5;                        // of sums, which clusters are made of again and again
+  for (const char* name : {"VLAreaAverage", "VLAreaMinMax", "VLAreaHistogram", "VLRowAverage", "VLColumnAverage",
+                           "VLKMeans", "VLAreaMinMaxNormalize"})
+    for (const auto& picture : pictures) {
+      const auto image = picture->imageByApplyingFilter(
+          name, {{"inputExtent", VLVector::vectorWithLXRect(LXRectInset(picture->extent(), 9, 9))}});
+      Pixels whole(size_t(image->extent().width), size_t(image->extent().height), kVLFormatRGBAf), parts = whole;
+      whole.render(unlimited, image);
+      for (const auto& [megabytes, context] : limited) {
+        VLContextCache::resetStatistics();
+        parts.render(context, image);
+        EXPECT_LE(VLContextCache::peakNonVolatileSize() >> 20, megabytes) << name;
+        double most = 0;
+        for (size_t y = 0; y < parts.height; ++y)
+          for (size_t x = 0; x < 4 * parts.width; ++x)
+            most = std::max(most, std::fabs(double(*parts.at<float>(x, y, 1)) - *whole.at<float>(x, y, 1)));
+        EXPECT_LE(most, kRounding) << name << " " << megabytes;
+      }
+    }
+}
+
+TEST(Pictures, ThatNeedMoreThanTheMemoryLimitSaySo) {
+  const auto blurred = inSteps(2000, 1500)->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 300}});
+  Pixels p(1, 1, kVLFormatRGBAf);
+  const auto before = p.bytes;
+  const LogCapture log;
+  p.render(VLContext::contextWithOptions({{kVLContextMemoryLimit, 1}}),
+           blurred->imageByApplyingFilter("VLAreaAverage",
+                                          {{"inputExtent", VLVector::vectorWithLXRect(blurred->extent())}}));
+  EXPECT_EQ(p.bytes, before);
+  EXPECT_TRUE(log.has("MB of memory at once")) << log.text();
+}
+
 // The memory of a picture is there anyway, also where each tile reads it as a whole.
 TEST(Pictures, OfClientsTakeNothingOfTheMemoryLimit) {
   Pixels source(640, 480, kVLFormatRGBA8), whole = source, limited = source;

@@ -115,11 +115,12 @@ TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
   constexpr uint64_t kBudget = kPartsInBudget * kSide * kSide * 4;  // of four bytes a pixel
   const Ref<Plexa> pixels = surface(kAcross * kSide, kAcross * kSide);
   const Ref<SurfaceNode> reader = make<SurfaceNode>(1, pixels, 0, kVLFormatRGBA8, SourceModes());
-  const auto largest = [&](int32_t parentROI::* number) {
+  const auto largest = [&](bool isInTurn) {
     const Ref<SurfaceNode> source = make<SurfaceNode>(2, pixels, 0, kVLFormatRGBA8, SourceModes());
     parentROI link{.node = reader.get(), .roiIndex = 0, .tileIndex = 0, .childIndex = 0, .regionIndex = 0};
     for (int i = 0; i < kAcross * kAcross; ++i) {
-      link.*number = i;
+      (isInTurn ? link.regionIndex : link.tileIndex) = i;
+      link.turn = isInTurn ? static_cast<uint32_t>(i) : 0;
       const double x = i % kAcross * kSide, y = i / kAcross * kSide;
       source->add_roi(kBudget, 16384, {x, y, kSide, kSide}, link);
     }
@@ -127,8 +128,8 @@ TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
     for (const auto& entry : source->rois()) most = std::max(most, entry.rect.width * entry.rect.height);
     return most / (kSide * kSide);
   };
-  EXPECT_EQ(largest(&parentROI::regionIndex), 1);  // one after the other
-  EXPECT_LT(largest(&parentROI::tileIndex), 2 * kPartsInBudget);
+  EXPECT_EQ(largest(true), 1);  // one after the other
+  EXPECT_LT(largest(false), 2 * kPartsInBudget);
 }
 
 TEST(SurfaceNode, GivesItsSurfaceOrACopyOfThePart) {

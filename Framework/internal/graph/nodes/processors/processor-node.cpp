@@ -1,5 +1,7 @@
 #include "graph/nodes/processors/processor-node.h"
 
+#include <algorithm>
+
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -11,8 +13,25 @@
 
 namespace VL {
 
-LXRectArray Processor::regions_of(int32_t input, const LXRect& output) const {
+// Row by row, from the lowest on.
+static LXRectArray squares_of(const LXRect& region, double side) {
+  LXRectArray squares;
+  for (double y = 0; y < region.height; y += side)
+    for (double x = 0; x < region.width; x += side)
+      squares.push_back(
+          {region.x + x, region.y + y, std::min(side, region.width - x), std::min(side, region.height - y)});
+  return squares;
+}
+
+LXRectArray Processor::parts_of(int32_t input, const LXRect& output) const {
   LXRectArray read = regions ? regions(input, output) : LXRectArray{output};
+  if (!joinsParts || LXRectIsEmpty(output)) return read;
+  if (input == 0) return squares_of(read.front(), partSide);
+  return LXRectArray(parts_of(0, output).size(), read.front());  // each part gets all of the others
+}
+
+LXRectArray Processor::regions_of(int32_t input, const LXRect& output) const {
+  LXRectArray read = parts_of(input, output);
   if (input == 0)
     for (LXRect& r : read) r = reading.region_of_node(r);
   return read;

@@ -21,6 +21,7 @@ struct ProcessorPixels {
   NodeContentDigest digest = 0;
   LXRect region = LXRectNull;
   ProcessorReading reading{};  // of input 0
+  LXRect part = LXRectNull;    // what was asked of it, of which the region may have more
   ProcessorWriting writing{};  // of the output
 };
 
@@ -37,6 +38,8 @@ struct Processor {
   // The rectangles of an input that are read for a rectangle of the output; without it, that same rectangle.
   using Regions = std::function<std::vector<LXRect>(int32_t input, const LXRect& output)>;
   using Callback = std::function<void(const ProcessorCall&)>;
+  // The sides of parts: large ones need few passes, small ones little memory.
+  static constexpr double kLargestPart = 4096, kSmallestPart = 512;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
@@ -54,6 +57,10 @@ struct Processor {
   bool canReduceOutputChannels = false;  // writes as few channels as input 0 has
   bool allowsPartialOutputRegion = true;
   bool synchronizeInputs = false;  // inputs must be complete before it starts
+  // Takes the region of input 0 in any parts, one after the other, and joins what it makes of each to its result. So a
+  // large picture is never in memory as a whole.
+  bool joinsParts = false;
+  double partSide = kLargestPart;
   // Of the library's own: it takes input 0 in any format unless it names one, also a source as that is stored; and it
   // needs no pixels of what lies beyond that input's edges.
   bool readsSources = false, suppliesEdges = false;
@@ -66,6 +73,7 @@ struct Processor {
   // What is read of an input; and the union of that.
   LXRectArray regions_of(int32_t input, const LXRect& output) const;
   LXRect region_of(int32_t input, const LXRect& output) const;
+  LXRectArray parts_of(int32_t input, const LXRect& output) const;  // the same, in the input's own coordinates
 };
 
 // What was rendered for an input. Leaves have nothing: they are asked for the rectangle.
@@ -96,6 +104,7 @@ class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNo
   bool makes_whole_extent() const { return !allows_partial_output() && !LXRectIsInfinite(extent_); }
   void set_callback(Processor::Callback c) { processor_.callback = std::move(c); }
   void set_roi_callback(Processor::Regions r) { processor_.regions = std::move(r); }
+  void set_part_side(double side) { processor_.partSide = side; }
   virtual bool is_flipped() const { return true; }
   // Makes a rectangle of the output, in the surface or the texture. The processor reports errors on the tile task.
   virtual void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface,
