@@ -57,7 +57,7 @@ class GraphContext : public Context {
 
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override { return false; }
   bool bind_surface(Plexa*, int32_t, const TextureDescriptor&, bool, SamplerSlot) override { return false; }
-  bool bind_texture(const Texture&, SamplerSlot) override { return false; }
+  bool bind_texture(const ClientTexture&, SamplerSlot) override { return false; }
   bool bind_intermediate(const Texture&, SamplerSlot) override { return false; }
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t) override { return false; }
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override { return false; }

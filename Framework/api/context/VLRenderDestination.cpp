@@ -288,6 +288,7 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
     image = VLImage::imageWithQRNTexture(to->texture(), options);
   } else if (const auto* gl = object_cast<VL::RenderToGLTexture>(destination_.get())) {
     options->set(kVLImageTextureTarget, static_cast<uint32_t>(gl->texture.target));
+    options->set(kAsStored, static_cast<bool>(colorSpace()));  // without a space it holds light
     image =
         VLImage::imageWithTexture(static_cast<uint32_t>(gl->texture.id), {double(width_), double(height_)}, options);
   } else if (surface_) {

@@ -72,7 +72,8 @@ Ref<VLImage> VLImage::imageWithTexture(uint32_t name, LXSize given, const Ref<BW
   LeafOptions o = textureOptions(options.get(), "initWithTexture:size:options:", VL::AlphaMode::Premultiplied);
   const IRect pixels = IRectFromLXRect({0, 0, given.width, given.height});
   const ISize size{pixels.width, pixels.height};
-  const VL::ClientTexture source{.id = {name, static_cast<uint64_t>(target)}};
+  const VL::ClientTexture source{.id = {name, static_cast<uint64_t>(target)},
+                                 .asStored = optionBool(options.get(), {kAsStored}, false)};
   Ref<VL::Image> leaf = make<VL::TextureImage>(source, o.digest, size, o.properties, o.modes);
   if (optionBool(options.get(), {kVLImageNearestSampling}, false))
     leaf = VL::SampleModeImage::append_and_unref(std::move(leaf), VL::SampleMode::Nearest);

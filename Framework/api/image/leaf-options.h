@@ -7,6 +7,7 @@
 // Options that only the library gives.
 inline constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";  // of the pixels, where no surface is of it
 inline constexpr const char* kAlphaSkip = "kVLImageAlphaSkip";
+inline constexpr const char* kAsStored = "kVLImageAsStored";  // an OpenGL texture's values, never decoded
 inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceFormat";  // of pictures made on demand
 
 // Set only when it is the object for true: a number does not set it.

@@ -195,7 +195,7 @@ class Context : public Object {
   // Binding the inputs of a program: false when it can't be bound. A surface's texture may be kept for later renders.
   virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) = 0;
   virtual bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) = 0;
-  virtual bool bind_texture(const Texture&, SamplerSlot) = 0;
+  virtual bool bind_texture(const ClientTexture&, SamplerSlot) = 0;
   virtual bool bind_intermediate(const Texture&, SamplerSlot) = 0;
   // How a client's texture can be read.
   enum class TextureAccess { None, OtherDevice, Direct };

@@ -160,12 +160,16 @@ void QuarnContext::createArguments(const MainProgram& program, const ProgramRequ
 
 // Inputs.
 
-bool QuarnContext::bind_texture(const Texture& texture, SamplerSlot slot) {
+bool QuarnContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
   const auto index = static_cast<size_t>(slot.argument);
   if (!texture || index >= kPlaneTexture - 1) return false;
   if (bound_.size() <= index) bound_.resize(index + 1);
   bound_[index] = {plane_of(texture), samplers_[slot.sample != SampleMode::Nearest][slot.edge == EdgeMode::Clamp]};
   return true;
+}
+
+bool QuarnContext::bind_texture(const ClientTexture& texture, SamplerSlot slot) {
+  return bind_intermediate(texture.id, slot);
 }
 
 bool QuarnContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool, SamplerSlot slot) {
@@ -176,7 +180,7 @@ bool QuarnContext::bind_surface(Plexa* surface, int32_t plane, const TextureDesc
       two ? VLQuarnFormatForFormat(supported_plane_format(d.format, n), false) : VLQuarnFormatForSource(d);
   const Ref<QRNTexture> texture =
       VLQuarnTextureCreateFromPlexa(label_, device_, Ref<Plexa>(surface), n, format, QRNTextureUsageShaderRead);
-  return bind_texture(texture_of(texture), slot);
+  return bind_intermediate(texture_of(texture), slot);
 }
 
 // Images without surfaces of their own: their bytes become a texture.
@@ -186,7 +190,7 @@ bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, Samp
   const Ref<QRNTexture> texture = VLQuarnTextureCreate(label_, device_, VLQuarnFormatForSource(d), bitmap->width,
                                                        bitmap->height, QRNTextureUsageShaderRead);
   if (texture) VLQuarnTextureSetBytes(texture, bitmap->pixels, bitmap->rowBytes);
-  return bind_texture(texture_of(texture), slot);
+  return bind_intermediate(texture_of(texture), slot);
 }
 
 Context::TextureAccess QuarnContext::texture_access(const ClientTexture& t) const {

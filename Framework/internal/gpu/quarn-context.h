@@ -80,8 +80,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // Textures are objects of the device, by address.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
-  bool bind_texture(const Texture&, SamplerSlot) override;
-  bool bind_intermediate(const Texture& t, SamplerSlot slot) override { return bind_texture(t, slot); }
+  bool bind_texture(const ClientTexture&, SamplerSlot) override;
+  bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 
   // A client's command buffer takes what is rendered until the destination is unset. Committing it is the client's

@@ -26,6 +26,7 @@ void TextureImage::add_args_to_hash(XXHashHelper& hash) const {
   RasterImage::add_args_to_hash(hash);
   if (texture_.is_gl()) hash.add(texture_.id.target);
   hash.add(uint32_t{texture_.decodes});
+  hash.add(uint32_t{texture_.asStored});
 }
 
 void TextureImage::add_delivery_to_hash(XXHashHelper& hash) const {

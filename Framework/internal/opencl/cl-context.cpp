@@ -169,7 +169,7 @@ bool CLModernContext::bind_lximage(LXImage* image, const TextureDescriptor& d, S
   return image && bind_source(textures_.texture_for_LXImage(Ref<LXImage>(image), d.format), slot);
 }
 
-bool CLModernContext::bind_texture(const Texture& texture, SamplerSlot slot) {
+bool CLModernContext::bind_texture(const ClientTexture& texture, SamplerSlot slot) {
   return bind_source(textures_.texture_for_GL(texture), slot);
 }
 

@@ -61,7 +61,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   // Each sets two parameters of the kernel that is being bound: the pixels, and how they are read.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
-  bool bind_texture(const Texture&, SamplerSlot) override;  // one of OpenGL
+  bool bind_texture(const ClientTexture&, SamplerSlot) override;  // one of OpenGL
   bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 

@@ -155,15 +155,15 @@ CLModernTextureManager::Source CLModernTextureManager::texture_for_LXImage(const
   return source;
 }
 
-CLModernTextureManager::Source CLModernTextureManager::texture_for_GL(const Texture& texture) {
-  const SourceKey key{nullptr, texture.target << 32 | texture.id};
+CLModernTextureManager::Source CLModernTextureManager::texture_for_GL(const ClientTexture& texture) {
+  const SourceKey key{nullptr, texture.id.target << 33 | uint64_t{texture.asStored} << 32 | texture.id.id};
   if (Source known = lookup_texture(key)) return known;
   const Ref<Bitmap> bitmap = readBackTexture(texture);
   const auto source =
       bitmap ? std::make_shared<CLSource<Ref<Bitmap>>>(device_, pixels_of(*bitmap, bitmap->format), bitmap) : nullptr;
   if (!source || !count(source->image, "texture via readback")) {
     vl_logger_render().log(BWLog::Error, "Error, unable to create CL mem object from GL texture (%d). Error = %d.\n",
-                           texture.id, source ? source->image.error() : CL_INVALID_GL_OBJECT);
+                           texture.id.id, source ? source->image.error() : CL_INVALID_GL_OBJECT);
     return nullptr;
   }
   append_to_lru(key, source);

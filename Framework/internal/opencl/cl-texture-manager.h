@@ -8,6 +8,8 @@ class LXImage;
 
 namespace VL {
 
+struct ClientTexture;
+
 // What a context has done since it was made.
 struct CLRenderStats {
   uint64_t images = 0, pixelsRendered = 0, bytesUploaded = 0;
@@ -42,7 +44,7 @@ class CLModernTextureManager final : public DeviceTextureManager {
   // Null, with a message in the log, when there can be none. The pixels stay while the answer is held.
   Source texture_for_Plexa(const Ref<Plexa>&, size_t plane, PixelFormat);
   Source texture_for_LXImage(const Ref<LXImage>&, PixelFormat);
-  Source texture_for_GL(const Texture&);
+  Source texture_for_GL(const ClientTexture&);
 
  private:
   PixelFormat stored_format(const IntermediateDescriptor&) const override;

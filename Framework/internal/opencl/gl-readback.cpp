@@ -74,13 +74,13 @@ void decode_srgb(const Bitmap& b) {
 
 }  // namespace
 
-Ref<Bitmap> readBackTexture(const Texture& texture) {
-  const auto target = static_cast<GLenum>(texture.target);
+Ref<Bitmap> readBackTexture(const ClientTexture& texture) {
+  const auto target = static_cast<GLenum>(texture.id.target);
   const Ref<LXLContext> current = LXLGetCurrentContext();
   if (!current || (target != GL_TEXTURE_2D && target != GL_TEXTURE_RECTANGLE)) return nullptr;
   const MacroContext gl(*current);
-  if (!gl || !gl->IsTexture(static_cast<GLuint>(texture.id))) return nullptr;
-  const Reading reading(gl, target, static_cast<GLuint>(texture.id));
+  if (!gl || !gl->IsTexture(static_cast<GLuint>(texture.id.id))) return nullptr;
+  const Reading reading(gl, target, static_cast<GLuint>(texture.id.id));
   const uint64_t width = reading.parameter(GL_TEXTURE_WIDTH), height = reading.parameter(GL_TEXTURE_HEIGHT);
   if (!reading.isBound || !width || !height) return nullptr;
   // The client would hear of the error that reading colours from one of these is.
@@ -89,7 +89,7 @@ Ref<Bitmap> readBackTexture(const Texture& texture) {
 
   const uint64_t intensity = reading.parameter(GL_TEXTURE_INTENSITY_SIZE);
   const uint64_t luminance = reading.parameter(GL_TEXTURE_LUMINANCE_SIZE);
-  const bool srgb = is_srgb(static_cast<GLenum>(reading.parameter(GL_TEXTURE_INTERNAL_FORMAT)));
+  const bool srgb = !texture.asStored && is_srgb(static_cast<GLenum>(reading.parameter(GL_TEXTURE_INTERNAL_FORMAT)));
   const bool deep = srgb || std::max({intensity, luminance, reading.parameter(GL_TEXTURE_RED_SIZE),
                                       reading.parameter(GL_TEXTURE_ALPHA_SIZE)}) > 8;
   const PixelFormat format = deep ? kVLFormatRGBAf : kVLFormatRGBA8;

@@ -137,14 +137,17 @@ bool GLContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
 }
 
 // Programs read rectangle textures, and none that they draw into. What a framebuffer has attached isn't known.
-bool GLContext::bind_texture(const Texture& texture, SamplerSlot slot) {
+bool GLContext::bind_texture(const ClientTexture& clients, SamplerSlot slot) {
   finish_callers_work();
+  const Texture& texture = clients.id;
+  const GLuint sampler = device_->sampler(slot.sample, slot.edge, clients.asStored);
   const auto* drawnInto = std::get_if<Texture>(&destination_.where);
-  if (texture.target != GL_TEXTURE_RECTANGLE || (drawnInto && drawnInto->id == texture.id))
-    return bind(textures_->copy_of(texture), slot);
+  if (texture.target != GL_TEXTURE_RECTANGLE || (drawnInto && drawnInto->id == texture.id)) {
+    const GLTextureRef copy = textures_->copy_of(texture);
+    return copy && bind({copy->name, sampler, copy}, slot.argument);
+  }
   const MacroContext gl(*device_->context);
-  return gl && is_texture_of_target(gl, texture) &&
-         bind({static_cast<GLuint>(texture.id), device_->sampler(slot.sample, slot.edge)}, slot.argument);
+  return gl && is_texture_of_target(gl, texture) && bind({static_cast<GLuint>(texture.id), sampler}, slot.argument);
 }
 
 Context::TextureAccess GLContext::texture_access(const ClientTexture& t) const {

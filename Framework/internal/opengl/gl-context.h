@@ -71,7 +71,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   // The argument is the texture unit.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
-  bool bind_texture(const Texture&, SamplerSlot) override;
+  bool bind_texture(const ClientTexture&, SamplerSlot) override;
   bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 

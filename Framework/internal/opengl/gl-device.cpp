@@ -67,15 +67,18 @@ GLDevice::GLDevice(Ref<LXLContext> own, uint64_t idleBytes, const MacroContext& 
   gl->PixelStorei(GL_UNPACK_ALIGNMENT, 1);
   gl->GenFramebuffers(1, &framebuffer_);
   gl->BindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
-  for (const bool linear : {false, true})
-    for (const bool clamped : {false, true}) {
-      GLuint& sampler = samplers_[linear][clamped];
-      gl->GenSamplers(1, &sampler);
-      for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
-        gl->SamplerParameteri(sampler, filter, linear ? GL_LINEAR : GL_NEAREST);
-      for (const GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T})
-        gl->SamplerParameteri(sampler, wrap, clamped ? GL_CLAMP_TO_EDGE : GL_CLAMP_TO_BORDER);
-    }
+  for (const bool asStored : {false, true})
+    for (const bool linear : {false, true})
+      for (const bool clamped : {false, true}) {
+        GLuint& sampler = samplers_[asStored][linear][clamped];
+        gl->GenSamplers(1, &sampler);
+        for (const GLenum filter : {GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER})
+          gl->SamplerParameteri(sampler, filter, linear ? GL_LINEAR : GL_NEAREST);
+        for (const GLenum wrap : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T})
+          gl->SamplerParameteri(sampler, wrap, clamped ? GL_CLAMP_TO_EDGE : GL_CLAMP_TO_BORDER);
+        if (asStored) gl->SamplerParameteri(sampler, GL_TEXTURE_SRGB_DECODE_EXT, GL_SKIP_DECODE_EXT);
+      }
+  gl.hadError();  // a driver that always decodes is no fault of the next render
 }
 
 // The objects would outlive the context in those that share with it.
@@ -83,7 +86,7 @@ GLDevice::~GLDevice() {
   const MacroContext gl(*context);
   if (!gl) return;
   purge(0);
-  for (const auto& pair : samplers_) gl->DeleteSamplers(2, pair);
+  gl->DeleteSamplers(sizeof samplers_ / sizeof(GLuint), &samplers_[0][0][0]);
   gl->DeleteFramebuffers(1, &framebuffer_);
 }
 

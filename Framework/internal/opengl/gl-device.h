@@ -44,7 +44,9 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
 
   const Ref<LXLContext> context;
   // A sampler object leaves the parameters of a client's texture alone.
-  GLuint sampler(SampleMode s, EdgeMode e) const { return samplers_[s != SampleMode::Nearest][e == EdgeMode::Clamp]; }
+  GLuint sampler(SampleMode s, EdgeMode e, bool asStored = false) const {
+    return samplers_[asStored][s != SampleMode::Nearest][e == EdgeMode::Clamp];
+  }
 
   // Null when the driver has no such texture, or no memory for it. The first has any pixels.
   GLTextureRef new_texture(const GLFormatInfo&, ISize);
@@ -60,7 +62,7 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
   void release_texture(const GLTexture&);
 
   const uint64_t idleBytes_;
-  GLuint framebuffer_ = 0, samplers_[2][2] = {};  // [linear][clamped]
+  GLuint framebuffer_ = 0, samplers_[2][2][2] = {};  // [as stored][linear][clamped]
 
   std::mutex lock_;            // guards what follows
   std::list<GLTexture> idle_;  // the most recent first

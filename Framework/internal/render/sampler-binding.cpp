@@ -8,6 +8,7 @@
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/source-failure.h"
+#include "graph/nodes/sources/texture-node.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
 #include "kernel/kernel.h"
@@ -21,7 +22,7 @@ namespace {
 
 bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, SamplerSlot slot, bool chroma, TileTask& task,
                std::vector<SurfaceUse>& held) {
-  if (const Texture texture = leaf.client_texture()) return context.bind_texture(texture, slot);
+  if (const auto* texture = object_cast<TextureNode>(&leaf)) return context.bind_texture(texture->source(), slot);
   Tileable::Stats stats;
   TextureDescriptor texture = leaf.texture();
   SurfaceUse use;

@@ -51,7 +51,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   // Inputs are not bound: each render of a program reads them in place.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override { return true; }
   bool bind_surface(Plexa*, int32_t, const TextureDescriptor&, bool, SamplerSlot) override { return true; }
-  bool bind_texture(const Texture&, SamplerSlot) override { return true; }
+  bool bind_texture(const ClientTexture&, SamplerSlot) override { return true; }
   bool bind_intermediate(const Texture&, SamplerSlot) override { return true; }
 
   // A destination stays until it is unset. A surface is locked for as long.

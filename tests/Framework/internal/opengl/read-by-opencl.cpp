@@ -31,6 +31,10 @@ TEST_F(ReadByOpenCL, TexturesOfEveryKindLeaveTheClientsStateAlone) {
     const VL::Picture p = VL::blankPicture(kAll);
     EXPECT_EQ(VL::renderInto(p, context->_internalContext(), image), "");
     EXPECT_EQ(VL::differences(p, c.read, c.tolerance).first, "") << c.format;
+    const auto destination = VLRenderDestination::withGLTexture(name, c.target, kWidth, kHeight);
+    destination->setFlipped(false);
+    EXPECT_EQ(VL::renderInto(p, context->_internalContext(), destination->imageRepresentation()), "");
+    EXPECT_EQ(VL::differences(p, c.stored, c.tolerance).first, "") << c.format;
 
     GLint texture = 0, skipped = 0;
     glGetIntegerv(c.target == GL_TEXTURE_2D ? GL_TEXTURE_BINDING_2D : GL_TEXTURE_BINDING_RECTANGLE, &texture);

@@ -157,6 +157,26 @@ TEST_F(Textures, AreBlendedInto) {
   }
 }
 
+// What is rendered with a colour space is stored in it, also in a texture that would decode it when it is read.
+TEST_F(Textures, HoldTheSameBytesWhetherTheyDecodeThemOrNot) {
+  const auto context = newContext(nullptr);
+  const auto red = VL::picture(kWidth, kHeight, plain({0.5, 0, 0, 0.5}));
+  for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE})
+    for (const GLint format : {GL_RGBA8, GL_SRGB8_ALPHA8}) {
+      SCOPED_TRACE(testing::Message() << target << " " << format);
+      const GLuint name = newTexture(target, plain({0.5, 0.5, 0.5, 1}), format);
+      const GLuint light = newTexture(GL_TEXTURE_2D, plain(kClear));
+      const auto destination = VLRenderDestination::withGLTexture(name, target, kWidth, kHeight);
+      context->render(destination->imageRepresentation(), light, kAll, nullptr);
+      expectTexture(GL_TEXTURE_2D, light, plain({0.214f, 0.214f, 0.214f, 1}));
+
+      destination->setBlendKernel(VLBlendKernel::sourceOver());
+      EXPECT_TRUE(context->startTaskToRender(red, destination)->waitUntilCompleted());
+      drawInto(target, name);
+      expectFramebuffer(plain({0.802f, 0.361f, 0.361f, 1}));
+    }
+}
+
 TEST_F(Textures, KeepTheirColorsWhereAlphaMeansNothing) {
   const GLuint name = newTexture(GL_TEXTURE_2D, plain({0.2f, 0.4f, 0.6f, 0}));
   const auto destination = VLRenderDestination::withGLTexture(name, GL_TEXTURE_2D, kWidth, kHeight);

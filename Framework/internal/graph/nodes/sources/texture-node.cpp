@@ -31,6 +31,7 @@ void TextureNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
     hash.add(texture_.id);
     hash.add(frame);
   }
+  hash.add(uint32_t{texture_.asStored});
   add_modes_to_hash(hash);
 }
 

@@ -10,9 +10,10 @@ struct ClientTexture {
   Texture id;            // the object's address, or the name and its target
   Ref<BWObject> object;  // none for OpenGL
   PixelFormat format = kVLFormatNil;
-  Ref<Plexa> surface;    // of the same pixels, for those who can't read the texture; there may be none
-  PixelMemory memory;    // none for OpenGL
-  bool decodes = false;  // the sRGB curve of its texels, which are light to whoever reads them
+  Ref<Plexa> surface;     // of the same pixels, for those who can't read the texture; there may be none
+  PixelMemory memory;     // none for OpenGL
+  bool decodes = false;   // the sRGB curve of its texels, which are light to whoever reads them
+  bool asStored = false;  // OpenGL: such a curve, if the texture has one, is left to the reader
 
   bool is_gl() const { return !object; }
   void print(FILE*) const;
