@@ -175,6 +175,11 @@ Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
                                 [](int32_t, const LXRect& r) { return r; });
 }
 
+Ref<Image> with_own_alpha(Ref<Image> image) {
+  const auto* limited = object_cast<ColorKernelImage>(image.get());
+  return limited && &limited->kernel() == &_vl_full_alpha_at_most ? Ref<Image>(limited->child(0)) : image;
+}
+
 bool kernel_needs_other_context(const Kernel& kernel, Context& context) {
   if (!kernel.quarn_kernel() || kernel.source() || context.traits().linksPrecompiled) return false;
   if (context.traits().runsNativeKernels && kernel.software().function) return false;

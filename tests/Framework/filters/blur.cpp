@@ -98,12 +98,19 @@ TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
   const auto filtered = brighter->imageByApplyingFilter("VLMedianFilter");
   const auto smaller = brighter->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.7}});
   const auto larger = brighter->imageByApplyingFilter("VLBicubicScaleTransform", {{"inputScale", 1.6}});
+  const auto multiplied =
+      brighter->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, VLImage::whiteImage()}});
+  const auto cutOut =
+      brighter->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, brighter}});
   for (const auto& [name, image] : {std::pair{"itself", brighter},
                                     {"chosen", chosen},
                                     {"filtered", filtered},
+                                    {"clamped", brighter->imageByApplyingFilter("VLColorClamp")},
                                     {"smaller", smaller},
                                     {"larger", larger},
-                                    {"laid on green", brighter->imageByCompositingOverImage(VLImage::greenImage())}})
+                                    {"laid on green", brighter->imageByCompositingOverImage(VLImage::greenImage())},
+                                    {"multiplied", multiplied},
+                                    {"cut out", cutOut}})
     for (const bool software : {false, true})
       for (const auto mode : {VLRenderDestination::Premultiplied, VLRenderDestination::Unpremultiplied}) {
         std::array<uint8_t, 4> pixel{};
