@@ -213,10 +213,13 @@ std::array<bool, 2> redPupilsOf(const Eyes& eyes, const std::array<RedDisc, 2>& 
   return {isHealthy && surer == 0, isHealthy && surer == 1};
 }
 
-bool isRedPupil(const RedDisc& disc, LXPoint across) {
-  constexpr double kLeastCertainty = 1, kLeast = 1;
-  return disc.evenIfPurple > kLeastCertainty &&
-         likelihoodOfPupil(disc, disc.evenIfPurple, across) > kLeast + kCopper * disc.copper;
+bool isRedPupil(const RedDisc& disc, const RedDisc& other, LXPoint across) {
+  constexpr double kLeastCertainty = 1, kLeast = 1, kFarLikelier = 12;
+  const auto likelihoodOf = [&](const RedDisc& d) { return likelihoodOfPupil(d, d.evenIfPurple, across); };
+  const double likelihood = likelihoodOf(disc);
+  // No light makes one healthy eye red and leaves the other one black.
+  const bool isOnlyRed = likelihood - likelihoodOf(other) > kFarLikelier;
+  return (isOnlyRed || disc.evenIfPurple > kLeastCertainty) && likelihood > kLeast + kCopper * disc.copper;
 }
 
 bool mayBeRedPupil(const RedDisc& disc, LXPoint across) {

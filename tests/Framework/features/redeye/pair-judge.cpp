@@ -356,8 +356,22 @@ TEST(PairJudge, TellsPurplePupilsFromReflectionsByTheOtherEye) {
   EXPECT_EQ(areRed(orange, purple), (std::array{false, false}));
   EXPECT_EQ(areRed(purple, purple), (std::array{false, false}));
   // Or by somebody who points at it.
-  for (const auto& [eye, isRed] : {std::pair{&red, true}, {&purple, true}, {&reflection, false}})
-    EXPECT_EQ(Pairs::isRedPupil(Pairs::redDiscNear(*eye, Pairs::kMiddle, 10), {1, 0}), isRed);
+  for (const auto& [eye, isRed] : {std::pair{&red, true}, {&purple, true}, {&reflection, false}}) {
+    const Pairs::RedDisc disc = Pairs::redDiscNear(*eye, Pairs::kMiddle, 10);
+    EXPECT_EQ(Pairs::isRedPupil(disc, disc, {1, 0}), isRed);
+  }
+}
+
+// The other one may be black because it was repaired before.
+TEST(PairJudge, KnowsADullRedPupilThatSomebodyPointsAtByABlackOne) {
+  const auto discOf = [](double certainty, double glow) {
+    return Pairs::RedDisc{.center = Pairs::kMiddle, .certainty = certainty, .evenIfPurple = certainty, .glow = glow};
+  };
+  const auto dull = discOf(0, -0.2), black = discOf(-6, -1);
+  EXPECT_TRUE(Pairs::isRedPupil(dull, black, {1, 0}));
+  EXPECT_FALSE(Pairs::isRedPupil(dull, dull, {1, 0}));
+  EXPECT_FALSE(Pairs::isRedPupil(black, dull, {1, 0}));
+  EXPECT_FALSE(Pairs::isRedPupil(black, black, {1, 0}));
 }
 
 // Its black pupil tells, however red the corner at the nose is.
