@@ -173,9 +173,11 @@ void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& disc
   const size_t side = *pair.meant;
   const View& view = views[side];
   Ref<BWObject>& repair = pair.repairs[side];
-  const RedDisc& disc = discs[side];
+  RedDisc disc = discs[side];
   if (change && (mayBeRedPupil(disc, across) || isWhitePupil(change, view.pixels))) return;
-  const bool isRed = isRedPupil(disc, across) || redPupilsOf(eyesIn(views), discs, across)[side];
+  const bool isSure = isRedPupil(disc, discs[1 - side], across);
+  if (isSure) disc.evenIfPurple = HUGE_VAL;  // what is as red right beside it doesn't matter then
+  const bool isRed = isSure || redPupilsOf(eyesIn(views), discs, across)[side];
   repair = isRed ? repairOf(disc, view, nullptr, side, others) : nullptr;
 }
 

@@ -67,16 +67,23 @@ bool isShadedSkin(const RedDisc& disc, const Change& change, const Bitmap& eye) 
 
 // By its own colour and edge, by its light, and by where it lies: no lid opens as far as the corners of an eye lie
 // apart. The weights are those that part painted red pupils best from healthy eyes and from red marks beside them.
-double likelihoodOfPupil(const RedDisc& disc, LXPoint across) {
+double likelihoodOfPupil(const RedDisc& disc, double certainty, LXPoint across) {
   constexpr double kSurest = 8;
   const LXPoint off = disc.center - kMiddle;
   const double along = dot(off, across), up = HullEngine::cross(across, off);
-  return 7 + std::min(disc.certainty, kSurest) + (9.6 - 4.6 * disc.glow) * disc.glow - 0.34 * up * up -
+  return 7 + std::min(certainty, kSurest) + (9.6 - 4.6 * disc.glow) * disc.glow - 0.34 * up * up -
          0.07 * along * along - (disc.mayReflect ? 6.7 : 0);
 }
 
 constexpr double kReach = 10;   // how far from its middle an eye may have its pupil
 constexpr double kCopper = 40;  // how much likelier a pupil must be that is as orange as an iris
+
+// Flashes make some pupils purple, and one of two may be hardly so.
+bool hasColorOf(const RedDisc& purple, const RedDisc& red) {
+  constexpr double kMostApart = 0.5;  // in logarithms
+  const auto bluenessOf = [](const MeanColor& c) { return levelOf(c.blue) - levelOf(c.red); };
+  return std::abs(bluenessOf(purple.color) - bluenessOf(red.color)) < kMostApart;
+}
 
 size_t surerOf(const std::array<RedDisc, 2>& discs) { return discs[0].certainty > discs[1].certainty ? 0 : 1; }
 
@@ -154,7 +161,7 @@ Points withRedOf(const Change& change, const Points& pupil, const Bitmap& eye) {
 bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
   constexpr size_t kLeastArea = 12, kWide = 24;
   constexpr double kSure = 1.5, kMostRed = 0.03;
-  const bool isSure = disc.certainty >= kSure;
+  const bool isSure = disc.evenIfPurple >= kSure;
   if (isSure && pupil.size() >= std::max(kWide, disc.pupil.size())) return true;
   if (!isSure && pupil.size() < kLeastArea) return false;
   return redBeside(pupil, eye) <= kMostRed;
@@ -176,7 +183,8 @@ std::array<RedDisc, 2> redDiscsOf(const Eyes& eyes, const std::array<Change, 2>&
     const Change& change = changes[side];
     if (!change) continue;
     RedDisc found = reddestDiscOf(change, *eyes[side]);
-    if (!isEdgeOfLid(change.pixels)) found.certainty += confirmations[side];
+    if (!isEdgeOfLid(change.pixels))
+      for (double* certainty : {&found.certainty, &found.evenIfPurple}) *certainty += confirmations[side];
     if (found.certainty > discs[side].certainty) discs[side] = found;
   }
   return discs;
@@ -185,12 +193,16 @@ std::array<RedDisc, 2> redDiscsOf(const Eyes& eyes, const std::array<Change, 2>&
 std::array<bool, 2> redPupilsOf(const Eyes& eyes, const std::array<RedDisc, 2>& discs, LXPoint across) {
   constexpr double kAlone = 2, kBlack = 0.3, kHealthy = -4;  // a red pupil beside a healthy one
   constexpr double kDoubt = 20, kHardlyBlack = 0.4;
-  const std::array likelihoods{likelihoodOfPupil(discs[0], across), likelihoodOfPupil(discs[1], across)};
   const size_t surer = surerOf(discs), other = 1 - surer;
+  std::array<double, 2> likelihoods;
+  likelihoods[surer] = likelihoodOfPupil(discs[surer], discs[surer].certainty, across);
+  likelihoods[other] = likelihoodOfPupil(discs[other], discs[other].evenIfPurple, across);
   if (likelihoods[surer] <= 0) return {};
+  const bool isPurple = discs[other].certainty < discs[other].evenIfPurple;
+  const bool mayBeRed = !isPurple || (discs[surer].certainty >= kAlone && hasColorOf(discs[other], discs[surer]));
   const auto blackness = [&] { return blacknessNear(*eyes[other], kMiddle, kReach); };
   const bool mayReflect = discs[0].mayReflect && discs[1].mayReflect;
-  if (!mayReflect && likelihoods[other] > 0 && likelihoods[other] > kDoubt * (blackness() - kHardlyBlack)) {
+  if (!mayReflect && mayBeRed && likelihoods[other] > 0 && likelihoods[other] > kDoubt * (blackness() - kHardlyBlack)) {
     // Copper and amber ones may have hardly less red than pupils in a flash.
     const bool areIrises = likelihoods[0] + likelihoods[1] < kCopper * (discs[0].copper + discs[1].copper);
     return {!areIrises, !areIrises};
@@ -201,14 +213,18 @@ std::array<bool, 2> redPupilsOf(const Eyes& eyes, const std::array<RedDisc, 2>& 
   return {isHealthy && surer == 0, isHealthy && surer == 1};
 }
 
-bool isRedPupil(const RedDisc& disc, LXPoint across) {
-  constexpr double kLeastCertainty = 1, kLeast = 1;
-  return disc.certainty > kLeastCertainty && likelihoodOfPupil(disc, across) > kLeast + kCopper * disc.copper;
+bool isRedPupil(const RedDisc& disc, const RedDisc& other, LXPoint across) {
+  constexpr double kLeastCertainty = 1, kLeast = 1, kFarLikelier = 12;
+  const auto likelihoodOf = [&](const RedDisc& d) { return likelihoodOfPupil(d, d.evenIfPurple, across); };
+  const double likelihood = likelihoodOf(disc);
+  // No light makes one healthy eye red and leaves the other one black.
+  const bool isOnlyRed = likelihood - likelihoodOf(other) > kFarLikelier;
+  return (isOnlyRed || disc.evenIfPurple > kLeastCertainty) && likelihood > kLeast + kCopper * disc.copper;
 }
 
 bool mayBeRedPupil(const RedDisc& disc, LXPoint across) {
   constexpr double kLeast = -4.5;
-  return likelihoodOfPupil(disc, across) > kLeast;
+  return likelihoodOfPupil(disc, disc.evenIfPurple, across) > kLeast;
 }
 
 Points outlineAround(const Points& region, double margin) {

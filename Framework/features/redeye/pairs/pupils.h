@@ -55,8 +55,9 @@ std::array<RedDisc, 2> redDiscsOf(const Eyes&, const std::array<Change, 2>&,
 // other has a length of 1.
 std::array<bool, 2> redPupilsOf(const Eyes&, const std::array<RedDisc, 2>&, LXPoint across);
 
-// The same of the only eye that somebody has pointed at. The second is enough where a repair was found there, too.
-bool isRedPupil(const RedDisc&, LXPoint across);
+// The same of the eye that somebody has pointed at. The other one may have been repaired before. The second is enough
+// where a repair was found there, too.
+bool isRedPupil(const RedDisc&, const RedDisc& other, LXPoint across);
 bool mayBeRedPupil(const RedDisc&, LXPoint across);
 
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.

@@ -262,11 +262,10 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   double certainty = 18.67 * std::sqrt(best.prominence.inside) - 35.63 * best.prominence.outside - 3.22 * glow * glow -
                      2.03 * (levelOf(around.red) - levelOf(usual.red)) + 2.91 * lightsGreen - 4.97;
   if (std::isfinite(rival)) certainty -= 1.52 * rival / std::max(best.score, 0.02);
-  if (isPurple(color, usual) ||
-      isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
+  if (isFringe(eye, usual, best.center, best.radius, (best.prominence.inside + best.prominence.outside) / 2))
     certainty = -HUGE_VAL;
   const double tint = tintBetween(eye, best.center, 0, 0.85 * best.radius, 0.5);
-  RedDisc disc{best.center, best.radius, color, certainty, glow};
+  RedDisc disc{best.center, best.radius, color, isPurple(color, usual) ? -HUGE_VAL : certainty, certainty, glow};
   if (glow < 0) disc.copper = std::max(orangenessOf(color) - orangenessOf(usual), 0.0);
   const double beyond = prominenceAt(plane, best.center, 6).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
@@ -280,7 +279,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.brightest = withoutSkin(eye, disc, pixelsOfPupil(eye, plane, beyond, disc, 0.1));
   disc.whole = wholePupil(eye, disc, tint);
   disc.isIris = isAroundBlackPupil(eye, plane, disc);
-  if (disc.isIris) disc.certainty = -HUGE_VAL;
+  if (disc.isIris) disc.certainty = disc.evenIfPurple = -HUGE_VAL;
   disc.withIris = disc.pupil;
   for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region);
   return disc;

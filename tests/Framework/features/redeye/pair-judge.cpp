@@ -331,6 +331,49 @@ TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
   }
 }
 
+// A flash may make both pupils magenta, and one hardly more than the other.
+TEST(PairJudge, TellsPurplePupilsFromReflectionsByTheOtherEye) {
+  const auto eyeWith = [](const RGB& pupil) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    forEachPixel(eye, [&](int32_t x, int32_t y) {
+      const double distance = distanceBetween({double(x), double(y)}, {26, 27});
+      std::ranges::copy(distance <= 4.5 ? pupil
+                        : distance <= 6 ? RGB{110, 90, 75}
+                                        : RGB{200, 150, 130},
+                        eye.pixel(x, y));
+    });
+    return eye;
+  };
+  const Bitmap red = eyeWith({200, 50, 120}), orange = eyeWith({200, 60, 30}), purple = eyeWith({200, 50, 135}),
+               reflection = eyeWith({50, 45, 80});
+  const auto areRed = [](const Bitmap& one, const Bitmap& other) {
+    const Pairs::Eyes eyes{&one, &other};
+    return Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0});
+  };
+  EXPECT_EQ(areRed(red, purple), (std::array{true, true}));
+  EXPECT_EQ(areRed(purple, red), (std::array{true, true}));
+  EXPECT_EQ(areRed(red, reflection), (std::array{true, false}));
+  EXPECT_EQ(areRed(orange, purple), (std::array{false, false}));
+  EXPECT_EQ(areRed(purple, purple), (std::array{false, false}));
+  // Or by somebody who points at it.
+  for (const auto& [eye, isRed] : {std::pair{&red, true}, {&purple, true}, {&reflection, false}}) {
+    const Pairs::RedDisc disc = Pairs::redDiscNear(*eye, Pairs::kMiddle, 10);
+    EXPECT_EQ(Pairs::isRedPupil(disc, disc, {1, 0}), isRed);
+  }
+}
+
+// The other one may be black because it was repaired before.
+TEST(PairJudge, KnowsADullRedPupilThatSomebodyPointsAtByABlackOne) {
+  const auto discOf = [](double certainty, double glow) {
+    return Pairs::RedDisc{.center = Pairs::kMiddle, .certainty = certainty, .evenIfPurple = certainty, .glow = glow};
+  };
+  const auto dull = discOf(0, -0.2), black = discOf(-6, -1);
+  EXPECT_TRUE(Pairs::isRedPupil(dull, black, {1, 0}));
+  EXPECT_FALSE(Pairs::isRedPupil(dull, dull, {1, 0}));
+  EXPECT_FALSE(Pairs::isRedPupil(black, dull, {1, 0}));
+  EXPECT_FALSE(Pairs::isRedPupil(black, black, {1, 0}));
+}
+
 // Its black pupil tells, however red the corner at the nose is.
 TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
   for (const double iod : {80, 160}) {
