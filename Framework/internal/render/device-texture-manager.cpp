@@ -66,6 +66,7 @@ Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
   if (!made) return nullptr;
   made->stored = stored;
   made->roi = request.region;
+  made->needsRendering = true;  // what an idle texture held may have been shared by tiles
   return made;
 }
 

@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <numeric>
 #include <sstream>
 #include <thread>
 
@@ -55,6 +56,25 @@ TEST(GLContext, KeepsAPictureAsBrightAsItIsThroughManyPasses) {
   for (int i = 0; i < 16; ++i)
     image = scaled->applyWithExtent(image->extent(), {image, i % 2 ? 1 / 1.07 : 1.07})->imageByInsertingIntermediate();
   EXPECT_EQ(wrongIn(onOpenGL({{kVLContextWorkingColorSpace, BWNull::null()}}), image, testColor), "");
+}
+
+// Where memory is short, tiles share a result whose texture then serves others.
+TEST(GLContext, TakesWhatAnIdleTextureHoldsForNoResult) {
+  constexpr int kSide = 500;
+  const auto colors = [](int x, int y) { return vec4{float(x % 50) / 50, float(y) / kSide, float(x * y % 7) / 7, 1}; };
+  const auto image = picture(kSide, kSide, colors)
+                         ->imageByClampingToExtent()
+                         ->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 20}})
+                         ->imageByApplyingFilter("VLMedianFilter")
+                         ->imageByCroppingToRect({0, 0, kSide, kSide});
+  const auto shown = [&](const Ref<VLContext>& context) {
+    std::vector<uint8_t> pixels(size_t{4} * kSide * kSide);
+    context->render(image, pixels.data(), ptrdiff_t{4} * kSide, image->extent(), ::kVLFormatRGBA8, nullptr);
+    return pixels;
+  };
+  const auto whole = shown(onOpenGL()), tiles = shown(onOpenGL({{kVLContextMemoryLimit, 1}}));
+  const auto isFar = [](uint8_t a, uint8_t b) { return std::abs(a - b) > 2; };
+  EXPECT_EQ(std::inner_product(whole.begin(), whole.end(), tiles.begin(), 0, std::plus(), isFar), 0);
 }
 
 TEST(GLContext, LendsItsProcessorsAContextOnTheDevice) {
