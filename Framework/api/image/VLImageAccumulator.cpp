@@ -238,7 +238,7 @@ static LXRect wholePixelsInside(const LXRect& rect) {
 
 void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirtyRect) {
   if (!store_) return;
-  if (!image) return clear();
+  if (!image) return LXRectIsInfinite(dirtyRect) ? clear() : setImage(VLImage::emptyImage(), dirtyRect);
   LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
   // Where the image has no pixels, such a blend changes nothing.
   if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());

@@ -171,7 +171,10 @@ TEST(Accumulator, KeepsWhatWasTakenOut) {
   expectColor(colorAt(open, 11, 21), {0, 1, 0, 1}, 0, "covered");
   expectColor(colorAt(open, 13, 21), {0, 0, 0, 0}, 0, "open");
   expectColor(colorAt(open, 20, 27), {1, 0, 0, 1}, 0, "untouched");
-  store->clear();
+  store->setImage(nullptr, {10, 20, 4, 4});
+  expectColor(colorAt(store->image(), 11, 21), {0, 0, 0, 0}, 0, "nil in a rectangle");
+  expectColor(colorAt(store->image(), 20, 27), {1, 0, 0, 1}, 0, "beside it");
+  store->setImage(nullptr);
   expectColor(colorAt(store->image(), 20, 27), {0, 0, 0, 0}, 0, "cleared");
   store->setImage(VLImage::blueImage(), {10, 20, 1, 1});
   expectColor(colorAt(store->image(), 20, 27), {0, 0, 0, 0}, 0, "clear around the next update");
@@ -214,6 +217,8 @@ TEST(Accumulator, BlendsWithWhatIsThere) {
   constexpr double kLight = 0.0508761;  // of a quarter in sRGB
   expectColor(colorAt(store->image(), 11, 22), {0.75 * kLight, 0, 0, 0.75}, 1e-6, "sum");
   expectColor(colorAt(store->image(), 13, 22), {0, 0, 0, 0}, 0, "beside");
+  store->setImage(nullptr, {10, 20, 4, 4});  // such as an empty text
+  expectColor(colorAt(store->image(), 11, 22), {0.75 * kLight, 0, 0, 0.75}, 1e-6, "nothing added");
   EXPECT_EQ(log.text(), "");
   EXPECT_TRUE(with("no kernel"));
   EXPECT_TRUE(log.has("blendKernel ignored (invalid value of type 'BWString')."));
