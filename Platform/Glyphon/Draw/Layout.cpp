@@ -181,6 +181,9 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
     if (run.lineHeight > 0) arrange(pango_attr_line_height_new(run.lineHeight));
     if (ends) ends->push_back(static_cast<int>(text.size()));
   }
+  // An empty line at the end is as high as the one before.
+  for (const auto& [type, last] : latest)
+    if (last->end_index == text.size()) last->end_index = PANGO_ATTR_INDEX_TO_TEXT_END;
   pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));
   pango_layout_set_attributes(layout.get(), attributes.get());
   return layout;

@@ -53,6 +53,7 @@ TEST(Text, HasTheSizeOfItsScaleAndMargin) {
   for (const auto& c : cases) EXPECT_EQ(image("Velorin", c.scale, c.margin)->extent().width, c.width) << c.margin;
   EXPECT_NEAR(image("Velorin", 2, 0)->extent().width, 2 * bare, 2);
   EXPECT_GT(image("Velorin\nVelorin", 1, 0)->extent().height, 1.5 * image("Velorin", 1, 0)->extent().height);
+  EXPECT_EQ(image("Velorin\n", 1, 0)->extent().height, image("Velorin\nVelorin", 1, 0)->extent().height);
   EXPECT_FALSE(image("Velorin", -1, 0));
   EXPECT_FALSE(image("Velorin", 1e6, 0));
   EXPECT_FALSE(VLImage::imageWithAttributedString(nullptr, kVLFormatRGBA8));
