@@ -316,7 +316,7 @@ TEST(SurfaceCacheMemory, StaysWithinTheLimitOfAContext) {
 TEST(SurfaceCacheMemory, IsGivenUpForWhatIsRefusedOtherwise) {
   dropUnused();
   const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "4000000000");
-  const AddressLimit limit(300 << 20);
+  const AddressLimit limit(400 << 20);  // of which threads that start meanwhile need some
   for (uint64_t i = 0; i < 16; ++i) EXPECT_TRUE(frame(i));
   EXPECT_TRUE(CreateSurface(8192, 8192, 0, pixelFormatType("RGBA"), false));
   dropUnused();
