@@ -63,10 +63,19 @@ Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, const 
 
 }  // namespace
 
+// In strips, since measurements keep all that they read.
 float measuredHeadroom(VLContext& context, const Ref<VLImage>& linear) {
-  const auto light =
-      measured(context, withoutSpecks(linear->imageByApplyingFilter("VLMaximumComponent")), "VLAreaMaximum");
-  return light ? std::max((*light)[0], 1.0f) : 0;
+  constexpr double kPixelsAtOnce = 1 << 20;
+  const auto lights = withoutSpecks(linear->imageByApplyingFilter("VLMaximumComponent"));
+  LXRect strip = lights->extent();
+  const double top = LXRectGetMaxY(strip);
+  float most = 1;
+  for (strip.height = std::max(std::floor(kPixelsAtOnce / strip.width), 1.0); strip.y < top; strip.y += strip.height) {
+    const auto light = measured(context, lights->imageByCroppingToRect(strip), "VLAreaMaximum");
+    if (!light) return 0;
+    most = std::max(most, (*light)[0]);
+  }
+  return most;
 }
 
 Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<VLImage> bright,
