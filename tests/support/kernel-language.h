@@ -165,6 +165,12 @@ inline constexpr struct LanguageCase {
      "  return vec4(sqrt(o) + sign(o), step(o, o), min(s.a / o, 2.0), max(log(o), -3.0) + min(inversesqrt(o), "
      "1.0));\n}",
      {0, 1, 2, -2}},
+    // The curves of sRGB have no end, and light may be very bright.
+    {"kernel vec4 f(__sample s) {\n"
+     "  vec3 endless = s.aaa / (s.r - 0.25), bright = s.aaa * 1e30;\n"
+     "  return vec4(linear_to_srgb(endless).r > 2.0, linear_to_srgb(-endless).g < -2.0,\n"
+     "              srgb_to_linear(endless).b > 2.0, linear_to_srgb(bright).r > 2.0);\n}",
+     {1, 1, 1, 1}},
     {"kernel vec4 f(__sample s) {\n"
      "  return vec4(mod(-s.r, -2.0), mod(s.a, -0.75), fract(-s.a), refract(s.rg, vec2(0.0, 1.0), 9.0).x);\n}",
      {-0.25f, -0.5f, 0, 0}},
