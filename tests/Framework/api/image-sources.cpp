@@ -179,10 +179,11 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
         const auto small = (endless ? placed->imageByClampingToExtent() : placed)
                                ->imageByApplyingTransform(c.transform, !c.rough)
                                ->imageByApplyingTransform(c.after);
-        const uint64_t before = LXImageSourceGetBytesInUse();
+        const auto inUse = [] { return static_cast<int64_t>(LXImageSourceGetBytesInUse()); };
+        const int64_t before = inUse();  // the last picture may still go meanwhile
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
         const bool repeatsParts = endless && c.before.tx != std::round(c.before.tx);  // of pixels, in halves
-        if (!now) EXPECT_EQ(LXImageSourceGetBytesInUse() - before < kWide * kHigh, c.reads && !repeatsParts);
+        if (!now) EXPECT_EQ(inUse() - before < int64_t{kWide * kHigh}, c.reads && !repeatsParts);
         return p;
       };
       const Pixels now = shown(true), later = shown(false);
