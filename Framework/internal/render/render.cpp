@@ -14,7 +14,6 @@
 #include "render/render-request.h"
 #include "surface/planes.h"
 #include "surface/surface-image.h"
-#include "surface/surface.h"
 #include "values/bitmap.h"
 
 namespace VL {
