@@ -281,6 +281,22 @@ TEST_P(RenderGraphs, AClampToLessThanAPixelShowsThatPixel) {
   for (const LXPoint at : {LXPoint{9, 2}, {-30, 40}}) expectPixel(plain, clamped, at, {c.x, c.y, c.z, c.w});
 }
 
+// Also where a composite's other picture, which isn't asked for, has left nothing else.
+TEST_P(RenderGraphs, WhatAClampRepeatsOfClearPixelsMayBecomeOpaque) {
+  static const auto opaque =
+      VLColorKernel::kernelWithString("kernel vec4 opaque(__sample s) { return vec4(s.rgb, 1.0); }");
+  const auto one = VL::picture(10, 10, VL::testColor), other = one->imageByApplyingTransform({1, 0, 0, 1, 20, 20});
+  constexpr LXRect kPart{5, 5, 10, 4};  // half of it beside the picture
+  for (const auto& clamped :
+       {one->imageByCompositingOverImage(other)->imageByClampingToExtent(), one->imageByClampingToRect({0, 0, 30, 30})})
+    for (const auto& image : {clamped->imageBySettingAlphaOneInExtent(kPart),
+                              opaque->applyWithExtent(LXRectInfinite, {clamped})->imageByCroppingToRect(kPart)}) {
+      const auto page = image->imageByInsertingIntermediate()->imageByCompositingOverImage(VLImage::clearImage());
+      expectPixel(plain, page, {12, 6}, {0, 0, 0, 1});
+      expectPixel(plain, page, {16, 6}, {});
+    }
+}
+
 TEST_P(RenderGraphs, TasksWriteTheGapBetweenDistantPictures) {
   const auto near = square(VLImage::whiteImage());
   const auto both = near->imageByCompositingOverImage(near->imageByApplyingTransform({1, 0, 0, 1, 500, 500}));
