@@ -1,6 +1,9 @@
 #include "Work/Thread.h"
 
 #include <pthread.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <csignal>
@@ -16,6 +19,18 @@
 
 namespace work {
 
+// The one that starts a thread may have another priority than the rest of the process, for work of its own, and its
+// threads take that over: as the process's first thread has it, ours delay neither the host's others nor what these ask
+// of us. That of a first thread in real time is for itself. Some sandboxes end a process that sets what it has already.
+static void takePriorityOfProcess() {
+  const pid_t process = getpid();
+  const int policy = sched_getscheduler(process), usual = getpriority(PRIO_PROCESS, process);
+  if (policy != SCHED_OTHER && policy != SCHED_BATCH && policy != SCHED_IDLE) return;
+  const sched_param none{};
+  if (sched_getscheduler(0) != policy) sched_setscheduler(0, policy, &none);
+  if (getpriority(PRIO_PROCESS, 0) != usual) setpriority(PRIO_PROCESS, 0, usual);
+}
+
 static std::optional<std::thread> start(const char* name, std::function<void()> run) {
   sigset_t all, before;
   sigfillset(&all);
@@ -24,6 +39,7 @@ static std::optional<std::thread> start(const char* name, std::function<void()> 
   try {
     thread.emplace([name, run = std::move(run)] {
       pthread_setname_np(pthread_self(), name);
+      takePriorityOfProcess();
       const Unbound unbound;
       const Undisturbed undisturbed;
       run();

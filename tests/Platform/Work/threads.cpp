@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <sched.h>
 
 #include <thread>
 
@@ -27,5 +28,19 @@ TEST(Threads, AreNotBoundLikeTheOneThatStartsThem) {
     EXPECT_EQ(ofOurs, all);
     EXPECT_EQ(ofLibrarys, all);
     EXPECT_EQ(processorsOfThisThread(), 1);
+  }).join();
+}
+
+// A thread for thumbnails has a low priority, one for sound a high one, and either may be the first to need the
+// library.
+TEST(Threads, HaveThePriorityOfTheProcess) {
+  std::thread([usual = sched_getscheduler(0)] {
+    const int own = usual == SCHED_BATCH ? SCHED_OTHER : SCHED_BATCH;  // needs no rights
+    const sched_param none{};
+    ASSERT_EQ(sched_setscheduler(0, own, &none), 0);
+    int ofOurs = -1;
+    EXPECT_TRUE(work::callOnThread("ours", [&] { ofOurs = sched_getscheduler(0); }));
+    EXPECT_EQ(ofOurs, usual);
+    EXPECT_EQ(sched_getscheduler(0), own);
   }).join();
 }
