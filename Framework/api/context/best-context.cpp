@@ -44,6 +44,13 @@ Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, c
   return readsTextures ? nullptr : VL::QuarnContext::QRNShadow(context);
 }
 
+// While others may render, who wait for one program at most.
+void compilePrepared(VL::RenderTask& task) {
+  if (!task.context || task.context->traits().compilesBesideRenders) return task.compilePrepared();
+  for (const VL::RenderTask::Prepared& each : std::exchange(task.prepared, {}))
+    inTurn(*task.context, "prepareRender", [&] { each.finish(task.node->index()); });
+}
+
 // For one render, in its turn.
 class WithoutCaching {
  public:
@@ -79,7 +86,6 @@ struct Job {
       throw;
     }
     context->renderMode = VL::Context::RenderMode::Render;
-    if (!context->traits().compilesBesideRenders) task->compilePrepared();
     if (waits) task->waitUntilScheduled();
     return task;
   }
@@ -98,7 +104,7 @@ struct Job {
       if (shadow || !task->isIndivisible) return;
       if (const Ref<VL::Context> wider = widerContextFor(*own, recipe(), destination)) task = renderInsteadOn(wider);
     });
-    if (task) task->compilePrepared();  // while others may render
+    if (task) compilePrepared(*task);
     return task;
   }
 };

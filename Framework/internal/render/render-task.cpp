@@ -31,10 +31,14 @@ void RenderTask::add(const RenderTask& other) {
   prepared.insert(prepared.end(), other.prepared.begin(), other.prepared.end());
 }
 
+void RenderTask::Prepared::finish(NodeIndex node) const {
+  program->compile(node);
+  if (firstRun) firstRun();
+}
+
 void RenderTask::compilePrepared() {
   const auto programs = std::exchange(prepared, {});
-  const size_t atOnce = context && context->traits().compilesBesideRenders ? work::processorCount() : 1;
-  work::forEach(programs.size(), atOnce, [&](size_t i) { programs[i]->compile(node->index()); });
+  work::forEach(programs.size(), work::processorCount(), [&](size_t i) { programs[i].finish(node->index()); });
 }
 
 void RenderTask::waitUntilScheduled() const {

@@ -122,7 +122,10 @@ void prepare_programs(Context& context, const RenderTask& first, std::span<const
     explicit Preparing(Context& c) : context(c) { context.renderMode = Context::RenderMode::PrepareOnly; }
     ~Preparing() { context.renderMode = Context::RenderMode::Render; }
   } const preparing(context);
-  for (const Part& part : others) render(part);
+  std::vector<Ref<RenderTask>> tasks;
+  for (const Part& part : others) tasks.push_back(render(part));
+  for (const Ref<RenderTask>& task : std::span(tasks).subspan(1)) tasks[0]->add(*task);
+  tasks[0]->compilePrepared();
 }
 
 // False after a part that has failed.
