@@ -29,9 +29,9 @@ class VLImageAccumulator : public BWObject {
   VLFormat format() const;
   Ref<LXColorSpace> colorSpace() const;
   Ref<VLImage> image() const;
-  // Replaces the part of the picture that lies inside the rectangle; where the image has no pixels it becomes clear. An
-  // image that can't be rendered changes nothing, with a message in the log. Nil is an empty image; without a rectangle
-  // it clears all.
+  // Replaces the pixels that lie wholly inside the rectangle; where the image has none they become clear. An image that
+  // can't be rendered changes nothing, with a message in the log. Nil is an empty image; without a rectangle it clears
+  // all.
   void setImage(const Ref<VLImage>&, const LXRect& dirtyRect = LXRectInfinite);
   void clear();
   void commitUpdates();  // returns when every update so far is done

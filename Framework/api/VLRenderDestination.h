@@ -17,8 +17,9 @@ class VLRenderDestination : public BWObject {
   static Ref<VLRenderDestination> withBitmapData(void*, size_t width, size_t height, size_t bytesPerRow, VLFormat);
   static Ref<VLRenderDestination> withPlexa(const Ref<Plexa>&);
   static Ref<VLRenderDestination> withPixelBuffer(const Ref<DQPixelBuffer>&);
-  // A texture that shaders may write; at first it is not flipped. With a command buffer, renders are encoded into it
-  // and their tasks end only after the caller has committed it; they fail if it is given up.
+  // A texture that shaders may write, for contexts on the device (`isQuarnBased`); at first it is not flipped. With a
+  // command buffer, renders are encoded into it and their tasks end only after the caller has committed it; they fail
+  // if it is given up.
   static Ref<VLRenderDestination> withQRNTexture(const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>& = nullptr);
   // The same, but flipped, with a texture that is asked for once in each render, when its pixels are wanted. One of
   // another size, as of a window that has just shrunk, takes what fits of the picture, from its first pixel on.

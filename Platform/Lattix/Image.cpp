@@ -198,5 +198,7 @@ Ref<LXImageProvider> LXImageGetImageProvider(const Ref<LXImage>& i) { return i->
 Ref<LXDataProvider> LXImageGetDataProvider(const Ref<LXImage>& i) { return i->dataProvider(); }
 uint32_t LXImageGetIdentifier(const Ref<LXImage>& i) { return i->identifier_; }
 std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>& i) {
-  return i->headroom_ > 0 ? std::optional(i->headroom_) : std::nullopt;
+  const auto& ask = i->provider_->callbacks().headroom;
+  const float headroom = i->headroom_ > 0 || !ask ? i->headroom_ : ask();
+  return headroom > 0 ? std::optional(headroom) : std::nullopt;
 }

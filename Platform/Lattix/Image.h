@@ -72,4 +72,4 @@ Ref<LXColorSpace> LXImageGetColorSpace(const Ref<LXImage>&);
 Ref<LXImageProvider> LXImageGetImageProvider(const Ref<LXImage>&);
 Ref<LXDataProvider> LXImageGetDataProvider(const Ref<LXImage>&);
 uint32_t LXImageGetIdentifier(const Ref<LXImage>&);                // another for each image of the process; 0 for none
-std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);  // nothing when it was never stated
+std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);  // nothing when it isn't known

@@ -121,5 +121,6 @@ Ref<LXImageProvider> LXImageProvider::part(const LXRect& rect) const {
   p->info_ = info_;
   p->space_ = space_;
   p->callbacks_.copyImageBlockSet = Part{const_cast<LXImageProvider*>(this), rect};
+  p->callbacks_.headroom = callbacks_.headroom;
   return p;
 }

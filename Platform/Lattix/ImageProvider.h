@@ -83,6 +83,7 @@ struct LXImageProviderCallbacks {
       copyImageBlockSet;
   std::function<Ref<Plexa>(LXImageProvider&, const Ref<BWDictionary>& options)> copyPlexa;  // may be empty
   std::function<Ref<LXImage>(LXImageProvider&, const LXImageSquares&)> copySmaller;         // may be empty
+  std::function<float()> headroom;  // may be empty; 0 when it isn't known
 };
 
 class LXImageProvider : public BWObject {

@@ -172,7 +172,9 @@ constexpr const char* kWishes[][2] = {
     {"draw a border or a frame",
      "VLRoundedRectangleStrokeGenerator, laid over the photo. A designer's, from a PNG file, is laid there [as paint "
      "programs do](images.md#colour), or its shadows get paler"},
-    {"cast a drop shadow", "SKFOuterGlowOrShadowFilter with a colour and a size, below the picture"},
+    {"cast a drop shadow",
+     "SKFOuterGlowOrShadowFilter with a colour and a size of up to 50 pixels, below the picture. For a wider one, "
+     "VLSourceInCompositing of the colour, with the picture as its background, then VLGaussianBlur"},
     {"make white paper transparent (signature)",
      "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background. First set "
      "the page's white point (levels, above) below its paper, or that stays as a gray veil"},

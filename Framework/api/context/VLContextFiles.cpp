@@ -9,8 +9,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/context/auxiliary-images.h"
-#include "Velorin/context/requested-picture.h"
-#include "Velorin/image/gain-map.h"
+#include "Velorin/context/stored-headroom.h"
 #include "Velorin/image/properties-for-file.h"
 #include "Velorin/image/source-samples.h"
 #include "Work/Priority.h"
@@ -142,15 +141,6 @@ Ref<VLContext> contextForFile(VLContext& clients) {
   return context;
 }
 
-// Displays compress what a file with PQ or HLG holds, unless it says that nothing in it is brighter than white. So
-// where the image itself doesn't know, as one that is laid over another, its pixels are asked.
-float headroomForFile(VLContext& context, const VLImage& image, const Ref<LXColorSpace>& space) {
-  const float known = storedHeadroom(image, space);
-  if (known > 0 || !LXColorSpaceIsHDR(space)) return known;
-  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
-  return measuredHeadroom(context, image.imageByColorMatchingWorkingSpaceToColorSpace(linear));
-}
-
 // Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
 Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VL::PixelFormat format,
                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
@@ -164,13 +154,10 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
   Ref<BWData> data;
   {
     const auto renderer = contextForFile(context);
-    auto pixels = renderer->createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
-                                          [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
+    const auto pixels = renderer->createLXImage(image, image->extent(), format, kind.premultiplied, space, true,
+                                                [&](LXRect r, const Ref<BWError>& e) { missing.note(r, e); });
     const auto destination = LXImageDestinationCreate(kind.type);
     if (!pixels || !destination) return fail(error, NotWritten, kText);
-    if (!LXImageGetHeadroomInfo(pixels))
-      if (const float headroom = headroomForFile(*renderer, *image, space); headroom > 0)
-        pixels = LXImageCreateCopyWithHeadroom(pixels, headroom);
     LXImageDestinationAddImage(destination, pixels, fileProperties(kind, *image, format, *options));
     if (kind.withAuxiliaries) addAuxiliaryImages(context, destination, image, space, *options);
     data = LXImageDestinationFinalize(destination, &reason);
@@ -286,10 +273,10 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
 }
 
 // A buffer of the image's size, with what the encoder is to know of its pixels.
-static Ref<DQPixelBuffer> bufferFor(VLContext& context, const VLImage& image, const Ref<LXColorSpace>& space) {
-  const LXRect extent = image.extent();
+static Ref<DQPixelBuffer> bufferFor(VLContext& context, const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
+  const LXRect extent = image->extent();
   const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
-                                          codeFor(image, isGray(space)));
+                                          codeFor(*image, isGray(space)));
   if (!buffer) return nullptr;
   const auto attributes = CreateColorAttributesForColorSpace(space);
   for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
@@ -299,9 +286,9 @@ static Ref<DQPixelBuffer> bufferFor(VLContext& context, const VLImage& image, co
   else if (!isGray(space))
     buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
   buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
-  if (!image.isOpaque())
+  if (!image->isOpaque())
     buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
-  if (const float headroom = headroomForFile(context, image, space); headroom > 1 || (headroom == 1 && isHDR))
+  if (const float headroom = storedHeadroom(context, image, space); headroom > 1 || (headroom == 1 && isHDR))
     buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
   return buffer;
 }
@@ -327,7 +314,7 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
     return giveUp(PhotoInWrongSpace, "unsupported colorspace.");
 
-  const auto buffer = bufferFor(*this, *image, space);
+  const auto buffer = bufferFor(*this, image, space);
   if (!buffer) return giveUp(NoPixelBuffer, "failed to create a DQPixelBuffer.");
   Ref<BWError> reason;
   const auto destination = VLRenderDestination::withPixelBuffer(buffer);

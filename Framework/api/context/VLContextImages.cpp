@@ -1,10 +1,8 @@
 // Images of the 2-D graphics layer: which pixels they get, and which way they are made.
-#include "Lattix/FilmLight.h"
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
 #include "device/context.h"
-#include "image/image.h"
 
 namespace {
 
@@ -24,21 +22,7 @@ VL::PixelFormat withoutAlpha(VL::PixelFormat f) {
              : VL::format_with_x_for_format(f);
 }
 
-// How much brighter than white the stored values can be.
-float mostHeadroom(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
-  constexpr float kPQ = kLXPQPeak / kLXFilmWhite, kHLG = kLXHLGPeak / kLXFilmWhite;
-  if (LXColorSpaceIsPQBased(space)) return kPQ;
-  if (LXColorSpaceIsHDR(space)) return kHLG;
-  return LXColorSpaceUsesExtendedRange(space) && VL::format_is_float(f) ? kPQ : 1;
-}
-
 }  // namespace
-
-// Displays make as much room for what is stored of a film as for the film itself.
-float storedHeadroom(const VLImage& image, const Ref<LXColorSpace>& space) {
-  const bool isFilm = LXColorSpaceIsHDR(space) && image._internalRepresentation()->bright_light().space;
-  return isFilm ? image._light() : image.contentHeadroom();
-}
 
 Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& asked, VLFormat code, bool premultiplied,
                                     const Ref<LXColorSpace>& space, Deferred deferred, const RenderCallback& callback) {
@@ -73,10 +57,10 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
     result = onDemand ? renderedOnDemand(p) : renderedNow(p);
     if (!result) return nullptr;
     result->setProperty(kDeferredKey, onDemand);
+    if (onDemand) return result;  // tells its headroom when it is asked
   }
-  const float headroom = storedHeadroom(*image, space);
-  return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, std::min(headroom, mostHeadroom(p.format, space)))
-                       : result;
+  const float headroom = p.headroom();
+  return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, headroom) : result;
 }
 
 Ref<LXImage> VLContext::createLXImage(const Ref<VLImage>& image, const LXRect& rect) {

@@ -2,6 +2,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <mutex>
 #include <numeric>
 #include <utility>
 
@@ -114,6 +115,11 @@ class Renderer {
     return render(p_.rect, VLRenderDestination::withPlexa(surface)) ? surface : nullptr;
   }
 
+  float headroom() const {
+    std::call_once(measured_, [&] { headroom_ = p_.headroom(); });
+    return headroom_;
+  }
+
  private:
   const VL::Context& context() const { return *p_.context->_internalContext(); }
 
@@ -145,6 +151,8 @@ class Renderer {
 
   const RequestedPicture p_;
   const VL::Queue queue_ = work::Queue::create("VL_LXImageProviderCallbackQueue");
+  mutable std::once_flag measured_;
+  mutable float headroom_ = 0;
 };
 
 Ref<BWDictionary> alphaOptions(const RequestedPicture& p) {
@@ -193,8 +201,9 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
   const auto renderer = std::make_shared<const Renderer>(p);
   const auto provider = LXImageProviderCreate(
       {static_cast<double>(p.width()), static_cast<double>(p.height())}, componentType(format), p.taggedSpace(),
-      {[renderer](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>& o) { return renderer->block(r, *o); },
-       [renderer](LXImageProvider&, const Ref<BWDictionary>& o) { return renderer->surface(*o); }},
+      {.copyImageBlockSet = [renderer](auto&, const LXRect& r, auto& options) { return renderer->block(r, *options); },
+       .copyPlexa = [renderer](auto&, auto& options) { return renderer->surface(*options); },
+       .headroom = [renderer] { return renderer->headroom(); }},
       alphaOptions(p));
   if (!provider) return nullptr;
   provider->setProperty(kLXImageProviderPrefersBandedDecoding, true);

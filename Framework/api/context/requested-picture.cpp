@@ -1,6 +1,8 @@
 #include "Velorin/context/requested-picture.h"
 
+#include "Lattix/FilmLight.h"
 #include "Velorin/VLRenderTask.h"
+#include "Velorin/context/stored-headroom.h"
 #include "core/timer.h"
 #include "device/context.h"
 #include "values/bitmap.h"
@@ -8,6 +10,18 @@
 Ref<LXColorSpace> RequestedPicture::taggedSpace() const {
   if (space) return space;
   return VL::format_is_luminance(format) ? LXColorSpaceCreateDeviceGray() : LXColorSpaceCreateDeviceRGB();
+}
+
+// How much brighter than white the stored values can be.
+static float mostHeadroom(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
+  constexpr float kPQ = kLXPQPeak / kLXFilmWhite, kHLG = kLXHLGPeak / kLXFilmWhite;
+  if (LXColorSpaceIsPQBased(space)) return kPQ;
+  if (LXColorSpaceIsHDR(space)) return kHLG;
+  return LXColorSpaceUsesExtendedRange(space) && VL::format_is_float(f) ? kPQ : 1;
+}
+
+float RequestedPicture::headroom() const {
+  return std::min(storedHeadroom(*context, mirrored->imageByCroppingToRect(rect), space), mostHeadroom(format, space));
 }
 
 bool RequestedPicture::render(const LXRect& part, const Ref<VLRenderDestination>& destination) const {

@@ -24,15 +24,13 @@ struct RequestedPicture {
   size_t width() const { return pixels(rect.width); }
   size_t height() const { return pixels(rect.height); }
   Ref<LXColorSpace> taggedSpace() const;  // images of that layer always have one
+  float headroom() const;                 // of the pixels, above white; 0 when it isn't known
 
   // Renders a part of the mirrored image into a destination that is clear, waits, and tells the callback.
   bool render(const LXRect& part, const Ref<VLRenderDestination>&) const;
   // The same into memory, in several pieces where the context renders none so large.
   bool render(const LXRect& part, void* memory, size_t rowBytes) const;
 };
-
-// How many times brighter than white the image is once it is stored in that space; 0 when that isn't known.
-float storedHeadroom(const VLImage&, const Ref<LXColorSpace>&);
 
 // Each is nil when it fails.
 Ref<LXImage> renderedNow(const RequestedPicture&);

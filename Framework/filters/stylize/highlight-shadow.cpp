@@ -12,7 +12,7 @@ class VLHighlightShadowAdjust final : public VLFilter {
             "Brings out detail in the shadows and the highlights of a photo.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 0, .min = 0, .sliderMin = 0, .sliderMax = 10, .identity = 0,
-           .about = "How far around a pixel its brightness is judged.");
+           .about = "How far around a pixel its brightness is judged, in pixels.");
   VL_INPUT(BWNumber, inputShadowAmount, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0, .about = "Above 0 lifts the shadows, below 0 deepens them.");
   VL_INPUT(BWNumber, inputHighlightAmount, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0.3,

@@ -29,6 +29,8 @@ struct OutputRequest {
   TextureDescriptor* texture = nullptr;  // that is rendered to; may become one that encodes sRGB
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
+  // No task comes where the destination can't take the picture, because that is read from there.
+  bool mayBeDeclined = false;
   PixelMemory memory;                    // that is written, if it is known
   WholeRecipe* recipe = nullptr;         // shared by all requests that render a part of the image
   const Shortcuts* shortcuts = nullptr;  // of this part

@@ -2,20 +2,16 @@
 
 #include <cmath>
 #include <cstring>
-#include <span>
 
-#include "core/clock.h"
 #include "core/log.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "format/platform-format.h"
-#include "render/graph-print.h"
-#include "render/measurements.h"
+#include "render/joined-task.h"
 #include "render/own-sources.h"
-#include "render/parts.h"
 #include "render/render-destination.h"
 #include "render/render-dump.h"
-#include "render/tiling.h"
+#include "render/render-request.h"
 #include "surface/planes.h"
 #include "surface/surface-image.h"
 #include "surface/surface.h"
@@ -24,119 +20,6 @@
 namespace VL {
 
 namespace {
-
-// To a surface of its own first, and from there to the destination.
-Ref<RenderTask> render_by_way(const Ref<Context>& context, const GraphWithDepth& graph, OutputRequest request,
-                              const std::function<bool()>& set_destination) {
-  const DestinationDescriptor to = context->destination_descriptor();
-  const auto [task, picture] =
-      store_picture(context, graph, request,
-                    request.texture ? *request.texture : TextureDescriptor{to.format, to.srgb == kSRGBTexture});
-  if (!picture) return task;
-  request.rect = task->rect;
-  request.memory = {};
-  const Ref<RenderTask> last = set_destination() ? tile_node_graph(context, {picture, 1}, request)
-                                                 : RenderTask::failed("%s: the destination is lost", request.name);
-  task->add(*last);
-  if (!last->error().empty()) task->raise(last->error());
-  return task;
-}
-
-// One request from preparation to the release of what it borrowed. None where a bitmap can't take the picture because
-// it is read from there.
-Ref<RenderTask> run(const Ref<Context>& context, const Ref<Image>& image, const OutputRequest& request,
-                    const std::function<bool()>& set_destination, bool isBitmap = false) {
-  const double start = now();
-  context->isAwaited = request.isAwaited;
-  const GraphWithDepth graph = prepare_initial_graph(*context, image, request);
-  Ref<RenderTask> task;
-  if (!graph.node) {
-    task = RenderTask::failed("%s: the image gives no graph to render", request.name);
-  } else if (!context->refusal.empty()) {
-    task = make<RenderTask>(context->refusal);
-  } else {
-    Measurements measured;
-    measured.make(context, graph.node.get(), request);
-    task = measured.failed()   ? measured.tasks().back()
-           : set_destination() ? tile_node_graph(context, graph, request)
-                               : RenderTask::failed("%s: the context can't render to this destination", request.name);
-    if (!task && !isBitmap) task = render_by_way(context, graph, request, set_destination);
-    for (const Ref<RenderTask>& each : measured.tasks())
-      if (task && task != each) task->add(*each);
-  }
-  context->unset_destination();
-  if (!graph.node) return task;
-  traverse_releasing_resources(graph.node.get());
-  if (!task) return nullptr;
-  if ((task->error().empty() || context->abortflag()) && VL_PRINT_TIME() &&
-      VL_PRINT_TIME_context(static_cast<int32_t>(context->index()), context->clientName().c_str())) {
-    const char* priority = context->priority() < 0 ? "lowp " : context->priority() > 0 ? "highp " : "";
-    const std::string format = request.format ? bwFormat(" %s", name_for_format(request.format)) : "";
-    vl_logger_render().log(BWLog::Default,
-                           "VL_PRINT_TIME %{public}s (%{public}s%{public}s context %d%{public}s%{public}s frame %lu) "
-                           "(%llux%llu%{public}s) = %.2fms%{public}s\n\n",
-                           request.name, priority, context->name(), context->index(),
-                           context->clientName().empty() ? "" : ":", context->clientName(), context->frameNumber,
-                           static_cast<uint64_t>(std::ceil(request.rect.width)),
-                           static_cast<uint64_t>(std::ceil(request.rect.height)), format, 1000 * (now() - start),
-                           context->abortflag() ? " (aborted)" : "");
-  }
-  return task;
-}
-
-// The task of a request that was rendered in parts: it has the tiles of all.
-class JoinedTask {
- public:
-  // False after a part that has failed, which is the result then.
-  bool add(const Ref<RenderTask>& part) {
-    if (!task || !part->error().empty()) {
-      if (task) part->isIndivisible = false;  // others have changed the destination
-      task = part;
-    } else {
-      task->add(*part);
-    }
-    return part->error().empty();
-  }
-  Ref<RenderTask> finished() const {
-    if (!task) return RenderTask::failed("No need to render");
-    if (task->error().empty()) dump_program_graph_post(*task);
-    return task;
-  }
-
- private:
-  Ref<RenderTask> task;
-};
-
-using RenderPart = std::function<Ref<RenderTask>(const Part&)>;
-
-// Parts that show other pictures need programs of their own. Where the first one had to wait for the compiler, it makes
-// those of all others now, side by side, rather than each when its turn has come.
-void prepare_programs(Context& context, const RenderTask& first, std::span<const Part> others,
-                      const RenderPart& render) {
-  constexpr double kWorthPreparing = 0.05;  // seconds, as a graph takes some milliseconds to make
-  if (others.size() < 2 || context.renderMode != Context::RenderMode::Render ||
-      !context.traits().compilesBesideRenders || first.totalsSoFar().compile < kWorthPreparing)
-    return;
-  struct Preparing {
-    Context& context;
-    explicit Preparing(Context& c) : context(c) { context.renderMode = Context::RenderMode::PrepareOnly; }
-    ~Preparing() { context.renderMode = Context::RenderMode::Render; }
-  } const preparing(context);
-  std::vector<Ref<RenderTask>> tasks;
-  for (const Part& part : others) tasks.push_back(render(part));
-  for (const Ref<RenderTask>& task : std::span(tasks).subspan(1)) tasks[0]->add(*task);
-  tasks[0]->compilePrepared();
-}
-
-// False after a part that has failed.
-bool render_parts(Context& context, const std::vector<Part>& parts, JoinedTask& joined, const RenderPart& render) {
-  for (size_t i = 0; i < parts.size(); ++i) {
-    const Ref<RenderTask> task = render(parts[i]);
-    if (!joined.add(task)) return false;
-    if (i == 0) prepare_programs(context, *task, std::span(parts).subspan(1), render);
-  }
-  return true;
-}
 
 // Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd ones.
 void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect) {
@@ -193,15 +76,13 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
                         .memory = memory_of(surface),
                         .recipe = &recipe};
   const auto set_destination = [&] { return context->set_surface_destination(surface.get(), size, texture); };
-  JoinedTask joined;
-  const std::vector<Part> parts =
-      reads(*image, request.memory) ? std::vector<Part>{{rect}} : parts_of(*image, rect, swizzle);
-  render_parts(*context, parts, joined, [&](const Part& part) {
+  JoinedTask joined(*context, [&](const Part& part) {
     request.rect = scaled(part.rect, swizzle);
     request.shortcuts = &part.shortcuts;
     texture = {swizzle.format};
-    return run(context, image, request, set_destination);
+    return render_request(context, image, request, set_destination);
   });
+  joined.add(reads(*image, request.memory) ? std::vector<Part>{{rect}} : parts_of(*image, rect, swizzle));
   const Ref<RenderTask> task = joined.finished();
   if (request.isAwaited) context->waitForCompletion();
   dump_output(*context, *task,
@@ -255,7 +136,7 @@ Ref<RenderTask> render_part(const Ref<Context>& context, const Ref<Image>& image
   request.memory = memory_of(*part);
   const LXSize size = texture_size(part->width, part->height, {.xdiv = swizzle.xdiv});
   const auto set_destination = [&] { return context->set_bitmap_destination(part.get(), size, texture, swizzle.xmul); };
-  const Ref<RenderTask> task = run(context, image, request, set_destination, true);
+  const Ref<RenderTask> task = render_request(context, image, request, set_destination);
   if (!task) return nullptr;
   // Also after a failure: the tiles before it are still being written, and the memory is the caller's.
   context->readback_bitmap(part.get(), swizzle);
@@ -297,7 +178,7 @@ Ref<RenderTask> image_render(const char* name, const Ref<Context>& context, cons
                              const RenderDestination* destination, const PixelMemory& memory,
                              const std::function<bool()>& set_destination) {
   OutputRequest request{.name = name, .rect = renderRectangle(*image), .destination = destination, .memory = memory};
-  return run(context, image, request, set_destination);
+  return render_request(context, image, request, set_destination);
 }
 
 void image_render_to_display(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
@@ -305,7 +186,7 @@ void image_render_to_display(const Ref<Context>& context, const Ref<Image>& imag
   if (!context || !image || !context->set_user_destination()) return;
   const PixelFormat drawable = context->user_destination_format();
   OutputRequest request{.name = "render_to_display", .rect = rect, .format = drawable ? drawable : format};
-  const Ref<RenderTask> task = run(context, image, request, [&] { return context->set_user_destination(); });
+  const Ref<RenderTask> task = render_request(context, image, request, [&] { return context->set_user_destination(); });
   if (!task->error().empty()) vl_logger_render().log(BWLog::Error, "%{public}s", task->error());
 }
 
@@ -346,6 +227,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
                         .swizzle = swizzle,
                         .isAwaited = true,
                         .isPart = true,
+                        .mayBeDeclined = true,
                         .recipe = &recipe};
   if (readsItself) {
     // The first of several parts would replace what the others read.
@@ -354,21 +236,20 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
     return task ? task : render_and_copy(context, image, rect, bitmap, destination);
   }
 
-  const auto render = [&](const Part& content) {
+  JoinedTask joined(*context, [&](const Part& content) {
     const LXRect& place = content.rect;
     request.shortcuts = &content.shortcuts;
     const auto part =
         bitmap->part(static_cast<uint64_t>(place.x - rect.x), static_cast<uint64_t>(place.y - rect.y),
                      static_cast<uint64_t>(std::ceil(place.width)), static_cast<uint64_t>(std::ceil(place.height)));
     return render_part(context, image, place, part, request);
-  };
-  JoinedTask joined;
+  });
   for (uint64_t y = 0; y < bitmap->height; y += most.height)
     for (uint64_t x = 0; x < bitmap->width; x += most.width) {
       const LXRect fits = LXRectIntersection(rect, {rect.x + static_cast<double>(x), rect.y + static_cast<double>(y),
                                                     static_cast<double>(most.width), static_cast<double>(most.height)});
       if (LXRectIsEmpty(LXRectIntersection(fits, renderRectangle(*image)))) continue;
-      if (!render_parts(*context, parts_of(*image, fits, swizzle), joined, render)) return joined.finished();
+      if (!joined.add(parts_of(*image, fits, swizzle))) return joined.finished();
     }
   return joined.finished();
 }

@@ -412,6 +412,23 @@ TEST_P(ColorProfiles, FilesInBrightSpacesSayHowBrightACompositeIs) {
   }
 }
 
+TEST_P(ColorProfiles, DrawnImagesInBrightSpacesDoSoWithinTheMemoryLimit) {
+  const auto lamp = floatPixels(40, 40, [](size_t, size_t) { return RGBA{4, 4, 4, 1}; });
+  const auto composite =
+      lamp.image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB)}})
+          ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect({0, 0, 700, 600}));
+  const auto limited =
+      VLContext::contextWithOptions({{kVLContextWorkingFormat, kVLFormatRGBAf}, {kVLContextMemoryLimit, 8}});
+  for (const auto& renderer : {context, limited})
+    for (const bool deferred : {false, true}) {
+      const auto image = renderer->createLXImage(composite, composite->extent(), kVLFormatRGBA16,
+                                                 LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), deferred);
+      EXPECT_NEAR(LXImageGetHeadroomInfo(image).value_or(0), 4, 0.01) << deferred;
+      const auto part = LXImageCreateWithImageInRect(image, {0, 0, 9, 9});
+      EXPECT_EQ(LXImageGetHeadroomInfo(part), LXImageGetHeadroomInfo(image)) << deferred;
+    }
+}
+
 // 0 and 1 stand at 384 and 894, whatever curve leads there.
 TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);

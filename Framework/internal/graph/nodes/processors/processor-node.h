@@ -39,7 +39,7 @@ struct Processor {
   using Regions = std::function<std::vector<LXRect>(int32_t input, const LXRect& output)>;
   using Callback = std::function<void(const ProcessorCall&)>;
   // The sides of parts: large ones need few passes, small ones little memory.
-  static constexpr double kLargestPart = 4096, kSmallestPart = 512;
+  static constexpr double kLargestPart = 4096, kSmallestPart = 128;
 
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared

@@ -1,0 +1,5 @@
+#pragma once
+#include "Velorin/VLContext.h"
+
+// How many times brighter than white the image is once it is stored in that space; 0 when that isn't known.
+float storedHeadroom(VLContext&, const Ref<VLImage>&, const Ref<LXColorSpace>&);

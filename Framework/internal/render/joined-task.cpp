@@ -1,0 +1,44 @@
+#include "render/joined-task.h"
+
+#include "device/context.h"
+#include "render/graph-print.h"
+
+namespace VL {
+
+bool JoinedTask::add(std::span<const Part> parts) {
+  for (const Part& part : parts) {
+    const Ref<RenderTask> task = render_(part);
+    const bool failed = !task->error().empty();
+    if (failed && task_) task->isIndivisible = false;  // others have changed the destination
+    if (failed || !task_)
+      task_ = task;
+    else
+      task_->add(*task);
+    if (failed) return false;
+    if (&part == &parts.front()) prepare_programs(*task, parts.subspan(1));
+  }
+  return true;
+}
+
+// Parts that show other pictures need programs of their own. Where the first one had to wait for the compiler, it makes
+// those of all others now, side by side, rather than each when its turn has come.
+void JoinedTask::prepare_programs(const RenderTask& first, std::span<const Part> others) const {
+  constexpr double kWorthPreparing = 0.05;  // seconds, as a graph takes some milliseconds to make
+  if (others.size() < 2 || context_.renderMode != Context::RenderMode::Render ||
+      !context_.traits().compilesBesideRenders || first.totalsSoFar().compile < kWorthPreparing)
+    return;
+  struct Preparing {
+    Context& context;
+    explicit Preparing(Context& c) : context(c) { context.renderMode = Context::RenderMode::PrepareOnly; }
+    ~Preparing() { context.renderMode = Context::RenderMode::Render; }
+  } const preparing(context_);
+  for (const Part& part : others) render_(part);
+}
+
+Ref<RenderTask> JoinedTask::finished() const {
+  if (!task_) return RenderTask::failed("No need to render");
+  if (task_->error().empty()) dump_program_graph_post(*task_);
+  return task_;
+}
+
+}  // namespace VL

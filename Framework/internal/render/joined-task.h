@@ -1,0 +1,26 @@
+// A request that is rendered in parts, one after the other.
+#pragma once
+#include <span>
+
+#include "render/parts.h"
+#include "render/render-task.h"
+
+namespace VL {
+
+class JoinedTask {
+ public:
+  using RenderPart = std::function<Ref<RenderTask>(const Part&)>;
+  JoinedTask(Context& context, RenderPart render) : context_(context), render_(std::move(render)) {}
+
+  bool add(std::span<const Part>);   // false after one that has failed, which is the last
+  Ref<RenderTask> finished() const;  // has the tiles of all, or is the one that has failed
+
+ private:
+  void prepare_programs(const RenderTask& first, std::span<const Part> others) const;
+
+  Context& context_;
+  const RenderPart render_;
+  Ref<RenderTask> task_;
+};
+
+}  // namespace VL
