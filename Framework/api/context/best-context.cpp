@@ -4,6 +4,8 @@
 #include <optional>
 
 #include "Velorin/context/turn.h"
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 #include "gpu/quarn-context.h"
 #include "render/parts.h"
 #include "render/render-destination.h"
@@ -44,11 +46,18 @@ Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, c
   return readsTextures ? nullptr : VL::QuarnContext::QRNShadow(context);
 }
 
-// While others may render, who wait for one program at most.
+// While others render. Those of a backend that can't do both wait for one program at most.
 void compilePrepared(VL::RenderTask& task) {
-  if (!task.context || task.context->traits().compilesBesideRenders) return task.compilePrepared();
-  for (const VL::RenderTask::Prepared& each : std::exchange(task.prepared, {}))
-    inTurn(*task.context, "prepareRender", [&] { each.finish(task.node->index()); });
+  const auto programs = std::exchange(task.prepared, {});
+  if (programs.empty()) return;
+  const bool beside = task.context->traits().compilesBesideRenders;
+  work::forEach(programs.size(), beside ? work::processorCount() : 1, [&](size_t i) {
+    const auto finish = [&] {
+      programs[i].program->compile(task.node->index());
+      if (programs[i].firstRun) programs[i].firstRun();
+    };
+    beside ? finish() : inTurn(*task.context, "prepareRender", finish);
+  });
 }
 
 // For one render, in its turn.

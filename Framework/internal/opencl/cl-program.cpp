@@ -3,6 +3,8 @@
 #include <array>
 
 #include "Quill/OpenCLPixels.h"
+#include "Work/Pool.h"
+#include "Work/Shortage.h"
 #include "Work/Stack.h"
 #include "WrapCL/Image.h"
 #include "core/clock.h"
@@ -116,6 +118,13 @@ void CLMainProgram::compile(NodeIndex node) {
     refusal_ = use ? build() : BWProcessEnds().what();
     compileTime = now() - start;
     if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
+  });
+}
+
+void CLMainProgram::compileAsync(NodeIndex node) {
+  work::async([self = Ref<CLMainProgram>(this), node] {
+    // The thread that ends the process still compiles, but has none do so for it.
+    if (!wrapcl::DriverUse::isOver()) work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
   });
 }
 

@@ -47,10 +47,7 @@ class CLMainProgram final : public MainProgram, InstanceCounted<Type::CLMainProg
 
   // Only the first call builds it, whether that succeeds or not.
   void compile(NodeIndex) override;
-  // The caller is the node's queue. The thread that ends the process still compiles, but has none do so for it.
-  void compileAsync(NodeIndex node) override {
-    if (!wrapcl::DriverUse::isOver()) compile(node);
-  }
+  void compileAsync(NodeIndex) override;
 
   // After that: the kernel, or null and what the driver has against the text.
   const CLModernKernel* kernel() const { return kernel_.get(); }

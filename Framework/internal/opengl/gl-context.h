@@ -128,6 +128,12 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     std::vector<GLFormatInfo> formats;
     DrawOptions options;
   };
+  // A small texture for what a pass reads.
+  struct StandIn {
+    GLFormatInfo format;
+    ISize size;
+    GLuint sampler;
+  };
 
   void init(Ref<LXLContext> own);
   void update_limits(const LXLContext&);
@@ -143,7 +149,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   std::string bind_arguments(Completion&, const parentROI&, const GLMainProgram&, std::span<const GLint> locations,
                              Pass&);
   Target target_of(const ProgramNode&, bool isRoot) const;
-  GLInput stand_in(const parentROI& pass, const TextureSampler&, KernelArgumentType);  // for what the pass would read
+  StandIn stand_in(const parentROI& pass, const TextureSampler&, KernelArgumentType) const;
   double piece_side() const;
   bool draw(const GLQuad&, std::span<const Texture>, const IRect&, const Affine& toProgram, DrawOptions);
   bool draw_into(const Pass&, MemoryRows);

@@ -37,15 +37,13 @@ class RenderTask final : public Object {
   const void* const destinationPointer = nullptr;
   const uint64_t destWidth = 0, destHeight = 0;
 
-  // Of a request that only prepares: what is still to be compiled, beside other renders where the backend says so, and
-  // else in turns of the context.
+  // Of a request that only prepares: what is still to be compiled, and then run for the first time where the backend
+  // asks for that.
   struct Prepared {
     Ref<MainProgram> program;
-    std::function<void()> firstRun;  // none where compiling is all
-    void finish(NodeIndex) const;
+    std::function<void()> firstRun;
   };
   std::vector<Prepared> prepared;
-  void compilePrepared();
 
   // It failed before it had changed anything, since even for a few pixels it reads more at once than the backend's
   // textures or the memory hold.

@@ -151,8 +151,7 @@ void ProgramNode::create_program(Context& context, Node& top, bool affine, const
       fprintf(f, "\n");
     });
   constexpr int32_t kCompileAtOnce = 2;
-  if (VL_ASYNC_KERNEL_COMPILE() >= kCompileAtOnce && context.renderMode != Context::RenderMode::PrepareOnly)
-    program_->compileAsync(index());
+  if (VL_ASYNC_KERNEL_COMPILE() >= kCompileAtOnce) program_->compileAsync(index());
 }
 
 ProgramNode::Waited ProgramNode::mainProgram() const {

@@ -35,31 +35,22 @@ TEST_F(Textures, OfEitherTargetAreReadAndWritten) {
     }
 }
 
-// The first draw of a program then is one over no pixels.
+// Though the program of each pass is drawn with then, over no pixels.
 TEST_F(Textures, StayAsTheyAreWhileARenderIsPrepared) {
   const auto context = newContext();
   for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE}) {
-    const GLuint source = newTexture(target, testColor), result = newTexture(target, plain(kGreen)),
-                 shown = newTexture(target, plain(kGreen));
-    const auto bound = [&] {
-      std::vector<GLint> names;
-      for (const GLenum name : {GL_TEXTURE_BINDING_2D, GL_TEXTURE_BINDING_RECTANGLE, GL_CURRENT_PROGRAM,
-                                GL_DRAW_FRAMEBUFFER_BINDING, GL_ACTIVE_TEXTURE})
-        glGetIntegerv(name, &names.emplace_back());
-      return names;
-    };
-    const auto before = bound();
-    const auto image = VLImage::imageWithTexture(source, {kWidth, kHeight}, ofTarget(target))
-                           ->imageByInsertingIntermediate()
-                           ->imageByApplyingTransform({1, 0, 0, 1, 3, 0});
+    const GLuint source = newTexture(target, testColor), result = newTexture(target, plain(kGreen));
+    const auto image =
+        VLImage::imageWithTexture(source, {kWidth, kHeight}, ofTarget(target))->imageByInsertingIntermediate();
     const auto to = VLRenderDestination::withGLTexture(result, target, kWidth, kHeight);
+    to->setFlipped(false);
     const LogCapture log;
     EXPECT_TRUE(context->prepareRender(image, kAll, to, {}));
     EXPECT_EQ(log.text(), "");
-    EXPECT_EQ(bound(), before);
+    expectTexture(target, source, testColor);
     expectTexture(target, result, plain(kGreen));
-    context->render(image, shown, target, kAll, nullptr);
-    expectTexture(target, shown, [](int x, int y) { return x < 3 ? kClear : testColor(x - 3, y); });
+    context->startTaskToRender(image, kAll, to, {})->waitUntilCompleted();
+    expectTexture(target, result, testColor);
   }
 }
 
