@@ -99,7 +99,8 @@ class VLContext : public BWObject {
   Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&,
                                       LXPoint atPoint, Ref<BWError>* error = nullptr);
   Ref<VLRenderTask> startTaskToClear(const Ref<VLRenderDestination>&, Ref<BWError>* error = nullptr);
-  // Does everything but the rendering itself, so that the same render then starts at once.
+  // Makes all programs of the render, so that the same render then waits for no compiler. Pixels are neither asked of
+  // the image's sources nor written.
   bool prepareRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&, LXPoint atPoint,
                      Ref<BWError>* error = nullptr);
 

@@ -4,6 +4,8 @@
 #include <optional>
 
 #include "Velorin/context/turn.h"
+#include "Work/ForEach.h"
+#include "Work/Limits.h"
 #include "gpu/quarn-context.h"
 #include "render/parts.h"
 #include "render/render-destination.h"
@@ -44,6 +46,20 @@ Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, c
   return readsTextures ? nullptr : VL::QuarnContext::QRNShadow(context);
 }
 
+// While others render. Those of a backend that can't do both wait for one program at most.
+void compilePrepared(VL::RenderTask& task) {
+  const auto programs = std::exchange(task.prepared, {});
+  if (programs.empty()) return;
+  const bool beside = task.context->traits().compilesBesideRenders;
+  work::forEach(programs.size(), beside ? work::processorCount() : 1, [&](size_t i) {
+    const auto finish = [&] {
+      programs[i].program->compile(task.node->index());
+      if (programs[i].firstRun) programs[i].firstRun();
+    };
+    beside ? finish() : inTurn(*task.context, "prepareRender", finish);
+  });
+}
+
 // For one render, in its turn.
 class WithoutCaching {
  public:
@@ -79,7 +95,6 @@ struct Job {
       throw;
     }
     context->renderMode = VL::Context::RenderMode::Render;
-    if (!context->traits().compilesBesideRenders) task->compilePrepared();
     if (waits) task->waitUntilScheduled();
     return task;
   }
@@ -98,7 +113,7 @@ struct Job {
       if (shadow || !task->isIndivisible) return;
       if (const Ref<VL::Context> wider = widerContextFor(*own, recipe(), destination)) task = renderInsteadOn(wider);
     });
-    if (task) task->compilePrepared();  // while others may render
+    if (task) compilePrepared(*task);
     return task;
   }
 };

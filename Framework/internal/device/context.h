@@ -183,6 +183,10 @@ class Context : public Object {
   // transform; the second does it for a program that was found in the cache.
   virtual Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) = 0;
   virtual void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) = 0;
+  // Drivers may generate a program's code only when it first runs, for the formats of what it reads and writes. Then
+  // this answers how to have it run over no pixels, in the context's turn, perhaps after the graph has gone. `isRoot`:
+  // it writes the destination that is set.
+  virtual std::function<void()> first_run(const ProgramNode&, bool isRoot) { return {}; }
   // What besides the nodes decides a program's code, such as how it writes that kind of output.
   uint64_t program_variant(const IntermediateDescriptor&) const { return 0; }
   Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;

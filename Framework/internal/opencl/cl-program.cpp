@@ -1,6 +1,12 @@
 #include "opencl/cl-program.h"
 
+#include <array>
+
+#include "Quill/OpenCLPixels.h"
+#include "Work/Pool.h"
+#include "Work/Shortage.h"
 #include "Work/Stack.h"
+#include "WrapCL/Image.h"
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/timer.h"
@@ -62,6 +68,23 @@ bool CLModernKernel::set_argument(cl_uint index, const void* value, size_t size)
   return !error;
 }
 
+void CLModernKernel::generate_code(const wrapcl::Device& device, std::span<const size_t> argumentBytes) const {
+  cl_int error = CL_SUCCESS;
+  const wrapcl::Owned<cl_command_queue> queue(cl.CreateCommandQueue(device.context, device.id, 0, &error));
+  const wrapcl::Image output(device, {.width = 1, .height = 1, .format = {CL_RGBA, CL_FLOAT}}, CL_MEM_WRITE_ONLY);
+  constexpr std::array<float, 16> kNothing{};
+  cl_uint parameter = 0;
+  while (parameter < outputs()) set_argument(parameter++, output.handle());
+  set_argument(parameter++, kNothing.data(), sizeof(cl_float4));  // the rectangle that it may write
+  for (const size_t bytes : argumentBytes) {
+    if (!bytes) set_argument(parameter++, nullptr, sizeof(cl_mem));
+    set_argument(parameter++, kNothing.data(), bytes ? bytes : sizeof(quill::OpenCLPixels));
+  }
+  constexpr size_t kOne[] = {1, 1};
+  if (queue && !cl.EnqueueNDRangeKernel(queue.get(), handle(), 2, nullptr, kOne, kOne, 0, nullptr, nullptr))
+    cl.Finish(queue.get());
+}
+
 Ref<CLMainProgram> CLMainProgram::create(Context& context, const wrapcl::Device& device, const ProgramRequest& request,
                                          ObjectArray& arguments) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), request.program.index(),
@@ -71,25 +94,37 @@ Ref<CLMainProgram> CLMainProgram::create(Context& context, const wrapcl::Device&
   GeneratedProgram generated = generate_program(context, shortened, arguments);
   if (generated.source.empty()) return nullptr;
   if (VL_SAFE_DIVIDE()) generated.source.insert(0, safe_division());
-  const auto program =
-      make<CLMainProgram>(device, request.name, std::move(generated.source), std::move(generated.arguments));
-  program->contextIndex = context.index();
-  return program;
+  return make<CLMainProgram>(context, device, request.name, std::move(generated.source),
+                             std::move(generated.arguments));
 }
 
-CLMainProgram::CLMainProgram(const wrapcl::Device& device, std::string name, std::string source,
+CLMainProgram::CLMainProgram(const Context& context, const wrapcl::Device& device, std::string name, std::string source,
                              KernelArguments arguments)
-    : MainProgram(std::move(name), std::move(source), std::move(arguments)), device_(device) {}
+    : MainProgram(std::move(name), std::move(source), std::move(arguments)), device_(device) {
+  contextIndex = context.index();
+  for (int32_t i = 0; i < num_arguments(); ++i)
+    argumentBytes_.push_back(is_texture(argument_type(i)) ? 0 : context.kernel_argument_size(argument_type(i)));
+}
 
 void CLMainProgram::compile(NodeIndex node) {
   if (!compileTime && !wrapcl::hasRoomForPrograms()) return;  // another time
   std::call_once(built_, [&] {
+    // The driver makes one program at a time, and its threads that wait for that would run no kernel meanwhile.
+    static std::mutex driver;
+    const std::lock_guard turn(driver);
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
     const double start = now();
     const wrapcl::DriverUse use(std::nothrow);  // there may be no turn that has one
     refusal_ = use ? build() : BWProcessEnds().what();
     compileTime = now() - start;
     if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
+  });
+}
+
+void CLMainProgram::compileAsync(NodeIndex node) {
+  work::async([self = Ref<CLMainProgram>(this), node] {
+    // The thread that ends the process still compiles, but has none do so for it.
+    if (!wrapcl::DriverUse::isOver()) work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
   });
 }
 
@@ -123,6 +158,7 @@ std::string CLMainProgram::build() {
   if (!kernel)
     return bwFormat("Unable to create OpenCL kernel. CL error = %d\nKernel source code =\n%s\n", error, text);
   kernel_ = std::make_unique<CLModernKernel>(device_, std::move(kernel));
+  kernel_->generate_code(device_, argumentBytes_);
   return {};
 }
 

@@ -1,6 +1,8 @@
 // A program in OpenCL C, and the kernel that the driver makes of it.
 #pragma once
 #include <mutex>
+#include <span>
+#include <vector>
 
 #include "WrapCL/Driver.h"
 #include "device/main-program.h"
@@ -15,6 +17,10 @@ class CLModernKernel {
   // The first parameter is the output image. Kernels that write their pixels themselves have a second one, "out1".
   cl_uint outputs() const { return outputs_; }
   size_t group_width() const { return groupWidth_; }  // pixels of a row that one core computes at a time
+
+  // Drivers generate a kernel's code when it first runs. A run over no pixels has them do that now. The sizes are those
+  // of the program's arguments, 0 for pixels.
+  void generate_code(const wrapcl::Device&, std::span<const size_t> argumentBytes) const;
 
   // Logs what the driver refuses.
   bool set_argument(cl_uint index, const void* value, size_t size) const;
@@ -36,15 +42,12 @@ class CLMainProgram final : public MainProgram, InstanceCounted<Type::CLMainProg
   static constexpr Type kType = Type::CLMainProgram;
   // Null when the nodes can't be put into words.
   static Ref<CLMainProgram> create(Context&, const wrapcl::Device&, const ProgramRequest&, ObjectArray& arguments);
-  CLMainProgram(const wrapcl::Device&, std::string name, std::string source, KernelArguments);
+  CLMainProgram(const Context&, const wrapcl::Device&, std::string name, std::string source, KernelArguments);
   Type type() const override { return kType; }
 
   // Only the first call builds it, whether that succeeds or not.
   void compile(NodeIndex) override;
-  // The caller is the node's queue. The thread that ends the process still compiles, but has none do so for it.
-  void compileAsync(NodeIndex node) override {
-    if (!wrapcl::DriverUse::isOver()) compile(node);
-  }
+  void compileAsync(NodeIndex) override;
 
   // After that: the kernel, or null and what the driver has against the text.
   const CLModernKernel* kernel() const { return kernel_.get(); }
@@ -54,6 +57,7 @@ class CLMainProgram final : public MainProgram, InstanceCounted<Type::CLMainProg
   std::string build();
 
   const wrapcl::Device& device_;
+  std::vector<size_t> argumentBytes_;
   std::once_flag built_;
   std::unique_ptr<CLModernKernel> kernel_;
   std::string refusal_;

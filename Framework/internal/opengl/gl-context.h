@@ -65,6 +65,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
 
   Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) override;
   void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
+  std::function<void()> first_run(const ProgramNode&, bool isRoot) override;
   void clear_caches() override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
@@ -122,6 +123,18 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     bool encodes = false, blends = false, halves = false;
   };
 
+  // What a pass draws into. For a surface in two planes that is luma, the chroma of each pixel, and what they share.
+  struct Target {
+    std::vector<GLFormatInfo> formats;
+    DrawOptions options;
+  };
+  // A small texture for what a pass reads.
+  struct StandIn {
+    GLFormatInfo format;
+    ISize size;
+    GLuint sampler;
+  };
+
   void init(Ref<LXLContext> own);
   void update_limits(const LXLContext&);
   bool set_memory_destination(decltype(Destination::where), LXSize, const TextureDescriptor&);
@@ -135,6 +148,8 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   // Answers why they can't be bound, or nothing.
   std::string bind_arguments(Completion&, const parentROI&, const GLMainProgram&, std::span<const GLint> locations,
                              Pass&);
+  Target target_of(const ProgramNode&, bool isRoot) const;
+  StandIn stand_in(const parentROI& pass, const TextureSampler&, KernelArgumentType) const;
   double piece_side() const;
   bool draw(const GLQuad&, std::span<const Texture>, const IRect&, const Affine& toProgram, DrawOptions);
   bool draw_into(const Pass&, MemoryRows);
@@ -145,6 +160,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   bool draw_into(const Pass&, GLIntermediate&);
   bool draw_into_memory(const Pass&, MemoryRows, bool blends);
   bool draw_into_planes(const Pass&, const Ref<Plexa>&);
+  bool reduce_chroma(const GLTexture& from, const GLTexture& to, const IRect& pixels, const Affine& toPixelsOfFirst);
 
   const Ref<LXLContext> client_;
   std::shared_ptr<GLDevice> device_;

@@ -24,10 +24,12 @@ class BoundTexture {
     gl_->GetTexLevelParameteriv(target_, 0, name, &value);
     return value;
   }
-  std::array<GLint, 4> swizzle() const {
-    std::array<GLint, 4> channels{};
-    gl_->GetTexParameteriv(target_, GL_TEXTURE_SWIZZLE_RGBA, channels.data());
-    return channels;
+  // With the channels that programs read.
+  GLFormatInfo format() const {
+    GLFormatInfo format{static_cast<GLenum>(parameter(GL_TEXTURE_INTERNAL_FORMAT)), GL_RGBA,
+                        static_cast<GLenum>(parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
+    gl_->GetTexParameteriv(target_, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle.data());
+    return format;
   }
 
  private:
@@ -146,21 +148,19 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   const BoundTexture source(gl, original);
   const GLint width = source.parameter(GL_TEXTURE_WIDTH), height = source.parameter(GL_TEXTURE_HEIGHT);
   const ISize size{static_cast<uint64_t>(width), static_cast<uint64_t>(height)};
-  const auto stored = static_cast<GLenum>(source.parameter(GL_TEXTURE_INTERNAL_FORMAT));
+  const GLFormatInfo stored = source.format();
   const GLAttachment attachment(gl, original);
   if (!attachment.is_complete()) {  // as with compressed textures
-    const GLFormatInfo format = is_srgb(stored)
-                                    ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE, source.swizzle()}
-                                    : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT, source.swizzle()};
+    const GLFormatInfo format = is_srgb(stored.internalFormat)
+                                    ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE, stored.swizzle}
+                                    : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT, stored.swizzle};
     const size_t rowBytes = size.width * bytes_per_texel(format);
     std::vector<uint8_t> pixels(size.height * rowBytes);
     gl->PixelStorei(GL_PACK_ROW_LENGTH, 0);
     gl->GetTexImage(target_of(original), 0, format.format, format.type, pixels.data());
     return gl.hadError() ? nullptr : upload_texture(format, size, {pixels.data(), rowBytes});
   }
-  const GLenum type = source.parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE;
-  const GLFormatInfo format{stored, GL_RGBA, type, source.swizzle()};
-  const GLTextureRef copy = new_texture(sampled_in_full(format), size);
+  const GLTextureRef copy = new_texture(sampled_in_full(stored), size);
   if (!copy) return nullptr;
   const BoundTexture bound(gl, copy->texture());
   gl->CopyTexSubImage2D(GL_TEXTURE_RECTANGLE, 0, 0, 0, 0, 0, width, height);
@@ -240,6 +240,11 @@ bool GLDevice::holds_floats(const Texture& texture) const {
   const MacroContext gl(*context);
   return gl && is_texture_of_target(gl, texture) &&
          BoundTexture(gl, texture).parameter(GL_TEXTURE_RED_TYPE) == GL_FLOAT;
+}
+
+GLFormatInfo GLDevice::format_of(const Texture& texture) const {
+  const MacroContext gl(*context);
+  return gl && is_texture_of_target(gl, texture) ? BoundTexture(gl, texture).format() : GLFormatInfo();
 }
 
 }  // namespace VL

@@ -54,6 +54,7 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
   GLTextureRef rectTexture(const Texture&);  // a copy of a client's
   bool read_pixels(const GLTexture&, const IRect&, MemoryRows to);
   bool holds_floats(const Texture&) const;
+  GLFormatInfo format_of(const Texture&) const;  // none for a name that stands for nothing
 
   void release_program(GLuint);
   void purge(uint64_t keep);  // all programs that were given up, and all textures but the most recent ones

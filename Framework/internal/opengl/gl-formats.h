@@ -13,4 +13,9 @@ bool gl_writes(PixelFormat, DestinationType);
 GLFormatInfo sampled_in_full(GLFormatInfo);
 size_t bytes_per_texel(const GLFormatInfo&);  // in memory
 
+// How chroma is kept before pixels share it, by the format of the plane. What lies beyond the codes ends with them.
+inline PixelFormat chroma_of_each_pixel(PixelFormat plane) {
+  return format_is_float(plane) ? kVLFormatRGf : kVLFormatRG16;
+}
+
 }  // namespace VL

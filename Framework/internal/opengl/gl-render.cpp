@@ -153,6 +153,16 @@ bool GLContext::draw_into(const Pass& pass, const Ref<Plexa>& surface) {
   return draw_into_memory(pass, LockedRows(surface, 0, 0), defaultBlendingEnabled());
 }
 
+bool GLContext::reduce_chroma(const GLTexture& from, const GLTexture& to, const IRect& pixels,
+                              const Affine& toPixelsOfFirst) {
+  if (!chromaCopy_)
+    if (const MacroContext gl(*device_->context); gl) chromaCopy_.emplace(gl, device_, kChromaCopy, index(), 0);
+  if (!chromaCopy_ || !chromaCopy_->name()) return false;
+  GLQuad reduction(*chromaCopy_);
+  reduction.inputs = {{from.name, device_->sampler(SampleMode::Linear, EdgeMode::Clamp)}};
+  return draw(reduction, std::array{to.texture()}, pixels, toPixelsOfFirst, {});
+}
+
 // The program writes luma and chroma for each pixel; a second one reduces the chroma. Passes begin at even pixels.
 bool GLContext::draw_into_planes(const Pass& pass, const Ref<Plexa>& surface) {
   const PixelFormat f = format_from_Plexa(surface);
@@ -162,22 +172,17 @@ bool GLContext::draw_into_planes(const Pass& pass, const Ref<Plexa>& surface) {
   const IRect& all = pass.pixels;
   const uint32_t x = !format_is_ycc_444(f), y = format_is_ycc_420(f);  // whether it is halved
   const IRect shared{all.x >> x, all.y >> y, (all.width + x) >> x, (all.height + y) >> y};
-  // Chroma beyond the codes ends with them before pixels share it.
-  const PixelFormat stored = format_of_plane_old(f, 1), single = format_is_float(stored) ? kVLFormatRGf : kVLFormatRG16;
-  const GLTextureRef luma = texture(destination_.descriptor.format, all), chroma = texture(single, all),
-                     reduced = texture(stored, shared);
-  if (!chromaCopy_)
-    if (const MacroContext gl(*device_->context); gl) chromaCopy_.emplace(gl, device_, kChromaCopy, index(), 0);
-  if (!luma || !chroma || !reduced || !chromaCopy_ || !chromaCopy_->name()) return false;
-  GLQuad reduction(*chromaCopy_);
-  reduction.inputs = {{chroma->name, device_->sampler(SampleMode::Linear, EdgeMode::Clamp)}};
+  const PixelFormat stored = format_of_plane_old(f, 1);
+  const GLTextureRef luma = texture(destination_.descriptor.format, all),
+                     chroma = texture(chroma_of_each_pixel(stored), all), reduced = texture(stored, shared);
+  if (!luma || !chroma || !reduced) return false;
 
   const auto store = [&](size_t plane, const GLTexture& from, const IRect& at) {
     return device_->read_pixels(from, from.whole(), LockedRows(surface, plane, 0).from(at, from.format));
   };
   return draw(pass.quad, std::array{luma->texture(), chroma->texture()}, luma->whole(),
               translation(all) * pass.toProgram, {}) &&
-         draw(reduction, std::array{reduced->texture()}, reduced->whole(), Affine(1.0 + x, 0, 0, 1.0 + y, 0, 0), {}) &&
+         reduce_chroma(*chroma, *reduced, reduced->whole(), Affine(1.0 + x, 0, 0, 1.0 + y, 0, 0)) &&
          store(0, *luma, all) && store(1, *reduced, shared);
 }
 

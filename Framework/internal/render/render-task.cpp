@@ -1,7 +1,5 @@
 #include "render/render-task.h"
 
-#include "Work/ForEach.h"
-#include "Work/Limits.h"
 #include "core/clock.h"
 #include "core/timer.h"
 #include "render/render-destination.h"
@@ -29,12 +27,6 @@ void RenderTask::addTileTask(Ref<TileTask> tile) {
 void RenderTask::add(const RenderTask& other) {
   for (const Ref<TileTask>& tile : other.tiles()) addTileTask(tile);
   prepared.insert(prepared.end(), other.prepared.begin(), other.prepared.end());
-}
-
-void RenderTask::compilePrepared() {
-  const auto programs = std::exchange(prepared, {});
-  const size_t atOnce = context && context->traits().compilesBesideRenders ? work::processorCount() : 1;
-  work::forEach(programs.size(), atOnce, [&](size_t i) { programs[i]->compile(node->index()); });
 }
 
 void RenderTask::waitUntilScheduled() const {

@@ -37,10 +37,13 @@ class RenderTask final : public Object {
   const void* const destinationPointer = nullptr;
   const uint64_t destWidth = 0, destHeight = 0;
 
-  // Of a request that only prepares: what is still to be compiled. Programs may be made beside other renders, where the
-  // backend says so.
-  std::vector<Ref<MainProgram>> prepared;
-  void compilePrepared();
+  // Of a request that only prepares: what is still to be compiled, and then run for the first time where the backend
+  // asks for that.
+  struct Prepared {
+    Ref<MainProgram> program;
+    std::function<void()> firstRun;
+  };
+  std::vector<Prepared> prepared;
 
   // It failed before it had changed anything, since even for a few pixels it reads more at once than the backend's
   // textures or the memory hold.

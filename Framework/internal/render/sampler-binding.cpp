@@ -43,6 +43,15 @@ bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, SamplerSl
 
 }  // namespace
 
+SamplerSlot slot_of_sampler(const ProgramNode& program, const TextureSampler& sampler, int32_t argument,
+                            KernelArgumentType type, Drawn drawn) {
+  // Where only the centres of pixels are read, the nearest one gives the same in less time, and keeps neighbours out
+  // that are infinitely bright or no numbers, which would spoil a mean of which they are no part.
+  const bool centers = drawn == Drawn::IntoPixels && type == kArgument_sampler;
+  const bool nearest = centers && program.child_can_sample_nearest(sampler.index);
+  return {argument, nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode};
+}
+
 bool bind_sampler(Context& context, const parentROI& pass, const TextureSampler& sampler, int32_t argument,
                   KernelArgumentType type, TileTask& task, std::vector<SurfaceUse>& held, Drawn drawn) {
   Node* node = sampler.node.get();
@@ -50,11 +59,7 @@ bool bind_sampler(Context& context, const parentROI& pass, const TextureSampler&
   const auto& program = static_cast<const ProgramNode&>(*pass.node);
   const roiKeyVec keys = program.roiKeys_of_child(pass, sampler.index);
   const LXRect region = keys.empty() || !keys[0].node ? LXRectNull : keys[0].node->roi(keys[0].roi);
-  // Where only the centres of pixels are read, the nearest one gives the same in less time, and keeps neighbours out
-  // that are infinitely bright or no numbers, which would spoil a mean of which they are no part.
-  const bool centers = drawn == Drawn::IntoPixels && type == kArgument_sampler;
-  const bool nearest = centers && program.child_can_sample_nearest(sampler.index);
-  const SamplerSlot slot{argument, nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode};
+  const SamplerSlot slot = slot_of_sampler(program, sampler, argument, type, drawn);
   if (LXRectIsEmpty(region) || VL_LIMIT_SAMPLERS()) {
     const Ref<Plexa>& nothing = empty_surface();
     return context.bind_surface(nothing.get(), 0, {format_from_PixelFormatType(PlexaGetPixelFormat(nothing))}, false,

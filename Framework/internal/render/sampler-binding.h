@@ -11,12 +11,16 @@ namespace VL {
 
 class Bitmap;
 class Context;
+class ProgramNode;
 class TextureSampler;
 class TileTask;
 enum KernelArgumentType : int32_t;
 
 // Where the pixels of a pass are drawn: into pixels of the destination, or wherever a client's matrices put them.
 enum class Drawn : uint8_t { IntoPixels, Anywhere };
+
+// How a program reads an input.
+SamplerSlot slot_of_sampler(const ProgramNode&, const TextureSampler&, int32_t argument, KernelArgumentType, Drawn);
 
 // Binds what a pass reads of an input to an argument, by the context's bind functions; false when there is nothing to
 // bind. The surfaces that the device then reads are handed to the caller, who keeps them until it is done.

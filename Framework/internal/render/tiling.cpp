@@ -124,7 +124,8 @@ void Tiling::create_programs(ProgramNode& root) {
   if (context_.renderMode != Context::RenderMode::PrepareOnly) return;
   GraphObject::traverse_unique(static_cast<Node*>(&root), [&](Node* node, int32_t) {
     const auto* program = object_cast<ProgramNode>(node);
-    if (MainProgram* code = program ? program->mainProgram().program : nullptr) task_.prepared.emplace_back(code);
+    if (MainProgram* code = program ? program->mainProgram().program : nullptr)
+      task_.prepared.push_back({Ref<MainProgram>(code), context_.first_run(*program, program == &root)});
   });
 }
 

@@ -83,6 +83,13 @@ std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& tw
   return std::nullopt;
 }
 
+// The recognition map has a hole in each pupil into which a square of a tenth of the eyes' distance fits.
+void coverWholePupil(HullRepair& repair, double diameter) {
+  const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
+  float& iod = repair.settings.IOD;
+  iod = std::min(std::max(iod, float(10 * (diameter + 1))), widest);
+}
+
 void centerLids(Eye& eye, LXPoint pupil) {
   eye.point = pupil;
   const LXPoint off = pupil - meanOf(eye.polygon);
@@ -100,6 +107,8 @@ void completePair(const FaceImage& face, Pupils& found) {
   for (const size_t side : {0, 1})
     if (!found[side] && found[1 - side]) found[side] = searchTwin(face, *found[1 - side]);
   dropDoubtful(found);
+  for (std::optional<HullRepair>& repair : found)
+    if (repair) coverWholePupil(*repair, majorDiameter(repair->pupil.hull));
 }
 
 HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor& color) {
@@ -117,10 +126,8 @@ HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t si
   const SpotColor spot(color);
   repair.pupil.facts = {0, float(spot.hue), float(spot.saturation), float(spot.luminance)};
 
-  // The recognition map has a hole in each pupil into which a square of a tenth of this fits.
   const double diameter = majorDiameter(outline);
-  const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
-  repair.settings.IOD = std::min(std::max(repair.settings.IOD, float(10 * (diameter + 1))), widest);
+  coverWholePupil(repair, diameter);
 
   Eye& eye = repair.face.eyes[side];
   if (eye.rect.empty()) eye = face.face.eyes[1 - side];

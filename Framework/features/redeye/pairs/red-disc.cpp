@@ -107,6 +107,18 @@ Points join(Points& pupil, Points others, const Bitmap& eye) {
   return others;
 }
 
+// Lashes may part it from a red lid.
+Points largestPart(Points region, const Bitmap& eye) {
+  Points largest;
+  while (region.size() > largest.size()) {
+    Points part{region.back()};
+    region.pop_back();
+    region = join(part, std::move(region), eye);
+    if (part.size() > largest.size()) largest = std::move(part);
+  }
+  return largest;
+}
+
 struct RedPixels {
   Points inside, beside;  // the disc
 };
@@ -281,7 +293,8 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   disc.isIris = isAroundBlackPupil(eye, plane, disc);
   if (disc.isIris) disc.certainty = disc.evenIfPurple = -HUGE_VAL;
   disc.withIris = disc.pupil;
-  for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest}) *region = withoutIris(eye, *region);
+  for (Points* region : {&disc.whole, &disc.pupil, &disc.brightest})
+    *region = largestPart(withoutIris(eye, *region), eye);
   return disc;
 }
 

@@ -76,10 +76,13 @@ double redBeside(const Points& region, const Bitmap& eye) {
   const auto lightAt = [&](LXPoint p) { return eye.pixel(int32_t(p.x), int32_t(p.y))[0]; };
   std::vector<uint8_t> lights;
   for (const LXPoint& p : region) lights.push_back(lightAt(p));
-  const double least = kAsRed * usualRednessOf(region, eye), leastLight = kAsRed * percentile(lights, 0.5);
+  const double usual = usualRednessOf(region, eye), light = percentile(lights, 0.5);
+  const double least = kAsRed * usual, leastLight = kAsRed * light, leastShare = kAsRed * usual / std::max(light, 1.0);
   const Points beside = besideOf(region, eye);
-  const auto red =
-      std::ranges::count_if(beside, [&](LXPoint p) { return rednessAt(eye, p) >= least && lightAt(p) >= leastLight; });
+  const auto red = std::ranges::count_if(beside, [&](LXPoint p) {
+    const double redness = rednessAt(eye, p);
+    return redness >= least && lightAt(p) >= leastLight && redness >= leastShare * lightAt(p);
+  });
   return double(red) / double(std::max(beside.size(), size_t(1)));
 }
 

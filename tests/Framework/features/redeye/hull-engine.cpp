@@ -56,6 +56,22 @@ TEST(HullEngine, MendsRedPupilsOfAllSizes) {
   }
 }
 
+// Their middle is as wide as what is looked at around each pixel.
+TEST(HullEngine, LeavesNoRedInTheMiddleOfWidePupils) {
+  constexpr double kDiameter = 0.14;
+  for (const double iod : {99, 119, 159, 199, 239}) {
+    const RedEyedFace face(iod, {kDiameter});
+    const Photo after = repaired(face.photo, repairsOf(face.photo, {face.record}));
+    uint8_t reddest = 0;
+    for (double y = -0.3 * kDiameter; y <= 0.3 * kDiameter; y += 1 / iod)
+      for (double x = -0.3 * kDiameter; x <= 0.3 * kDiameter; x += 1 / iod) {
+        const uint8_t* c = pixelNearEye(after, face.record, x, y);
+        reddest = std::max<uint8_t>(reddest, uint8_t(std::max(c[0] - c[1], 0)));
+      }
+    EXPECT_LE(reddest, 40) << iod;
+  }
+}
+
 // Enlarged six times, of which only the eyes are kept. A small face before a large one doesn't spoil it.
 TEST(HullEngine, MendsSoftPupilsInLargeFaces) {
   constexpr double kLarger = 6;

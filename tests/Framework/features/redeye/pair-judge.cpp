@@ -128,6 +128,21 @@ TEST(PairJudge, TellsPupilsFromTheRedLinesThatTouchThem) {
   }
 }
 
+// In warm light that has as much red as a dull pupil, but is paler.
+TEST(PairJudge, TakesNoSkinForAPartOfADullPupil) {
+  for (const auto& [around, isWhole] : {std::pair{RGB{210, 145, 130}, true}, {RGB{120, 58, 55}, false}}) {
+    Bitmap eye = initBitmap(53, 53, 4);
+    Points pupil;
+    forEachPixel(eye, [&](int32_t x, int32_t y) {
+      const LXPoint p{double(x), double(y)};
+      const bool isInside = distanceBetween(p, {26, 26}) <= 5;
+      if (isInside) pupil.push_back(p);
+      std::ranges::copy(isInside ? RGB{125, 60, 55} : around, eye.pixel(x, y));
+    });
+    EXPECT_EQ(Pairs::isWholePupil(pupil, {}, eye), isWhole) << around[0];
+  }
+}
+
 // A catch-light may hide most of the red, but what can be seen of it must go.
 TEST(PairJudge, TellsRepairsOfWholePupils) {
   struct Case {

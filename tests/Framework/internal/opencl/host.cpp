@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -78,6 +79,32 @@ TEST(Host, MayRunOutOfRoomForPrograms) {
     EXPECT_NE(renderRed(context).find("no room on the disk"), std::string::npos);
     std::filesystem::remove(file);
     EXPECT_EQ(renderRed(context), "");
+  });
+}
+
+// The driver writes down what it has made.
+TEST(Host, WaitsForNoCompilerAfterPreparing) {
+  EXPECT_IN_NEW_PROCESS([] {
+    const std::string folder = testing::TempDir() + "/prepared" + std::to_string(getpid());
+    std::filesystem::create_directory(folder);
+    setenv("POCL_CACHE_DIR", folder.c_str(), true);
+    const auto files = [&] {
+      const auto all = std::filesystem::recursive_directory_iterator(folder);
+      return std::count_if(begin(all), end(all), [](const auto& each) { return each.is_regular_file(); });
+    };
+    Pixels p(70, 50, kVLFormatRGBA8);
+    const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+    const auto image = VLImage::redImage()
+                           ->imageByCroppingToRect({10, 10, 30, 20})
+                           ->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 9}})
+                           ->imageByApplyingFilter("VLEdges")
+                           ->imageByCroppingToRect({0, 0, 70, 50});
+    const auto context = onProcessor();
+    EXPECT_TRUE(context->prepareRender(image, image->extent(), to, {}));
+    const auto prepared = files();
+    EXPECT_EQ(formats::render(context, image, to), "");
+    EXPECT_EQ(files(), prepared);
+    std::filesystem::remove_all(folder);
   });
 }
 

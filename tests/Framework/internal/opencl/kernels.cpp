@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "opencl/cl-program.h"
+#include "support/graph-context.h"
 #include "support/kernel-sum.h"
 
 namespace VL {
@@ -15,7 +16,7 @@ TEST_P(BuiltinKernels, AreCompiledByTheDriver) {
   ASSERT_TRUE(wrapcl::cpuDevice());
   ASSERT_GT(builtin_kernels().size(), 300u);
   const std::string text = sumOfBuiltinKernels(GetParam(), kPrograms, 1);
-  const auto program = make<CLMainProgram>(*wrapcl::cpuDevice(), "sum", text, KernelArguments());
+  const auto program = make<CLMainProgram>(GraphContext(), *wrapcl::cpuDevice(), "sum", text, KernelArguments());
   program->compile(0);
   EXPECT_TRUE(program->kernel()) << program->refusal();
 }

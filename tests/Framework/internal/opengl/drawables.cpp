@@ -153,6 +153,7 @@ TEST_F(Drawables, LeaveTheClientsStateAsItWas) {
   const auto image = VLImage::imageWithTexture(source, {kWidth, kHeight})
                          ->imageByApplyingFilter("VLMaximumCompositing", {{"inputBackgroundImage", inTwoPasses()}});
   context->_insertEventMarker("before the picture");
+  context->prepareRender(image, kAll, VLRenderDestination::withGLTexture(result, GL_TEXTURE_2D, kWidth, kHeight), {});
   context->render(image, result, kAll, nullptr);
   context->drawImage(image, kAll, kAll);
   EXPECT_EQ(glGetError(), GLenum{GL_INVALID_ENUM});

@@ -35,6 +35,25 @@ TEST_F(Textures, OfEitherTargetAreReadAndWritten) {
     }
 }
 
+// Though the program of each pass is drawn with then, over no pixels.
+TEST_F(Textures, StayAsTheyAreWhileARenderIsPrepared) {
+  const auto context = newContext();
+  for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE}) {
+    const GLuint source = newTexture(target, testColor), result = newTexture(target, plain(kGreen));
+    const auto image =
+        VLImage::imageWithTexture(source, {kWidth, kHeight}, ofTarget(target))->imageByInsertingIntermediate();
+    const auto to = VLRenderDestination::withGLTexture(result, target, kWidth, kHeight);
+    to->setFlipped(false);
+    const LogCapture log;
+    EXPECT_TRUE(context->prepareRender(image, kAll, to, {}));
+    EXPECT_EQ(log.text(), "");
+    expectTexture(target, source, testColor);
+    expectTexture(target, result, plain(kGreen));
+    context->startTaskToRender(image, kAll, to, {})->waitUntilCompleted();
+    expectTexture(target, result, testColor);
+  }
+}
+
 TEST_F(Textures, AreReadAsTheOptionsSay) {
   const GLuint name = newTexture(GL_TEXTURE_RECTANGLE, testColor), flat = newTexture(GL_TEXTURE_2D, testColor);
   const auto with = [&](const Ref<BWDictionary>& o) { return VLImage::imageWithTexture(name, {kWidth, kHeight}, o); };
