@@ -6,6 +6,7 @@
 #include <GL/gl.h>
 #include <GL/glext.h>
 
+#include <array>
 #include <cstdint>
 
 // clang-format off
@@ -16,10 +17,10 @@
   X(Disable) X(DrawArrays) X(DrawBuffers) X(Enable) X(Finish) X(Flush) X(FramebufferTexture2D) X(GenFramebuffers) \
   X(GenSamplers) X(GenTextures) X(GetError) X(GetFloatv) X(GetFramebufferAttachmentParameteriv) X(GetIntegerv) \
   X(GetProgramInfoLog) X(GetProgramiv) X(GetShaderInfoLog) X(GetShaderiv) X(GetString) X(GetTexImage) \
-  X(GetTexLevelParameteriv) X(GetUniformLocation) X(IsEnabled) X(IsTexture) X(LinkProgram) X(PixelStorei) \
-  X(ReadPixels) X(SamplerParameteri) X(Scissor) X(ShaderSource) X(TexImage2D) X(TexSubImage2D) X(Uniform1fv) \
-  X(Uniform1iv) X(Uniform2fv) X(Uniform2iv) X(Uniform3fv) X(Uniform3iv) X(Uniform4fv) X(Uniform4iv) \
-  X(UniformMatrix2fv) X(UniformMatrix3fv) X(UniformMatrix4fv) X(UseProgram) X(Viewport)
+  X(GetTexLevelParameteriv) X(GetTexParameteriv) X(GetUniformLocation) X(IsEnabled) X(IsTexture) X(LinkProgram) \
+  X(PixelStorei) X(ReadPixels) X(SamplerParameteri) X(Scissor) X(ShaderSource) X(TexImage2D) X(TexParameteriv) \
+  X(TexSubImage2D) X(Uniform1fv) X(Uniform1iv) X(Uniform2fv) X(Uniform2iv) X(Uniform3fv) X(Uniform3iv) X(Uniform4fv) \
+  X(Uniform4iv) X(UniformMatrix2fv) X(UniformMatrix3fv) X(UniformMatrix4fv) X(UseProgram) X(Viewport)
 // clang-format on
 
 struct GLCommands {
@@ -28,9 +29,11 @@ struct GLCommands {
 #undef WRAPGL_COMMAND
 };
 
-// How OpenGL names pixels: as a texture stores them, and as they lie in memory. All 0 for those that it doesn't have.
+// How OpenGL names pixels: as a texture stores them, as they lie in memory, and which of their channels programs read
+// as red, green, blue and alpha. The first three are 0 for those that it doesn't have.
 struct GLFormatInfo {
   GLenum internalFormat = 0, format = 0, type = 0;
+  std::array<GLint, 4> swizzle{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
   explicit operator bool() const { return internalFormat; }
   bool operator==(const GLFormatInfo&) const = default;
 };

@@ -3,13 +3,17 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 
 #include "Lattix/ColorSpace.h"
 #include "WrapGL/Wrapper.h"
 
 namespace VL {
 namespace {
+
+// OpenGL hands out channels as they are stored, luminance and intensity as red alone. Programs see them otherwise.
+using Channels = std::array<GLint, 4>;
+constexpr Channels kAsStored{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}, kLuminance{GL_RED, GL_RED, GL_RED, GL_ALPHA},
+    kIntensity{GL_RED, GL_RED, GL_RED, GL_RED};
 
 // While it lives the texture is bound, and pixels go into plain memory, row after row.
 class Reading {
@@ -38,6 +42,15 @@ class Reading {
     return static_cast<uint64_t>(value);
   }
 
+  // Of a texture whose channels lie as in the first.
+  Channels swizzled(const Channels& plain) const {
+    Channels channels{};
+    gl_->GetTexParameteriv(target_, GL_TEXTURE_SWIZZLE_RGBA, channels.data());
+    for (GLint& c : channels)
+      if (c >= GL_RED) c = plain[static_cast<size_t>(c - GL_RED)];
+    return channels;
+  }
+
   bool isBound = false;  // a texture of the other target isn't
 
  private:
@@ -49,12 +62,14 @@ class Reading {
   GLint packing_[std::size(kPacking)];
 };
 
-// OpenGL hands out luminance and intensity as red alone.
-void spread_red(const Bitmap& b, size_t channels) {
-  const auto size = static_cast<size_t>(b.bytesPerPixel) / 4;
-  auto* pixel = static_cast<uint8_t*>(b.pixels);
-  for (uint64_t i = 0; i < b.width * b.height; ++i, pixel += 4 * size)
-    for (size_t c = 1; c < channels; ++c) std::memcpy(pixel + c * size, pixel, size);
+template <class T>
+void arrange(const Bitmap& b, const Channels& channels, T one) {
+  auto* pixel = static_cast<T*>(b.pixels);
+  for (uint64_t i = 0; i < b.width * b.height; ++i, pixel += 4) {
+    const T stored[] = {pixel[0], pixel[1], pixel[2], pixel[3]};
+    for (size_t c = 0; c < 4; ++c)
+      pixel[c] = channels[c] >= GL_RED ? stored[channels[c] - GL_RED] : channels[c] == GL_ONE ? one : T{};
+  }
 }
 
 // OpenGL's programs see the light that the bytes of an sRGB texture stand for.
@@ -97,7 +112,8 @@ Ref<Bitmap> readBackTexture(const ClientTexture& texture) {
   if (!bitmap->pixels) return nullptr;
   gl->GetTexImage(target, 0, GL_RGBA, deep ? GL_FLOAT : GL_UNSIGNED_BYTE, bitmap->pixels);
   if (srgb) decode_srgb(*bitmap);
-  if (intensity || luminance) spread_red(*bitmap, intensity ? 4 : 3);
+  const Channels channels = reading.swizzled(intensity ? kIntensity : luminance ? kLuminance : kAsStored);
+  if (channels != kAsStored) deep ? arrange<float>(*bitmap, channels, 1) : arrange<uint8_t>(*bitmap, channels, 255);
   return bitmap;
 }
 

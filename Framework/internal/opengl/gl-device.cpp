@@ -24,6 +24,11 @@ class BoundTexture {
     gl_->GetTexLevelParameteriv(target_, 0, name, &value);
     return value;
   }
+  std::array<GLint, 4> swizzle() const {
+    std::array<GLint, 4> channels{};
+    gl_->GetTexParameteriv(target_, GL_TEXTURE_SWIZZLE_RGBA, channels.data());
+    return channels;
+  }
 
  private:
   const MacroContext& gl_;
@@ -115,6 +120,7 @@ GLTextureRef GLDevice::new_texture(const GLFormatInfo& format, ISize size) {
   const BoundTexture bound(gl, made->texture());
   gl->TexImage2D(GL_TEXTURE_RECTANGLE, 0, static_cast<GLint>(format.internalFormat), static_cast<GLsizei>(size.width),
                  static_cast<GLsizei>(size.height), 0, format.format, format.type, nullptr);
+  gl->TexParameteriv(GL_TEXTURE_RECTANGLE, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle.data());
   if (!gl.hadError()) return made;
   gl->DeleteTextures(1, &made->name);
   made->name = 0;
@@ -143,16 +149,17 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   const auto stored = static_cast<GLenum>(source.parameter(GL_TEXTURE_INTERNAL_FORMAT));
   const GLAttachment attachment(gl, original);
   if (!attachment.is_complete()) {  // as with compressed textures
-    const GLFormatInfo format = is_srgb(stored) ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE}
-                                                : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT};
+    const GLFormatInfo format = is_srgb(stored)
+                                    ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE, source.swizzle()}
+                                    : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT, source.swizzle()};
     const size_t rowBytes = size.width * bytes_per_texel(format);
     std::vector<uint8_t> pixels(size.height * rowBytes);
     gl->PixelStorei(GL_PACK_ROW_LENGTH, 0);
     gl->GetTexImage(target_of(original), 0, format.format, format.type, pixels.data());
     return gl.hadError() ? nullptr : upload_texture(format, size, {pixels.data(), rowBytes});
   }
-  const GLFormatInfo format{
-      stored, GL_RGBA, static_cast<GLenum>(source.parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
+  const GLenum type = source.parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE;
+  const GLFormatInfo format{stored, GL_RGBA, type, source.swizzle()};
   const GLTextureRef copy = new_texture(sampled_in_full(format), size);
   if (!copy) return nullptr;
   const BoundTexture bound(gl, copy->texture());

@@ -76,7 +76,7 @@ GLFormatInfo sampled_in_full(GLFormatInfo f) {
                 {GL_LUMINANCE8, GL_LUMINANCE16},
                 {GL_LUMINANCE8_ALPHA8, GL_LUMINANCE16_ALPHA16}};
   for (const auto& [narrow, wide] : kForms)
-    if (f.internalFormat == narrow) return {wide, f.format, GL_UNSIGNED_SHORT};
+    if (f.internalFormat == narrow) return {wide, f.format, GL_UNSIGNED_SHORT, f.swizzle};
   return f;
 }
 

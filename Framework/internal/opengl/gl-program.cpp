@@ -17,6 +17,7 @@ varying vec2 p0;
 void main() {
   vec2 corner = bounds.xy + bounds.zw * vec2(gl_VertexID & 1, gl_VertexID >> 1);
   gl_Position = toClip * vec4(corner, 0.0, 1.0);
+  gl_ClipVertex = gl_ProjectionMatrixInverse * gl_Position;  // where a client's clip planes are
   p0 = (vec3(corner, 1.0) * vertexTransform).xy;
 }
 )";

@@ -51,7 +51,7 @@ TEST_F(Drawables, GetTheirOwnPixelsWhateverTheClientsUnitsAre) {
 }
 
 // Each of the contexts is gone when the next one draws.
-TEST_F(Drawables, AreDrawnWithTheClientsBlendingAndScissors) {
+TEST_F(Drawables, AreDrawnWithTheClientsBlendingScissorsAndClipPlanes) {
   for (const char* side : {"", "-3", "0.5", "20"}) {
     const VL::SettingOverride pieces("VL_SUBDIVIDE_QUADS", side);
     glDisable(GL_SCISSOR_TEST);
@@ -60,10 +60,13 @@ TEST_F(Drawables, AreDrawnWithTheClientsBlendingAndScissors) {
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     glEnable(GL_SCISSOR_TEST);
     glScissor(7, 0, 1 << 30, 33);
+    const GLdouble leftOf50[] = {-1, 0, 0, 50};
+    glClipPlane(GL_CLIP_PLANE0, leftOf50);
+    glEnable(GL_CLIP_PLANE0);
     newContext(unmanaged({{kVLContextAllowClampToAlpha, false}}))->drawImage(inTwoPasses(), kAll, kAll);
     expectFramebuffer([](int x, int y) {
       const vec4 c = testColor(x, y);
-      return x >= 7 && y < 33 ? c + kBlue * (1 - c.w) : kBlue;
+      return x >= 7 && x < 50 && y < 33 ? c + kBlue * (1 - c.w) : kBlue;
     });
   }
 }

@@ -65,6 +65,37 @@ TEST_F(Textures, AreReadAsTheOptionsSay) {
   }
 }
 
+// As programs have gray pictures in one channel, or blue before red.
+TEST_F(Textures, AreReadThroughTheirSwizzles) {
+  const auto openCL = VLContext::contextWithOptions(unmanaged({{kVLContextUseSoftwareRenderer, true}}));
+  const Ref<VLContext> contexts[] = {newContext(), openCL};
+  const struct {
+    GLint swizzle[4];
+    VL::Colors read;
+  } cases[] = {{{GL_RED, GL_RED, GL_RED, GL_ONE},
+                [](int x, int y) {
+                  const float gray = testColor(x, y).x;
+                  return vec4{gray, gray, gray, 1};
+                }},
+               {{GL_BLUE, GL_GREEN, GL_RED, GL_ALPHA},
+                [](int x, int y) {
+                  const vec4 c = testColor(x, y);
+                  return vec4{c.z, c.y, c.x, c.w};
+                }},
+               {{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}, testColor}};
+  for (const auto& c : cases)
+    for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE}) {
+      const GLuint source = newTexture(target, testColor);
+      glTexParameteriv(target, GL_TEXTURE_SWIZZLE_RGBA, c.swizzle);
+      const auto image = VLImage::imageWithTexture(source, {kWidth, kHeight}, ofTarget(target));
+      for (const auto& context : contexts) {
+        const VL::Picture p = VL::blankPicture(kAll);
+        EXPECT_EQ(VL::renderInto(p, context->_internalContext(), image), "");
+        EXPECT_EQ(VL::differences(p, c.read, 1e-6f).first, "") << target << " " << context->description();
+      }
+    }
+}
+
 // Nobody else knows whether a texture holds floats.
 TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
   constexpr float kEndless = std::numeric_limits<float>::infinity();
