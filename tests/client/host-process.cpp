@@ -80,7 +80,7 @@ TEST(Host, MayRenderAfterTheEndOfTheDriversCompilers) {
       static constexpr auto kNew = "kernel vec4 unknown(__sample s) { return sqrt(s); }";
       struct Early {
         ~Early() {
-          if (draw(kKnown) != 255 || draw(kNew) != 0) _exit(1);
+          if (draw(kKnown) != (context->isOpenCLBased() ? 255 : 0) || draw(kNew) != 0) _exit(1);
         }
       };
       static const Early early;
