@@ -161,6 +161,12 @@ Ref<VLImage> copyToSearch(const Ref<VLImage>& picture, double iod) {
       ->imageByCroppingToRect({0, 0, width, height});
 }
 
+FaceRecord faceOfOnlyEye(size_t side, LXPoint place) {
+  FaceRecord face{.leftEye = {.present = false}, .rightEye = {.present = false}};
+  (side == 0 ? face.leftEye : face.rightEye) = {place};
+  return face;
+}
+
 // An only eye again, of which the picture itself shows no red pupil. Nobody has told how large its face is.
 SearchedPair searchedForWidePupil(const Ref<VLContext>& context, const Ref<VLImage>& picture, const EyePair& missed,
                                   const Ref<BWString>& cameraModel) {
@@ -168,9 +174,9 @@ SearchedPair searchedForWidePupil(const Ref<VLContext>& context, const Ref<VLIma
   const LXRect extent = picture->extent();
   if (std::max(extent.width, extent.height) < kLeastSize) return {};
   const Ref<VLImage> copy = copyToSearch(picture, kLargeIOD);
-  FaceRecord face{.leftEye = {.present = false}, .rightEye = {.present = false}};
-  (missed.places[0] ? face.leftEye : face.rightEye) = {*missed.pointedAt};
-  SearchedPair pair = searchedByPoints(context, picture, copy, {face}, cameraModel)[0];
+  const size_t side = missed.places[0] ? 0 : 1;
+  SearchedPair pair =
+      searchedByPoints(context, picture, copy, {faceOfOnlyEye(side, *missed.pointedAt)}, cameraModel)[0];
   pair.isFromCopy = true;
   return pair;
 }
@@ -217,7 +223,7 @@ class FacesAround {
       for (const size_t side : {0, 1}) {
         if (length(eyes[side] - pointedAt) > kEye * iod) continue;
         const Ref<BWObject> repair = only.repairs[0] ? only.repairs[0] : only.repairs[1];
-        only = {.iod = iod, .places = {eyes[0], eyes[1]}, .meant = side};
+        only = {.iod = iod, .places = {eyes[0], eyes[1]}, .pointedAt = pointedAt, .meant = side};
         only.repairs[side] = repair;
         return true;
       }
@@ -249,13 +255,15 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
                             const Ref<BWString>& cameraModel, bool mayTrace, FacesAround around) {
   const PairJudge judge(context, picture, cameraModel);
   const auto settled = make<BWArray>();
+  const auto settleOnlyEye = [&](SearchedPair& pair) {
+    judge.settle(pair, {});
+    if (pair.repairs[0] || pair.repairs[1]) return;
+    pair = searchedForWidePupil(context, picture, pair, cameraModel);
+    judge.settle(pair, {});
+  };
   for (SearchedPair& pair : pairs) {
     if (const auto pointedAt = pair.pointedAt) {
-      judge.settle(pair, {});
-      if (!pair.repairs[0] && !pair.repairs[1]) {
-        pair = searchedForWidePupil(context, picture, pair, cameraModel);
-        judge.settle(pair, {});
-      }
+      settleOnlyEye(pair);
       around.complete(pair, *pointedAt);
     }
     const Ref<VLImage> copy = copyToSearch(picture, pair.iod);
@@ -270,6 +278,11 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
     };
+    const auto pointedAt = [&](size_t side, LXPoint pupil) {
+      SearchedPair only = searchedByPoints(context, picture, picture, {faceOfOnlyEye(side, pupil)}, cameraModel)[0];
+      settleOnlyEye(only);
+      return only.repairs[side];
+    };
     const bool knowLids = pair.face.has_value();
     bool isSearchable = mayTrace && !knowLids && pair.places[0] && pair.places[1];
     const auto traced = [&](size_t side, Points outline, const MeanColor& color) -> Ref<BWObject> {
@@ -283,7 +296,7 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       for (LXPoint& p : outline) p = p * scaleOf(pair.face->imageSize.width);
       return repairDictionary(repairWithin(outline, *pair.face, side, color));
     };
-    if (!pair.pointedAt) judge.settle(pair, {found, traced, knowLids});
+    if (!pair.pointedAt || pair.meant) judge.settle(pair, {found, traced, pointedAt, knowLids});
     for (const Ref<BWObject>& repair : pair.repairs)
       if (repair) settled->push_back(repair);
   }

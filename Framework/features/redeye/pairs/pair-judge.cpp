@@ -31,6 +31,13 @@ Ref<BWObject> darkened(const Ref<BWObject>& repair, const Points& pupil, const B
   return PointEngine::repairOfShade(repair, percentile(shades, kBrightest));
 }
 
+// A pupil whose edge repairs may look for in what lies around it, too, however red that is.
+RedDisc withSurroundings(RedDisc disc, const Bitmap& eye) {
+  disc.evenIfPurple = HUGE_VAL;
+  std::ranges::copy(besideOf(disc.withIris, eye), std::back_inserter(disc.withIris));
+  return disc;
+}
+
 }  // namespace
 
 // An eye in the size in which it is looked at, however large its face is.
@@ -40,6 +47,7 @@ struct PairJudge::View {
   Bitmap pixels;
 
   LXPoint inPicture(LXPoint p) const { return eye + (p - kMiddle) * (1 / scale); }
+  LXPoint inView(LXPoint p) const { return kMiddle + (p - eye) * scale; }
   Points outlineAround(const Points& region, double margin = 0.9) const {
     Points outline = Pairs::outlineAround(region, margin);
     for (LXPoint& p : outline) p = inPicture(p);
@@ -170,15 +178,37 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
 // The face tells, and also of pupils that stand out too little to be found alone.
 void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& discs, LXPoint across, const Change& change,
                                const std::array<View, 2>& views, const PupilRepairs& others) const {
-  const size_t side = *pair.meant;
+  const size_t side = *pair.meant, other = 1 - side;
   const View& view = views[side];
   Ref<BWObject>& repair = pair.repairs[side];
-  RedDisc disc = discs[side];
+  const RedDisc &disc = discs[side], &mate = discs[other];
   if (change && (mayBeRedPupil(disc, across) || isWhitePupil(change, view.pixels))) return;
-  const bool isSure = isRedPupil(disc, discs[1 - side], across);
-  if (isSure) disc.evenIfPurple = HUGE_VAL;  // what is as red right beside it doesn't matter then
+  const auto isOneOfTwo = [&] {
+    RedDisc meant = disc;
+    if (pair.pointedAt) {
+      // Who points at the pupil may know better than the face where it lies.
+      const LXPoint off = disc.center - view.inView(*pair.pointedAt);
+      if (length(off) < length(disc.center - kMiddle)) meant.center = kMiddle + off;
+    }
+    const auto isRed = [&](bool isOtherFound) {
+      return isOneOfTwoRedPupils(meant, view.pixels, mate, isOtherFound, across);
+    };
+    const auto isOtherFound = [&] {
+      const Ref<BWObject> found = others.pointedAt(other, views[other].inPicture(mate.center));
+      return changeBy(found, views[other]) && mayBeRedPupil(mate, across);
+    };
+    return isRed(false) || (isRed(true) && isOtherFound());
+  };
+  if (isOneOfTwo()) {
+    constexpr double kMostLeft = 0.2;  // a thin red rim looks better than a red eye
+    repair = repairOf(withSurroundings(disc, view.pixels), view, nullptr, side, others, kMostLeft);
+    return;
+  }
+  RedDisc sure = disc;
+  const bool isSure = isRedPupil(disc, mate, across);
+  if (isSure) sure.evenIfPurple = HUGE_VAL;  // what is as red right beside it doesn't matter then
   const bool isRed = isSure || redPupilsOf(eyesIn(views), discs, across)[side];
-  repair = isRed ? repairOf(disc, view, nullptr, side, others) : nullptr;
+  repair = isRed ? repairOf(sure, view, nullptr, side, others) : nullptr;
 }
 
 Ref<BWObject> PairJudge::limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View& view) const {
@@ -188,7 +218,7 @@ Ref<BWObject> PairJudge::limitedTo(const Points& pupil, const Ref<BWObject>& rep
 
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
 Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const Ref<BWObject>& given, size_t side,
-                                  const PupilRepairs& others) const {
+                                  const PupilRepairs& others, double mostLeft) const {
   std::optional<Ref<BWObject>> found;
   for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
     if (isEdgeOfLid(pupil)) continue;
@@ -198,7 +228,7 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
       if (!isWholePupil(whole, disc, view.pixels)) return nullptr;
       const Ref<BWObject> limited = limitedTo(whole, repair, view);
       const Change change = changeBy(limited, view);
-      return covers(change, pupil) && covers(change, whole) ? limited : nullptr;
+      return covers(change, pupil, mostLeft) && covers(change, whole, mostLeft) ? limited : nullptr;
     };
     const auto search = [&] {
       if (!found) found = others.found(side, view.inPicture(disc.center));
@@ -222,7 +252,7 @@ Ref<BWObject> PairJudge::repairOf(const RedDisc& disc, const View& view, const R
 
 void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   if (!(pair.iod > 0)) return;
-  if (pair.pointedAt) return settleOnlyEye(pair);
+  if (pair.pointedAt && !pair.meant) return settleOnlyEye(pair);
   std::array<View, 2> views;
   std::array<Change, 2> changes;
   std::array<double, 2> confirmations{};
@@ -238,7 +268,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepairs& repairs) const {
   const std::array<RedDisc, 2> discs = redDiscsOf(eyesIn(views), changes, confirmations);
   const LXPoint across =
       pair.places[0] && pair.places[1] ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
-  if (const auto meant = pair.meant) return settleMeantEye(pair, discs, across, changes[*meant], views, repairs);
+  if (pair.meant) return settleMeantEye(pair, discs, across, changes[*pair.meant], views, repairs);
   const std::array<bool, 2> areRed = redPupilsOf(eyesIn(views), discs, across);
   if (areWhite && !areRed[0] && !areRed[1]) {
     for (const size_t side : {0, 1})

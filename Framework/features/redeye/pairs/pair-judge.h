@@ -15,16 +15,17 @@ struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
   std::array<std::optional<LXPoint>, 2> places;  // of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
-  std::optional<LXPoint> pointedAt;              // by somebody who means a single one, of a face that isn't known
-  std::optional<size_t> meant;                   // or that one of the two
+  std::optional<LXPoint> pointedAt;              // by somebody who means a single one
+  std::optional<size_t> meant;                   // that one of the two, if its face is known
   bool isFromCopy = false;                       // found in a reduced one, where more small faces look like pupils
 };
 
-// How to repair another pupil of the face. Both may answer nothing.
+// How to repair another pupil of the face. All may answer nothing.
 struct PupilRepairs {
   std::function<Ref<BWObject>(size_t side, LXPoint)> found;                                   // if there is a red one
   std::function<Ref<BWObject>(size_t side, const Points& outline, const MeanColor&)> traced;  // whatever is there
-  bool knowLids = true;  // by which outlines are held back
+  std::function<Ref<BWObject>(size_t side, LXPoint)> pointedAt;  // what somebody gets who points there
+  bool knowLids = true;                                          // by which outlines are held back
 };
 
 class PairJudge {
@@ -48,7 +49,7 @@ class PairJudge {
                       const std::array<View, 2>&, const PupilRepairs& others) const;
   Ref<BWObject> limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View&) const;
   Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
-                         const PupilRepairs& others) const;
+                         const PupilRepairs& others, double mostLeft = 0.12) const;
 
   Ref<VLContext> context_;
   Ref<VLImage> picture_;

@@ -167,11 +167,10 @@ bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
   return redBeside(pupil, eye) <= kMostRed;
 }
 
-bool covers(const Change& change, const Points& pupil) {
-  constexpr double kMostLeft = 0.12;
+bool covers(const Change& change, const Points& pupil, double mostLeft) {
   const auto left =
       std::ranges::count_if(pupil, [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); });
-  return change && double(left) <= kMostLeft * double(pupil.size());
+  return change && double(left) <= mostLeft * double(pupil.size());
 }
 
 std::array<RedDisc, 2> redDiscsOf(const Eyes& eyes, const std::array<Change, 2>& changes,
@@ -225,6 +224,16 @@ bool isRedPupil(const RedDisc& disc, const RedDisc& other, LXPoint across) {
 bool mayBeRedPupil(const RedDisc& disc, LXPoint across) {
   constexpr double kLeast = -4.5;
   return likelihoodOfPupil(disc, disc.evenIfPurple, across) > kLeast;
+}
+
+bool isOneOfTwoRedPupils(const RedDisc& disc, const Bitmap& eye, const RedDisc& other, bool isOtherFound,
+                         LXPoint across) {
+  constexpr double kLeast = -1.7, kSure = 1, kFarLikelier = 12, kHardlyBlack = 0.4;
+  if (disc.evenIfPurple <= kLeast || !mayBeRedPupil(disc, across)) return false;
+  const auto likelihoodOf = [&](const RedDisc& d) { return likelihoodOfPupil(d, d.evenIfPurple, across); };
+  const bool wasOtherRepaired = !other.isIris && likelihoodOf(disc) - likelihoodOf(other) > kFarLikelier;
+  const bool isOtherRed = other.evenIfPurple > kSure && likelihoodOf(other) > 1 + kCopper * other.copper;
+  return (isOtherFound || wasOtherRepaired || isOtherRed) && blacknessNear(eye, kMiddle, kReach) <= kHardlyBlack;
 }
 
 Points outlineAround(const Points& region, double margin) {

@@ -41,8 +41,8 @@ Points withRedOf(const Change&, const Points& pupil, const Bitmap& eye);
 // made-up lid, unless the disc is surely a pupil and no wider.
 bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye);
 
-// Whether the change leaves no red in a pupil. What little is left looks like a rim.
-bool covers(const Change&, const Points& pupil);
+// Whether the change leaves no red in a pupil, or only so little of it that it looks like a rim.
+bool covers(const Change&, const Points& pupil, double mostLeft = 0.12);
 
 // Both eyes of a face. One that has no pixels isn't seen.
 using Eyes = std::array<const Bitmap*, 2>;
@@ -59,6 +59,9 @@ std::array<bool, 2> redPupilsOf(const Eyes&, const std::array<RedDisc, 2>&, LXPo
 // where a repair was found there, too.
 bool isRedPupil(const RedDisc&, const RedDisc& other, LXPoint across);
 bool mayBeRedPupil(const RedDisc&, LXPoint across);
+// Far less is enough where the other one is red, was repaired before, or would be if somebody pointed at it: no face
+// shall keep one red eye.
+bool isOneOfTwoRedPupils(const RedDisc&, const Bitmap& eye, const RedDisc& other, bool isOtherFound, LXPoint across);
 
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.
 Points outlineAround(const Points& region, double margin = 0.9);
