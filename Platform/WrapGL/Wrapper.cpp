@@ -1,5 +1,6 @@
 #include "WrapGL/Wrapper.h"
 
+#include "Basework/CompilerUse.h"
 #include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
@@ -139,7 +140,9 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 MacroContext::MacroContext(const LXLContext& context)
     : use_(std::nothrow),
       context_(context.handle()),
-      commands_(use_ && context_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
+      // Drivers also compile when they draw and when they read pixels.
+      commands_(use_ && context_ && !BWCompilerUse::isOver() ? wrapper()->GetMacroContext(context_, &before_)
+                                                             : nullptr) {
   if (!commands_)
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));

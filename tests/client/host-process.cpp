@@ -61,6 +61,35 @@ TEST(Host, MayRenderAtItsVeryEnd) {
   }
 }
 
+// The drivers' compilers make static objects when they first compile, which end before those that the host made
+// earlier.
+TEST(Host, MayRenderAfterTheEndOfTheDriversCompilers) {
+  static Ref<VLContext> (*const kMakers[])() = {
+      [] { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); },
+      [] { return VLContext::contextWithLXLContext(nullptr, nullptr); }};
+  for (const auto make : kMakers) {
+    const auto end = [=] {
+      static const auto& context = *new Ref<VLContext>(make());
+      if (!context) return;
+      static const auto draw = [](const char* source) {
+        const auto kernel = VLColorKernel::kernelWithString(source);
+        const auto white = VLImage::whiteImage()->imageByCroppingToRect(kAll);
+        return pixelsOf(kernel->applyWithExtent(kAll, {white}), kAll, context)[0][3];
+      };
+      static constexpr auto kKnown = "kernel vec4 known(__sample s) { return s.bgra; }";
+      static constexpr auto kNew = "kernel vec4 unknown(__sample s) { return sqrt(s); }";
+      struct Early {
+        ~Early() {
+          if (draw(kKnown) != (context->isOpenCLBased() ? 255 : 0) || draw(kNew) != 0) _exit(1);
+        }
+      };
+      static const Early early;
+      EXPECT_EQ(draw(kKnown), 255);
+    };
+    EXPECT_GOOD_PROCESS(end);
+  }
+}
+
 TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
   const auto end = [] {
     std::atexit([] { std::this_thread::sleep_for(500ms); });  // after the end of the libraries that are loaded below

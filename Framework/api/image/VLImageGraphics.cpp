@@ -184,8 +184,8 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
         kMethod);
   }
   const auto own = editableOptions(options);
-  if (const auto stated = LXImageGetHeadroomInfo(image); stated && !(*own)[kVLImageContentHeadroom])
-    own->set(kVLImageContentHeadroom, *stated);
+  if (!(*own)[kVLImageContentHeadroom])  // or it would be measured in vain
+    if (const auto known = LXImageGetHeadroomInfo(image)) own->set(kVLImageContentHeadroom, *known);
   const auto surface = makesPixelsNow(*image, *own) ? surfaceOf(image, *own) : nullptr;
   return withOriginal(surface ? imageOverSurface(surface, image, own) : imageDecodedLater(image, own.get()), image,
                       options.get());

@@ -1,15 +1,10 @@
 // Where what a kernel makes ends, if its pictures end between pixels.
 #include <algorithm>
-#include <array>
 
+#include "image/edge-pixels.h"
 #include "image/kernel-images.h"
 
 namespace VL {
-
-static std::array<LXRect, 4> outermost_pixels(const LXRect& r) {
-  const auto [x, y, width, height] = r;
-  return {{{x, y, width, 1}, {x, y + height - 1, width, 1}, {x, y, 1, height}, {x + width - 1, y, 1, height}}};
-}
 
 // Whether a pixel of the result is made of the one at its place there.
 bool KernelImage::reads_pixel_by_pixel(int32_t i) const {
@@ -33,25 +28,12 @@ LXRect KernelImage::extent_between_pixels() const {
   return LXRectEqualToRect(pixels_around(all), drawn_) ? all : drawn_;
 }
 
-// A picture that fades in the outermost pixels of a whole side may leave them see-through whatever is laid on it: a
-// logo, a shadow, or an edited copy behind a mask.
 LXRect KernelImage::unfaded_by_children() const {
   LXRect result = LXRectInfinite;
   if (alphaOne_ || LXRectIsInfinite(drawn_)) return result;
-  const std::array<LXRect, 4> sides = outermost_pixels(drawn_);
-  for (int32_t i = 0; i < child_count() && !(i > 0 && kernel_->preserves_alpha()); ++i) {
-    const LXRect all = pixels_around(child(i)->extent()), whole = child(i)->whole_pixels();
-    if (LXRectIsInfinite(all) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all) || !reads_pixel_by_pixel(i))
-      continue;
-    const auto [x, y, width, height] = drawn_;
-    const std::array<LXRect, 4> without = {{{x, whole.y, width, y + height - whole.y},
-                                            {x, y, width, LXRectGetMaxY(whole) - y},
-                                            {whole.x, y, x + width - whole.x, height},
-                                            {x, y, LXRectGetMaxX(whole) - x, height}}};
-    for (size_t side = 0; side < sides.size(); ++side)
-      if (LXRectContainsRect(all, sides[side]) && !LXRectIntersectsRect(whole, sides[side]))
-        result = LXRectIntersection(result, without[side]);
-  }
+  for (int32_t i = 0; i < child_count() && !(i > 0 && kernel_->preserves_alpha()); ++i)
+    if (const LXRect r = unfaded_by(*child(i), drawn_); !LXRectIsInfinite(r) && reads_pixel_by_pixel(i))
+      result = LXRectIntersection(result, r);
   return result;
 }
 

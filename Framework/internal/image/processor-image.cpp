@@ -1,11 +1,14 @@
 #include "image/processor-image.h"
 
+#include <numeric>
+
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
 #include "device/context.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/sample-mode-node.h"
+#include "image/edge-pixels.h"
 #include "image/image-to-node-map.h"
 #include "image/processor-formats.h"
 
@@ -54,6 +57,22 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
   };
   digest_ = digest(&Image::digest, XXHashHelper::Kind::Secret);
   recipeDigest_ = digest(&Image::recipe_digest, XXHashHelper::Kind::Lasting);
+  find_edges();
+}
+
+// As those of what kernels make.
+void ProcessorImage::find_edges() {
+  if (LXRectIsInfinite(extent_)) {
+    std::vector<int32_t> all(children_.size());
+    std::iota(all.begin(), all.end(), 0);
+    return place_like(all);
+  }
+  if (processor_.alphaOne) return;
+  const LXRect pixel{extent_.x, extent_.y, 1, 1};
+  for (int32_t i = 0; i < child_count(); ++i)
+    if (const LXRect r = unfaded_by(*child(i), extent_);
+        !LXRectIsInfinite(r) && LXRectEqualToRect(roi_of_child(pixel, i), pixel))
+      unfaded_ = LXRectIntersection(unfaded_, r);
 }
 
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {

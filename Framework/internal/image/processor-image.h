@@ -27,6 +27,8 @@ class ProcessorImage final : public ImageWithChildren, InstanceCounted<Type::Pro
   bool restore_resources(Node&) const override;
 
  private:
+  void find_edges();
+
   Processor processor_;
   const LXRect extent_;
 };

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "Basework/CompilerUse.h"
 #include "Quill/OpenCLPixels.h"
 #include "Work/Pool.h"
 #include "Work/Shortage.h"
@@ -115,7 +116,8 @@ void CLMainProgram::compile(NodeIndex node) {
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
     const double start = now();
     const wrapcl::DriverUse use(std::nothrow);  // there may be no turn that has one
-    refusal_ = use ? build() : BWProcessEnds().what();
+    const BWCompilerUse compiler;
+    refusal_ = use && compiler ? build() : BWProcessEnds().what();
     compileTime = now() - start;
     if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
   });

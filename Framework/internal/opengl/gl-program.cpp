@@ -1,5 +1,6 @@
 #include "opengl/gl-program.h"
 
+#include "Basework/CompilerUse.h"
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/timer.h"
@@ -78,7 +79,9 @@ GLProgram::GLProgram(const MacroContext& gl, std::shared_ptr<GLDevice> device, c
                      uint32_t context, NodeIndex node)
     : device_(std::move(device)) {
   const GLuint program = gl->CreateProgram();
-  {
+  const BWCompilerUse compiler;
+  if (!compiler) error_ = BWProcessEnds().what();
+  if (error_.empty()) {
     const VerboseSignpostTimer timer(vl_signpost_log_render(), context, node, "compile_shader", 20);
     error_ = compile_shader(gl, program, GL_VERTEX_SHADER, kVertexShader);
     error_ += compile_shader(gl, program, GL_FRAGMENT_SHADER, fragmentShader);

@@ -25,7 +25,8 @@ void RenderTask::addTileTask(Ref<TileTask> tile) {
 }
 
 void RenderTask::add(const RenderTask& other) {
-  for (const Ref<TileTask>& tile : other.tiles()) addTileTask(tile);
+  if (!error_.empty()) return;
+  tiles_.insert(tiles_.end(), other.tiles_.begin(), other.tiles_.end());
   prepared.insert(prepared.end(), other.prepared.begin(), other.prepared.end());
 }
 

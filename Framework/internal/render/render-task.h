@@ -51,7 +51,8 @@ class RenderTask final : public Object {
 
   void raise(std::string error) { error_ = std::move(error); }
   const std::string& error() const { return error_; }
-  void addTileTask(Ref<TileTask>);    // nothing once there is an error
+  // Both do nothing once there is an error.
+  void addTileTask(Ref<TileTask>);
   void add(const RenderTask& other);  // its tiles, and what it has prepared
   const std::vector<Ref<TileTask>>& tiles() const { return tiles_; }
 

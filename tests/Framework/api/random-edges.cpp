@@ -654,6 +654,23 @@ Recipe layered(uint32_t seed) {
   return all;
 }
 
+// OpenCL's compiler is slow and gets a scene in pieces. None may end between a sprite's transform and how it is
+// sampled.
+TEST(RandomEdgesOfLayers, KeepSpritesSharpInOpenCL) {
+  const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}});
+  Pixels board(4, 4, kVLFormatRGBA8);
+  for (size_t y = 0; y < 4; ++y)
+    for (size_t x = 0; x < 16; ++x) board.row<uint8_t>(y)[x] = x % 4 == 3 || (x / 4 + y) % 2 ? 255 : 0;
+  const auto sprite = board.image({{kVLImageColorSpace, sRGB()}})->imageBySamplingNearest();
+  Ref<VLImage> scene = VLImage::blackImage()->imageByCroppingToRect({0, 0, 200, 20});
+  for (int count = 1; count <= 10; ++count) {
+    scene = sprite->imageByApplyingTransform({4, 0, 0, 4, 20.0 * (count - 1), 2})->imageByCompositingOverImage(scene);
+    if (count < 8) continue;
+    const Pixels p = shown(context, scene, {0, 0, 200, 20});
+    EXPECT_TRUE(std::ranges::all_of(p.bytes, [](uint8_t c) { return c < 2 || c > 253; })) << count;
+  }
+}
+
 // Where a program ends for its size must not show.
 TEST(RandomEdgesOfLayers, DontDependOnTheSizeOfPrograms) {
   const Ref<BWDictionary> openCL = {{kVLContextUseSoftwareRenderer, true}},

@@ -1,6 +1,7 @@
 // Filters that measure their picture find one that was clamped, whatever has been done to it since.
 #include "Velorin/VLFilter.h"
 #include "filters/filter-kit.h"
+#include "support/copying-processor.h"
 #include "support/pictures.h"
 
 namespace VL {
@@ -87,6 +88,23 @@ TEST(ClampedPictures, AreMeasuredAfterAnyStepsAsIfTheyHadAnEnd) {
       EXPECT_EQ(found.count, 0) << found.first;
     }
   }
+}
+
+TEST(ClampedPictures, AreMeasuredAfterAClientsProcessor) {
+  const auto clamped = softPhoto()->imageByClampingToExtent();
+  EXPECT_EQ(copiedByProcessor(clamped)->_extentWithoutClamp(), kPlace);
+  EXPECT_EQ(copiedByProcessor(VLImage::grayImage())->_extentWithoutClamp(), LXRectInfinite);
+}
+
+// As a face is cut out of a photo: the clamp repeats the outermost pixels that are wholly the photo's.
+TEST(ClampedPictures, ArentFadedByACropBeforeAClientsProcessor) {
+  const auto face = softPhoto()->imageByCroppingToRect({40.3, 30.8, 60.1, 50.5});
+  const LXRect place{20, 10, 100, 90};
+  const Picture expected = rendered(Renderer::GPU, face->imageByClampingToExtent(), place);
+  EXPECT_GT(expected.at(22, 50).w, 0.999f);
+  const auto found =
+      differences(rendered(Renderer::GPU, copiedByProcessor(face)->imageByClampingToExtent(), place), expected);
+  EXPECT_EQ(found.count, 0) << found.first;
 }
 
 // Warps put the clamped picture where they put the whole one, and it is measured there.

@@ -155,10 +155,10 @@ const char* Builder::stop_for_compiler(const Node& node) const {
 }
 
 // Stored pixels would be mixed otherwise than what lies between them. Only chains of warps for which a compiler needs
-// too long are cut, and never between one and the edge that it gives its picture.
+// too long are cut, and never between one and the edge or the sampling that it gives its picture.
 const char* Builder::stop_between_pixels(const Node& node, int32_t depth) const {
   constexpr int32_t kDeepest = 128, kMostComplex = 100;
-  if (!node.is_warp() || node.type() == Type::ClampNode) return nullptr;
+  if (!node.is_warp() || node.type() == Type::ClampNode || node.type() == Type::SampleModeNode) return nullptr;
   if (depth > std::max(VL_MAX_PROGRAM_DEPTH(), kDeepest)) return "beyond VL_MAX_PROGRAM_DEPTH";
   const bool isComplex = complexity_ > std::max(VL_MAX_CL_COMPLEXITY(), kMostComplex);
   return context_.traits().limitsComplexity && isComplex ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;

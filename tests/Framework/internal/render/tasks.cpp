@@ -13,6 +13,14 @@ TEST(RenderTask, WithoutTilesHasNothingToWaitFor) {
   EXPECT_EQ(failed->completionTime(), 0);
 }
 
+// It has no context that could compile them.
+TEST(RenderTask, ThatHasFailedTakesOverNoPrograms) {
+  const auto failed = RenderTask::failed("aborted"), measurement = RenderTask::failed("");
+  measurement->prepared.emplace_back();
+  failed->add(*measurement);
+  EXPECT_TRUE(failed->prepared.empty());
+}
+
 TEST(Overdraw, CountsWhatIsCoveredOnce) {
   const struct {
     LXRectArray rects;
