@@ -278,11 +278,6 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
     };
-    const auto pointedAt = [&](size_t side, LXPoint pupil) {
-      SearchedPair only = searchedByPoints(context, picture, picture, {faceOfOnlyEye(side, pupil)}, cameraModel)[0];
-      settleOnlyEye(only);
-      return only.repairs[side];
-    };
     const bool knowLids = pair.face.has_value();
     bool isSearchable = mayTrace && !knowLids && pair.places[0] && pair.places[1];
     const auto traced = [&](size_t side, Points outline, const MeanColor& color) -> Ref<BWObject> {
@@ -296,7 +291,7 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       for (LXPoint& p : outline) p = p * scaleOf(pair.face->imageSize.width);
       return repairDictionary(repairWithin(outline, *pair.face, side, color));
     };
-    if (!pair.pointedAt || pair.meant) judge.settle(pair, {found, traced, pointedAt, knowLids});
+    if (!pair.pointedAt || pair.meant) judge.settle(pair, {found, traced, knowLids});
     for (const Ref<BWObject>& repair : pair.repairs)
       if (repair) settled->push_back(repair);
   }
