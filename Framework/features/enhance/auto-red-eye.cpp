@@ -255,15 +255,13 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
                             const Ref<BWString>& cameraModel, bool mayTrace, FacesAround around) {
   const PairJudge judge(context, picture, cameraModel);
   const auto settled = make<BWArray>();
-  const auto settleOnlyEye = [&](SearchedPair& pair) {
-    judge.settle(pair, {});
-    if (pair.repairs[0] || pair.repairs[1]) return;
-    pair = searchedForWidePupil(context, picture, pair, cameraModel);
-    judge.settle(pair, {});
-  };
   for (SearchedPair& pair : pairs) {
     if (const auto pointedAt = pair.pointedAt) {
-      settleOnlyEye(pair);
+      judge.settle(pair, {});
+      if (!pair.repairs[0] && !pair.repairs[1]) {
+        pair = searchedForWidePupil(context, picture, pair, cameraModel);
+        judge.settle(pair, {});
+      }
       around.complete(pair, *pointedAt);
     }
     const Ref<VLImage> copy = copyToSearch(picture, pair.iod);
