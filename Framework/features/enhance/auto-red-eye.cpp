@@ -255,13 +255,15 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
                             const Ref<BWString>& cameraModel, bool mayTrace, FacesAround around) {
   const PairJudge judge(context, picture, cameraModel);
   const auto settled = make<BWArray>();
+  const auto settleOnlyEye = [&](SearchedPair& pair) {
+    judge.settle(pair, {});
+    if (pair.repairs[0] || pair.repairs[1]) return;
+    pair = searchedForWidePupil(context, picture, pair, cameraModel);
+    judge.settle(pair, {});
+  };
   for (SearchedPair& pair : pairs) {
     if (const auto pointedAt = pair.pointedAt) {
-      judge.settle(pair, {});
-      if (!pair.repairs[0] && !pair.repairs[1]) {
-        pair = searchedForWidePupil(context, picture, pair, cameraModel);
-        judge.settle(pair, {});
-      }
+      settleOnlyEye(pair);
       around.complete(pair, *pointedAt);
     }
     const Ref<VLImage> copy = copyToSearch(picture, pair.iod);
@@ -276,6 +278,11 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
         if (length(placeOfPointRepair(repair, picture) - pupil) < pair.iod / 2) return repair;
       return nullptr;
     };
+    const auto pointedAt = [&](size_t side, LXPoint pupil) {
+      SearchedPair only = searchedByPoints(context, picture, picture, {faceOfOnlyEye(side, pupil)}, cameraModel)[0];
+      settleOnlyEye(only);
+      return only.repairs[side];
+    };
     const bool knowLids = pair.face.has_value();
     bool isSearchable = mayTrace && !knowLids && pair.places[0] && pair.places[1];
     const auto traced = [&](size_t side, Points outline, const MeanColor& color) -> Ref<BWObject> {
@@ -289,7 +296,7 @@ Ref<BWArray> settledRepairs(std::vector<SearchedPair> pairs, const Ref<VLContext
       for (LXPoint& p : outline) p = p * scaleOf(pair.face->imageSize.width);
       return repairDictionary(repairWithin(outline, *pair.face, side, color));
     };
-    if (!pair.pointedAt || pair.meant) judge.settle(pair, {found, traced, knowLids});
+    if (!pair.pointedAt || pair.meant) judge.settle(pair, {found, traced, pointedAt, knowLids});
     for (const Ref<BWObject>& repair : pair.repairs)
       if (repair) settled->push_back(repair);
   }

@@ -178,15 +178,31 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
 // The face tells, and also of pupils that stand out too little to be found alone.
 void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& discs, LXPoint across, const Change& change,
                                const std::array<View, 2>& views, const PupilRepairs& others) const {
-  const size_t side = *pair.meant;
+  const size_t side = *pair.meant, other = 1 - side;
   const View& view = views[side];
   Ref<BWObject>& repair = pair.repairs[side];
-  const RedDisc &disc = discs[side], &mate = discs[1 - side];
+  const RedDisc &disc = discs[side], &mate = discs[other];
   if (change && isWhitePupil(change, view.pixels)) return;
+  const auto isOneOfTwo = [&] {
+    RedDisc meant = disc;
+    if (pair.pointedAt) {
+      // Who points at the pupil may know better than the face where it lies.
+      const LXPoint off = disc.center - view.inView(*pair.pointedAt);
+      if (length(off) < length(disc.center - kMiddle)) meant.center = kMiddle + off;
+    }
+    const auto isRed = [&](bool isOtherFound) {
+      return isOneOfTwoRedPupils(meant, view.pixels, mate, isOtherFound, across);
+    };
+    const auto isOtherFound = [&] {
+      const Ref<BWObject> found = others.pointedAt(other, views[other].inPicture(mate.center));
+      return changeBy(found, views[other]) && mayBeRedPupil(mate, across);
+    };
+    return isRed(false) || (isRed(true) && isOtherFound());
+  };
   const bool wasFound = change && mayBeRedPupil(disc, across);
   const double distance = length(disc.center - view.inView(pair.pointedAt.value_or(*pair.places[side])));
   const bool isRed = wasFound || isRedPupil(disc, mate, across) || redPupilsOf(eyesIn(views), discs, across)[side] ||
-                     isLitPupil(disc, view.pixels, distance);
+                     isLitPupil(disc, view.pixels, distance) || isOneOfTwo();
   constexpr double kMostLeft = 0.2;  // a thin red rim looks better than a red eye
   const Ref<BWObject> within =
       isRed ? repairOf(withSurroundings(disc, view.pixels), view, repair, side, others, kMostLeft) : nullptr;

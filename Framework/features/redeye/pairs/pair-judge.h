@@ -20,11 +20,12 @@ struct EyePair {
   bool isFromCopy = false;                       // found in a reduced one, where more small faces look like pupils
 };
 
-// How to repair another pupil of the face. Both may answer nothing.
+// How to repair another pupil of the face. All may answer nothing.
 struct PupilRepairs {
   std::function<Ref<BWObject>(size_t side, LXPoint)> found;                                   // if there is a red one
   std::function<Ref<BWObject>(size_t side, const Points& outline, const MeanColor&)> traced;  // whatever is there
-  bool knowLids = true;  // by which outlines are held back
+  std::function<Ref<BWObject>(size_t side, LXPoint)> pointedAt;  // what somebody gets who points there
+  bool knowLids = true;                                          // by which outlines are held back
 };
 
 class PairJudge {

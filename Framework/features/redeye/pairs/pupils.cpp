@@ -226,6 +226,16 @@ bool mayBeRedPupil(const RedDisc& disc, LXPoint across) {
   return likelihoodOfPupil(disc, disc.evenIfPurple, across) > kLeast;
 }
 
+bool isOneOfTwoRedPupils(const RedDisc& disc, const Bitmap& eye, const RedDisc& other, bool isOtherFound,
+                         LXPoint across) {
+  constexpr double kLeast = -1.7, kSure = 1, kFarLikelier = 12, kHardlyBlack = 0.4;
+  if (disc.evenIfPurple <= kLeast || !mayBeRedPupil(disc, across)) return false;
+  const auto likelihoodOf = [&](const RedDisc& d) { return likelihoodOfPupil(d, d.evenIfPurple, across); };
+  const bool wasOtherRepaired = !other.isIris && likelihoodOf(disc) - likelihoodOf(other) > kFarLikelier;
+  const bool isOtherRed = other.evenIfPurple > kSure && likelihoodOf(other) > 1 + kCopper * other.copper;
+  return (isOtherFound || wasOtherRepaired || isOtherRed) && blacknessNear(eye, kMiddle, kReach) <= kHardlyBlack;
+}
+
 bool isLitPupil(const RedDisc& disc, const Bitmap& eye, double distance) {
   // The weights are those that part red pupils from what lies where healthy eyes are pointed at best.
   constexpr double kSurest = 2, kLeast = -5.8;

@@ -59,8 +59,11 @@ std::array<bool, 2> redPupilsOf(const Eyes&, const std::array<RedDisc, 2>&, LXPo
 // where a repair was found there, too.
 bool isRedPupil(const RedDisc&, const RedDisc& other, LXPoint across);
 bool mayBeRedPupil(const RedDisc&, LXPoint across);
+// Far less is enough where the other one is red, was repaired before, or would be if somebody pointed at it: no face
+// shall keep one red eye.
+bool isOneOfTwoRedPupils(const RedDisc&, const Bitmap& eye, const RedDisc& other, bool isOtherFound, LXPoint across);
 // Whether the pupil that somebody has pointed at, from so many pixels away, shines red, however pale or orange that is:
-// a healthy one is black. What the other eye looks like doesn't matter, so that who points at both gets both repaired.
+// a healthy one is black. What the other eye looks like doesn't matter.
 bool isLitPupil(const RedDisc&, const Bitmap& eye, double distance);
 
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.

@@ -406,10 +406,10 @@ TEST(PairJudge, RepairsADullPupilThatSomebodyPointsAtWhateverTheOtherOneIs) {
         const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
           return repairDictionary(repairWithin(outline, face, side, color));
         };
+        const auto none = [](size_t, LXPoint) { return Ref<BWObject>(); };
         EyePair pair{iod, {both.record.leftEye.center, both.record.rightEye.center}};
         pair.meant = 0;
-        PairJudge(VLContext::context(), both.photo.image(), nullptr)
-            .settle(pair, {[](size_t, LXPoint) { return Ref<BWObject>(); }, traced});
+        PairJudge(VLContext::context(), both.photo.image(), nullptr).settle(pair, {none, traced, none});
         EXPECT_EQ(bool(pair.repairs[0]), isRed);
         EXPECT_FALSE(pair.repairs[1]);
       }
