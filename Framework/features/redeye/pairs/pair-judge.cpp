@@ -182,7 +182,7 @@ void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& disc
   const View& view = views[side];
   Ref<BWObject>& repair = pair.repairs[side];
   const RedDisc &disc = discs[side], &mate = discs[other];
-  if (change && (mayBeRedPupil(disc, across) || isWhitePupil(change, view.pixels))) return;
+  if (change && isWhitePupil(change, view.pixels)) return;
   const auto isOneOfTwo = [&] {
     RedDisc meant = disc;
     if (pair.pointedAt) {
@@ -199,16 +199,14 @@ void PairJudge::settleMeantEye(EyePair& pair, const std::array<RedDisc, 2>& disc
     };
     return isRed(false) || (isRed(true) && isOtherFound());
   };
-  if (isOneOfTwo()) {
-    constexpr double kMostLeft = 0.2;  // a thin red rim looks better than a red eye
-    repair = repairOf(withSurroundings(disc, view.pixels), view, nullptr, side, others, kMostLeft);
-    return;
-  }
-  RedDisc sure = disc;
-  const bool isSure = isRedPupil(disc, mate, across);
-  if (isSure) sure.evenIfPurple = HUGE_VAL;  // what is as red right beside it doesn't matter then
-  const bool isRed = isSure || redPupilsOf(eyesIn(views), discs, across)[side];
-  repair = isRed ? repairOf(sure, view, nullptr, side, others) : nullptr;
+  const bool wasFound = change && mayBeRedPupil(disc, across);
+  const double distance = length(disc.center - view.inView(pair.pointedAt.value_or(*pair.places[side])));
+  const bool isRed = wasFound || isRedPupil(disc, mate, across) || redPupilsOf(eyesIn(views), discs, across)[side] ||
+                     isLitPupil(disc, view.pixels, distance) || isOneOfTwo();
+  constexpr double kMostLeft = 0.2;  // a thin red rim looks better than a red eye
+  const Ref<BWObject> within =
+      isRed ? repairOf(withSurroundings(disc, view.pixels), view, repair, side, others, kMostLeft) : nullptr;
+  if (within || !wasFound) repair = within;
 }
 
 Ref<BWObject> PairJudge::limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View& view) const {

@@ -236,6 +236,16 @@ bool isOneOfTwoRedPupils(const RedDisc& disc, const Bitmap& eye, const RedDisc& 
   return (isOtherFound || wasOtherRepaired || isOtherRed) && blacknessNear(eye, kMiddle, kReach) <= kHardlyBlack;
 }
 
+bool isLitPupil(const RedDisc& disc, const Bitmap& eye, double distance) {
+  // The weights are those that part red pupils from what lies where healthy eyes are pointed at best.
+  constexpr double kSurest = 2, kLeast = -5.8;
+  constexpr double kReddestReflection = 0.78;  // green as a part of red
+  if (disc.color.green > kReddestReflection * disc.color.red) return false;
+  return 1.5 * std::min(disc.evenIfPurple, kSurest) + 5 * std::min(disc.glow, 0.0) - 10 * disc.copper -
+             10 * blacknessNear(eye, kMiddle, kReach) - 0.3 * distance >
+         kLeast;
+}
+
 Points outlineAround(const Points& region, double margin) {
   constexpr int kCorners = 24;
   Points outline;

@@ -62,6 +62,9 @@ bool mayBeRedPupil(const RedDisc&, LXPoint across);
 // Far less is enough where the other one is red, was repaired before, or would be if somebody pointed at it: no face
 // shall keep one red eye.
 bool isOneOfTwoRedPupils(const RedDisc&, const Bitmap& eye, const RedDisc& other, bool isOtherFound, LXPoint across);
+// Whether the pupil that somebody has pointed at, from so many pixels away, shines red, however pale or orange that is:
+// a healthy one is black. What the other eye looks like doesn't matter.
+bool isLitPupil(const RedDisc&, const Bitmap& eye, double distance);
 
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.
 Points outlineAround(const Points& region, double margin = 0.9);

@@ -389,32 +389,30 @@ TEST(PairJudge, KnowsADullRedPupilThatSomebodyPointsAtByABlackOne) {
   EXPECT_FALSE(Pairs::isRedPupil(black, black, {1, 0}));
 }
 
-// Both eyes of a face may be as dull, and the engines find a pupil in one of them only. Who points at both, one after
-// the other, wants both repaired, also when the first one is black by then.
-TEST(PairJudge, RepairsADullPupilThatSomebodyPointsAtBesideARedOne) {
+// Who points at both eyes, one after the other, wants both repaired, also when the first one is black by then. So it
+// doesn't matter what the other one looks like. A healthy one stays as it is beside all of them.
+TEST(PairJudge, RepairsADullPupilThatSomebodyPointsAtWhateverTheOtherOneIs) {
   constexpr RGB kDull{130, 80, 60};
   for (const double iod : {70, 160}) {
     const HullRepair face = leftRepairOf(RedEyedFace(iod));
-    for (const auto& [other, isFound] : {std::pair{RGB{210, 50, 50}, false}, {kDull, true}, {RGB{60, 60, 60}, false}}) {
-      SCOPED_TRACE(testing::Message() << iod << " " << other[0] << " " << isFound);
-      DrawnFace both = drawFace(iod);
-      FaceRecord left = both.record, right = both.record;
-      left.rightEye.contour = right.leftEye.contour = {};
-      paintRedEyes(both.photo, left, {0.12, kDull});
-      paintRedEyes(both.photo, right, {0.12, other});
-      const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
-        return repairDictionary(repairWithin(outline, face, side, color));
-      };
-      const auto pointedAt = [&](size_t side, LXPoint p) -> Ref<BWObject> {
-        return isFound ? repairDictionary(repairAt(p, 0.06 * iod, face, side, {130, 80, 60})) : nullptr;
-      };
-      EyePair pair{iod, {both.record.leftEye.center, both.record.rightEye.center}};
-      pair.meant = 0;
-      PairJudge(VLContext::context(), both.photo.image(), nullptr)
-          .settle(pair, {[](size_t, LXPoint) { return Ref<BWObject>(); }, traced, pointedAt});
-      EXPECT_TRUE(pair.repairs[0]);
-      EXPECT_FALSE(pair.repairs[1]);
-    }
+    for (const RGB& other : {RGB{210, 50, 50}, kDull, RGB{60, 60, 60}})
+      for (const bool isRed : {true, false}) {
+        SCOPED_TRACE(testing::Message() << iod << " " << other[0] << " " << isRed);
+        DrawnFace both = drawFace(iod);
+        FaceRecord left = both.record, right = both.record;
+        left.rightEye.contour = right.leftEye.contour = {};
+        if (isRed) paintRedEyes(both.photo, left, {0.12, kDull});
+        paintRedEyes(both.photo, right, {0.12, other});
+        const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
+          return repairDictionary(repairWithin(outline, face, side, color));
+        };
+        const auto none = [](size_t, LXPoint) { return Ref<BWObject>(); };
+        EyePair pair{iod, {both.record.leftEye.center, both.record.rightEye.center}};
+        pair.meant = 0;
+        PairJudge(VLContext::context(), both.photo.image(), nullptr).settle(pair, {none, traced, none});
+        EXPECT_EQ(bool(pair.repairs[0]), isRed);
+        EXPECT_FALSE(pair.repairs[1]);
+      }
   }
 }
 
