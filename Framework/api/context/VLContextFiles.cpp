@@ -273,23 +273,20 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
 }
 
 // A buffer of the image's size, with what the encoder is to know of its pixels.
-static Ref<DQPixelBuffer> bufferFor(VLContext& context, const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
+static Ref<DQPixelBuffer> bufferFor(const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
   const LXRect extent = image->extent();
   const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),
                                           codeFor(*image, isGray(space)));
   if (!buffer) return nullptr;
   const auto attributes = CreateColorAttributesForColorSpace(space);
   for (const auto& [key, value] : *attributes) buffer->setAttachment(key, value);
-  const bool isHDR = LXColorSpaceIsHDR(space);
-  if (isHDR)
+  if (LXColorSpaceIsHDR(space))
     buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_2020);
   else if (!isGray(space))
     buffer->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
   buffer->setAttachment(kDQImageBufferLXColorSpaceKey, Ref<BWObject>(space));
   if (!image->isOpaque())
     buffer->setAttachment(kDQImageBufferAlphaChannelModeKey, kDQImageBufferAlphaChannelMode_StraightAlpha);
-  if (const float headroom = storedHeadroom(context, image, space); headroom > 1 || (headroom == 1 && isHDR))
-    buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
   return buffer;
 }
 
@@ -314,13 +311,16 @@ Ref<BWData> VLContext::HEIF10RepresentationOfImage(const Ref<VLImage>& image, co
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
     return giveUp(PhotoInWrongSpace, "unsupported colorspace.");
 
-  const auto buffer = bufferFor(*this, image, space);
+  const auto buffer = bufferFor(image, space);
   if (!buffer) return giveUp(NoPixelBuffer, "failed to create a DQPixelBuffer.");
   Ref<BWError> reason;
   const auto destination = VLRenderDestination::withPixelBuffer(buffer);
   destination->setColorSpace(space);
   if (!startTaskToRender(image, image->extent(), destination, {}, &reason)->waitUntilCompleted(&reason))
     return giveUp(NotRendered, "failed to render image.", reason);
+  const float headroom = storedHeadroom(*this, image, space, VLImage::imageWithDQPixelBuffer(buffer));
+  if (headroom > 1 || (headroom == 1 && LXColorSpaceIsHDR(space)))
+    buffer->setAttachment(kDQImageBufferContentLightLevelInfoKey, lightLevel(headroom));
 
   const work::PriorityScope priority(context_->priority());
   const auto session = ZRPhotoCompressionSessionCreate();

@@ -59,7 +59,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
     result->setProperty(kDeferredKey, onDemand);
     if (onDemand) return result;  // tells its headroom when it is asked
   }
-  const float headroom = p.headroom();
+  const float headroom = p.headroom(result);
   return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, headroom) : result;
 }
 

@@ -20,8 +20,10 @@ static float mostHeadroom(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
   return LXColorSpaceUsesExtendedRange(space) && VL::format_is_float(f) ? kPQ : 1;
 }
 
-float RequestedPicture::headroom() const {
-  return std::min(storedHeadroom(*context, mirrored->imageByCroppingToRect(rect), space), mostHeadroom(format, space));
+float RequestedPicture::headroom(const Ref<LXImage>& finished) const {
+  const auto stored = finished ? VLImage::imageWithLXImage(finished) : nullptr;
+  return std::min(storedHeadroom(*context, mirrored->imageByCroppingToRect(rect), space, stored),
+                  mostHeadroom(format, space));
 }
 
 bool RequestedPicture::render(const LXRect& part, const Ref<VLRenderDestination>& destination) const {

@@ -24,7 +24,8 @@ struct RequestedPicture {
   size_t width() const { return pixels(rect.width); }
   size_t height() const { return pixels(rect.height); }
   Ref<LXColorSpace> taggedSpace() const;  // images of that layer always have one
-  float headroom() const;                 // of the pixels, above white; 0 when it isn't known
+  // Of the pixels, above white; 0 when it isn't known.
+  float headroom(const Ref<LXImage>& finished = nullptr) const;
 
   // Renders a part of the mirrored image into a destination that is clear, waits, and tells the callback.
   bool render(const LXRect& part, const Ref<VLRenderDestination>&) const;

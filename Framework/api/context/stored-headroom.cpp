@@ -1,9 +1,10 @@
 #include "Velorin/context/stored-headroom.h"
 
-#include "Velorin/image/gain-map.h"
+#include "Velorin/image/measured-headroom.h"
 #include "image/image.h"
 
-float storedHeadroom(VLContext& context, const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
+float storedHeadroom(VLContext& context, const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
+                     const Ref<VLImage>& stored) {
   if (!LXColorSpaceIsHDR(space)) return image->contentHeadroom();
   // Displays make as much room for what is stored of a film as for the film itself.
   const bool isFilm = image->_internalRepresentation()->bright_light().space;
@@ -11,5 +12,5 @@ float storedHeadroom(VLContext& context, const Ref<VLImage>& image, const Ref<LX
   // They compress what is stored with PQ or HLG, unless it says that nothing in it is brighter than white. So where the
   // image itself doesn't know, as one that is laid over another, its pixels are asked.
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
-  return measuredHeadroom(context, image->imageByColorMatchingWorkingSpaceToColorSpace(linear));
+  return measuredHeadroom(context, (stored ? stored : image)->imageByColorMatchingWorkingSpaceToColorSpace(linear));
 }

@@ -11,6 +11,7 @@
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/VLVector.h"
+#include "Velorin/image/measured-headroom.h"
 #include "api/image/gain-map.vlkl.h"
 
 namespace {
@@ -62,21 +63,6 @@ Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, const 
 }
 
 }  // namespace
-
-// In strips, since measurements keep all that they read.
-float measuredHeadroom(VLContext& context, const Ref<VLImage>& linear) {
-  constexpr double kPixelsAtOnce = 1 << 20;
-  const auto lights = withoutSpecks(linear->imageByApplyingFilter("VLMaximumComponent"));
-  LXRect strip = lights->extent();
-  const double top = LXRectGetMaxY(strip);
-  float most = 1;
-  for (strip.height = std::max(std::floor(kPixelsAtOnce / strip.width), 1.0); strip.y < top; strip.y += strip.height) {
-    const auto light = measured(context, lights->imageByCroppingToRect(strip), "VLAreaMaximum");
-    if (!light) return 0;
-    most = std::max(most, (*light)[0]);
-  }
-  return most;
-}
 
 Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<VLImage> bright,
                                  const Ref<LXColorSpace>& space, bool asRGB) {

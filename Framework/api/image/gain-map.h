@@ -6,6 +6,3 @@
 // when the bright picture is missing, has no finite extent or is nowhere brighter than white.
 Ref<BWDictionary> gainMapOptions(VLContext&, Ref<VLImage> standard, Ref<VLImage> bright, const Ref<LXColorSpace>&,
                                  bool asRGB);
-
-// How many times brighter than white a picture in linear light gets, but for specks; 0 when the render fails.
-float measuredHeadroom(VLContext&, const Ref<VLImage>&);

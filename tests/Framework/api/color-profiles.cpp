@@ -6,7 +6,9 @@
 #include <numeric>
 
 #include "Velorin/Velorin.h"
+#include "support/copying-processor.h"
 #include "support/dice.h"
+#include "support/pictures.h"
 #include "support/pixels.h"
 #include "support/renderers.h"
 
@@ -427,6 +429,40 @@ TEST_P(ColorProfiles, DrawnImagesInBrightSpacesDoSoWithinTheMemoryLimit) {
       const auto part = LXImageCreateWithImageInRect(image, {0, 0, 9, 9});
       EXPECT_EQ(LXImageGetHeadroomInfo(part), LXImageGetHeadroomInfo(image)) << deferred;
     }
+}
+
+// Wherever they are, but for specks.
+TEST_P(ColorProfiles, DrawnImagesInBrightSpacesCountTheirSmallLamps) {
+  constexpr double kWidth = 16000, kHeight = 140;  // measured in several parts
+  const auto page = VLImage::whiteImage()->imageByCroppingToRect({0, 0, kWidth, kHeight});
+  const auto light = VLImage::whiteImage()->imageByApplyingFilter("VLExposureAdjust", {{kVLInputEVKey, 2}});
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const std::pair<LXRect, double> lamps[] = {{{0, 0, 2, 2}, 4},   {{kWidth - 2, kHeight - 2, 2, 2}, 4},
+                                             {{70, 64, 3, 3}, 4}, {{70, 74, 3, 3}, 4},
+                                             {{70, 20, 2, 2}, 1}, {{kWidth - 1, 20, 1, 1}, 1}};
+  for (const auto& [place, headroom] : lamps)
+    for (const bool deferred : {false, true}) {
+      const auto composite = light->imageByCroppingToRect(place)->imageByCompositingOverImage(page);
+      const auto image = context->createLXImage(composite, page->extent(), kVLFormatRGBA16, pq, deferred);
+      EXPECT_NEAR(LXImageGetHeadroomInfo(image).value_or(0), headroom, 0.01) << place.x << ' ' << place.y << deferred;
+    }
+}
+
+TEST_P(ColorProfiles, DrawnImagesAreNotMadeAgainToMeasureTheirLight) {
+  constexpr LXRect kExtent{0, 0, 64, 48};
+  int runs = 0;
+  const auto counted = VL::testPicture()->imageWithExtent(
+      kExtent, "count", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, false}},
+      [=](int, const LXRect&) { return kExtent; },
+      [&](const auto& input, const auto& output) {
+        ++runs;
+        copyPixels(input, output);
+      });
+  const auto forgetful = newContext({{kVLContextCacheIntermediates, false}});
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto image = forgetful->createLXImage(counted, kExtent, kVLFormatRGBA16, pq, false);
+  EXPECT_GE(LXImageGetHeadroomInfo(image).value_or(0), 1);
+  EXPECT_EQ(runs, 1);
 }
 
 // 0 and 1 stand at 384 and 894, whatever curve leads there.
