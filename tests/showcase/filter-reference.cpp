@@ -33,8 +33,8 @@ constexpr const char* kWishes[][2] = {
      "`inputAspectRatio`"},
     {"shrink it to the mean of the pixels that each new one covers (area)",
      "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on, of a clamped picture that is cropped to "
-     "whole "
-     "pixels afterwards; otherwise VLLanczosScaleTransform is nearest"},
+     "whole pixels afterwards; for other sizes, of one that VLLanczosScaleTransform has made four or eight times as "
+     "large as the new one"},
     {"enlarge (upscale)", "VLLanczosScaleTransform, or VLBicubicScaleTransform"},
     {"enlarge pixel art", "`imageBySamplingNearest()`, then `imageByApplyingTransform`"},
     {"crop, or fill a frame of other proportions",
@@ -263,7 +263,8 @@ take [a context that does so](images.md#colour).
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. Where it ends between pixels, means
 and extremes go by those that lie wholly within, and histograms by all that it touches. They answer small pictures, with values
-of the working space. The mean within a mask, which VLSourceInCompositing cuts out, has the part of the rectangle that it
+of the working space. Only what of the rectangle lies on the picture counts: to learn how much of a photo a cut-out covers, lay
+that over `VLImage::clearImage()` first. The mean within a mask, which VLSourceInCompositing cuts out, has the part that it
 covers as its alpha: divide by that. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
 cameras show. Their bins share the values from 0 to 1 evenly, but 256 are those of bytes, bin i around i/255 and the outermost
 half as wide. What lies beyond is counted in the outermost: bring measurements there first, by a kernel or
