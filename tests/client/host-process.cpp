@@ -172,6 +172,18 @@ TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
   EXPECT_GOOD_PROCESS(prepare);
 }
 
+// One that crashes or hangs gives false, too.
+bool isTrueInChild(const std::function<bool()>& work) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(120);
+    _exit(!work());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  return status == 0;
+}
+
 TEST(Host, MayForkWorkersAfterItHasRendered) {
   for (const auto& context : contexts())
     for (const double radius : {2, 5, 9}) {
@@ -220,15 +232,8 @@ TEST(Host, MayForkWhileAnotherThreadUsesSomethingFirst) {
         while (!isThere) continue;
         begins = true;
         std::this_thread::sleep_for(delay);
-        const pid_t child = fork();
-        if (child == 0) {
-          alarm(120);
-          _exit(!use());
-        }
-        int status = -1;
-        waitpid(child, &status, 0);
+        EXPECT_TRUE(isTrueInChild(use));
         other.join();
-        EXPECT_EQ(status, 0);
       };
       SCOPED_TRACE(what);
       EXPECT_GOOD_PROCESS(forkMeanwhile);
@@ -267,17 +272,11 @@ TEST(Host, MayForkWhileItsThreadsRender) {
       const auto own = VLContext::context();
       while (!ends) EXPECT_TRUE(pixelsOf(blurredSquare(), kAll, own) == wanted);
     });
-  for (int i = 0; i < 30; ++i) {
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(120);
-      _exit(pixelsOf(blurredSquare(), kAll, VLContext::context()) != wanted ||
-            pixelsOf(blurredSquare(), kAll, context) != wanted);
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-  }
+  for (int i = 0; i < 30; ++i)
+    EXPECT_TRUE(isTrueInChild([&] {
+      return pixelsOf(blurredSquare(), kAll, VLContext::context()) == wanted &&
+             pixelsOf(blurredSquare(), kAll, context) == wanted;
+    }));
   ends = true;
   for (auto& thread : threads) thread.join();
 }
@@ -288,25 +287,18 @@ TEST(Host, MayForkWhileAnotherThreadLogsAndMakesFilters) {
     const auto use = [] {
       VLFilter::filterWithName("NoSuchFilter");  // tells the log
       VLFilter::unregisterFilterName("NoSuchFilter");
+      return true;
     };
     BWLog::setSink([](const BWLog&, BWLog::Level, const std::string&) {});
     std::atomic<bool> ends{false};
     std::thread other([&] {
       while (!ends) use();
     });
-    int status = 0;
-    for (int i = 0; i < 30 && status == 0; ++i) {
-      const pid_t child = fork();
-      if (child == 0) {
-        alarm(60);
-        use();
-        _exit(0);
-      }
-      waitpid(child, &status, 0);
-    }
+    bool isGood = true;
+    for (int i = 0; i < 30 && isGood; ++i) isGood = isTrueInChild(use);
     ends = true;
     other.join();
-    if (status != 0) _exit(1);
+    EXPECT_TRUE(isGood);
   };
   EXPECT_GOOD_PROCESS(forkOften);
 }
@@ -337,16 +329,7 @@ TEST(Host, MayForkWhileItsThreadsUseLibrariesWithLocks) {
       threads.emplace_back([&, i] {
         for (int n = 50 * i; !ends; ++n) EXPECT_TRUE(work(n));
       });
-    for (int i = 0; i < forks; ++i) {
-      const pid_t child = fork();
-      if (child == 0) {
-        alarm(120);
-        _exit(!work(3 * i));
-      }
-      int status = -1;
-      waitpid(child, &status, 0);
-      EXPECT_EQ(status, 0);
-    }
+    for (int i = 0; i < forks; ++i) EXPECT_TRUE(isTrueInChild([&, &work = work] { return work(3 * i); }));
     ends = true;
     for (auto& thread : threads) thread.join();
   }
@@ -355,23 +338,14 @@ TEST(Host, MayForkWhileItsThreadsUseLibrariesWithLocks) {
 // Loops over a camera's picture run on threads that a child doesn't have, and take turns at locks.
 TEST(Host, MayForkOnceItHasReadRAWFilesAndWhileItReadsThem) {
   const auto file = Shot{.scene = [](double x, double) { return gray(x); }, .width = 600, .height = 400}.dng();
-  const auto expectGoodChild = [&] {
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(120);
-      _exit(!VLImage::imageWithData(file));
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-  };
-  ASSERT_TRUE(VLImage::imageWithData(file));
-  expectGoodChild();
+  const auto read = [&] { return !!VLImage::imageWithData(file); };
+  ASSERT_TRUE(read());
+  EXPECT_TRUE(isTrueInChild(read));
   std::atomic<bool> ends{false};
   std::thread reader([&] {
-    while (!ends) EXPECT_TRUE(VLImage::imageWithData(file));
+    while (!ends) EXPECT_TRUE(read());
   });
-  for (int i = 0; i < 10; ++i) expectGoodChild();
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(isTrueInChild(read));
   ends = true;
   reader.join();
 }

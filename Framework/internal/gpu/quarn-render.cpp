@@ -17,7 +17,7 @@
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
-#include "render/tile-renderer.h"
+#include "render/backend-pass.h"
 #include "surface/surface.h"
 #include "values/bitmap.h"
 

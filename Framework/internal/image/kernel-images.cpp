@@ -4,7 +4,6 @@
 
 #include "color/color-space.h"
 #include "core/hash.h"
-#include "core/print.h"
 #include "device/context.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
@@ -116,56 +115,6 @@ void KernelImage::add_delivery_to_hash(XXHashHelper& hash) const {
     hash.add(uint32_t{promise});
   hash.add(k.outputSize());
   if (const auto* color = object_cast<ColorKernel>(&k)) hash.add(color->blendBehavior());
-}
-
-void print_kernel_arguments(FILE* f, const Kernel& kernel, const ObjectArray& arguments) {
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const char* name = kernel.argument_name(static_cast<int32_t>(i));
-    fprintf(f, "%s%s", i ? "," : "(", name ? name : "");
-    if (!arguments[i] || is_any_TypeImage(arguments[i]->type())) continue;
-    fprintf(f, "=");
-    arguments[i]->print(f, 0);
-  }
-  if (!arguments.empty()) fprintf(f, ")");
-}
-
-void KernelImage::print_for_graph_core(FILE* f) const {
-  fprintf(f, "%s %s", type() == Type::ColorKernelImage ? "colorkernel" : "kernel", kernel_->name());
-  print_kernel_arguments(f, *kernel_, arguments_);
-  if (format_ != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(format_));
-}
-
-// An image's only input needs no name.
-static void print_kernel_details(FILE* f, const Image& image, const Kernel& kernel, const ObjectArray& arguments,
-                                 const NodeText& how) {
-  const char gap = how.compact ? ' ' : '\n';
-  for (size_t i = 0; i < arguments.size(); ++i) {
-    const Object* argument = arguments[i].get();
-    const bool input = argument && is_any_TypeImage(argument->type());
-    if (input && image.child_count() == 1) continue;
-    const char* name = kernel.argument_name(static_cast<int32_t>(i));
-    fprintf(f, "%c%s", gap, name ? name : "");
-    if (input) {
-      const auto* child = static_cast<const Image*>(argument);
-      if (how.numbers && how.numbers->contains(child)) fprintf(f, "=(%d)", how.numbers->at(child));
-    } else if (argument) {
-      fprintf(f, "=");
-      argument->print(f, 0);
-    }
-  }
-  print_kernel_constants(f, kernel, gap);
-  if (image.output_format() != kVLFormatNil)
-    fprintf(f, "%coutputFormat=%s", gap, name_for_format(image.output_format()));
-}
-
-void KernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
-  fprintf(f, "%s %s", type() == Type::ColorKernelImage ? "colorkernel" : "kernel", kernel_->name());
-  print_kernel_details(f, *this, *kernel_, arguments_, how);
-}
-
-void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
-  KernelImage::print_for_graphviz(f, how);
-  groups_.print(f, how.compact ? ' ' : '\n');
 }
 
 Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
@@ -299,17 +248,6 @@ void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   feed_values(hash, arguments_);
   hash.add(kernel_->quarnConstantsDigest());
   hash.add(drawn_);
-}
-
-void WarpKernelImage::print_for_graph_core(FILE* f) const {
-  fprintf(f, "warpkernel %s", kernel_->name());
-  print_kernel_arguments(f, *kernel_, arguments_);
-  if (output_format() != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(output_format()));
-}
-
-void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
-  fprintf(f, "warpkernel %s", kernel_->name());
-  print_kernel_details(f, *this, *kernel_, arguments_, how);
 }
 
 // Nobody knows how large a pixel becomes: the edge fades over one of the picture's own, or ends as sharply as they do.

@@ -12,9 +12,9 @@
 #include "kernel/argument-floats.h"
 #include "opencl/cl-context.h"
 #include "opencl/cl-program.h"
+#include "render/backend-pass.h"
 #include "render/completion.h"
 #include "render/sampler-binding.h"
-#include "render/tile-renderer.h"
 
 namespace VL {
 

@@ -10,9 +10,9 @@
 #include "kernel/argument-bytes.h"
 #include "opengl/gl-context.h"
 #include "opengl/gl-formats.h"
+#include "render/backend-pass.h"
 #include "render/completion.h"
 #include "render/sampler-binding.h"
-#include "render/tile-renderer.h"
 
 namespace VL {
 

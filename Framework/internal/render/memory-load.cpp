@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/settings.h"
-#include "core/stack.h"
 #include "device/context.h"
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/provider-node.h"
@@ -128,68 +127,6 @@ uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullEx
 uint64_t MemoryLoad::of_path(const ProgramNode& program, int32_t region) const {
   const auto& entry = program.rois()[region];
   return entry.tiles < 2 || is_root(program) ? 0 : area(entry.rect) * bytes_per_pixel(program, standard);
-}
-
-namespace {
-
-class LiveRegions {
- public:
-  LiveRegions(const Context& context, uint64_t standard) : context_(context), standard_(standard) {}
-  uint64_t peak = 0;
-
-  void render(const roiKey& key) {
-    if (live_.contains(key)) return;
-    for (int32_t tile = 0; tile < std::as_const(*key.node).rois()[key.roi].tiles; ++tile)
-      for (const std::vector<roiKey>& pass : inputs_of_passes(key, tile)) run(key, pass);
-  }
-
- private:
-  // As the renderer has them: a processor runs once for each region of an input.
-  static std::vector<std::vector<roiKey>> inputs_of_passes(const roiKey& key, int32_t tile) {
-    const auto* program = object_cast<ProgramNode>(key.node);
-    const bool isProcessor = program && ProcessorNode::from(program->root());
-    std::vector<std::vector<roiKey>> passes(1);
-    for (int32_t i = 0; i < key.node->child_count(); ++i) {
-      Node* input = key.node->child(i);
-      std::as_const(*input).rois().findParentROI({key.node, key.roi, tile, i}, [&](const parentROI& link, int32_t r) {
-        const auto pass = static_cast<size_t>(isProcessor ? std::max(link.regionIndex, 0) : 0);
-        if (passes.size() <= pass) passes.resize(pass + 1);
-        passes[pass].push_back({input, r});
-      });
-    }
-    return passes;
-  }
-
-  void run(const roiKey& key, const std::vector<roiKey>& inputs) {
-    for (const roiKey& input : inputs) with_stack_room([&] { render(input); });
-    if (live_.try_emplace(key, std::as_const(*key.node).rois()[key.roi].parents.size()).second) bytes_ += size(key);
-    peak = std::max(peak, bytes_);
-    for (const roiKey& input : inputs) {
-      const auto found = live_.find(input);
-      if (found == live_.end() || --found->second) continue;
-      bytes_ -= size(input);
-      live_.erase(found);
-    }
-  }
-
-  // The client's own memory is there anyway.
-  uint64_t size(const roiKey& key) const {
-    const auto* surface = object_cast<SurfaceNode>(key.node);
-    if (key.node->type() == Type::TextureNode || (surface && surface->is_read_in_place(context_))) return 0;
-    return area(key.node->roi(key.roi)) * bytes_per_pixel(*key.node, standard_);
-  }
-  const Context& context_;
-  const uint64_t standard_;
-  uint64_t bytes_ = 0;
-  std::map<roiKey, size_t> live_;  // with the readers to come
-};
-
-}  // namespace
-
-uint64_t MemoryLoad::peak(ProgramNode& root) const {
-  LiveRegions live(context_, standard);
-  live.render({&root, 0});
-  return live.peak;
 }
 
 }  // namespace VL

@@ -3,10 +3,9 @@
 #pragma once
 #include <functional>
 
-#include "Velorin/VLContext.h"
-#include "filters/geometry/warp-geometry.h"
 #include "redeye/bitmap/spot-color.h"
-#include "redeye/pairs/pupils.h"
+#include "redeye/pairs/eye-view.h"
+#include "redeye/pairs/red-disc.h"
 
 namespace VL::RedEye {
 
@@ -35,25 +34,17 @@ class PairJudge {
   void settle(EyePair&, const PupilRepairs&) const;
 
  private:
-  struct View;
-  static Pairs::Eyes eyesIn(const std::array<View, 2>&);
-  View viewOf(const Ref<VLImage>&, LXPoint eye, double scale) const;
-  Pairs::Change changeBy(const Ref<BWObject>& repair, const View&) const;
-  View magnified(const Pairs::Change&, const View&, double radius) const;
-  bool holdsPupil(const Pairs::Change&, const View&) const;
-  bool isFace(const Pairs::Change&, const View&) const;
-  bool isLens(const Pairs::Change&, const View&) const;
-  bool isCatchLight(const Pairs::Change&, const View&) const;
+  struct Face;
+  std::optional<Face> faceOf(const EyePair&) const;  // nothing where memory is short
   void settleOnlyEye(EyePair&) const;
-  void settleMeantEye(EyePair&, const std::array<Pairs::RedDisc, 2>&, LXPoint across, const Pairs::Change&,
-                      const std::array<View, 2>&, const PupilRepairs& others) const;
-  Ref<BWObject> limitedTo(const Points& pupil, const Ref<BWObject>& repair, const View&) const;
-  Ref<BWObject> repairOf(const Pairs::RedDisc&, const View&, const Ref<BWObject>& given, size_t side,
-                         const PupilRepairs& others, double mostLeft = 0.12) const;
+  void settleMeantEye(EyePair&, const Face&, const PupilRepairs&) const;
+  void settleBothEyes(EyePair&, const Face&, const PupilRepairs&) const;
+  bool isMeantEyeRed(const EyePair&, const Face&, const PupilRepairs&) const;
+  Ref<BWObject> repairOf(size_t side, const Pairs::RedDisc&, const Pairs::EyeView&, const Ref<BWObject>& given,
+                         const PupilRepairs&, double mostLeft) const;
+  Ref<BWObject> limitedTo(const Points& pupil, const Ref<BWObject>& repair, const Pairs::EyeView&) const;
 
-  Ref<VLContext> context_;
-  Ref<VLImage> picture_;
-  Ref<BWString> cameraModel_;
+  Pairs::EyeViewer viewer_;
 };
 
 }  // namespace VL::RedEye

@@ -32,6 +32,25 @@ Sides sidesOf(const Points& region) {
   return sides;
 }
 
+double spreadOf(const Points& pixels) {
+  const LXPoint center = HullEngine::meanOf(pixels);
+  double moment = 0;
+  for (const LXPoint& p : pixels) moment += dot(p - center, p - center);
+  const double area = double(pixels.size());
+  return moment / (area * area / (2 * kPi));
+}
+
+Points outlineAround(const Points& region, double margin) {
+  constexpr int kCorners = 24;
+  Points outline;
+  for (int i = 0; i < kCorners; i++) {
+    const LXPoint way = direction(2 * kPi * i / kCorners);
+    const LXPoint farthest = *std::ranges::max_element(region, {}, [&](LXPoint p) { return dot(p, way); });
+    outline.push_back(farthest + way * margin);
+  }
+  return outline;
+}
+
 bool growsToOneSide(const Points& pupil, const Points& whole) {
   constexpr double kMargin = 1;
   const auto growth = [&](LXPoint way) { return reachOf(whole, way) - reachOf(pupil, way); };
@@ -46,6 +65,11 @@ MeanColor colorOf(const Points& region, const Bitmap& eye) {
     sum.add(c[0], c[1], c[2]);
   }
   return sum.mean();
+}
+
+double lumaAt(const Bitmap& eye, LXPoint p) {
+  const uint8_t* c = eye.pixel(int32_t(p.x), int32_t(p.y));
+  return lumaOf(c[0], c[1], c[2]);
 }
 
 double rednessAt(const Bitmap& eye, LXPoint p) {

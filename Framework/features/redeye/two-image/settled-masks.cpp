@@ -4,6 +4,7 @@
 #include "redeye/bitmap/fill-polygon.h"
 #include "redeye/bitmap/processor-bitmap.h"
 #include "redeye/masks/repair-log.h"
+#include "redeye/pairs/close-up.h"
 #include "redeye/pairs/pupils.h"
 #include "redeye/pairs/region.h"
 #include "redeye/two-image/eye-processor.h"

@@ -19,13 +19,14 @@ bool FillNode::may_be_extended_range() const {
 
 void FillNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const { hash.add(value_); }
 
-void FillNode::print_for_graph_core(FILE* f, const NodeText&) const {
+void print_fill(FILE* f, const Color* color) {
   fprintf(f, "fill ");
-  if (color_)
-    color_->print(f, 0);
+  if (color)
+    color->print(f, 0);
   else
     fprintf(f, "clear");
 }
+void FillNode::print_for_graph_core(FILE* f, const NodeText&) const { print_fill(f, color_.get()); }
 
 Ref<Node> FillNode::convert_to_kernel_node(Context&) {
   Ref<Vector> color = make<Vector>(value_.x, value_.y, value_.z, value_.w);

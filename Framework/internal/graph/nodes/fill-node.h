@@ -5,6 +5,8 @@
 
 namespace VL {
 
+void print_fill(FILE*, const Color*);
+
 class FillNode final : public Node, InstanceCounted<Type::FillNode> {
  public:
   static constexpr Type kType = Type::FillNode;

@@ -3,7 +3,8 @@
 
 #include "hull-engine.h"
 #include "redeye/hull-engine/pupil-search.h"
-#include "redeye/pairs/red-disc.h"
+#include "redeye/pairs/close-up.h"
+#include "redeye/pairs/pupils.h"
 #include "support/repaired-face.h"
 
 namespace VL::RedEye::hulls {

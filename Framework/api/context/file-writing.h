@@ -1,0 +1,36 @@
+// What all kinds of files have in common: what they can hold, what may fail, and how they are written.
+#pragma once
+#include <functional>
+
+#include "Velorin/VLImage.h"
+#include "format/pixel-format-type.h"
+
+enum class FileFailure : int64_t {
+  NoExtent = 1,
+  WrongSpace,
+  NotWritten,
+  // Of files with 10 bits.
+  PhotoWithoutExtent,
+  PhotoInWrongSpace,
+  NoPixelBuffer,
+  NotRendered,
+  NoSession,
+  NotOpened,
+  NotAdded,
+  NotClosed,
+};
+
+std::nullptr_t fail(Ref<BWError>*, FileFailure, const std::string& text, const Ref<BWError>& reason = nullptr);
+// For what the log tells anyway.
+std::nullptr_t failAfterTelling(Ref<BWError>*, FileFailure, const std::string& text,
+                                const Ref<BWError>& reason = nullptr);
+Ref<BWError> because(const char* text);
+
+bool hasExtent(const VLImage&);
+bool canCreateDataRepresentation(const VLImage&, const Ref<LXColorSpace>&, VL::PixelFormat, Ref<BWError>*);
+bool isGray(const Ref<LXColorSpace>&);
+VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>&);
+
+// False, with the reason, where the data can't be made or written. The name is that of its kind.
+bool writeFile(const char* name, const Ref<BWURL>&, Ref<BWError>*,
+               const std::function<Ref<BWData>(Ref<BWError>*)>& make);

@@ -1,0 +1,47 @@
+// Has the engines search a picture for red eyes, in the size in which they find them.
+#pragma once
+#include "redeye/bitmap/face-record.h"
+#include "redeye/hull-engine/pupil-search.h"
+#include "redeye/pairs/pair-judge.h"
+
+namespace VL::Enhance {
+
+// What the engines have found of a face. The picture is not turned, and neither are these repairs.
+struct SearchedPair : RedEye::EyePair {
+  std::optional<RedEye::HullEngine::HullRepair> face;  // as the hull engine has seen it, if it has
+};
+
+class RedEyeSearch {
+ public:
+  // The picture's corner is at the origin.
+  RedEyeSearch(Ref<VLContext>, Ref<VLImage> picture, Ref<BWString> cameraModel);
+
+  // The faces are in the picture as the orientation turns it.
+  std::vector<SearchedPair> byHulls(const RedEye::FaceArray&, int orientation, const Ref<BWDictionary>& options) const;
+  std::vector<SearchedPair> byPoints(const RedEye::FaceArray&) const;
+
+  // Somebody has pointed at one eye, and nobody told how large its face is.
+  SearchedPair onlyEye(size_t side, LXPoint) const;
+  // The same again, where the picture itself shows no red pupil.
+  SearchedPair widePupil(const RedEye::EyePair& missed) const;
+
+  // A red pupil at this place, of a face whose eyes are known.
+  Ref<BWObject> pupilOf(const RedEye::EyePair&, size_t side, LXPoint) const;
+  // A face of which only the middles of both eyes are known, as the hull engine sees it.
+  std::optional<RedEye::HullEngine::HullRepair> faceOf(const RedEye::EyePair&) const;
+  // The repair of what an outline of the picture holds, whatever that is.
+  Ref<BWObject> tracedAlong(Points outline, const RedEye::HullEngine::HullRepair& face, size_t side,
+                            const RedEye::MeanColor&) const;
+
+ private:
+  std::vector<SearchedPair> byPoints(const RedEye::FaceArray&, const Ref<VLImage>& copy) const;
+  Ref<BWArray> pointRepairs(RedEye::FaceArray, const Ref<VLImage>& copy) const;
+  LXPoint placeOfPointRepair(const Ref<BWObject>&) const;
+  Ref<VLImage> copyFor(double iod) const;
+
+  const Ref<VLContext> context_;
+  const Ref<VLImage> picture_;
+  const Ref<BWString> cameraModel_;
+};
+
+}  // namespace VL::Enhance

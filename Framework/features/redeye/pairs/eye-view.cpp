@@ -1,0 +1,36 @@
+#include "redeye/pairs/eye-view.h"
+
+namespace VL::RedEye::Pairs {
+
+EyeViewer::EyeViewer(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BWString> cameraModel)
+    : context_(std::move(context)),
+      // A client's reduction before it would merge with the plain views, but not with those of repaired pictures, and
+      // make every sharp edge differ.
+      picture_(picture->imageByInsertingIntermediate(false)),
+      cameraModel_(std::move(cameraModel)) {}
+
+EyeView EyeViewer::viewOf(const Ref<VLImage>& image, LXPoint eye, double scale) const {
+  EyeView view{eye, scale, initBitmap(kViewSize, kViewSize, 4)};
+  const LXRect photo = picture_->extent();
+  const LXPoint middle{eye.x + 0.5, photo.height - eye.y - 0.5};
+  if (!view.pixels) return view;
+  context_->render(closeUpOf(image, middle, scale), view.pixels.baseAddress, ptrdiff_t(view.pixels.rowBytes),
+                   {0, 0, kViewSize, kViewSize}, ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  const double half = kViewSize / 2.0;
+  coverBeyond({half - middle.x * scale, half - middle.y * scale, photo.width * scale, photo.height * scale},
+              view.pixels);
+  return view;
+}
+
+EyeView EyeViewer::magnified(const Change& change, const EyeView& view, double radius) const {
+  return viewOf(view.inPicture(change.center), view.scale * radius / change.radius);
+}
+
+Change EyeViewer::changeBy(const Ref<BWObject>& repair, const EyeView& view) const {
+  if (!repair || !view.pixels) return {};
+  const Ref<VLImage> repaired = picture_->imageByApplyingFilter(
+      "VLRedEyeCorrections", {{"inputCameraModel", cameraModel_}, {"inputCorrectionInfo", BWArray::of(repair)}});
+  return changeBetween(view.pixels, viewOf(repaired, view.eye, view.scale).pixels);
+}
+
+}  // namespace VL::RedEye::Pairs

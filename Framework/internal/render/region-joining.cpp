@@ -1,0 +1,66 @@
+// When all that is asked of a program is made at once.
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "core/settings.h"
+#include "device/context.h"
+#include "render/region-recorder.h"
+
+namespace VL {
+
+// The most pixels that one program asks for, those in several of its regions each time.
+static uint64_t asked_by_one_reader(const SerialRectArray& regions) {
+  std::map<const Node*, uint64_t> asked;
+  for (const auto& entry : regions) {
+    std::set<const Node*> readers;
+    for (const parentROI& link : entry.parents) readers.insert(link.node);
+    for (const Node* reader : readers) asked[reader] += area(entry.rect);
+  }
+  uint64_t most = 0;
+  for (const auto& [reader, pixels] : asked) most = std::max(most, pixels);
+  return most;
+}
+
+// Pieces of what stands above read beyond their edges, and those that make what they read do so again. Below many wide
+// filters, most of a picture would be made several times. So it is made once there, and stays until all have read it.
+// That a second reader wants a part once more, such as a band of a page that was measured before, is no reason yet.
+void RegionRecorder::join_repeated(ProgramNode& program) {
+  constexpr double kWorthKeeping = 1.25, kWorthSharing = 1.5;
+  constexpr uint64_t kAliveAtOnce = 2;  // while one such picture is made of another
+  constexpr uint64_t kPartToKeep = 8;   // of the device's memory
+  if (context_.memoryLimitMB || context_.intermediateMemoryTargetMB || VL_RENDER_MB_LIMIT()) return;
+  const LXRect all = program.roi();
+  if (program.rois_count() < 2 || exceeds(all, load_.maxSize)) return;
+  uint64_t made = 0;
+  for (const auto& entry : program.rois()) {
+    if (LXRectIsEmpty(entry.rect)) return;
+    made += area(entry.rect);
+  }
+  const uint64_t bytes = area(all) * bytes_per_pixel(program, load_.standard);
+  const auto isMadeAgain = [&](uint64_t pixels, double least) {
+    return static_cast<double>(pixels) >= least * static_cast<double>(area(all));
+  };
+  if (!(isMadeAgain(made, kWorthSharing) || isMadeAgain(asked_by_one_reader(program.rois()), kWorthKeeping)) ||
+      kAliveAtOnce * bytes > context_.max_device_memory() / kPartToKeep)
+    return;
+  program.rois().join();
+  budget_ = std::max(budget_, LinkMaxima(program.rois()[0]).path + bytes + context_.bytesLimit());
+}
+
+// A small picture that was made of a large one, such as a map of a page's light, is read piece by piece. Each piece may
+// need the large one from edge to edge, so it is made once for all of them.
+void RegionRecorder::join_small(ProgramNode& program) {
+  constexpr uint64_t kSmallPart = 32;  // of the budget
+  SerialRectArray& asked = program.rois();
+  const LXRect all = asked.unionRect();
+  if (std::max(all.width, all.height) > static_cast<double>(load_.maxSize)) return;
+  if (area(all) * bytes_per_pixel(program, load_.standard) > context_.bytesLimit() / kSmallPart) return;
+  uint64_t together = 0;
+  for (const auto& entry : asked) together += load_.read_by(program, entry.rect, false);
+  const uint64_t whole = load_.read_by(program, all, false);
+  if (whole == kImpossibleLoad || together <= whole + whole / 2) return;
+  asked.join();
+}
+
+}  // namespace VL

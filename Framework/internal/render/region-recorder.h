@@ -1,0 +1,61 @@
+// Records what a program of a tile computes, and asks its inputs for what that reads.
+#pragma once
+#include <algorithm>
+
+#include "render/memory-load.h"
+#include "render/program-regions.h"
+
+namespace VL {
+
+// The largest numbers of those who ask for a region.
+struct LinkMaxima {
+  uint64_t path = 0, load = 0;
+  uint32_t distance = 0, turn = 0;
+  explicit LinkMaxima(const SerialRectArray::roiData& entry) {
+    for (const parentROI& link : entry.parents) {
+      path = std::max(path, link.pathLoad);
+      load = std::max(load, link.maxLoad);
+      distance = std::max(distance, link.distance);
+      turn = std::max(turn, link.turn);
+    }
+  }
+};
+
+class RegionRecorder {
+ public:
+  RegionRecorder(Context& c, ProgramNode& root) : context_(c), load_(c, root), budget_(c.bytesLimit()) {}
+
+  void record(ProgramNode&, bool mergeable);
+  // What is worth more than the usual budget counts as all of that.
+  ProgramLoad finished() const {
+    const uint64_t usual = context_.bytesLimit();
+    return {result_.bytes <= budget_ ? std::min(result_.bytes, usual) : result_.bytes, result_.path};
+  }
+
+ private:
+  bool record_union(ProgramNode&);
+  void ask_inputs(ProgramNode&, int32_t region, const LXRect& piece, const parentROI&, bool fullExtents);
+
+  // In region-joining.cpp: when all that is asked of a program is made at once.
+  void join_repeated(ProgramNode&);
+  void join_small(ProgramNode&);
+
+  // In region-pieces.cpp: into how many pieces a region is cut. `above` is what the way up to the root keeps meanwhile.
+  struct Pieces {
+    uint64_t load;     // of the largest
+    bool fullExtents;  // inputs that are kept between renders are read whole
+  };
+  Pieces split(ProgramNode&, int32_t region, uint64_t above);
+  bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
+  void split_for_inputs(ProgramNode&, int32_t region, uint64_t above);
+  bool allows_full_extents(const ProgramNode&, uint64_t above) const;
+  bool are_worth_more_whole(ProgramNode&, int32_t region) const;
+  bool may_split(const ProgramNode&, int32_t region) const;
+
+  Context& context_;
+  const MemoryLoad load_;
+  uint64_t budget_;
+  ProgramLoad result_;
+};
+
+}  // namespace VL
