@@ -31,7 +31,7 @@ static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int colu
                 ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
                 ->imageByCompositingOverImage(sheet);
   }
-  return sheet;
+  return sheet->imageBySettingProperties(make<BWDictionary>());
 }
 
 static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {

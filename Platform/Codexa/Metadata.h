@@ -58,6 +58,7 @@ Ref<BWData> LXImageMetadataCreateXMPData(const Ref<LXImageMetadata>&);
 Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>&, std::string_view path);
 // The same tags with this one in place of any of its namespace and name.
 Ref<LXImageMetadata> LXImageMetadataCreateWithTag(const Ref<LXImageMetadata>&, const Ref<LXImageMetadataTag>&);
-// Properties of one namespace from texts by path: {"Version", "1"}, {"Channels[0].Gamma", "2.2"}.
+// Properties of one namespace from texts by path: {"Version", "1"}, {"Channels[0].Gamma", "2.2"}. Where names of faces
+// tell places and sizes, those have the namespaces of their standard.
 Ref<LXImageMetadata> LXImageMetadataCreateWithValues(std::string_view space, std::string_view prefix,
                                                      const std::vector<std::pair<std::string, std::string>>& values);

@@ -10,6 +10,15 @@ using Kind = LXImageMetadataTag::Kind;
 struct Builder {
   std::string_view space, prefix;
 
+  // Names of faces have places and sizes in types that several standards share, whose fields other programs look for in
+  // the types' own namespaces.
+  Builder forFieldsOf(std::string_view name) const {
+    if (space != "http://www.metadataworkinggroup.com/schemas/regions/") return *this;
+    if (name == "Area") return {"http://ns.adobe.com/xmp/sType/Area#", "stArea"};
+    if (name == "AppliedToDimensions") return {"http://ns.adobe.com/xap/1.0/sType/Dimensions#", "stDim"};
+    return *this;
+  }
+
   // The values by the start of their paths, up to one of the characters, in the order in which they came.
   static std::vector<std::pair<std::string_view, Values>> grouped(const Values& values, const char* ends) {
     std::vector<std::pair<std::string_view, Values>> groups;
@@ -38,7 +47,7 @@ struct Builder {
       c.kind = Kind::Structure;
       Values fields = values;
       for (auto& value : fields) value.first.remove_prefix(!value.first.empty());
-      c.children = tags(fields);
+      c.children = forFieldsOf(name).tags(fields);
     } else {
       c.text = values[0].second;
     }

@@ -108,3 +108,16 @@ TEST(Metadata, ListsNeedNoNamesForTheirElements) {
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(LXImageMetadataCreateFromXMPData(*xmp), "a:words[1]")->text(), "two");
   for (auto& tag : LXImageMetadataCreateFromXMPData(*xmp)->tags()) EXPECT_EQ(tag->name(), "words");
 }
+
+// Catalogues look for faces by the names that the standard gives to the fields.
+TEST(Metadata, PlacesOfFacesHaveTheFieldsOfTheirStandard) {
+  const auto faces = LXImageMetadataCreateWithValues("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs",
+                                                     {{"Regions.AppliedToDimensions.w", "16"},
+                                                      {"Regions.RegionList[0].Name", "Ann"},
+                                                      {"Regions.RegionList[0].Area.x", "0.5"}});
+  const auto xmp = LXImageMetadataCreateXMPData(faces);
+  for (const char* field :
+       {"<stDim:w>16<", "<mwg-rs:Name>Ann<", "<stArea:x>0.5<", "=\"http://ns.adobe.com/xmp/sType/Area#\"",
+        "=\"http://ns.adobe.com/xap/1.0/sType/Dimensions#\""})
+    EXPECT_NE(xmp->text().find(field), std::string::npos) << field;
+}
