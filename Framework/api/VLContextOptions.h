@@ -6,7 +6,9 @@
 // off.
 inline constexpr const char* kVLContextWorkingColorSpace = "working_color_space";
 inline constexpr const char* kVLContextOutputColorSpace = "output_color_space";
-// How results are kept between the steps of a render: kVLFormatRGBAh, RGBAf, RGBA8 or BGRA8.
+// How results are kept between the steps of a render: kVLFormatRGBAh, RGBAf, RGBA8 or BGRA8. Bytes hold light only in
+// textures with the sRGB curve, which the device has: OpenGL and OpenCL take them where colour matching is off, the
+// software renderer never. They keep half floats instead.
 inline constexpr const char* kVLContextWorkingFormat = "working_format";
 // Switch, on: what is written into memory has its colours multiplied with alpha.
 inline constexpr const char* kVLContextOutputPremultiplied = "output_premultiplied";

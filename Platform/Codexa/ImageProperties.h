@@ -21,7 +21,7 @@ inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageM
 // removes "{GPS}" removes the place altogether.
 inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
 // For a destination: true when a part of what the properties tell about was cut off, or it is only a part of the
-// picture.
+// picture, or was bent.
 inline constexpr const char* kLXImagePropertyIsCropped = "IsCropped";
 // For a destination: where the first pixel of a part lay in the file's picture, as two numbers from the top left,
 // unless the part was made larger or smaller.

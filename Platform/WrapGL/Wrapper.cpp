@@ -143,7 +143,7 @@ MacroContext::MacroContext(const LXLContext& context)
       // Drivers also compile when they draw and when they read pixels.
       commands_(use_ && context_ && !BWCompilerUse::isOver() ? wrapper()->GetMacroContext(context_, &before_)
                                                              : nullptr) {
-  if (!commands_)
+  if (!commands_ && !BWCompilerUse::isOver())  // then objects are only released
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));
 }

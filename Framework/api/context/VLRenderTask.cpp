@@ -30,13 +30,14 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
     if (!failure) info = make<VLRenderInfo>(task_);
   });
   if (info) return info;
-  constexpr const char* kText = "Unexpected error in the backing renderer.";
+  const bool isAborted = failure->code() == kQRNErrorCancelled;  // which is no fault
+  const char* text = isAborted ? VL::kRenderAborted : "Unexpected error in the backing renderer.";
+  if (isAborted) BWError::fill(&failure, failure->domain(), kQRNErrorCancelled, text);
   BWError::fill(error, "VLRenderTaskWaitUntilCompleted", 1,
-                {{"VLNonLocalizedDescriptionKey", kText},
-                 {kBWLocalizedDescriptionKey, kText},
+                {{"VLNonLocalizedDescriptionKey", text},
+                 {kBWLocalizedDescriptionKey, text},
                  {kBWUnderlyingErrorKey, Ref<BWObject>(failure)}});
-  // What a client aborts is no fault.
-  vl_logger_api().log(failure->code() == kQRNErrorCancelled ? BWLog::Info : BWLog::Error,
+  vl_logger_api().log(isAborted ? BWLog::Info : BWLog::Error,
                       "%{public}s Unexpected error in the backing renderer: %{public}@.", "waitUntilCompleted",
                       failure);
   return nullptr;

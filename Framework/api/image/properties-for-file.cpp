@@ -1,21 +1,21 @@
 #include "Velorin/image/properties-for-file.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <optional>
 #include <unordered_map>
 
 #include "Basework/Array.h"
 #include "Codexa/ImageProperties.h"
+#include "image/geometric-images.h"
 #include "image/raster-image.h"
 
 namespace {
 
 // How a picture lies over what it was when a property was given to it.
 struct Place {
-  bool isCropped;                     // or lies within a larger one
-  int turn;                           // as an orientation that was applied; 0 when it is none of them, or nobody knows
+  bool isCropped;                     // or lies within a larger one, or was bent
+  int turn;                           // as an orientation that was applied; 0 when the file's own orientations tell
   std::optional<LXPoint> firstPixel;  // of a part of the file's whole picture that kept its size
 };
 
@@ -49,10 +49,39 @@ bool isNearlyAll(const LXRect& part, const LXRect& whole) {
 LXRect shownOfChild(const VL::Image& image, int32_t i, const LXRect& shown) {
   if (LXRectIsEmpty(shown)) return LXRectNull;
   const LXRect read = image.roi_of_child(shown, i);
-  const bool isAround = LXRectContainsRect(read, shown) &&
+  const bool isAround = !image.is_warp() && LXRectContainsRect(read, shown) &&
                         std::fabs(LXRectGetMidX(read) - LXRectGetMidX(shown)) < 0.5 &&
                         std::fabs(LXRectGetMidY(read) - LXRectGetMidY(shown)) < 0.5;
   return isAround ? shown : read;
+}
+
+// How a child lies turned under what is shown of an image: where a step to the right and one up lead in it. None for
+// what is bent or turned by other angles, and for kernels that read so much for each pixel that nobody knows.
+std::optional<VL::Affine> turnOfChild(const VL::Image& image, int32_t i, const LXRect& shown) {
+  const auto* affine = VL::object_cast<VL::AffineImage>(&image);  // which tells it without the pixels that are mixed
+  const auto read = [&](const LXRect& r) {
+    return affine ? affine->transform().inverse().applyToRect(r) : image.roi_of_child(r, i);
+  };
+  const LXSize size{std::min(1.0, shown.width / 16), std::min(1.0, shown.height / 16)};
+  const auto spotAt = [&](double x, double y) {
+    return read({shown.x + x * shown.width - size.width / 2, shown.y + y * shown.height - size.height / 2, size.width,
+                 size.height});
+  };
+  const LXRect whole = read(shown);
+  const LXRect spots[] = {spotAt(0.25, 0.5), spotAt(0.75, 0.5), spotAt(0.5, 0.25), spotAt(0.5, 0.75)};
+  const auto step = [&](const LXRect& from, const LXRect& to) {
+    return LXPoint{2 * (LXRectGetMidX(to) - LXRectGetMidX(from)) / whole.width,
+                   2 * (LXRectGetMidY(to) - LXRectGetMidY(from)) / whole.height};
+  };
+  const LXPoint right = step(spots[0], spots[1]), up = step(spots[2], spots[3]);
+  const VL::Affine turn(std::round(right.x), std::round(right.y), std::round(up.x), std::round(up.y), 0, 0);
+  constexpr double kNear = 0.2;  // a face is still under its name
+  const bool isKnown = std::ranges::all_of(spots, [&](const LXRect& spot) {
+    return spot.width < kNear * whole.width && spot.height < kNear * whole.height;
+  });
+  const bool isNear =
+      std::hypot(right.x - turn.a, right.y - turn.b) < kNear && std::hypot(up.x - turn.c, up.y - turn.d) < kNear;
+  return isKnown && isNear && turn.isOrientationWithIntegralTranslation() ? std::optional(turn) : std::nullopt;
 }
 
 // False for a picture that ends within what is shown with it: a photo on a page, or a patch on a photo.
@@ -68,54 +97,41 @@ bool liesAsInItsFile(const VL::Image& source) {
          (*Ref<BWDictionary>(source.properties()))[kLXImagePropertyOrientation]->integerValue() > 1;
 }
 
-// What an image shows of one that it is made from: as a whole, and at each of its sides.
+// What an image shows of one that it is made from, and how that lies turned under it.
 class View {
  public:
-  explicit View(const VL::Image* image) : image_(image), shown_(image->extent()), size_{shown_.width, shown_.height} {
-    const LXRect& e = shown_;
-    const double width = e.width / 4, height = e.height / 4;
-    parts_ = {e,
-              LXRect{e.x, e.y, width, e.height},
-              {e.x + e.width - width, e.y, width, e.height},
-              {e.x, e.y + e.height - height, e.width, height},
-              {e.x, e.y, e.width, height}};
-  }
+  explicit View(const VL::Image* image)
+      : image_(image), shown_(image->extent()), read_(shown_), size_{shown_.width, shown_.height} {}
 
   const VL::Image& image() const { return *image_; }
   bool isFilledBy(int32_t child) const { return fills(*image_, child, shown_); }
 
   void goDown(int32_t child) {
     isPartOfAnother_ |= !isFilledBy(child);
+    const auto turn = turnOfChild(*image_, child, shown_);
+    if (turn) turn_ = turn_ * *turn;
+    // Other kernels only read around each pixel, and a clamp moves nothing.
+    isBent_ |= !turn && image_->is_warp() && image_->type() != VL::Type::ClampImage;
     shown_ = LXRectIntersection(shownOfChild(*image_, child, shown_), image_->child(child)->extent());
-    for (LXRect& part : parts_) part = image_->region_of_child(LXRectIntersection(part, image_->extent()), child);
+    read_ = LXRectIntersection(image_->region_of_child(read_, child), image_->child(child)->extent());
     image_ = image_->child(child);
   }
 
   Place place() const {
-    const bool isCropped = isPartOfAnother_ || !isNearlyAll(seen(Whole), image_->extent());
+    if (isBent_) return {.isCropped = true, .turn = 0, .firstPixel = std::nullopt};
+    const bool isCropped = isPartOfAnother_ || !isNearlyAll(read_, image_->extent());
     const int turn = this->turn();
     return {isCropped, turn == 1 && !liesAsInItsFile(*image_) ? 0 : turn,
             isCropped && turn == 1 ? firstPixel() : std::nullopt};
   }
 
  private:
-  enum Part { Whole, Left, Right, Top, Bottom, Count };
-  LXRect seen(Part part) const { return LXRectIntersection(parts_[part], image_->extent()); }
-
-  // From one side to the other, as a share of the whole. The top row of a source comes first.
-  LXPoint way(Part from, Part to) const {
-    const LXRect whole = seen(Whole), a = seen(from), b = seen(to);
-    const double x = b.x + b.width / 2 - a.x - a.width / 2, y = b.y + b.height / 2 - a.y - a.height / 2;
-    return {x / whole.width, (image_->child(0) ? -y : y) / whole.height};
-  }
+  // The top row of a source comes first.
   int turn() const {
-    const LXPoint across = way(Left, Right), down = way(Top, Bottom);
-    const auto isAlong = [](double way, double other) { return std::fabs(way) > 0.5 && std::fabs(other) < 0.25; };
-    if (isAlong(across.x, across.y) && isAlong(down.y, down.x))
-      return across.x > 0 ? (down.y > 0 ? 1 : 4) : (down.y > 0 ? 2 : 3);
-    if (isAlong(across.y, across.x) && isAlong(down.x, down.y))
-      return across.y > 0 ? (down.x > 0 ? 5 : 8) : (down.x > 0 ? 6 : 7);
-    return 0;
+    const double up = image_->child(0) ? 1 : -1;
+    const LXPoint across{turn_.a, -up * turn_.b}, down{-turn_.c, up * turn_.d};
+    if (across.x != 0) return across.x > 0 ? (down.y > 0 ? 1 : 4) : (down.y > 0 ? 2 : 3);
+    return across.y > 0 ? (down.x > 0 ? 5 : 8) : (down.x > 0 ? 6 : 7);
   }
 
   std::optional<LXPoint> firstPixel() const {
@@ -130,10 +146,10 @@ class View {
   }
 
   const VL::Image* image_;
-  LXRect shown_;
+  LXRect shown_, read_;  // without and with what is only read around it
   const LXSize size_;
-  std::array<LXRect, Count> parts_;
-  bool isPartOfAnother_ = false;
+  VL::Affine turn_;
+  bool isPartOfAnother_ = false, isBent_ = false;
 };
 
 // Follows a recipe down as long as the property is the same, and from there to the source that has it: what was laid

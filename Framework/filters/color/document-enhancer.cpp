@@ -140,8 +140,10 @@ Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLIm
 
 // The page is judged and divided by its colours alone, which go on where there are none. What it was made of gives it
 // its alpha again.
-Ref<VLImage> enhancedDocument(const Ref<VLImage>& image, float amount) {
-  if (!hasFiniteArea(image) || !(amount >= 0.0001)) return image;
+Ref<VLImage> enhancedDocument(const Ref<VLImage>& source, float amount) {
+  if (!hasFiniteArea(source) || !(amount >= 0.0001)) return source;
+  // A small copy of a warp is made of single places between its pixels. This one is to have all of them.
+  const auto image = source->_imageByRenderingToIntermediate();
   if (image->isOpaque()) return enhancedPage(image, amount);
   const LXRect all = image->extent();
   const auto around = fitted(spread(fitted(image, smallCopyOf(image))), all);

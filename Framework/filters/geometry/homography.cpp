@@ -105,12 +105,6 @@ LXPoint longestPixel(const LXMatrix3& toSource, const LXRect& picture) {
   return longest;
 }
 
-// Leaves as much for a sampler to do as there is left of a transform's reduction, which is halved as well.
-double halved(double scale) {
-  constexpr double kMost = -30;  // no picture is larger
-  return std::exp2(std::clamp(std::ceil(std::log2(scale) + 0.2), kMost, 0.0));
-}
-
 // An intermediate of a picture whose edge goes on for ever. Near a horizon a warp reads without bounds, which no memory
 // holds: so the edge goes on from what is stored.
 Ref<VLImage> storedUpToItsEdge(const Ref<VLImage>& image) {
@@ -143,7 +137,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
   const auto through = [&](const Ref<VLImage>& image) {
     const LXRect picture = LXRectOffset(source->_extentWithoutClamp(), -origin.x, -origin.y);
     const LXPoint longest = LXRectIsInfinite(picture) ? LXPoint{1, 1} : longestPixel(toSource, picture);
-    const double x = halved(longest.x), y = halved(longest.y);
+    const double x = reductionBefore(longest.x), y = reductionBefore(longest.y);
     if ((x == 1 && y == 1) || isSampledNearest(source)) return warped(image, toSource, origin);
     const auto smaller = image->imageByApplyingTransform({x, 0, 0, y, -origin.x * x, -origin.y * y}, true);
     return warped(storedUpToItsEdge(smaller), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource), {});

@@ -75,6 +75,11 @@ LXRect boundsThroughCentre(const LXRect& r, LXPoint center, const PointMap& map)
   return boundsOf(points);
 }
 
+double reductionBefore(double scale) {
+  constexpr double kMost = -30;  // no picture is larger
+  return std::exp2(std::clamp(std::ceil(std::log2(scale) + 0.2), kMost, 0.0));
+}
+
 Stretch readOfTile(double from, double length, double origin, double size) {
   const double first = std::floor((from - origin) / size), last = std::floor((from + length - origin) / size);
   return first == last ? Stretch{from - first * size, length} : Stretch{origin, size};

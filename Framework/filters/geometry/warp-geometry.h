@@ -42,6 +42,10 @@ LXRect boundsOfSector(LXPoint center, double innerRadius, double outerRadius, do
 // reaches farthest at its corners, or where its edges pass the centre.
 LXRect boundsThroughCentre(const LXRect&, LXPoint center, const PointMap&);
 
+// A warp reads no more than the pixels beside a place. So a picture is reduced before one that makes its pixels so much
+// smaller, by halves, and leaves as much for the warp as a transform does for its sampler. 1 where there is no need.
+double reductionBefore(double scale);
+
 // What a stretch of a tiled axis reads of the tile: its own part, when it lies within one tile.
 struct Stretch {
   double start, length;

@@ -1,7 +1,9 @@
 // The image as a tile that covers the plane, as it is or transformed.
+#include "Velorin/image/nearest-sampling.h"
 #include "filters/filter-kit.h"
 #include "filters/geometry/transform-input.h"
 #include "filters/geometry/warp-geometry.h"
+#include "filters/tile/padded-tile.h"
 #include "filters/tile/tile.vlkl.h"
 #include "filters/within-reach.h"
 
@@ -61,12 +63,29 @@ class VLAffineTile final : public VLFilter {
     const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
     if (!m) return nullptr;
     if (LXRectIsInfinite(inputImage->extent())) return inputImage->imageByApplyingTransform(*m);
-    const LXAffineTransform back = LXAffineTransformInvert(*m);
+    // Where copies get much smaller, the tile does so first, in whole pixels, with which they meet. It is read as a
+    // whole then, and so is what it is made of, which is twice as long.
+    const LXRect e = inputImage->extent();
+    const double x = reductionBefore(std::hypot(m->a, m->b)), y = reductionBefore(std::hypot(m->c, m->d));
+    const LXSize size{std::max(std::round(e.width * x), 1.0), std::max(std::round(e.height * y), 1.0)};
+    if ((x == 1 && y == 1) || !hasFiniteArea(inputImage) || isSampledNearest(inputImage) ||
+        std::max(size.width, size.height) > kLargestTexture / 2)
+      return transformed(repeated(inputImage), *m);
+    const LXRect inside{1, 1, size.width, size.height}, padded = LXRectInset(inside, -1, -1);
+    const auto tile = repeated(laidOver(inputImage, inside)->imageByCroppingToRect(inside));
+    return transformed(paddedTileRepeated(tile->imageByCroppingToRect(padded)->_imageByRenderingToIntermediate()),
+                       LXAffineTransformConcat({e.width / size.width, 0, 0, e.height / size.height, e.x, e.y}, *m));
+  }
+
+ private:
+  static Ref<VLImage> repeated(const Ref<VLImage>& tile) { return tile->imageByApplyingFilter("VLSimpleTile"); }
+  static Ref<VLImage> transformed(const Ref<VLImage>& plane, const LXAffineTransform& m) {
+    const LXAffineTransform back = LXAffineTransformInvert(m);
     // Reads between the centres of pixels, so one more on each side.
     const Region region = [back](int, const LXRect& r) {
       return LXRectInset(LXRectApplyAffineTransform(r, back), -1, -1);
     };
-    return kernelImage(VL::_lowq_affine, LXRectInfinite, region, inputImage->imageByApplyingFilter("VLSimpleTile"),
+    return kernelImage(VL::_lowq_affine, LXRectInfinite, region, plane,
                        {vec(back.tx, back.ty), vec(back.a, back.c), vec(back.b, back.d)});
   }
 };

@@ -9,6 +9,7 @@
 #include "kernel-library/shader-builder.h"
 #include "opencl/cl-formats.h"
 #include "opencl/cl-program.h"
+#include "render/sampler-binding.h"
 #include "software/cpu-facts.h"
 #include "values/bitmap.h"
 
@@ -160,9 +161,9 @@ bool CLModernContext::bind_source(DeviceTextureManager::Source source, SamplerSl
 }
 
 bool CLModernContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool, SamplerSlot slot) {
-  const PixelFormat format = format_is_ycc_biplanar(d.format) ? format_of_plane_old(d.format, plane) : d.format;
-  return surface &&
-         bind_source(textures_.texture_for_Plexa(Ref<Plexa>(surface), static_cast<size_t>(plane), format), slot);
+  return surface && bind_source(textures_.texture_for_Plexa(Ref<Plexa>(surface), static_cast<size_t>(plane),
+                                                            texture_of_plane(d, plane).format),
+                                slot);
 }
 
 bool CLModernContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SamplerSlot slot) {

@@ -12,6 +12,7 @@
 #include "graph/programs/program-node.h"
 #include "kernel-library/shader-builder.h"
 #include "opengl/gl-formats.h"
+#include "render/sampler-binding.h"
 #include "values/bitmap.h"
 
 namespace VL {
@@ -126,10 +127,8 @@ bool GLContext::bind_lximage(LXImage* image, const TextureDescriptor& d, Sampler
 
 bool GLContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool keep, SamplerSlot slot) {
   if (!surface) return false;
-  const Ref<Plexa> source(surface);
-  const TextureDescriptor ofPlane =
-      PlexaGetPlaneCount(source) == 2 ? TextureDescriptor{format_of_plane_old(d.format, plane)} : d;
-  return bind(textures_->attach_Plexa(source, ofPlane, static_cast<size_t>(plane), keep), slot);
+  return bind(
+      textures_->attach_Plexa(Ref<Plexa>(surface), texture_of_plane(d, plane), static_cast<size_t>(plane), keep), slot);
 }
 
 bool GLContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {

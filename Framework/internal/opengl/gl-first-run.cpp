@@ -24,7 +24,7 @@ static ISize size_like(const LXRect& region) {
 GLContext::StandIn GLContext::stand_in(const parentROI& pass, const TextureSampler& sampler,
                                        KernelArgumentType type) const {
   const auto& program = static_cast<const ProgramNode&>(*pass.node);
-  SamplerSlot slot = slot_of_sampler(program, sampler, 0, type, Drawn::IntoPixels);
+  const SamplerSlot slot = slot_of_sampler(program, sampler, 0, type, Drawn::IntoPixels);
   const LXRect region = program.region_of_child(pass, sampler.index);
   const Node* node = sampler.node.get();
   GLFormatInfo format;
@@ -39,11 +39,8 @@ GLContext::StandIn GLContext::stand_in(const parentROI& pass, const TextureSampl
     format = device_->format_of(texture);
     if (texture.target != GL_TEXTURE_RECTANGLE) format = sampled_in_full(format);
   } else if (is_image_type(node->type())) {
-    const bool chroma = type == kArgument_image_chroma;
-    TextureDescriptor texture = static_cast<const LeafNode*>(node)->texture();
-    if (node->plane_count() == 2) texture = {format_of_plane_old(texture.format, chroma)};
-    if (chroma) slot.edge = EdgeMode::Clamp;
-    format = sampled_in_full(gl_format_info_for_format(texture));
+    const TextureDescriptor& source = static_cast<const LeafNode*>(node)->texture();
+    format = sampled_in_full(gl_format_info_for_format(texture_of_plane(source, type == kArgument_image_chroma)));
   } else {
     format = target_of(static_cast<const ProgramNode&>(*node), false).formats[0];
   }

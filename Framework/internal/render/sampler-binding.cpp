@@ -20,8 +20,8 @@
 namespace VL {
 namespace {
 
-bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, SamplerSlot slot, bool chroma, TileTask& task,
-               std::vector<SurfaceUse>& held) {
+bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, const SamplerSlot& slot, bool chroma,
+               TileTask& task, std::vector<SurfaceUse>& held) {
   if (const auto* texture = object_cast<TextureNode>(&leaf)) return context.bind_texture(texture->source(), slot);
   Tileable::Stats stats;
   TextureDescriptor texture = leaf.texture();
@@ -30,7 +30,6 @@ bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, SamplerSl
   if (!image || LXImageGetImageProvider(image->image())) use = surface_of_source(context, leaf, region, stats);
   bool bound = false;
   if (use) {
-    if (chroma) slot.edge = EdgeMode::Clamp;
     bound = context.bind_surface(use.surface().get(), chroma, texture, leaf.modes().cache, slot);
     held.push_back(std::move(use));
   } else if (image) {
@@ -49,7 +48,12 @@ SamplerSlot slot_of_sampler(const ProgramNode& program, const TextureSampler& sa
   // that are infinitely bright or no numbers, which would spoil a mean of which they are no part.
   const bool centers = drawn == Drawn::IntoPixels && type == kArgument_sampler;
   const bool nearest = centers && program.child_can_sample_nearest(sampler.index);
-  return {argument, nearest ? SampleMode::Nearest : sampler.sampleMode, sampler.edgeMode};
+  return {argument, nearest ? SampleMode::Nearest : sampler.sampleMode,
+          type == kArgument_image_chroma ? EdgeMode::Clamp : sampler.edgeMode};
+}
+
+TextureDescriptor texture_of_plane(const TextureDescriptor& source, int32_t plane) {
+  return format_is_ycc_biplanar(source.format) ? TextureDescriptor{format_of_plane_old(source.format, plane)} : source;
 }
 
 bool bind_sampler(Context& context, const parentROI& pass, const TextureSampler& sampler, int32_t argument,

@@ -22,6 +22,9 @@ enum class Drawn : uint8_t { IntoPixels, Anywhere };
 // How a program reads an input.
 SamplerSlot slot_of_sampler(const ProgramNode&, const TextureSampler&, int32_t argument, KernelArgumentType, Drawn);
 
+// What backends without 10-bit textures read of a source: a plane, where there are two, or all of it.
+TextureDescriptor texture_of_plane(const TextureDescriptor& source, int32_t plane);
+
 // Binds what a pass reads of an input to an argument, by the context's bind functions; false when there is nothing to
 // bind. The surfaces that the device then reads are handed to the caller, who keeps them until it is done.
 bool bind_sampler(Context&, const parentROI& pass, const TextureSampler&, int32_t argument, KernelArgumentType,

@@ -203,7 +203,7 @@ void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
 
 bool TileRenderer::goes_on() {
   const bool isAborted = context_.abortflag();  // may change at any time
-  if (isAborted) task_.setTaskError("Render aborted");
+  if (isAborted) task_.setTaskError(kRenderAborted);
   return !isAborted;
 }
 

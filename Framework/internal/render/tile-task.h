@@ -15,6 +15,9 @@ namespace VL {
 
 class Context;
 
+// What is said of a render that its client has aborted, however far it was.
+inline constexpr const char* kRenderAborted = "Render aborted";
+
 class TileTask final : public Object {
  public:
   static constexpr Type kType = Type::TileTask;

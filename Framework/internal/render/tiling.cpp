@@ -189,7 +189,7 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
 
 void Tiling::cut(const LXRect& tile) {
   if (!task_.error().empty() || eatsSources_) return;
-  if (context_.abortflag()) return task_.raise("Render aborted");
+  if (context_.abortflag()) return task_.raise(kRenderAborted);
   context_.currentTileRect = tile;
   std::string refusal;
   if (Ref<ProgramNode> program = program_graph_if_renderable(tile, refusal)) {
@@ -211,7 +211,7 @@ void Tiling::cut(const LXRect& tile) {
 void Tiling::render() {
   for (const LXRect& tile : tiles_) {
     if (!task_.error().empty()) return;
-    if (context_.abortflag()) return task_.raise("Render aborted");
+    if (context_.abortflag()) return task_.raise(kRenderAborted);
     render(std::move(onlyProgram_), tile);
   }
 }
@@ -234,7 +234,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   if (!context) return RenderTask::failed("Invalid context");
   if (!graph.node) return RenderTask::failed("Invalid graph");
   if (context->deviceRemoved) return RenderTask::failed("The context's device was removed");
-  if (context->abortflag()) return RenderTask::failed("Render aborted");
+  if (context->abortflag()) return RenderTask::failed(kRenderAborted);
   const LXRect shown = pixels_around(graph.node->extent());
   const LXRect rect = LXRectIntersection(shown, request.rect);
   if (LXRectIsEmpty(rect)) return RenderTask::failed("No need to render");
@@ -247,7 +247,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
     if (tiling.eatsSources()) return nullptr;
     tiling.render();
   } catch (const RecordingAborted&) {
-    task->raise("Render aborted");
+    task->raise(kRenderAborted);
   }
   context->texture_manager().purge_intermediates(0);
   if (!task->error().empty() && !task->isIndivisible && !context->abortflag()) log_missing_pixels(*task);

@@ -10,7 +10,9 @@
 #include "Lattix/BitmapContext.h"
 #include "Plexa/Plexa.h"
 #include "Velorin/VLBitmapContext.h"
+#include "Velorin/VLFilter.h"
 #include "Velorin/VLImageProcessorKernel.h"
+#include "Velorin/VLWarpKernel.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
@@ -704,6 +706,46 @@ TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
     const auto patch = photo->imageByCroppingToRect({20, 0, 5, 5})->imageByApplyingTransform({1, 0, 0, 1, 9, 2});
     EXPECT_NEAR(marksIn(written(patch->imageByCompositingOverImage(photo))).told.x, at.x, 1e-3);
   }
+}
+
+// A region tells of any kernel what it reads, and only of some warps where the picture has gone.
+TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
+  const LXPoint at{0.2, 7 / 30.0}, middle{20, 15};
+  const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)))->imageByApplyingOrientation(3);
+  const LXRect all = photo->extent();
+  const auto mirror = VLWarpKernel::kernelWithString(
+      "kernel vec2 mirror(float width) { return vec2(width - destCoord().x, destCoord().y); }");
+  const auto mirrored = [&](const VLKernel::ROICallback& region) {
+    return mirror->applyWithExtent(all, region, photo, {all.width});
+  };
+  const auto anywhere = [=](int, LXRect) { return all; };
+  const auto exact = [=](int, LXRect r) { return LXRect{all.width - r.x - r.width, r.y, r.width, r.height}; };
+  const auto lessMean = VLKernel::kernelWithString(
+      "kernel vec4 lessMean(sampler s, vec2 m) { return sample(s, destCoord()) - 0.1 * sample(s, m); }");
+  const auto filtered = [&](const char* filter, double radius) {
+    const auto made = VLFilter::filterWithName(filter, {{"inputImage", photo->imageByClampingToExtent()}});
+    if ((*made->attributes())["inputCenter"]) made->setValue(middle, "inputCenter");
+    made->setValue(radius, "inputRadius");
+    return made->outputImage()->imageByCroppingToRect(all);
+  };
+  const auto turned = LXAffineTransformTranslate(LXAffineTransformMakeRotation(0.8), -middle.x, -middle.y);
+  const struct {
+    Ref<VLImage> image;
+    double x;
+  } cases[] = {{mirrored(anywhere), -1},
+               {mirrored(exact), at.x},
+               {filtered("VLTwirlDistortion", 30), -1},
+               {filtered("VLTwirlDistortion", 4), 1 - at.x},
+               {filtered("VLBumpDistortion", 30), -1},
+               {filtered("VLGaussianBlur", 30), 1 - at.x},
+               {filtered("VLBoxBlur", 90), 1 - at.x},
+               {lessMean->applyWithExtent(all, anywhere, {photo, middle}), 1 - at.x},
+               {photo->imageByClampingToExtent()
+                    ->imageByApplyingTransform(turned)
+                    ->imageByApplyingTransform({1, 0, 0, 1, middle.x, middle.y})
+                    ->imageByCroppingToRect(all),
+                -1}};
+  for (const auto& c : cases) EXPECT_NEAR(marksIn(written(c.image)).told.x, c.x, 1e-3) << &c - cases;
 }
 
 // A map's pixels lie on the earth where they did: half a metre each, from 100, 900 on to the right and down.

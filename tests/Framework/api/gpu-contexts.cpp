@@ -612,9 +612,9 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
                              VLRenderDestination::withBitmapData(p.bytes.data(), kSide, kSide, p.rowBytes, p.format),
                              &error)
                          ->waitUntilCompleted(&error));
-        EXPECT_TRUE(error);
         EXPECT_FALSE(file(&fileError));
-        EXPECT_TRUE(fileError);
+        for (const auto& e : {error, fileError})
+          EXPECT_TRUE(e->localizedDescription().ends_with("Render aborted")) << e->localizedDescription();
         EXPECT_FALSE(log.has("ancelled")) << log.text();
       }
       aborts = false;

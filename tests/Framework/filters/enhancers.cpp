@@ -195,6 +195,21 @@ TEST(DocumentEnhancer, WashesMoreWithEachStepOfItsAmount) {
   }
 }
 
+TEST(DocumentEnhancer, SeesAWarpedPageAsItsPixelsAre) {
+  const auto opaque = [](const Ref<VLImage>& image) { return image->imageBySettingAlphaOneInExtent(image->extent()); };
+  const auto page = opaque(picture(kWidth, kHeight, pageAt))
+                        ->imageByApplyingFilter("VLPerspectiveCorrection", {{"inputTopLeft", LXPoint{10, 268}},
+                                                                            {"inputTopRight", LXPoint{195, 277}},
+                                                                            {"inputBottomRight", LXPoint{186, 8}},
+                                                                            {"inputBottomLeft", LXPoint{3, 4}}});
+  const LXRect all = page->extent();
+  const Picture pixels = rendered(page, all);
+  const auto finished = opaque(picture(int(all.width), int(all.height), [&](int x, int y) { return pixels.at(x, y); }));
+  const Picture expected = rendered(finished->imageByApplyingFilter("VLDocumentEnhancer"), all);
+  expectPicture(
+      page->imageByApplyingFilter("VLDocumentEnhancer"), all, [&](int x, int y) { return expected.at(x, y); }, 4e-3f);
+}
+
 TEST(PaperWash, FadesTheColorsOfTheEnhancedPage) {
   const auto page = picture(180, 150, pageAt);
   const auto stamp = [&](const char* name, const Ref<BWDictionary>& inputs) {

@@ -169,6 +169,35 @@ TEST(Tiles, OfAnyLength) {
                 [&](int x, int y) { return x < 0 || y < 0 ? last : first; });
 }
 
+// Copies that are smaller than the tile show the mean of what they leave out, and meet without a seam.
+TEST(Tiles, SmallCopies) {
+  const auto tiled = [](const Ref<VLImage>& tile, double scale, double angle) {
+    LXAffineTransform m = LXAffineTransformMakeRotation(angle);
+    m = {scale * m.a, scale * m.b, scale * m.c, scale * m.d, 2.3, -0.7};
+    return tile->imageByApplyingFilter("VLAffineTile", {{"inputTransform", m}});
+  };
+  const auto checks = picture(32, 48, [](int x, int y) { return (x + y) % 2 ? vec4{1, 0, 0, 1} : vec4{0, 0, 1, 1}; });
+  const auto white = picture(37, 21, [](int, int) { return vec4{1, 1, 1, 1}; });
+  for (const double scale : {0.4, 0.2, 0.01})
+    for (const double angle : {0.0, 0.5}) {
+      SCOPED_TRACE(testing::Message() << scale << " turned by " << angle);
+      expectPicture(tiled(checks, scale, angle), {-20, -20, 40, 40}, [](int, int) { return vec4{0.5f, 0, 0.5f, 1}; });
+      expectPicture(tiled(white, scale, angle), {-20, -20, 40, 40}, [](int, int) { return vec4{1, 1, 1, 1}; });
+    }
+  // Each in its place: copies of 100 x 50 pixels and a little more as such of 10 x 5.
+  const auto halves = picture(101, 51, [](int x, int) { return x < 50 ? vec4{1, 0, 0, 1} : vec4{0, 0, 1, 1}; });
+  const auto small = rendered(
+      Renderer::Software,
+      halves->imageByApplyingTransform(LXAffineTransformMakeTranslation(7, 0))
+          ->imageByApplyingFilter("VLAffineTile", {{"inputTransform", LXAffineTransform{0.1, 0, 0, 0.1, -0.7, 0}}}),
+      {0, 0, 101, 5});
+  for (int copy = 0; copy < 10; copy++) {
+    const int at = int(10.1 * copy);
+    EXPECT_NEAR(small.at(at + 2, 2).x, 1, 0.01) << copy;
+    EXPECT_NEAR(small.at(at + 7, 2).z, 1, 0.01) << copy;
+  }
+}
+
 TEST(Tiles, OpTile) {
   const auto inputs = lattice(11.3);
   inputs->set("inputScale", 1.7);
