@@ -62,6 +62,36 @@ bool cuts_far_corners(const Node& node) {
   return affine && !affine->transform().isAxisAligned() && LXRectContainsRect(crop->rect(), pixels_of(*affine));
 }
 
+// Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
+// its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer.
+static bool gives_means(const Node& node, const Affine& m) {
+  constexpr double kLeast = 0.55;  // of a source's pixel: wherever it is read, one gives the mean of nearly two
+  Affine placement = m;
+  bool mixes = false;
+  for (const Node* below = &node; below->child_count() > 0 && below->type() != Type::NoopNode;
+       below = below->child(0)) {
+    const auto* affine = object_cast<AffineNode>(below);
+    if (affine) placement = affine->transform() * placement;
+    mixes |= (affine && !is_exact_affine(affine)) || below->type() == Type::WarpKernelNode;
+  }
+  return !mixes || std::min(std::hypot(placement.a, placement.b), std::hypot(placement.c, placement.d)) >= kLeast;
+}
+
+// An intermediate for those. An edge of whole pixels goes on from what is stored.
+static Ref<Node> stored_to_reduce(Ref<Node> node) {
+  const auto* clamp = object_cast<ClampNode>(node.get());
+  if (!clamp || !clamp->keeps_pixels(0)) return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);
+  return make<ClampNode>(stored_to_reduce(adopt_child(*clamp)), clamp->rect());
+}
+
+// As it was before, for a transform that becomes one with the reduction: together they may not reduce.
+static Ref<Node> not_stored_to_reduce(Ref<Node> node) {
+  const auto* clamp = object_cast<ClampNode>(node.get());
+  const auto* stored = clamp ? object_cast<NoopNode>(clamp->child(0)) : nullptr;
+  if (!stored || stored->reason() != NoopReason::Affine) return node;
+  return make<ClampNode>(adopt_child(*stored), clamp->rect());
+}
+
 namespace {
 
 // What a picture was before earlier transforms, and how it got from there to where it is.
@@ -73,6 +103,7 @@ struct Origin {
   Origin(Ref<Node> child, const LXRect& at, bool merges) : node(std::move(child)), edge(at) {
     for (;;) {
       if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
+      if (merges) node = not_stored_to_reduce(std::move(node));
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
       const auto* affine = object_cast<AffineNode>(node.get());
@@ -280,6 +311,12 @@ static LXPoint first_pixel(const LXRect& picture, const Affine& m) {
           is_flipped(m.d, m.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all)};
 }
 
+// What the transform begins with.
+static Affine first_step(const Affine& m) {
+  const bool x = halvings_of(std::hypot(m.a, m.b)) > 0, y = halvings_of(std::hypot(m.c, m.d)) > 0;
+  return x || y ? Affine(x ? 0.5 : 1, 0, 0, y ? 0.5 : 1, 0, 0) : m;
+}
+
 // The picture after as many halvings as the transform asks for, from that pixel on. What is left of the transform then
 // is for the smaller picture, and so is the edge.
 static Ref<Node> halved(Ref<Node> node, LXPoint first, Affine& transform, LXRect& edge) {
@@ -331,6 +368,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;
   if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
+    if (!gives_means(*child, first_step(rest))) child = stored_to_reduce(std::move(child));
     const LXRect own = LXRectIsInfinite(end) ? (frame.placement * rest.inverse()).applyToRect(frame.own) : end;
     child = halved(std::move(child), first_pixel(own, rest), rest, end);
   }
