@@ -45,18 +45,57 @@ std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const Rectangle
 // Of two that are equally clear the larger is meant: the sheet, not the picture on it.
 float meritOf(const FittedRectangle& r) { return r.confidence * r.confidence * std::sqrt(areaOf(r.corners)); }
 
+constexpr double kTouch = 4;
+
+bool isAtEdgeOf(const Corners& whole, cv::Point2f p) { return std::abs(cv::pointPolygonTest(whole, p, true)) < kTouch; }
+
 // A good part, such as some columns of a table or the lower half of a page. It shares sides with the whole.
 bool isPartOf(const Corners& part, const Corners& whole) {
-  constexpr double kTouch = 4;
   constexpr float kLeastShare = 0.3f;
   if (areaOf(part) < kLeastShare * areaOf(whole)) return false;
-  int atEdge = 0;
-  for (const cv::Point2f corner : part) {
-    const double depth = cv::pointPolygonTest(whole, corner, true);
-    if (depth < -kTouch) return false;
-    atEdge += depth < kTouch;
+  const auto isWithin = [&](cv::Point2f corner) { return cv::pointPolygonTest(whole, corner, true) >= -kTouch; };
+  const auto isAtEdge = [&](cv::Point2f corner) { return isAtEdgeOf(whole, corner); };
+  return std::ranges::all_of(part, isWithin) && std::ranges::count_if(part, isAtEdge) >= 2;
+}
+
+// Whether the ground lies on both sides of a line that runs on past a corner.
+bool hasGapPast(const cv::Mat3b& colors, cv::Point2f corner, cv::Point2f ahead) {
+  constexpr int kReach = 6, kSameColor = 10;
+  constexpr float kAside = 2.5f;
+  const cv::Point2f aside = cv::Point2f(-ahead.y, ahead.x) * kAside;
+  for (int step = 1; step <= kReach; step++) {
+    const cv::Point a = corner + ahead * step + aside, b = corner + ahead * step - aside;
+    const cv::Rect picture({}, colors.size());
+    if (picture.contains(a) && picture.contains(b) && cv::norm(colors(a), colors(b), cv::NORM_INF) < kSameColor)
+      return true;
   }
-  return atEdge >= 2;
+  return false;
+}
+
+// A sheet's edge runs on past a part of it. The box around prints in line has gaps there.
+bool isTornBeside(const cv::Mat3b& colors, const Corners& part, const Corners& whole) {
+  constexpr float kAhead = 10;
+  int gaps = 0;
+  for (size_t i = 0; i < 4; i++)
+    for (const size_t next : {i + 1, i + 3}) {
+      const cv::Point2f from = part[next % 4], corner = part[i], ahead = (corner - from) / lengthOf(corner - from);
+      if (!isAtEdgeOf(whole, from) || !isAtEdgeOf(whole, corner) || !isAtEdgeOf(whole, corner + ahead * kAhead))
+        continue;
+      if (!hasGapPast(colors, corner, ahead)) return false;
+      gaps++;
+    }
+  return gaps > 0;
+}
+
+std::vector<FittedRectangle> withoutTorn(const cv::Mat& colors, const std::vector<FittedRectangle>& candidates) {
+  std::vector<FittedRectangle> sheets;
+  std::ranges::copy_if(candidates, std::back_inserter(sheets), [&](const FittedRectangle& whole) {
+    return std::ranges::none_of(candidates, [&](const FittedRectangle& part) {
+      return areaOf(part.corners) < areaOf(whole.corners) && isPartOf(part.corners, whole.corners) &&
+             isTornBeside(colors, part.corners, whole.corners);
+    });
+  });
+  return sheets;
 }
 
 const FittedRectangle& wholeOf(const FittedRectangle& part, const std::vector<FittedRectangle>& candidates) {
@@ -107,6 +146,8 @@ std::vector<Quadrilateral> findRectangles(const Pixels& pixels, const RectangleS
   cv::GaussianBlur(resized(picture, size), colors, {3, 3}, 0);
 
   std::vector<FittedRectangle> candidates = candidatesIn(colors, search);
+  // Who asks for one sheet has one, whose edge may well have gaps.
+  if (search.maximumCount > 1) candidates = withoutTorn(colors, candidates);
   std::ranges::sort(candidates, std::greater(), meritOf);
   // Sheets that are not wanted still rule out the shapes that borrow their sides.
   std::vector<Corners> real;

@@ -76,6 +76,16 @@ TEST(Rectangles, SheetsThatAreNotFlatAreFoundWhole) {
   }
 }
 
+TEST(Rectangles, PrintsInLineAreFoundOneByOne) {
+  const LXRect prints[] = {{30, 150, 180, 200}, {230, 150, 180, 200}, {430, 150, 180, 200}};
+  Ref<VLImage> scan = VLImage::emptyImage();
+  for (const LXRect& r : prints) scan = sheet(cornersOf(r), 0.96)->imageByCompositingOverImage(scan);
+  const Rectangles found = rectanglesIn(onGray(scan, {0, 0, 640, 480}), {{VLDetectorMaxFeatureCount, 9}});
+  ASSERT_EQ(found.size(), std::size(prints));
+  for (const LXRect& r : prints)
+    EXPECT_TRUE(std::ranges::any_of(found, [&](const auto& f) { return errorOf(*f, cornersOf(r)) < 2; })) << r.x;
+}
+
 TEST(Rectangles, CountSizeAndAspectRatioSelect) {
   const LXRect sheets[] = {{30, 40, 200, 400}, {280, 230, 210, 210}, {300, 50, 150, 105}};
   Ref<VLImage> image = VLImage::emptyImage();
