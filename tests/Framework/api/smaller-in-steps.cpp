@@ -112,6 +112,20 @@ TEST_P(SmallerInSteps, NoiseGetsAsFineAsWithEachStepStored) {
       }
 }
 
+// What a filter finds in an enlarged picture is as fine as that one's pixels, not as those before.
+TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
+  const Image large = resized(noise(), 2);
+  const Image edges = large->imageByClampingToExtent()
+                          ->imageByApplyingFilter("VLEdges", {{"inputIntensity", 3.}})
+                          ->imageByCroppingToRect(large->extent());
+  const auto shown = [](const Image& i) {
+    return without(resized(i->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.01}}), 0.5), 0.2);
+  };
+  const Image turned = edges->imageByApplyingTransform(LXAffineTransformMakeRotation(0.1));
+  const double want = spread(shown(turned->imageByInsertingIntermediate()));
+  EXPECT_NEAR(spread(shown(turned)), want, 0.05 * want);
+}
+
 // White paper with a black line of one pixel in each eight.
 TEST_P(SmallerInSteps, ThinLinesStay) {
   constexpr size_t kSide = 512, kSmall = 64;

@@ -63,18 +63,23 @@ bool cuts_far_corners(const Node& node) {
 }
 
 // Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
-// its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer.
+// its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer. A
+// general kernel or a processor makes pixels of its own, however large those are that it reads.
 static bool gives_means(const Node& node, const Affine& m) {
   constexpr double kLeast = 0.55;  // of a source's pixel: wherever it is read, one gives the mean of nearly two
+  const auto size = [](const Affine& a) { return std::min(std::hypot(a.a, a.b), std::hypot(a.c, a.d)); };
   Affine placement = m;
+  double least = HUGE_VAL;
   bool mixes = false;
   for (const Node* below = &node; below->child_count() > 0 && below->type() != Type::NoopNode;
        below = below->child(0)) {
     const auto* affine = object_cast<AffineNode>(below);
     if (affine) placement = affine->transform() * placement;
+    if (below->type() == Type::GeneralKernelNode || below->type() == Type::ProcessorNode)
+      least = std::min(least, size(placement));
     mixes |= (affine && !is_exact_affine(affine)) || below->type() == Type::WarpKernelNode;
   }
-  return !mixes || std::min(std::hypot(placement.a, placement.b), std::hypot(placement.c, placement.d)) >= kLeast;
+  return !mixes || std::min(least, size(placement)) >= kLeast;
 }
 
 // An intermediate for those. An edge of whole pixels goes on from what is stored.
