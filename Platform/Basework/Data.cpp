@@ -28,11 +28,11 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// The first write to each page costs more than filling it does, so large memory lies on huge ones. malloc keeps that of
-// a few megabytes for the next time, but takes new and clear pages for what is larger.
-static uint8_t* zeros(size_t length) {
-  constexpr size_t kHugePage = 2 << 20, kMostKept = 32 << 20;
-  const size_t huge = (length + kHugePage / 2) / kHugePage * kHugePage;
+// The first write to each page costs more than filling it does, so large memory lies on huge ones, for so many bytes.
+// malloc keeps that of a few megabytes for the next time, but takes new and clear pages for what is larger.
+static constexpr size_t kHugePage = 2 << 20;
+static uint8_t* zeros(size_t length, size_t huge) {
+  constexpr size_t kMostKept = 32 << 20;
   const bool isKept = huge && length <= kMostKept;
   void* memory = nullptr;
   if (!isKept)
@@ -47,13 +47,18 @@ static uint8_t* zeros(size_t length) {
   return bytes;
 }
 
-Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
-  *bytes = zeros(length);
+static Ref<BWData> ofZeros(size_t length, size_t huge, uint8_t** bytes) {
+  *bytes = zeros(length, huge);
   if (!*bytes) {
     work::relieveMemoryPressure();
-    *bytes = zeros(length);
+    *bytes = zeros(length, huge);
   }
-  return *bytes ? withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
+  return *bytes ? BWData::withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
+}
+
+// Up to half a huge page stays unused, which pixels are worth.
+Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
+  return ofZeros(length, (length + kHugePage / 2) / kHugePage * kHugePage, bytes);
 }
 
 Ref<BWData> BWData::withBytes(const void* bytes, size_t length) {
@@ -78,8 +83,9 @@ static Ref<BWData> mapped(int file, size_t length) {
   return BWData::withBytesNoCopy(p, length, [=] { munmap(p, length); });
 }
 
+// Files may be held by the hundred, and take no more than they need.
 static Ref<BWData> roomToFill(size_t length, uint8_t** bytes) {
-  if (work::mayTakeMemory(length)) return BWData::withLength(length, bytes);
+  if (work::mayTakeMemory(length)) return ofZeros(length, length / kHugePage * kHugePage, bytes);
   errno = ENOMEM;
   return nullptr;
 }

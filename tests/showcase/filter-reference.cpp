@@ -264,11 +264,12 @@ take [a context that does so](images.md#colour).
      R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. Where it ends between pixels, means
 and extremes go by those that lie wholly within, and histograms by all that it touches. They answer small pictures, with values
 of the working space. Only what of the rectangle lies on the picture counts: to learn how much of a photo a cut-out covers, lay
-that over `VLImage::clearImage()` first. The mean within a mask, which VLSourceInCompositing cuts out, has the part that it
-covers as its alpha: divide by that. Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that
-cameras show. Their bins share the values from 0 to 1 evenly, but 256 are those of bytes, bin i around i/255 and the outermost
-half as wide. What lies beyond is counted in the outermost: bring measurements there first, by a kernel or
-VLAreaMinMaxNormalize. The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and
+that over `VLImage::clearImage()` first. Clear places on it count as 0 in extremes, and so in VLAreaMinMaxNormalize. The mean
+within a mask, which VLSourceInCompositing cuts out, has as its alpha how much of what counts the mask covers: divide by that.
+Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that cameras show. Their bins share the
+values from 0 to 1 evenly, but 256 are those of bytes, bin i around i/255 and the outermost half as wide. What lies beyond is
+counted in the outermost: bring measurements there first, by a kernel or VLAreaMinMaxNormalize.
+The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and
 alpha, as four `uint32_t`; one that is weighted by alpha has none. The alpha of a main colour is its share of the rectangle;
 its red, green and blue aren't multiplied by that. So render the shares without a colour space, and the colours, as sRGB for
 instance, from the row that `imageBySettingAlphaOneInExtent` makes of it: without that step they come out wrong.)"},

@@ -6,6 +6,7 @@
 #include "filters/color/false-color-maps.h"
 #include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
+#include "filters/reduction/reduction-filter.h"
 
 namespace {
 
@@ -53,17 +54,20 @@ class VLSingleChannelColorMap final : public VLFilter {
     if (const auto made = madeBeforeClamp(*this)) return made;
     if (!inputImage) return VLImage::emptyImage();
     const LXRect extent = inputImage->extent();
-    auto channel =
-        kernelImage(VL::_vlExtractChannel, extent, {inputImage, std::clamp(inputChannelIndex->intValue(), 0, 3)});
-    if (inputShouldNormalize->boolValue())
-      channel = channel->imageByApplyingFilter("VLAreaMinMaxRedNormalize",
-                                               {{kVLInputExtentKey, VLVector::vectorWithLXRect(extent)}});
-    if (!channel) return nullptr;
+    auto values =
+        kernelImage(VL::_vlExtractChannel, extent,
+                    {inputImage->imageByUnpremultiplyingAlpha(), std::clamp(inputChannelIndex->intValue(), 0, 3)});
+    if (inputShouldNormalize->boolValue()) {
+      // The very numbers that were measured are stretched, or a flat picture would show the rounding between the two.
+      values = values->_imageByRenderingToIntermediate();
+      const auto greatest =
+          values->imageByApplyingFilter("VLAreaMaximum", {{kVLInputExtentKey, VLVector::vectorWithLXRect(extent)}});
+      values = kernelImage(VL::_vlStretchChannel, extent, {values, pixelOfRow(greatest, 0)});
+    }
     const auto map = falseColorMap(inputColorMapIndex->intValue() > 0 ? FalseColors::Jet : FalseColors::Parula);
-    // The clear pixels around the image would get the map's first colour.
-    return kernelImage(VL::_vlSingleChannelColorMap, LXRectInfinite, wholeSecond(map->extent()), {channel, map},
-                       upToWhite())
-        ->imageByCroppingToRect(extent);
+    return kernelImage(VL::_vlSingleChannelColorMap, extent, wholeSecond(map->extent()), {values, map}, upToWhite())
+        ->imageByCroppingToRect(extent)
+        ->imageByPremultiplyingAlpha();
   }
 };
 

@@ -1,6 +1,8 @@
 // Any number of lines, drawn in batches by a few kernels.
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <compare>
 #include <span>
 
 #include "filters/generator/mesh.vlkl.h"
@@ -30,6 +32,38 @@ LXRect extentOfMesh(std::span<const Ref<VLVector>> segments, double halfWidth) {
   return all;
 }
 
+// Puts neighbours into the same batch, and the batches in the order in which they are joined.
+void sortByPlace(std::span<Ref<VLVector>> segments) {
+  const size_t half = segments.size() / kLargestBatch / 2 * kLargestBatch;
+  if (half == 0) return;
+  const LXRect all = extentOfMesh(segments, 0);
+  const auto middle = [wide = all.width > all.height](const Ref<VLVector>& s) {
+    return wide ? s->X() + s->Z() : s->Y() + s->W();
+  };
+  std::ranges::nth_element(segments, segments.begin() + half, [&](const auto& a, const auto& b) {
+    return std::strong_order(middle(a), middle(b)) < 0;  // which has a place for what is no number, too
+  });
+  sortByPlace(segments.first(half));
+  sortByPlace(segments.subspan(half));
+}
+
+double areaOfBatches(std::span<const Ref<VLVector>> segments) {
+  double area = 0;
+  for (; !segments.empty(); segments = segments.subspan(std::min(segments.size(), kLargestBatch))) {
+    const LXRect e = extentOfMesh(segments.first(std::min(segments.size(), kLargestBatch)), 1);
+    area += e.width * e.height;
+  }
+  return area;
+}
+
+// In an order whose batches cover small parts of the picture. That of a growing chart does so already, and stays: then
+// what contexts keep of its earlier batches is used again.
+std::vector<Ref<VLVector>> inGoodOrder(const std::vector<Ref<VLVector>>& segments) {
+  auto sorted = segments;
+  sortByPlace(sorted);
+  return areaOfBatches(segments) > 2 * areaOfBatches(sorted) ? sorted : segments;
+}
+
 // All batches in one picture. In pairs, so that the recipe stays shallow and neighbours keep their small extents. When
 // they are kept `apart`, each is computed only within its extent, and no program joins more than eight.
 Ref<VLImage> joined(std::span<const Ref<VLImage>> batches, double alpha, bool apart, int depth = 0) {
@@ -52,8 +86,12 @@ class VLMeshGenerator final : public VLFilter {
   Ref<VLImage> output() override {
     const float asked = inputWidth->floatValue() / 2;
     const double alpha = alphaOf(inputColor.object());
-    const auto segments = segmentsOf(*inputMesh);
+    auto segments = segmentsOf(*inputMesh);
     if (!(asked >= 0.001) || alpha < 0.00001 || segments.empty()) return VLImage::emptyImage();
+
+    // Opaque lines look the same in any order, but half-transparent ones lie over those of other batches.
+    const bool apart = segments.size() > kMostInOneProgram;
+    if (apart && alpha >= 1) segments = inGoodOrder(segments);
 
     // Thin lines would break up between the pixels; they get paler instead.
     const double halfWidth = std::max(asked, 1.0f), opacity = std::min(asked, 1.0f);
@@ -65,7 +103,7 @@ class VLMeshGenerator final : public VLFilter {
       batches.push_back(
           kernelImage(*kKernels[std::countr_zero(lines.size())], extentOfMesh(lines, halfWidth), arguments));
     };
-    std::span left = segments;
+    std::span<const Ref<VLVector>> left = segments;
     const size_t largest = std::min(std::bit_floor(left.size()), kLargestBatch);
     for (; left.size() >= largest; left = left.subspan(largest)) draw(left.first(largest), opacity);
     // For what is left one of each smaller size, if need be of lines that don't show: a mesh that grows line by line,
@@ -75,7 +113,7 @@ class VLMeshGenerator final : public VLFilter {
       draw(shows ? left.first(size) : std::vector(size, segments.back()), shows ? opacity : 0);
       if (shows) left = left.subspan(size);
     }
-    return joined(batches, std::min(alpha, 1.0), segments.size() > kMostInOneProgram);
+    return joined(batches, std::min(alpha, 1.0), apart);
   }
 };
 

@@ -71,8 +71,11 @@ Ref<VLImage> counted(const Ref<VLImage>& votes, const char* name, bool onDevice)
 }
 
 class VLAreaHoughTransform final : public VLFilter {
-  VL_FILTER(VLAreaHoughTransform, VLFilter, "18", "15.0", {Reduction, Video, StillImage, BuiltIn, TavrinPrivate},
-            "Answers how much of the edges in a rectangle lies on each straight line, by distance and angle.")
+  VL_FILTER(
+      VLAreaHoughTransform, VLFilter, "18", "15.0", {Reduction, Video, StillImage, BuiltIn, TavrinPrivate},
+      "Answers how much of the edges in a rectangle lies on each straight line: in a column for each 256th of the "
+      "rectangle's diagonal that the line is away from its lower left corner, and a row, from the bottom, for each "
+      "degree of the line's normal. Blur hard edges first.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputExtent);
   VL_INPUT(BWNumber, inputGradientMin, .type = Scalar, .def = 0.1, .min = 0, .sliderMin = 0, .sliderMax = 1,

@@ -180,6 +180,25 @@ TEST(Lookups, ShowOneChannelInFalseColors) {
     }
 }
 
+// As a turned picture has them around it.
+TEST(Lookups, ClearPlacesHaveNoValue) {
+  const auto values = picture(4, 2, [](int x, int) { return vec4{0.3f + 0.1f * float(x), 0, 0, 1}; });
+  const LXRect page{-3, -3, 10, 8};
+  const auto around = values->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect(page));
+  const auto map = [](const Ref<VLImage>& image, int channel) {
+    return image->imageByApplyingFilter("VLSingleChannelColorMap", {{"inputChannelIndex", channel}});
+  };
+  const Picture plain = rendered(map(values, 0), page);
+  for (const float alpha : {1.f, 0.5f})
+    expectPicture(
+        map(around->imageByApplyingFilter("VLOpacity", {{"inputOpacity", alpha}}), 0), page,
+        [&](int x, int y) { return plain.at(x, y) * alpha; }, 4e-3f);
+  // But they have an alpha.
+  const Picture alpha = rendered(map(around, 3), page);
+  EXPECT_NEAR(alpha.at(-2, -2).z, 0.3936, 2e-3);
+  EXPECT_NEAR(alpha.at(1, 1).x, 0.9482, 2e-2);
+}
+
 TEST(Lookups, RefuseWhatIsNoTable) {
   const LogCapture log;
   const auto image = testPicture();

@@ -132,7 +132,7 @@ TEST_P(PictureLaws, HalfCoveredEdgesStayHalfCovered) {
                            "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask",
                            "VLColorAbsoluteDifference", "VLColorCubesMixedWithMask", "VLMix",
                            // These give numbers that are no colours.
-                           "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE", "VLSingleChannelColorMap",
+                           "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE",
                            // These are about alpha, or whole pixels.
                            "VLPremultiply", "VLSampleNearest", "VLUnpremultiply",
                            // These make pages, which end with whole pixels.
@@ -343,14 +343,13 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
 // A filter draws nothing far from a cut-out, and what is clear has no colour that would show over another picture.
 TEST_P(PictureLaws, ClearPartsStayClear) {
   if (!changesColors(GetParam()) ||
-      isOneOf(
-          GetParam(),
-          {// These draw on a ground of their own.
-           "VLCannyEdgeDetector", "VLGaborGradients", "VLIntegralImage", "VLSingleChannelColorMap", "VLSobelGradients",
-           // These draw pixels out, or repeat the picture.
-           "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
-           // These give numbers that are no colours, or sums without bounds.
-           "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical"}))
+      isOneOf(GetParam(),
+              {// These draw on a ground of their own.
+               "VLCannyEdgeDetector", "VLGaborGradients", "VLIntegralImage", "VLSobelGradients",
+               // These draw pixels out, or repeat the picture.
+               "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
+               // These give numbers that are no colours, or sums without bounds.
+               "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical"}))
     return;
   const auto cutOut = [](const Ref<VLImage>& image, int) {
     return image->imageByCroppingToRect({kWidth / 2 - 6, kHeight / 2 - 6, 12, 12})
@@ -375,7 +374,7 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
       isOneOf(GetParam(),
               {// These give numbers that are no colours, or compare them.
                "VLCannyEdgeDetector", "VLEdgeWork", "VLGaborGradients", "VLHeightFieldFromMask", "VLLabDeltaE",
-               "VLShadedMaterial", "VLSingleChannelColorMap", "VLSobelGradients",
+               "VLShadedMaterial", "VLSobelGradients",
                // These lay one picture over the other, or light over both.
                "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
                "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",

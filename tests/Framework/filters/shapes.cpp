@@ -158,6 +158,25 @@ TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
   }
 }
 
+// Also where they cross, and where long ones lie among short ones.
+TEST(Mesh, OpaqueLinesLookTheSameInAnyOrder) {
+  std::vector<Ref<VLVector>> segments;
+  for (int n = 0; n < 300; n++) {
+    const double x = n * 37 % 61, y = n * 23 % 41, length = n % 20 ? 1 : 4;
+    segments.push_back(vec(x, y, x + (n * 7 % 19 - 9.5) * length, y + (n * 5 % 17 - 8) * length));
+  }
+  const auto drawn = [&](double width) {
+    auto mesh = make<BWArray>();
+    for (const auto& s : segments) mesh->push_back(s);
+    return rendered(outputOf("VLMeshGenerator", {{"inputMesh", mesh}, {"inputWidth", width}}), kAround);
+  };
+  const Picture thin = drawn(0.7), wide = drawn(3);
+  std::ranges::reverse(segments);
+  std::ranges::rotate(segments, segments.begin() + 77);
+  EXPECT_EQ(differences(drawn(0.7), thin, 0).first, "");
+  EXPECT_EQ(differences(drawn(3), wide, 0).first, "");
+}
+
 // A live chart.
 TEST(Mesh, SeldomNeedsANewProgramAsItGrows) {
   const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
