@@ -126,6 +126,26 @@ TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
   EXPECT_NEAR(spread(shown(turned)), want, 0.05 * want);
 }
 
+// Also where only one side gets much smaller.
+TEST_P(SmallerInSteps, EachPixelIsTheMeanOfWholeOnes) {
+  for (const Step& first : {kFirst[4], kFirst[5], kFirst[6]}) {
+    const Image fine = without(first.of(noise()), 0.05);
+    for (const LXAffineTransform& by : {LXAffineTransform{0.25, 0, 0, 0.25, 0, 0},
+                                        {0.3, 0, 0, 0.9, 0, 0.5},
+                                        {-1, 0, 0, 0.2, 300, 0},
+                                        {0, 0.2, 0.4, 0, 0, 0}}) {
+      const auto shown = [&](const Image& i) {
+        const Image small = i->imageByApplyingTransform(by);
+        const LXRect r = LXRectIntegral(LXRectInset(small->extent(), 2, 2));
+        return Pixels(size_t(r.width), size_t(r.height), kVLFormatL8).render(plain, small, {r.x, r.y}).bytes;
+      };
+      const auto got = shown(fine), want = shown(fine->imageByInsertingIntermediate());
+      ASSERT_EQ(got.size(), want.size());
+      for (size_t i = 0; i < got.size(); ++i) ASSERT_NEAR(got[i], want[i], 1) << first.name << ", " << by.a;
+    }
+  }
+}
+
 // White paper with a black line of one pixel in each eight.
 TEST_P(SmallerInSteps, ThinLinesStay) {
   constexpr size_t kSide = 512, kSmall = 64;

@@ -89,6 +89,51 @@ static Ref<Node> stored_to_reduce(Ref<Node> node) {
   return make<ClampNode>(stored_to_reduce(adopt_child(*clamp)), clamp->rect());
 }
 
+// Whether a program may hold the picture once for each pixel that a halving covers, in place of storing them. What
+// others read too is stored once for all.
+static bool is_short(const Node& node) {
+  constexpr int32_t kMost = 16;  // the compiler takes longer for more
+  int32_t complexity = 0;
+  for (const Node* below = &node; below->has_program(); below = below->child(0)) {
+    complexity += below->code_complexity();
+    if (below->child_count() != 1 || below->type() == Type::GeneralKernelNode || below->type() == Type::ProcessorNode ||
+        below->isMultiUse() || complexity > kMost)
+      return false;
+  }
+  return true;
+}
+
+// A halving that computes each pixel which it covers, in place of one between them.
+static Ref<Node> mean_of_pixels(const Ref<Node>& node, const Affine& half, const LXRect& edge) {
+  const auto at = [&](double x, double y) -> Ref<Node> {
+    return make<AffineNode>(node, half * Affine(1, 0, 0, 1, x, y), edge);
+  };
+  const auto mean = [](Ref<Node> a, Ref<Node> b) -> Ref<Node> {
+    const LXRect extent = LXRectUnion(a->extent(), b->extent());
+    const KernelOutput output{.alphaOne = a->alpha_one() && b->alpha_one()};
+    return make<ColorKernelNode>(_vl_mean, ObjectArray{std::move(a), std::move(b)}, extent, nullptr, output);
+  };
+  constexpr double kSide = 0.25;  // half a pixel of the larger picture
+  const auto row = [&](double y) { return half.a < 1 ? mean(at(-kSide, y), at(kSide, y)) : at(0, y); };
+  return half.d < 1 ? mean(row(-kSide), row(kSide)) : row(0);
+}
+
+static bool is_mean_of_pixels(const Node& node) {
+  const auto* color = object_cast<ColorKernelNode>(&node);
+  return color && &color->kernel() == &_vl_mean;
+}
+
+// The same as one transform, for others that become one with it.
+static Ref<Node> as_transform(Ref<Node> node) {
+  if (!is_mean_of_pixels(*node)) return node;
+  const Node *first = node.get(), *last = first;
+  for (; is_mean_of_pixels(*first); first = first->child(0)) last = last->child(1);
+  const auto& affine = static_cast<const AffineNode&>(*first);
+  const Affine &a = affine.transform(), &b = static_cast<const AffineNode&>(*last).transform();
+  return make<AffineNode>(Ref<Node>(affine.child(0)), a * Affine(1, 0, 0, 1, (b.tx - a.tx) / 2, (b.ty - a.ty) / 2),
+                          affine.edge());
+}
+
 // As it was before, for a transform that becomes one with the reduction: together they may not reduce.
 static Ref<Node> not_stored_to_reduce(Ref<Node> node) {
   const auto* clamp = object_cast<ClampNode>(node.get());
@@ -108,7 +153,7 @@ struct Origin {
   Origin(Ref<Node> child, const LXRect& at, bool merges) : node(std::move(child)), edge(at) {
     for (;;) {
       if (merges && cuts_far_corners(*node)) node = adopt_child(*node);
-      if (merges) node = not_stored_to_reduce(std::move(node));
+      if (merges) node = as_transform(not_stored_to_reduce(std::move(node)));
       const auto* noop = object_cast<NoopNode>(node.get());
       const auto* crop = object_cast<CropNode>(node.get());
       const auto* affine = object_cast<AffineNode>(node.get());
@@ -323,14 +368,15 @@ static Affine first_step(const Affine& m) {
 }
 
 // The picture after as many halvings as the transform asks for, from that pixel on. What is left of the transform then
-// is for the smaller picture, and so is the edge.
-static Ref<Node> halved(Ref<Node> node, LXPoint first, Affine& transform, LXRect& edge) {
+// is for the smaller picture, and so is the edge. A fine one gives no means between its pixels.
+static Ref<Node> halved(Ref<Node> node, LXPoint first, bool isFine, Affine& transform, LXRect& edge) {
   int32_t x = halvings_of(std::hypot(transform.a, transform.b)), y = halvings_of(std::hypot(transform.c, transform.d));
   for (; x > 0 || y > 0; --x, --y) {
     const double oddX = x > 0 ? std::fabs(std::fmod(first.x, 2)) : 0;
     const double oddY = y > 0 ? std::fabs(std::fmod(first.y, 2)) : 0;
     const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
-    node = make<AffineNode>(std::move(node), half, edge);
+    node = isFine ? mean_of_pixels(node, half, edge) : make<AffineNode>(std::move(node), half, edge);
+    isFine = false;
     edge = half.applyToRect(edge);
     transform = half.inverse() * transform;
     if (x > 0) first.x = (first.x + oddX) / 2;
@@ -373,9 +419,11 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   child = within_edge(std::move(origin.node), origin.edge);
   LXRect end = origin.edge;
   if (highQuality && !sharp && reduces(rest) && !is_singular(rest)) {
-    if (!gives_means(*child, first_step(rest))) child = stored_to_reduce(std::move(child));
+    const Affine step = first_step(rest);
+    const bool isFine = !gives_means(*child, step), isStored = isFine && (step == rest || !is_short(*child));
+    if (isStored) child = stored_to_reduce(std::move(child));
     const LXRect own = LXRectIsInfinite(end) ? (frame.placement * rest.inverse()).applyToRect(frame.own) : end;
-    child = halved(std::move(child), first_pixel(own, rest), rest, end);
+    child = halved(std::move(child), first_pixel(own, rest), isFine && !isStored, rest, end);
   }
   if (shows && !LXRectIsInfinite(end)) child = make<CropNode>(std::move(child), end, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, end);
