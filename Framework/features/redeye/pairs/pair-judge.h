@@ -35,13 +35,14 @@ class PairJudge {
 
  private:
   struct Face;
+  struct Limits;
   std::optional<Face> faceOf(const EyePair&) const;  // nothing where memory is short
   void settleOnlyEye(EyePair&) const;
   void settleMeantEye(EyePair&, const Face&, const PupilRepairs&) const;
   void settleBothEyes(EyePair&, const Face&, const PupilRepairs&) const;
   bool isMeantEyeRed(const EyePair&, const Face&, const PupilRepairs&) const;
   Ref<BWObject> repairOf(size_t side, const Pairs::RedDisc&, const Pairs::EyeView&, const Ref<BWObject>& given,
-                         const PupilRepairs&, double mostLeft) const;
+                         const PupilRepairs&, const Limits&) const;
   Ref<BWObject> limitedTo(const Points& pupil, const Ref<BWObject>& repair, const Pairs::EyeView&) const;
 
   Pairs::EyeViewer viewer_;

@@ -277,7 +277,9 @@ TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
     const auto repair = as<BWDictionary>((*ofTwoCopies)[1]);
     repair->set(key, 2 * (*repair)[key]->intValue());
   }
-  for (const auto& repairs : {hulls(), points(), mixed(), ofTwoCopies}) {
+  const auto pointedAt = hulls();
+  for (const auto& repair : *pointedAt) as<BWDictionary>(repair)->set("isPointedAt", true);
+  for (const auto& repairs : {hulls(), points(), mixed(), ofTwoCopies, pointedAt}) {
     const auto filter = filterOf(xmpOf(repairs));
     ASSERT_EQ(repairsIn(filter)->count(), 2u);
     EXPECT_EQ(filter->valueForKey("inputCameraModel")->description(), "One");
