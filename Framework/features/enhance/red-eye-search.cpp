@@ -209,10 +209,7 @@ std::optional<HullEngine::HullRepair> RedEyeSearch::faceOf(const EyePair& pair) 
   auto eyes = pair.places;
   for (auto& eye : eyes) *eye = *eye * (copy->extent().width / picture_->extent().width);
   const auto searched = searchedByHulls(context_, copy, {faceAround(eyes)}, 1, make<BWDictionary>());
-  if (searched.empty()) return std::nullopt;
-  std::optional<HullEngine::HullRepair> face = searched[0].face;
-  if (face) face->isPointedAt = pair.meant.has_value();
-  return face;
+  return searched.empty() ? std::nullopt : searched[0].face;
 }
 
 Ref<BWObject> RedEyeSearch::tracedAlong(Points outline, const HullEngine::HullRepair& face, size_t side,

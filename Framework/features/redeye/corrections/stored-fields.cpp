@@ -63,7 +63,6 @@ const Fields& hullFields() {
         integer("downsampleType"), integer("gradientChannel"), integer("edgeFindingChannel"), "minMagnitude",
         "regressionRadius"}},
       {"st", "settings", {Key("transform", 6)}},
-      {"pa", nullptr, {integer("isPointedAt")}, true},
   };
   return fields;
 }

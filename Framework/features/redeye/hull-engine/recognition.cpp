@@ -254,15 +254,13 @@ bool showPupils(std::span<const PupilSigns> pupils) {
   };
   RedEnd sum;
   int red = 0;
-  bool isPointedAt = false;
   for (const PupilSigns& pupil : pupils) {
-    isPointedAt |= pupil.isPointedAt;
     if (!pupil.isLikeIt || (pupil.end && !exceeds(*pupil.end, kLeastOfEither))) return false;
     if (!pupil.end) continue;
     sum = {sum.step + pupil.end->step, sum.shares + pupil.end->shares};
     red++;
   }
-  return red == 0 || exceeds({sum.step / red, sum.shares / red}, red == 1 && !isPointedAt ? kLeastOfOne : kLeastOfTwo);
+  return red == 0 || exceeds({sum.step / red, sum.shares / red}, red == 1 ? kLeastOfOne : kLeastOfTwo);
 }
 
 Failure vetoOf(const EyeFacts& facts) {

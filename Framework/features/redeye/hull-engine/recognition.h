@@ -48,14 +48,12 @@ struct RedEnd {
 struct PupilSigns {
   bool isLikeIt = false;      // it stands out as pupils do, or at least has the hue of that one
   std::optional<RedEnd> end;  // nothing for white pupils
-  bool isPointedAt = false;   // by somebody, when the repair was made
 };
 
 // Within an edge of so many pixels.
 PupilSigns pupilSignsUnder(const ConvexHull&, const RepairImages&, const EyeFacts&, double edge);
 
-// Of one pupil, or of both of a face, which needs less of each: hardly ever do two other things look like pupils. So
-// does one that somebody has pointed at, who may have meant a pale one.
+// Of one pupil, or of both of a face, which needs less of each: hardly ever do two other things look like pupils.
 bool showPupils(std::span<const PupilSigns>);
 
 }  // namespace VL::RedEye::HullEngine

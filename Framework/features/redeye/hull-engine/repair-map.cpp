@@ -39,7 +39,6 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
 
   const ConvexHull hull = movedBy(repair.pupil.hull, originOf(rect) * -1);
   masks.signs = pupilSignsUnder(hull, *images, repair.pupil.facts, repair.edge);
-  masks.signs.isPointedAt = repair.isPointedAt;
   stretchAcrossHull(images->recognition, hull, masks.pupil);
   applyMaxFilter8(masks.pupil, 3);
   renderHullField(hull, field);

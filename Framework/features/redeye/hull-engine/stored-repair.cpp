@@ -26,8 +26,6 @@ void forEachNumber(auto& repair, auto&& visit) {
   visit("saturation", repair.pupil.facts.saturation);
   visit("luminance", repair.pupil.facts.luminance);
 }
-// Those that are stored only where they aren't 0.
-void forEachRareNumber(auto& repair, auto&& visit) { visit("isPointedAt", repair.isPointedAt); }
 void forEachSetting(auto& settings, auto&& visit) {
   forEachOption(settings, visit);
   visit("faceIndex", settings.faceIndex);
@@ -176,7 +174,6 @@ std::optional<HullRepair> readRepair(const Any& stored, std::optional<LXSize> im
   const Ref<BWDictionary> top = in.object<BWDictionary>(stored), settings = in.object<BWDictionary>((*top)["settings"]);
   HullRepair repair;
   forEachNumber(repair, in.numbersOf(top));
-  forEachRareNumber(repair, in.numbersOf(top));
   forEachSetting(repair.settings, in.numbersOf(settings));
   float centroid = 0;  // it follows from the hull, but metadata is written from it
   for (const char* key : {"px", "py", "pointX", "pointY"}) in.numbersOf(top)(key, centroid);
@@ -221,11 +218,7 @@ Ref<BWDictionary> repairDictionary(const HullRepair& repair) {
                               {"py", float(centroid.y)},
                               {"pointX", float(centroid.x)},
                               {"pointY", float(centroid.y)}};
-  const auto set = [&](const char* key, auto number) { top->set(key, number); };
-  forEachNumber(repair, set);
-  forEachRareNumber(repair, [&](const char* key, auto number) {
-    if (number) set(key, number);
-  });
+  forEachNumber(repair, [&](const char* key, auto number) { top->set(key, number); });
   return top;
 }
 

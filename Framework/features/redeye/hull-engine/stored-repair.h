@@ -15,7 +15,6 @@ struct HullRepair {
   FaceStatistics statistics;
   int32_t ioffx = 0, ioffy = 0;  // the corner of the face in the upright picture; only stored
   Pupil pupil;
-  bool isPointedAt = false;  // by somebody, who got this repair
   double edge = 1;  // how many pixels wide the pupil's may be: more of them where the picture was enlarged since
 
   const Eye& eye() const { return face.eyes[size_t(settings.side)]; }

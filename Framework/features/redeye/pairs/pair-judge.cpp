@@ -51,12 +51,6 @@ struct PairJudge::Face {
   bool isWhite(size_t side) const { return changes[side] && isWhitePupil(changes[side], views[side].pixels); }
 };
 
-// Of a pupil that may be repaired, and of what becomes of it.
-struct PairJudge::Limits {
-  double mostElongated = kMostElongated;
-  double mostLeft = kMostLeft;
-};
-
 PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BWString> cameraModel)
     : viewer_(std::move(context), picture, std::move(cameraModel)) {}
 
@@ -110,7 +104,7 @@ void PairJudge::settleBothEyes(EyePair& pair, const Face& face, const PupilRepai
   }
   for (const size_t side : {0, 1}) {
     Ref<BWObject>& repair = pair.repairs[side];
-    repair = areRed[side] ? repairOf(side, face.discs[side], face.views[side], repair, others, {}) : nullptr;
+    repair = areRed[side] ? repairOf(side, face.discs[side], face.views[side], repair, others, kMostLeft) : nullptr;
     if (!areRed[side] || repair) continue;
     pair.repairs = {};  // two red pupils look better than one
     return;
@@ -120,8 +114,7 @@ void PairJudge::settleBothEyes(EyePair& pair, const Face& face, const PupilRepai
 // A repair that was found without the face may be that of a mark beside the eye, and a catch-light may have led to it.
 // The face tells, and also of pupils that stand out too little to be found alone.
 void PairJudge::settleMeantEye(EyePair& pair, const Face& face, const PupilRepairs& others) const {
-  // Between lids that are half closed a pupil is a slit, and a thin red rim looks better than a red eye.
-  constexpr Limits kLimits{.mostElongated = 3, .mostLeft = 0.2};
+  constexpr double kMostLeftOfMeant = 0.2;  // a thin red rim looks better than a red eye
   const size_t side = *pair.meant;
   if (face.isWhite(side)) return;
   const EyeView& view = face.views[side];
@@ -129,7 +122,7 @@ void PairJudge::settleMeantEye(EyePair& pair, const Face& face, const PupilRepai
   const bool wasFound = face.changes[side] && mayBeRedPupil(face.discs[side], face.across);
   const Ref<BWObject> within =
       wasFound || isMeantEyeRed(pair, face, others)
-          ? repairOf(side, withSurroundings(face.discs[side], view.pixels), view, repair, others, kLimits)
+          ? repairOf(side, withSurroundings(face.discs[side], view.pixels), view, repair, others, kMostLeftOfMeant)
           : nullptr;
   if (within || !wasFound) repair = within;
 }
@@ -160,17 +153,17 @@ bool PairJudge::isMeantEyeRed(const EyePair& pair, const Face& face, const Pupil
 
 // The first one that leaves no red in the pupil. What it would change beside that, it doesn't.
 Ref<BWObject> PairJudge::repairOf(size_t side, const RedDisc& disc, const EyeView& view, const Ref<BWObject>& given,
-                                  const PupilRepairs& others, const Limits& limits) const {
+                                  const PupilRepairs& others, double mostLeft) const {
   std::optional<Ref<BWObject>> found;
   for (const Points& pupil : {disc.whole, disc.pupil, disc.brightest}) {
-    if (isEdgeOfLid(pupil, limits.mostElongated)) continue;
+    if (isEdgeOfLid(pupil)) continue;
     const auto within = [&](const Ref<BWObject>& repair) -> Ref<BWObject> {
       if (!repair) return nullptr;
       const Points whole = withRedOf(viewer_.changeBy(repair, view), pupil, view.pixels);
       if (!isWholePupil(whole, disc, view.pixels)) return nullptr;
       const Ref<BWObject> limited = limitedTo(whole, repair, view);
       const Change change = viewer_.changeBy(limited, view);
-      return covers(change, pupil, limits.mostLeft) && covers(change, whole, limits.mostLeft) ? limited : nullptr;
+      return covers(change, pupil, mostLeft) && covers(change, whole, mostLeft) ? limited : nullptr;
     };
     const auto search = [&] {
       if (!found) found = others.found(side, view.inPicture(disc.center));

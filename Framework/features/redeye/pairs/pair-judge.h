@@ -35,14 +35,13 @@ class PairJudge {
 
  private:
   struct Face;
-  struct Limits;
   std::optional<Face> faceOf(const EyePair&) const;  // nothing where memory is short
   void settleOnlyEye(EyePair&) const;
   void settleMeantEye(EyePair&, const Face&, const PupilRepairs&) const;
   void settleBothEyes(EyePair&, const Face&, const PupilRepairs&) const;
   bool isMeantEyeRed(const EyePair&, const Face&, const PupilRepairs&) const;
   Ref<BWObject> repairOf(size_t side, const Pairs::RedDisc&, const Pairs::EyeView&, const Ref<BWObject>& given,
-                         const PupilRepairs&, const Limits&) const;
+                         const PupilRepairs&, double mostLeft) const;
   Ref<BWObject> limitedTo(const Points& pupil, const Ref<BWObject>& repair, const Pairs::EyeView&) const;
 
   Pairs::EyeViewer viewer_;

@@ -21,10 +21,7 @@ inline double elongationOf(const Points& region) {
   return sides.longest / sides.shortest;
 }
 // What is longer than any pupil is the red edge of a lid.
-inline constexpr double kMostElongated = 2;
-inline bool isEdgeOfLid(const Points& region, double mostElongated = kMostElongated) {
-  return elongationOf(region) > mostElongated;
-}
+inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
 
 // How far pixels are spread about their middle: 1 for a disc, more for any other shape.
 double spreadOf(const Points&);

@@ -456,25 +456,6 @@ TEST(AutoRedEye, RepairsBothEyesThatArePointedAtInTurn) {
     }
 }
 
-// Only a slit of the pupil is seen, which the red edge of a lid looks like as well.
-TEST(AutoRedEye, RepairsPupilsBetweenHalfClosedLidsThatArePointedAt) {
-  for (const auto& [iod, open, color] : {std::tuple{120, 0.024, RGB{190, 110, 80}}, {200, 0.02, RGB{230, 100, 130}}}) {
-    SCOPED_TRACE(iod);
-    RedEyedFace face(iod, {0.1, color});
-    for (const EyeLandmarks& eye : {face.record.leftEye, face.record.rightEye})
-      for (int y = int(eye.center.y - 0.15 * iod); y < eye.center.y + 0.15 * iod; y++)
-        for (int x = int(eye.center.x - 0.25 * iod); x < eye.center.x + 0.25 * iod; x++)
-          if (std::abs(y - eye.center.y) > open * iod) std::ranges::copy(RGB{205, 160, 135}, face.photo.pixel(x, y));
-    Photo photo = face.photo;
-    for (const EyeLandmarks& eye : {face.record.leftEye, face.record.rightEye}) {
-      const Ref<VLFilter> repair = repairAt(photo, eye.center);
-      ASSERT_TRUE(repair);
-      const Photo before = std::exchange(photo, photoOf(repair->outputImage()));
-      EXPECT_NE(photo.bytes, before.bytes);
-    }
-  }
-}
-
 DrawnFace faceBehindGlasses(double iod, double lens, const std::array<uint8_t, 3>& frame,
                             const std::array<uint8_t, 3>& pupil) {
   DrawnFace face = drawFace(iod);

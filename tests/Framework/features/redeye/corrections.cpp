@@ -277,9 +277,7 @@ TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
     const auto repair = as<BWDictionary>((*ofTwoCopies)[1]);
     repair->set(key, 2 * (*repair)[key]->intValue());
   }
-  const auto pointedAt = hulls();
-  for (const auto& repair : *pointedAt) as<BWDictionary>(repair)->set("isPointedAt", true);
-  for (const auto& repairs : {hulls(), points(), mixed(), ofTwoCopies, pointedAt}) {
+  for (const auto& repairs : {hulls(), points(), mixed(), ofTwoCopies}) {
     const auto filter = filterOf(xmpOf(repairs));
     ASSERT_EQ(repairsIn(filter)->count(), 2u);
     EXPECT_EQ(filter->valueForKey("inputCameraModel")->description(), "One");

@@ -117,14 +117,9 @@ TEST_F(HullStored, LeavesACropWithTheSameProportionsAlone) {
         const Photo crop =
             rendered(large.photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(-r.x, -r.y)),
                      {0, 0, r.width, r.height});
-        for (const bool isPointedAt : {false, true}) {
-          Photo after = crop;
-          for (const auto& repair : *repairs) {
-            as<BWDictionary>(repair)->set("isPointedAt", isPointedAt);
-            replay(after, repair);
-          }
-          EXPECT_EQ(after.bytes, crop.bytes) << isPointedAt;
-        }
+        Photo after = crop;
+        for (const auto& repair : *repairs) replay(after, repair);
+        EXPECT_EQ(after.bytes, crop.bytes);
       }
   }
 }
