@@ -26,7 +26,9 @@ class VLMaskedVariableBlur final : public VLFilter {
   VL_INPUT(VLImage, inputMask,
            .about = "Its green tells the part of the radius: none where it is 0, all where it is 1.");
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 10, .identity = 0,
-           .about = "The standard deviation of the blur, in pixels; more than 48 count as 48.");
+           .about =
+               "The standard deviation of the blur, in pixels, which may be up to a seventh more; more than 48 count "
+               "as 48.");
 
   bool isIdentity() override { return !(inputRadius->floatValue() >= 0.16); }
   Ref<VLImage> output() override {
