@@ -258,7 +258,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
       insistOn([&] {
         std::lock_guard lock(list.mutex);
         BWError::set(&list.error, kQRNErrorDomain, cancelled ? kQRNErrorCancelled : 2,
-                     cancelled ? "Command buffer: cancelled." : bwFormat("Command buffer: no memory for %s.", missing));
+                     cancelled ? "Render aborted" : bwFormat("Command buffer: no memory for %s.", missing));
       });
     list.reach(missing || cancelled ? QRNCommandBufferStatusError : QRNCommandBufferStatusCompleted);
     if (!list.completed.empty()) handle(buffer, &CommandList::completed);

@@ -32,7 +32,6 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
   if (info) return info;
   const bool isAborted = failure->code() == kQRNErrorCancelled;  // which is no fault
   const char* text = isAborted ? VL::kRenderAborted : "Unexpected error in the backing renderer.";
-  if (isAborted) BWError::fill(&failure, failure->domain(), kQRNErrorCancelled, text);
   BWError::fill(error, "VLRenderTaskWaitUntilCompleted", 1,
                 {{"VLNonLocalizedDescriptionKey", text},
                  {kBWLocalizedDescriptionKey, text},

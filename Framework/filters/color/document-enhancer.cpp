@@ -142,7 +142,7 @@ Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLIm
 // its alpha again.
 Ref<VLImage> enhancedDocument(const Ref<VLImage>& source, float amount) {
   if (!hasFiniteArea(source) || !(amount >= 0.0001)) return source;
-  // A small copy of a warp is made of single places between its pixels. This one is to have all of them.
+  // The page is read several times, and a warp before it would be computed for each.
   const auto image = source->_imageByRenderingToIntermediate();
   if (image->isOpaque()) return enhancedPage(image, amount);
   const LXRect all = image->extent();

@@ -1,5 +1,7 @@
 #include "filters/geometry/warp-geometry.h"
 
+#include "core/halvings-to.h"
+
 Points cornersOf(const LXRect& r) {
   return {{r.x, r.y}, {r.x + r.width, r.y}, {r.x + r.width, r.y + r.height}, {r.x, r.y + r.height}};
 }
@@ -75,10 +77,7 @@ LXRect boundsThroughCentre(const LXRect& r, LXPoint center, const PointMap& map)
   return boundsOf(points);
 }
 
-double reductionBefore(double scale) {
-  constexpr double kMost = -30;  // no picture is larger
-  return std::exp2(std::clamp(std::ceil(std::log2(scale) + 0.2), kMost, 0.0));
-}
+double reductionBefore(double scale) { return std::ldexp(1, -VL::halvings_to(scale)); }
 
 Stretch readOfTile(double from, double length, double origin, double size) {
   const double first = std::floor((from - origin) / size), last = std::floor((from + length - origin) / size);

@@ -8,6 +8,7 @@
 #include "core/settings.h"
 #include "device/context.h"
 #include "graph/nodes/affine-node.h"
+#include "graph/nodes/between-pixels.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/fill-node.h"
@@ -45,6 +46,8 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
       picture_(as_transform(*child_) ? as_transform(*child_)->picture_ : *child_),
       joined_(as_transform(*child_) ? without_noise(as_transform(*child_)->joined_ * m, 1e-5) : transform_),
       resamples_(!joined_.isOrientationWithIntegralTranslation()),
+      joins_(quality != Quality::Pixels && as_transform(*child_) && as_transform(*child_)->resamples_ &&
+             !transform_.isOrientationWithIntegralTranslation()),
       extent_(joined_.applyToRect(edge_for(picture_, resamples_))),
       quality_(quality) {
   sourcePassthrough_ &= transform_.isOrientationWithIntegralTranslation();
@@ -57,8 +60,7 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
 
 // Nor does anybody read those of a transform that becomes one with this.
 LXRect AffineImage::edge_of_child() const {
-  const AffineImage* below = as_transform(*child_);
-  return edge_for(*child_, !transform_.isOrientationWithIntegralTranslation() && !(below && below->resamples_));
+  return edge_for(*child_, !joins_ && !transform_.isOrientationWithIntegralTranslation());
 }
 
 // With the neighbours of those pixels that it mixes. Reductions begin by halves, whose pixels are up to 0.87 of the
@@ -110,58 +112,44 @@ bool AffineImage::is_high_quality(const Context& context) const {
   return quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
 }
 
-// Where the whole source would have been, if the node is that of a smaller one; null if it isn't.
-static Ref<Node> placed(const Ref<Node>& node, const Image& image) {
+// Where the whole source would have been, if the node is that of a smaller one.
+static Ref<Node> placed(Ref<Node> node, const Image& image) {
   const RasterImage* source = source_of_colors(image);
   const LeafNode* small = source ? LeafNode::below(*node) : nullptr;
-  if (!small || !small->halvings()) return nullptr;
+  if (!small || !small->halvings()) return node;
   const auto side = static_cast<double>(small->halvings().side());
   const IPoint origin = small->halvings().origin(source->size());
-  const Affine back(side, 0, 0, side, origin.x, origin.y);
-  return make<AffineNode>(node, back, back.inverse().applyToRect(source->extent()));
+  return make<AffineNode>(std::move(node), Affine(side, 0, 0, side, origin.x, origin.y));
 }
 
-// A smaller source was mixed already. Whatever has moved it since, this transform is one with its own.
-bool AffineImage::mixes_again(Node* node) const {
-  const AffineImage* below = as_transform(*child_);
-  if (below && below->resamples_) return true;
-  const Image* image = child_.get();
-  for (;;) {
-    if (const Image* source = below_clamp_of_source(*image)) image = source;
-    const AffineImage* moved = as_transform(*image);
-    if (!moved) break;
-    image = moved->child(0);
-  }
-  while (object_cast<AffineNode>(node) || object_cast<ClampNode>(node)) node = node->child(0);
-  const LeafNode* small = source_of_colors(*image) ? LeafNode::below(*node) : nullptr;
-  return small && small->halvings();
-}
-
-// A picture that was turned and turned back is as it was.
+// Transforms that follow one another are one, of the picture below them all.
 Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
-  if (resamples_ || &picture_ == child_.get())
-    return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
+  if (!joins_) return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
   Ref<Node> node = nodes.node_of(picture_);
-  if (Ref<Node> whole = placed(node, picture_)) node = std::move(whole);
-  return AffineNode::append_to_tree(std::move(node), joined_);
+  if (nodes.node_of(*child_)->isMultiUse()) node->setMultiUse();  // the transform below reads it for others
+  return transformed(std::move(node), picture_, joined_, context, regions);
 }
 
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {
-  if (child->type() == Type::FillNode) return child;
-  const Ref<Node> source = placed(child, *child_);
-  if (source) child = source;
-  if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(child), transform_);
-  const bool merges = source || mixes_again(child.get());
+  return transformed(std::move(child), *child_, transform_, context, regions);
+}
+
+Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Affine& m, Context& context,
+                                   const RegionMap& regions) const {
+  if (node->type() == Type::FillNode) return node;
+  node = placed(std::move(node), image);
+  if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(node), m);
   const LXRect asked = union_roi(regions);
-  child = AffineNode::resample(std::move(child), transform_,
-                               {.edge = edge_of_child(),
-                                .asked = asked,
-                                .merges = merges,
-                                .own = picture_.extent_unclamped(),
-                                .placement = joined_},
-                               is_high_quality(context));
-  return without_far_corners(std::move(child), asked);
+  const AffineImage* below = as_transform(image);
+  const LXRect own = picture_.extent_unclamped();
+  node = AffineNode::resample(std::move(node), m,
+                              {.edge = edge_for(image, !m.isOrientationWithIntegralTranslation()),
+                               .asked = asked,
+                               .own = below ? below->joined_.applyToRect(own) : own,
+                               .isSource = source_of_colors(picture_) || below_clamp_of_source(picture_)},
+                              is_high_quality(context));
+  return without_far_corners(std::move(node), asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
@@ -241,7 +229,7 @@ LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
 // that which makes it as large as it was.
 static Ref<Node> clamped_smaller(const Ref<Node>& node, const Image& image) {
   const Ref<Node> whole = placed(node, image);
-  const auto* affine = object_cast<AffineNode>(whole ? whole.get() : node.get());
+  const auto* affine = object_cast<AffineNode>(whole.get());
   const LeafNode* source = affine ? LeafNode::below(*affine->child(0)) : nullptr;
   if (!source || !source->halvings()) return nullptr;
   return make<AffineNode>(ClampNode::append_to_tree(Ref<Node>(affine->child(0)), source->extent_unclamped()),

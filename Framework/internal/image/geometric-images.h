@@ -42,12 +42,13 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
 
  private:
   LXRect edge_of_child() const;
-  bool mixes_again(Node* child) const;
+  Ref<Node> transformed(Ref<Node>, const Image&, const Affine&, Context&, const RegionMap&) const;
 
   const Affine transform_;
   const Image& picture_;  // below all transforms that become one with this
   const Affine joined_;   // what they do to it together
   const bool resamples_;  // so that its pixels are mixed
+  const bool joins_;      // mixes them in place of the transform below, not once more
   const LXRect extent_;   // of all that the picture shows, which may be more than its own extent
   const Quality quality_;
 };

@@ -1,5 +1,5 @@
 // Which rectangles a render asks of each image of a recipe, and how many readers each has.
-#include "graph/nodes/affine-node.h"
+#include "graph/nodes/between-pixels.h"
 #include "graph/nodes/clamp-node.h"
 #include "image/image.h"
 #include "image/shortcuts.h"

@@ -2,7 +2,6 @@
 
 #include "core/hash.h"
 #include "core/print.h"
-#include "graph/nodes/affine-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 

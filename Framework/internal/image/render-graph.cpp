@@ -1,8 +1,8 @@
 // From a recipe to its render graph: each image makes its node over those of its children.
 #include "core/settings.h"
-#include "graph/nodes/affine-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
+#include "graph/nodes/sample-mode-node.h"
 #include "image/image-to-node-map.h"
 #include "image/image.h"
 

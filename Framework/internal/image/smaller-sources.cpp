@@ -5,7 +5,7 @@
 #include "color/color-conversion.h"
 #include "core/settings.h"
 #include "device/context.h"
-#include "graph/nodes/affine-node.h"
+#include "graph/nodes/reduction.h"
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 #include "image/image-to-node-map.h"
@@ -83,7 +83,7 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
   while (image->type() == Type::ColorMatchImage) image = below_tags(image->child(0));
   const RasterImage* leaf = raster(image);
   if (!leaf || !leaf->has_reducible_source()) return;
-  const Halvings own = reduces ? leaf->halvings(AffineNode::halvings(placement)) : Halvings{};
+  const Halvings own = reduces ? leaf->halvings(halvings_before(placement)) : Halvings{};
   const auto [entry, added] = halvings.try_emplace(leaf->digest(), own);
   if (!added) entry->second = common(entry->second, own);
 }

@@ -5,6 +5,7 @@
 
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
+#include "graph/nodes/between-pixels.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"

@@ -6,6 +6,7 @@
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/sample-mode-node.h"
 #include "kernel/number-forms.h"
 
 namespace VL {

@@ -6,6 +6,7 @@
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -54,6 +55,50 @@ Ref<Node> SampleModeNode::convert_to_kernel_node(Context&) {
   if (value_ != SampleMode::Nearest) return color_kernel(_vl_pass_thru, *this);
   return make<WarpKernelNode>(_vl_nearest, ObjectArray{child_}, extent(),
                               [](int32_t, const LXRect& r) { return whole_pixels(r); });
+}
+
+// Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
+// it, this answers the picture that they are of.
+static const Node* source_of_pixels(const Node& node) {
+  if (node.type() == Type::NoopNode) return nullptr;
+  int32_t i = 0;
+  if (const auto* color = object_cast<ColorKernelNode>(&node)) {
+    const Kernel& kernel = color->kernel();
+    if (!kernel.position_invariant() || kernel.num_image_arguments() != 1 || &kernel == &_vl_pass_thru) return nullptr;
+    i = kernel.index_of_nth_image_argument(0);
+  } else if (node.child_count() != 1) {
+    return nullptr;
+  }
+  const bool picks = node.type() == Type::CropNode || node.type() == Type::ClampNode || is_exact_affine(&node);
+  return picks || node.keeps_pixels(i) ? node.child(i) : nullptr;
+}
+
+std::optional<Affine> placement_of_nearest(const Node* node) {
+  Affine placement;
+  for (; node; node = source_of_pixels(*node)) {
+    const auto* how = object_cast<SampleModeNode>(node);
+    const auto* leaf = dynamic_cast<const LeafNode*>(node);
+    if (how ? how->mode() == SampleMode::Nearest : leaf && leaf->modes().nearest) return placement;
+    if (how || leaf) return {};
+    if (const auto* affine = object_cast<AffineNode>(node)) placement = affine->transform() * placement;
+  }
+  return {};
+}
+
+// Halfway between two pixels the same one is taken, whichever way up the picture is stored.
+Ref<Node> nearest_where_stored(Ref<Node> node, const Affine& placement) {
+  if (placement.isIdentity()) return SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
+  return make<SampleModeNode>(make<AffineNode>(std::move(node), placement.inverse()), SampleMode::Nearest);
+}
+
+Ref<Node> sampled_nearest(Ref<Node> node, const Affine& placement) {
+  return AffineNode::append_to_tree(nearest_where_stored(std::move(node), placement), placement);
+}
+
+Ref<Node> stored_as_sampled(Ref<Node> node, NoopReason reason) {
+  const auto nearest = placement_of_nearest(node.get());
+  node = NoopNode::append_to_tree_and_unref(std::move(node), reason);
+  return nearest ? sampled_nearest(std::move(node), *nearest) : node;
 }
 
 }  // namespace VL

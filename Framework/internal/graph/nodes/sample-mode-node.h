@@ -1,6 +1,10 @@
 // Makes whoever reads its child read it in one way.
 #pragma once
+#include <optional>
+
+#include "core/geometry.h"
 #include "core/modes.h"
+#include "graph/nodes/noop-node.h"
 #include "graph/nodes/value-node.h"
 
 namespace VL {
@@ -33,5 +37,13 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
 
   static const char* name_for_sample_mode(SampleMode);
 };
+
+// How the pixels lie of a picture that is sampled without interpolation. A composite isn't, whatever it is made of.
+std::optional<Affine> placement_of_nearest(const Node*);
+// For what is made of such a picture and doesn't tell any more, as it is stored: in its place, or as its pixels lay.
+Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
+Ref<Node> nearest_where_stored(Ref<Node>, const Affine& placement);
+// An intermediate that is read like the picture in it.
+Ref<Node> stored_as_sampled(Ref<Node>, NoopReason);
 
 }  // namespace VL

@@ -1,0 +1,115 @@
+#include "graph/nodes/reduction.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/halvings-to.h"
+#include "graph/append.h"
+#include "graph/nodes/affine-node.h"
+#include "graph/nodes/clamp-node.h"
+#include "graph/nodes/kernel-node.h"
+#include "graph/nodes/node-kernels.vlkl.h"
+#include "graph/nodes/noop-node.h"
+
+namespace VL {
+
+static bool is_singular(const Affine& m) { return !(std::fabs(m.a * m.d - m.b * m.c) >= 1e-10); }
+
+// Pixels are halved in pairs from the column that ends up leftmost and the row that ends up lowest, so that a picture
+// comes out the same however it lies in memory, and wherever what it was made of did.
+static bool is_flipped(double along, double across) {
+  return (std::fabs(along) < std::fabs(across) ? across : along) < 0;
+}
+
+Halvings halvings_before(const Affine& m) {
+  if (is_singular(m)) return {};
+  return {std::min(halvings_to(std::hypot(m.a, m.b)), halvings_to(std::hypot(m.c, m.d))), is_flipped(m.a, m.b),
+          is_flipped(m.d, m.c)};
+}
+
+bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
+
+// Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
+// its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer. A
+// general kernel or a processor makes pixels of its own, however large those are that it reads.
+static bool gives_means(const Node& node, const Affine& m) {
+  constexpr double kLeast = 0.55;  // of a source's pixel: wherever it is read, one gives the mean of nearly two
+  const auto size = [](const Affine& a) { return std::min(std::hypot(a.a, a.b), std::hypot(a.c, a.d)); };
+  Affine placement = m;
+  double least = HUGE_VAL;
+  bool mixes = false;
+  for (const Node* below = &node; below->child_count() > 0 && below->type() != Type::NoopNode;
+       below = below->child(0)) {
+    const auto* affine = object_cast<AffineNode>(below);
+    if (affine) placement = affine->transform() * placement;
+    if (below->type() == Type::GeneralKernelNode || below->type() == Type::ProcessorNode)
+      least = std::min(least, size(placement));
+    mixes |= (affine && !is_exact_affine(affine)) || below->type() == Type::WarpKernelNode;
+  }
+  return !mixes || std::min(least, size(placement)) >= kLeast;
+}
+
+// An intermediate for those. An edge of whole pixels goes on from what is stored.
+static Ref<Node> stored_to_reduce(Ref<Node> node) {
+  const auto* clamp = object_cast<ClampNode>(node.get());
+  if (!clamp || !clamp->keeps_pixels(0)) return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);
+  return make<ClampNode>(stored_to_reduce(adopt_child(*clamp)), clamp->rect());
+}
+
+// Whether a program may hold the picture once for each pixel that a halving covers, in place of storing them. What
+// others read too is stored once for all.
+static bool is_short(const Node& node) {
+  constexpr int32_t kMost = 16;  // the compiler takes longer for more
+  int32_t complexity = 0;
+  for (const Node* below = &node; below->has_program(); below = below->child(0)) {
+    complexity += below->code_complexity();
+    if (below->child_count() != 1 || below->type() == Type::GeneralKernelNode || below->type() == Type::ProcessorNode ||
+        below->isMultiUse() || complexity > kMost)
+      return false;
+  }
+  return true;
+}
+
+// A halving that computes each pixel which it covers, in place of one between them.
+static Ref<Node> mean_of_pixels(const Ref<Node>& node, const Affine& half, const LXRect& edge) {
+  const auto at = [&](double x, double y) -> Ref<Node> {
+    return make<AffineNode>(node, half * Affine(1, 0, 0, 1, x, y), edge);
+  };
+  const auto mean = [](Ref<Node> a, Ref<Node> b) -> Ref<Node> {
+    const LXRect extent = LXRectUnion(a->extent(), b->extent());
+    const KernelOutput output{.alphaOne = a->alpha_one() && b->alpha_one()};
+    return make<ColorKernelNode>(_vl_mean, ObjectArray{std::move(a), std::move(b)}, extent, nullptr, output);
+  };
+  constexpr double kSide = 0.25;  // half a pixel of the larger picture
+  const auto row = [&](double y) { return half.a < 1 ? mean(at(-kSide, y), at(kSide, y)) : at(0, y); };
+  return half.d < 1 ? mean(row(-kSide), row(kSide)) : row(0);
+}
+
+Ref<Node> halved(Ref<Node> node, const LXRect& picture, Affine& transform, LXRect& edge) {
+  if (!reduces(transform) || is_singular(transform)) return node;
+  int32_t x = halvings_to(std::hypot(transform.a, transform.b)), y = halvings_to(std::hypot(transform.c, transform.d));
+  const bool halves = x > 0 || y > 0;
+  bool isFine = !gives_means(*node, halves ? Affine(x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, 0, 0) : transform);
+  if (isFine && !(halves && is_short(*node))) {
+    node = stored_to_reduce(std::move(node));
+    isFine = false;
+  }
+  const LXRect all = pixels_around(picture);
+  double column = is_flipped(transform.a, transform.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all);
+  double row = is_flipped(transform.d, transform.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all);
+  for (; x > 0 || y > 0; --x, --y) {
+    const double oddX = x > 0 ? std::fabs(std::fmod(column, 2)) : 0;
+    const double oddY = y > 0 ? std::fabs(std::fmod(row, 2)) : 0;
+    const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
+    node = isFine ? mean_of_pixels(node, half, edge) : make<AffineNode>(std::move(node), half, edge);
+    isFine = false;
+    edge = half.applyToRect(edge);
+    transform = half.inverse() * transform;
+    if (x > 0) column = (column + oddX) / 2;
+    if (y > 0) row = (row + oddY) / 2;
+    node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);
+  }
+  return node;
+}
+
+}  // namespace VL
