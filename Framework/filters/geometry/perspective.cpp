@@ -1,4 +1,5 @@
 // Between a rectangle and any four corners.
+#include "filters/geometry/floor.h"
 #include "filters/geometry/homography.h"
 #include "filters/geometry/homography.vlkl.h"
 
@@ -61,9 +62,10 @@ class VLPerspectiveTile final : public VLFilter {
     if (!inputImage || LXRectIsInfinite(tile)) return nullptr;
     const auto h = computeHomogeneousPerspectiveTransformAndInverse(quadrilateral());
     if (!h || LXRectIsEmpty(tile)) return VLImage::emptyImage();
-    const auto floor =
-        stretchedOnto(quadrilateral(), withoutClamp(inputImage)->imageByApplyingFilter("VLSimpleTile"), tile);
-    return kernelImage(VL::_perspectiveMask, LXRectInfinite, {floor, rowOf(h->inverse, 2)});
+    const auto one = withoutClamp(inputImage);
+    const auto floor = stretchedOnto(quadrilateral(), one->imageByApplyingFilter("VLSimpleTile"), tile);
+    return kernelImage(VL::_perspectiveMask, LXRectInfinite,
+                       {floorOfMeans(floor, one, h->inverse), rowOf(h->inverse, 2)});
   }
 };
 

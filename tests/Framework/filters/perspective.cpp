@@ -149,16 +149,47 @@ TEST(PerspectiveFilters, ReduceAPlainCardWhoseHorizonIsNear) {
   }
 }
 
-TEST(PerspectiveFilters, TileAFloorUpToItsHorizon) {
-  const auto floor = places()->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
+// Near places are single ones of the tile.
+TEST(PerspectiveFilters, TileAFloor) {
+  constexpr LXRect kTile{-20, 10, 16, 12};
+  const auto floor = places(kTile)->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
   EXPECT_TRUE(LXRectIsInfinite(floor->extent()));
   expectToRead(
-      floor, {-80, -20, 280, 200},
-      [](LXPoint p) {
+      floor, {-80, -20, 280, 100},
+      [&](LXPoint p) {
         const LXPoint unit = ofFloor(p);
-        return p.y > 140 ? kNowhere : within(kExtent, unit - LXPoint{std::floor(unit.x), std::floor(unit.y)});
+        return within(kTile, unit - LXPoint{std::floor(unit.x), std::floor(unit.y)});
       },
-      kExtent, 0.5);
+      kTile, 0.5);
+}
+
+// The further off, the more of a tile each pixel covers, and shows: fine patterns turn gray, and at the horizon
+// whatever the tile holds is mixed. Labels, which have no mean, stay as they are.
+TEST(PerspectiveFilters, ShowMeansOfADistantFloor) {
+  const Colors fine = [](int x, int y) { return (x + y) & 1 ? vec4{1, 1, 1, 1} : vec4{}; };
+  const Colors slope = [](int x, int y) { return vec4{float(x) / 300, float(y) / 200, 0, 1} * (x < 150 ? 0.5f : 1); };
+  const auto floorOf = [](const Ref<VLImage>& tile) {
+    return tile->imageByApplyingTransform({1, 0, 0, 1, -37, 11})
+        ->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
+  };
+  for (const auto& [width, height, colors, from] : {std::tuple{302, 218, fine, 40},
+                                                    {301, 200, slope, 139},
+                                                    {2, 3, fine, 139},
+                                                    {1, 1, slope, 0},
+                                                    {1, 90, fine, 139}}) {
+    vec4 mean{};
+    for (int y = 0; y < height; y++)
+      for (int x = 0; x < width; x++) mean = mean + colors(x, y) * (1.f / float(width * height));
+    const auto tile = picture(width, height, colors);
+    expectPicture(floorOf(tile), {-40, double(from), 200, 140.0 - from}, [&](int, int) { return mean; }, 0.01f);
+    expectPicture(floorOf(tile), {-40, 140, 200, 9}, [](int, int) { return vec4{}; });
+  }
+  for (const Renderer renderer : kRenderers) {
+    const Picture labels =
+        rendered(renderer, floorOf(picture(302, 218, fine)->imageBySamplingNearest()), {0, 40, 90, 90});
+    for (int y = 40; y < 130; y++)
+      for (int x = 0; x < 90; x++) ASSERT_EQ(labels.at(x, y).w, std::round(labels.at(x, y).w)) << x << " " << y;
+  }
 }
 
 TEST(PerspectiveFilters, ACorrectionUndoesATransform) {
@@ -242,14 +273,15 @@ TEST(PerspectiveFilters, CornersWithoutAreaGiveTheEmptyImage) {
 }
 
 TEST(PerspectiveFilters, ShareOnePassWithColorFiltersOnTop) {
-  const auto context = VLContext::context();
-  for (const char* name :
-       {"VLPerspectiveTransform", "VLPerspectiveCorrection", "VLPerspectiveTile", "VLKeystoneCorrectionCombined"}) {
+  const auto passes = [](const Ref<VLImage>& image) {
     uint32_t pixels[64 * 64];
     const auto destination = VLRenderDestination::withBitmapData(pixels, 64, 64, 64 * 4, ::kVLFormatRGBA8);
-    const auto image =
-        testPicture(160, 120)->imageByApplyingFilter(name, corners(onFloor))->imageByApplyingFilter("VLSepiaTone");
-    EXPECT_EQ(context->startTaskToRender(image, destination)->waitUntilCompleted()->passCount(), 1) << name;
+    return VLContext::context()->startTaskToRender(image, destination)->waitUntilCompleted()->passCount();
+  };
+  for (const char* name :
+       {"VLPerspectiveTransform", "VLPerspectiveCorrection", "VLPerspectiveTile", "VLKeystoneCorrectionCombined"}) {
+    const auto image = testPicture(160, 120)->imageByApplyingFilter(name, corners(onFloor));
+    EXPECT_EQ(passes(image->imageByApplyingFilter("VLSepiaTone")), passes(image)) << name;
   }
 }
 
