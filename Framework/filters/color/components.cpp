@@ -48,7 +48,7 @@ class VLColorClamp final : public VLFilter {
 class VLColorThreshold final : public VLFilter {
   VL_FILTER(VLColorThreshold, VLFilter, "14", "11.0",
             {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn},
-            "Makes each colour channel 1 where it is above a threshold, and 0 elsewhere.")
+            "Makes each colour channel 1 from a threshold on, and 0 below it.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputThreshold, .type = Scalar, .def = 0.5, .sliderMin = 0, .sliderMax = 1);
 

@@ -6,7 +6,8 @@ namespace {
 // The same noise everywhere and always, in all four channels.
 class VLRandomGenerator final : public VLFilter {
   VL_FILTER(VLRandomGenerator, VLFilter, "6", "10.4", {Generator, Video, StillImage, BuiltIn},
-            "Fills the plane with noise in all four channels; imageBySettingAlphaOneInExtent makes it opaque.")
+            "Fills the plane with noise in all four channels, which repeats every 256 pixels; "
+            "imageBySettingAlphaOneInExtent makes it opaque.")
 
   Ref<VLImage> output() override { return paddedTileRepeated(VLImage::noiseImagePadded()); }
 };

@@ -83,7 +83,8 @@ LXSize uprightSize(const Quadrilateral& q) {
 
 class VLPerspectiveCorrection final : public VLFilter {
   VL_FILTER(VLPerspectiveCorrection, VLFilter, "8", "10.10", {GeometryAdjustment, StillImage, Video, BuiltIn},
-            "Turns what lies between four points of a picture into an upright rectangle at the origin.")
+            "Turns what lies between four points of a picture into an upright rectangle at the origin, whose "
+            "proportions are a guess.")
   VL_INPUT(VLImage, inputImage);
   CORNER_INPUTS
   VL_INPUT(BWNumber, inputCrop, .type = Boolean, .def = true,
