@@ -126,9 +126,15 @@ TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
   EXPECT_NEAR(spread(shown(turned)), want, 0.05 * want);
 }
 
-// Also where only one side gets much smaller.
+// Also where only one side gets much smaller, and after a turn that has enlarged the picture.
 TEST_P(SmallerInSteps, EachPixelIsTheMeanOfWholeOnes) {
-  for (const Step& first : {kFirst[4], kFirst[5], kFirst[6]}) {
+  constexpr Step kFar[] = {
+      {"turn far",
+       [](const Image& i) { return without(i->imageByApplyingTransform(LXAffineTransformMakeRotation(0.7)), 0.25); }},
+      {"straighten far",
+       [](const Image& i) { return i->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", 0.2}}); }},
+  };
+  for (const Step& first : {kFirst[4], kFirst[5], kFirst[6], kFar[0], kFar[1]}) {
     const Image fine = without(first.of(noise()), 0.05);
     for (const LXAffineTransform& by : {LXAffineTransform{0.25, 0, 0, 0.25, 0, 0},
                                         {0.3, 0, 0, 0.9, 0, 0.5},

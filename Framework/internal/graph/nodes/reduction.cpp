@@ -32,9 +32,12 @@ bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.
 // Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
 // its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer. A
 // general kernel or a processor makes pixels of its own, however large those are that it reads.
-static bool gives_means(const Node& node, const Affine& m) {
-  constexpr double kLeast = 0.55;  // of a source's pixel: wherever it is read, one gives the mean of nearly two
-  const auto size = [](const Affine& a) { return std::min(std::hypot(a.a, a.b), std::hypot(a.c, a.d)); };
+static bool gives_means(const Node& node, const Affine& m, bool halves) {
+  // Of a source's pixel: wherever it is read, one gives the mean of nearly two. A halving can do better.
+  const double kLeast = halves ? 0.99 : 0.55;
+  const auto size = [](const Affine& a) {  // in the direction that gets smallest
+    return std::fabs(std::hypot(a.a + a.d, a.b - a.c) - std::hypot(a.a - a.d, a.b + a.c)) / 2;
+  };
   Affine placement = m;
   double least = HUGE_VAL;
   bool mixes = false;
@@ -89,7 +92,7 @@ Ref<Node> halved(Ref<Node> node, const LXRect& picture, Affine& transform, LXRec
   if (!reduces(transform) || is_singular(transform)) return node;
   int32_t x = halvings_to(std::hypot(transform.a, transform.b)), y = halvings_to(std::hypot(transform.c, transform.d));
   const bool halves = x > 0 || y > 0;
-  bool isFine = !gives_means(*node, halves ? Affine(x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, 0, 0) : transform);
+  bool isFine = !gives_means(*node, halves ? Affine(x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, 0, 0) : transform, halves);
   if (isFine && !(halves && is_short(*node))) {
     node = stored_to_reduce(std::move(node));
     isFine = false;
