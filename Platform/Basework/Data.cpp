@@ -28,8 +28,9 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// The first write to each page costs more than filling it does, so large memory lies on huge ones, for so many bytes.
-// malloc keeps that of a few megabytes for the next time, but takes new and clear pages for what is larger.
+// The first write to each page costs more than filling it does, so large memory lies on huge ones: its first `huge`
+// bytes, or none. malloc keeps that of a few megabytes for the next time, but takes new and clear pages for what is
+// larger, which lies on as many as fit.
 static constexpr size_t kHugePage = 2 << 20;
 static uint8_t* zeros(size_t length, size_t huge) {
   constexpr size_t kMostKept = 32 << 20;

@@ -35,13 +35,11 @@ const char* SampleModeNode::name_for_sample_mode(SampleMode mode) {
   return "unknown";
 }
 
-static LXRect whole_pixels(const LXRect& r) { return pixels_around(r); }
-
 LXRect SampleModeNode::roi_of_child(const LXRect& r, int32_t) const {
-  return value_ == SampleMode::Linear ? LXRectIntegral(LXRectInset(r, -0.499, -0.499)) : whole_pixels(r);
+  return value_ == SampleMode::Linear ? LXRectIntegral(LXRectInset(r, -0.499, -0.499)) : pixels_around(r);
 }
-LXRect SampleModeNode::extent() const { return whole_pixels(child_->extent()); }
-LXRect SampleModeNode::extent_unclamped() const { return whole_pixels(child_->extent_unclamped()); }
+LXRect SampleModeNode::extent() const { return pixels_around(child_->extent()); }
+LXRect SampleModeNode::extent_unclamped() const { return pixels_around(child_->extent_unclamped()); }
 
 void SampleModeNode::add_to_kernel_hash(XXHashHelper& hash) const {
   Node::add_to_kernel_hash(hash);
@@ -54,7 +52,7 @@ void SampleModeNode::print_for_graph_core(FILE* f, const NodeText&) const { fpri
 Ref<Node> SampleModeNode::convert_to_kernel_node(Context&) {
   if (value_ != SampleMode::Nearest) return color_kernel(_vl_pass_thru, *this);
   return make<WarpKernelNode>(_vl_nearest, ObjectArray{child_}, extent(),
-                              [](int32_t, const LXRect& r) { return whole_pixels(r); });
+                              [](int32_t, const LXRect& r) { return pixels_around(r); });
 }
 
 // Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above

@@ -1,7 +1,6 @@
 // What a node's parents ask of it: merged, matched, split, aligned and withdrawn.
 #include <gtest/gtest.h>
 
-#include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
 #include "graph/nodes/curve-node.h"
 #include "graph/nodes/noop-node.h"
