@@ -340,6 +340,24 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   });
 }
 
+// What a client's kernel makes of a picture ends with it, though it would make something of nothing too.
+TEST_P(PictureLaws, NegativesByAKernelEndWithTheirPicture) {
+  static const auto negative =
+      VLColorKernel::kernelWithString("kernel vec4 negative(__sample s) { return vec4(1.0 - s.rgb, 1.0); }");
+  const auto negativeAt = [](int x, int y) { return vec4{1, 1, 1, 2} - photoAt(x, y); };
+  forEachVariant(GetParam(), [&](const auto& make) {
+    const auto drawn = make(), made = make();
+    if (!std::ranges::count(drawn->inputKeys(), kVLInputImageKey)) return;
+    drawn->setValue(picture(kWidth, kHeight, negativeAt), kVLInputImageKey);
+    made->setValue(negative->applyWithExtent(kFrame, {photo(0)}), kVLInputImageKey);
+    for (const Renderer renderer : kRenderers) {
+      const Picture a = rendered(renderer, orEmpty(drawn->outputImage()), kFrame, kVLFormatRGBAf),
+                    b = rendered(renderer, orEmpty(made->outputImage()), kFrame, kVLFormatRGBAf);
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y)); });
+    }
+  });
+}
+
 // A filter draws nothing far from a cut-out, and what is clear has no colour that would show over another picture.
 TEST_P(PictureLaws, ClearPartsStayClear) {
   if (!changesColors(GetParam()) ||
