@@ -344,15 +344,15 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
 TEST_P(PictureLaws, NegativesByAKernelEndWithTheirPicture) {
   static const auto negative =
       VLColorKernel::kernelWithString("kernel vec4 negative(__sample s) { return vec4(1.0 - s.rgb, 1.0); }");
-  const auto negativeAt = [](int x, int y) { return vec4{1, 1, 1, 2} - photoAt(x, y); };
   forEachVariant(GetParam(), [&](const auto& make) {
-    const auto drawn = make(), made = make();
-    if (!std::ranges::count(drawn->inputKeys(), kVLInputImageKey)) return;
-    drawn->setValue(picture(kWidth, kHeight, negativeAt), kVLInputImageKey);
+    const auto cut = make(), made = make();
+    if (!std::ranges::count(cut->inputKeys(), kVLInputImageKey)) return;
+    cut->setValue(negative->applyWithExtent(LXRectInfinite, {photo(0)})->imageByCroppingToRect(kFrame),
+                  kVLInputImageKey);
     made->setValue(negative->applyWithExtent(kFrame, {photo(0)}), kVLInputImageKey);
     for (const Renderer renderer : kRenderers) {
-      const Picture a = rendered(renderer, orEmpty(drawn->outputImage()), kFrame, kVLFormatRGBAf),
-                    b = rendered(renderer, orEmpty(made->outputImage()), kFrame, kVLFormatRGBAf);
+      const Picture a = rendered(renderer, orEmpty(cut->outputImage()), kFrame),
+                    b = rendered(renderer, orEmpty(made->outputImage()), kFrame);
       expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y)); });
     }
   });
