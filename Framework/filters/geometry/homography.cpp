@@ -65,6 +65,12 @@ LXTriple edgeAt(double at, const LXMatrix3& toSource, size_t row, double inwards
   return {line[0] / slope, line[1] / slope, line[2] / slope + 0.5};
 }
 
+// The same for pixels that are sampled without interpolation: each shows or it doesn't.
+LXTriple sharp(const LXTriple& line) {
+  constexpr double kSteep = 1e6;
+  return {line[0] * kSteep, line[1] * kSteep, (line[2] - 0.5) * kSteep + 0.5};
+}
+
 double distanceFrom(const LXTriple& line, LXPoint p) { return line[0] * p.x + line[1] * p.y + line[2]; }
 
 // The picture as far as it reaches between the pixels of the result, of which a rectangle shows. Its edges are as sharp
@@ -128,6 +134,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     const LXMatrix3 near = LXMatrix3Multiply(movement(origin - from), LXMatrix3Multiply(toSource, movement(to)));
     return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y), {}, wanted), to);
   }
+  const bool isNearest = isSampledNearest(source);
   const auto warped = [](const Ref<VLImage>& image, const LXMatrix3& m, LXPoint from) {
     const Region region = [=](int, const LXRect& r) { return LXRectOffset(boundsThrough(m, r), from.x, from.y); };
     return kernelImage(VL::_perspectiveTransform, LXRectInfinite, region, image,
@@ -138,7 +145,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     const LXRect picture = LXRectOffset(source->_extentWithoutClamp(), -origin.x, -origin.y);
     const LXPoint longest = LXRectIsInfinite(picture) ? LXPoint{1, 1} : longestPixel(toSource, picture);
     const double x = reductionBefore(longest.x), y = reductionBefore(longest.y);
-    if ((x == 1 && y == 1) || isSampledNearest(source)) return warped(image, toSource, origin);
+    if ((x == 1 && y == 1) || isNearest) return warped(image, toSource, origin);
     const auto smaller = image->imageByApplyingTransform({x, 0, 0, y, -origin.x * x, -origin.y * y}, true);
     return warped(storedUpToItsEdge(smaller), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource), {});
   };
@@ -148,11 +155,13 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
   if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
   if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole))
     return through(withEdgeFarOut(source))->imageByCroppingToRect(shown);
-  const LXRect e = LXRectOffset(whole, -origin.x, -origin.y);
-  return endingAt({edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),
-                   edgeAt(LXRectGetMinY(e), toSource, 1, 1), edgeAt(LXRectGetMaxY(e), toSource, 1, -1)},
-                  through(source->imageByClampingToExtent()), shown)
-      ->imageByCroppingToRect(shown);
+  // Pixels that are sampled without interpolation begin a little early, as everywhere.
+  const double early = isNearest ? 0.0005 : 0;
+  const LXRect e = LXRectOffset(whole, -origin.x - early, -origin.y - early);
+  std::array edges{edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),
+                   edgeAt(LXRectGetMinY(e), toSource, 1, 1), edgeAt(LXRectGetMaxY(e), toSource, 1, -1)};
+  if (isNearest) std::ranges::transform(edges, edges.begin(), sharp);
+  return endingAt(edges, through(source->imageByClampingToExtent()), shown)->imageByCroppingToRect(shown);
 }
 
 }  // namespace

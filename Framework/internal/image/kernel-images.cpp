@@ -163,18 +163,17 @@ static Ref<Node> ending_with(const LXRect& extent, Ref<Node> node, const LXRect&
 }
 
 // Others read a picture with the pixels around it, which go on for ever. A client's kernel may well blur or move pixels
-// beyond its extent, unless it leaves the edge alone.
-static bool may_exceed(const LXRect& extent, const LXRect& drawn, const Kernel& kernel) {
-  return !kernel.is_builtin() && LXRectEqualToRect(extent, drawn);
-}
+// beyond its extent, or make something of nothing there.
+static bool may_exceed(const Kernel& kernel) { return !kernel.is_builtin(); }
 
-Ref<Node> KernelImage::with_format_channels(Ref<Node> node, const RegionMap& regions) const {
+Ref<Node> KernelImage::as_promised(Ref<Node> node, const RegionMap& regions) const {
   const int32_t channels = format_component_count(format_);
-  if (channels != 1 && channels != 2) return node;
-  node = SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
-                                     SwizzleUse::OutputFormat);
-  // It is opaque now beyond its extent too.
-  return ending_with(extent_, std::move(node), union_roi(regions));
+  const bool reduced = channels == 1 || channels == 2;
+  if (reduced)
+    node = SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
+                                       SwizzleUse::OutputFormat);
+  // Such a one is opaque beyond its extent too.
+  return reduced || may_exceed(*kernel_) ? ending_with(extent_, std::move(node), union_roi(regions)) : node;
 }
 
 static KnownPixels in_format_of(const Kernel& kernel, KnownPixels known) {
@@ -215,8 +214,7 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   node->groups = groups_;
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
-  Ref<Node> result = with_format_channels(std::move(node), regions);
-  return may_exceed(extent_, drawn_, *kernel_) ? ending_with(extent_, std::move(result), union_roi(regions)) : result;
+  return as_promised(std::move(node), regions);
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {
@@ -267,7 +265,7 @@ Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const 
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
-  if (may_exceed(extent_, drawn_, *kernel_)) node = ending_with(extent_, std::move(node), union_roi(regions));
+  if (may_exceed(*kernel_)) node = ending_with(extent_, std::move(node), union_roi(regions));
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

@@ -48,8 +48,8 @@ class KernelImage : public Image {
   bool like_first_child() const { return kernel_->preserves_colorspace() && child(0); }
   // The arguments of the node: for images their nodes, for colours their values in the working space.
   ObjectArray node_arguments(Context&, const ImageToNodeMap&, const RegionMap&) const;
-  // A kernel with one or two channels leaves the others as its format has them.
-  Ref<Node> with_format_channels(Ref<Node>, const RegionMap&) const;
+  // A kernel with one or two channels leaves the others as its format has them. A client's ends with its extent.
+  Ref<Node> as_promised(Ref<Node>, const RegionMap&) const;
 
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;

@@ -201,6 +201,24 @@ TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
         bwFormat("extent type %u", type));
 }
 
+// So does what they make of nothing, which lies around each picture: also of one that is only partly in its last
+// pixels.
+TEST(ClientKernels, ThatAnswerForNothingEndWithTheirExtent) {
+  const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
+  const auto gray = VLKernel::kernelWithString("kernel vec4 f(__sample s) { return vec4(0.5, 0.5, 0.5, 1.0); }");
+  for (const double end : {60.0, 60.5}) {
+    const auto photo = white->imageByCroppingToRect({20, 12, end - 20, 11});
+    const auto made = gray->applyWithExtent(photo->extent(), nullptr, {photo});
+    for (const bool stored : {false, true})
+      expectEverywhere((stored ? made->imageByInsertingIntermediate(false) : made)->imageByCompositingOverImage(white),
+                       [&](int x, int y) {
+                         const float shade = x >= 20 && x < end && y >= 12 && y < 23 ? 0.5f : 1;
+                         return vec4{shade, shade, shade, 1};
+                       },
+                       bwFormat("up to %g, %s", end, stored ? "stored" : "at once"));
+  }
+}
+
 // What they blur or move over the edges of their extent stays away from the page they are laid on, near and far.
 TEST(ClientKernels, ThatReadAroundEndWithTheirExtent) {
   const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));

@@ -112,6 +112,35 @@ TEST(PerspectiveFilters, EndWithinAPixel) {
   }
 }
 
+// Of labels a pixel shows one or nothing, also at the picture's edge.
+TEST(PerspectiveFilters, InventNoLabels) {
+  const auto land = VLImage::whiteImage()->imageByCroppingToRect({7, -5, 90, 70});
+  const auto leaning = [] {
+    return corners([](double u, double v) { return LXPoint{8.3 + 80 * u + 9 * v, 6.1 + (50 + 9 * u) * v}; });
+  };
+  const struct {
+    const char* name;
+    Ref<BWDictionary> inputs;
+  } filters[] = {{"VLPerspectiveTransform", leaning()},
+                 {"VLPerspectiveTransformWithExtent", with(leaning(), "inputExtent", VLVector::box({7, -5, 90, 70}))},
+                 {"VLPerspectiveCorrection",
+                  with(corners([](double u, double v) { return LXPoint{20 + 50 * u + 5 * v, 4 + (40 + 9 * u) * v}; }),
+                       "inputCrop", false)},
+                 {"VLPerspectiveRotate", {{"inputPitch", 0.2}, {"inputRoll", 0.1}}},
+                 {"VLKeystoneCorrectionCombined", leaning()}};
+  for (const auto& [name, inputs] : filters) {
+    const auto soft = land->imageByApplyingFilter(name, inputs),
+               labels = land->imageBySamplingNearest()->imageByApplyingFilter(name, inputs);
+    const LXRect all = LXRectInset(LXRectIntegral(soft->extent()), -2, -2);
+    for (const Renderer renderer : kRenderers) {
+      const Picture covered = rendered(renderer, soft, all), shown = rendered(renderer, labels, all);
+      const Differences d =
+          differences(shown, [&](int x, int y) { return vec4{1, 1, 1, 1} * std::round(covered.at(x, y).w); }, 0);
+      EXPECT_EQ(d.count, 0) << name << " " << nameOf(renderer) << " " << d.first;
+    }
+  }
+}
+
 // A poster on a distant wall: fine print turns gray, wherever it lies. Labels, which have no mean, stay as they are.
 TEST(PerspectiveFilters, ShowAllThatASmallPixelCovers) {
   const Colors fine = [](int x, int y) {

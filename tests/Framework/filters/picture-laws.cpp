@@ -340,6 +340,24 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   });
 }
 
+// What a client's kernel makes of a picture ends with it, though it would make something of nothing too.
+TEST_P(PictureLaws, NegativesByAKernelEndWithTheirPicture) {
+  static const auto negative =
+      VLColorKernel::kernelWithString("kernel vec4 negative(__sample s) { return vec4(1.0 - s.rgb, 1.0); }");
+  forEachVariant(GetParam(), [&](const auto& make) {
+    const auto cut = make(), made = make();
+    if (!std::ranges::count(cut->inputKeys(), kVLInputImageKey)) return;
+    cut->setValue(negative->applyWithExtent(LXRectInfinite, {photo(0)})->imageByCroppingToRect(kFrame),
+                  kVLInputImageKey);
+    made->setValue(negative->applyWithExtent(kFrame, {photo(0)}), kVLInputImageKey);
+    for (const Renderer renderer : kRenderers) {
+      const Picture a = rendered(renderer, orEmpty(cut->outputImage()), kFrame),
+                    b = rendered(renderer, orEmpty(made->outputImage()), kFrame);
+      expectAtMost(30, [&](int x, int y) { return !alike(b.at(x, y), a.at(x, y)); });
+    }
+  });
+}
+
 // A filter draws nothing far from a cut-out, and what is clear has no colour that would show over another picture.
 TEST_P(PictureLaws, ClearPartsStayClear) {
   if (!changesColors(GetParam()) ||
