@@ -5,6 +5,7 @@
 #include "core/log.h"
 #include "core/settings.h"
 #include "device/context.h"
+#include "graph/nodes/sources/tileable.h"
 
 namespace VL {
 
@@ -82,13 +83,21 @@ Intermediate DeviceTextureManager::create_intermediate(const Request& asked) {
   return in_surface(std::move(surface), request, needsRendering);
 }
 
+// Where a picture is cut into pieces for its size, each reads a part of what an earlier render has made as a whole. All
+// of that stays in use meanwhile, for which a client's limit has no room. Processors get surfaces of their own.
+bool DeviceTextureManager::may_be_part(const IntermediateDescriptor& d) const {
+  return !owner_.memoryLimitMB && !d.readByProcessor && !d.writtenByProcessor;
+}
+
 Intermediate DeviceTextureManager::find_intermediate(const Request& asked) {
   const IntermediateDescriptor stored = as_stored(asked.descriptor);
   const Request request{stored, asked.digest, asked.region, asked.step};
   if (LXRectIsEmpty(request.region) || LXRectIsInfinite(request.region) || !gets_surface(request.descriptor))
     return nullptr;
-  return in_surface(GetValidSurfaceFromCache(content_of(request, owner_), request.descriptor.volatility), request,
-                    false);
+  const SurfaceContent content = content_of(request, owner_);
+  SurfaceUse kept = GetValidSurfaceFromCache(content, request.descriptor.volatility);
+  if (!kept && may_be_part(stored)) kept = kept_part(content);
+  return in_surface(std::move(kept), request, false);
 }
 
 void DeviceTextureManager::retire(const Intermediate& i) {

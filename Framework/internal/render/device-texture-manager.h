@@ -49,6 +49,7 @@ class DeviceTextureManager : public TextureManager {
  private:
   IntermediateDescriptor as_stored(IntermediateDescriptor) const;
   bool gets_surface(const IntermediateDescriptor&) const;
+  bool may_be_part(const IntermediateDescriptor&) const;
   Intermediate in_surface(SurfaceUse, const Request&, bool needsRendering);
   Intermediate in_plain_texture(const Request&);
   void count_lookup(bool found, size_t among);

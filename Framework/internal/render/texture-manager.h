@@ -37,7 +37,7 @@ class TextureManager {
     uint64_t step;  // surfaces are rounded up to it, so that more requests can share them
   };
   virtual Intermediate create_intermediate(const Request&) = 0;  // null when there is no memory for it
-  // One that an earlier render made of the same content, if it is still there.
+  // One that an earlier render made of the same content, if it is still there, also as a part of more.
   virtual Intermediate find_intermediate(const Request&) { return nullptr; }
   // Its pixels as a texture that decodes sRGB. It lives as long as the intermediate.
   virtual Texture decoding_texture(intermediate_t& i) { return i.texture; }

@@ -346,4 +346,31 @@ TEST_P(RenderGraphs, AreCutIntoPiecesForAMemoryTarget) {
   EXPECT_GT(passes(1), passes(0));
 }
 
+// The newest state and the one before it are more than the target, so the new one is cut and reads the other in parts.
+TEST(StoredChanges, AreMadeOnceThoughTheyAreCutIntoPieces) {
+  constexpr int kWidth = 330, kHeight = 290, kChanges = 8;
+  const auto context = VLContext::contextWithOptions({{kVLContextIntermediateMemoryTarget, 1}});
+  const auto fresh = VLContext::contextWithOptions({{kVLContextCacheIntermediates, false}});
+  auto picture = VL::testPicture(kWidth, kHeight);
+  int32_t second = 0;
+  for (int i = 1; i <= kChanges; ++i) {
+    const auto soft = picture->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(3);
+    picture = soft->imageByCroppingToRect({31.0 * i, 27.0 * i, 60, 50})
+                  ->imageByCompositingOverImage(picture)
+                  ->imageByInsertingIntermediate();
+    const auto shown = picture->imageByApplyingTransform({0.4, 0, 0, 0.4, 0, 0});
+    Pixels kept(132, 116, kVLFormatRGBAf), made(132, 116, kVLFormatRGBAf);
+    const auto to =
+        VLRenderDestination::withBitmapData(kept.bytes.data(), kept.width, kept.height, kept.rowBytes, kept.format);
+    const int32_t passes = context->startTaskToRender(shown, to)->waitUntilCompleted()->passCount();
+    if (i == 2) second = passes;
+    if (i > 2) EXPECT_LE(passes, second + 2) << "change " << i;
+    made.render(fresh, shown, {});
+    for (size_t y = 0; y < made.height; ++y)
+      for (size_t x = 0; x < made.width; ++x)
+        for (size_t c = 0; c < 4; ++c)
+          ASSERT_NEAR(kept.at<float>(x, y)[c], made.at<float>(x, y)[c], 2e-3) << i << ": " << x << " " << y;
+  }
+}
+
 }  // namespace
