@@ -93,9 +93,10 @@ bool failed(const std::string& why, const A&... a) {
 
 bool VLDualRedEyeRepairSession::prewarm() {
   if (!context) return failed("no context available");
-  if (context->addArchive(kVLRedEyeRepairBinaryArchive)) return true;
-
-  for (const MadeUpCapture& made : madeUpCaptures()) {
+  // Programs from an archive need no compiling, but the first repair still waits for them to be read and linked: one
+  // capture does that.
+  const bool isCompiled = context->addArchive(kVLRedEyeRepairBinaryArchive);
+  for (const MadeUpCapture& made : isCompiled ? std::vector<MadeUpCapture>(1) : madeUpCaptures()) {
     const auto buffer = [&] { return blankBuffer(made.width(), made.height(), made.format); };
     const Ref<DQPixelBuffer> primary = buffer(), secondary = buffer();
     if (!primary || !secondary) return failed("could not allocate the pixel buffers");

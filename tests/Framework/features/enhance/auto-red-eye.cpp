@@ -425,6 +425,30 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
+// They are as wide and even as white pupils, but square, or above the middle of the iris.
+TEST(AutoRedEye, LeavesTheCatchLightsOfStudioLamps) {
+  constexpr double kWidth = 0.085;
+  const struct {
+    bool isSquare;
+    double right, down;
+  } lamps[] = {{true, 0, 0}, {true, 0.01, -0.01}, {false, -0.01, -0.03}, {false, 0.02, -0.025}};
+  for (const double iod : {160, 200})
+    for (const auto& [isSquare, right, down] : lamps) {
+      DrawnFace face = drawFace(iod);
+      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center})
+        for (int row = 0; row < face.photo.height; row++)
+          for (int column = 0; column < face.photo.width; column++) {
+            const double x = std::abs(column - eye.x - right * iod), y = std::abs(row - eye.y - down * iod);
+            const double light =
+                std::clamp(kWidth / 2 * iod - (isSquare ? std::max(x, y) : std::hypot(x, y)), 0.0, 1.0);
+            uint8_t* pixel = face.photo.pixel(column, row);
+            for (int c = 0; c < 3; c++) pixel[c] = uint8_t(std::lerp(pixel[c], 238, light));
+          }
+      EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(detectedIn(face.photo.image())))
+          << iod << " " << isSquare << " " << right;
+    }
+}
+
 // What is as red and round as a pupil lies nearer to a finger's touch than any.
 TEST(AutoRedEye, LeavesRedMarksBesideAHealthyEyeThatIsPointedAt) {
   const struct {

@@ -469,10 +469,13 @@ TEST_F(Sessions, RefusedRepairsWriteNothingAndEndTheCapture) {
 TEST_F(Sessions, PrewarmAllThreeSizes) {
   EXPECT_FALSE(session->prewarm());
   EXPECT_TRUE(session->prepareRepair() && session->prewarm()) << refusals();
-  // With the archive that the build makes, nothing is left to prepare. The session's context is older than that.
+  // With the archive that the build makes, nothing is left to compile, and one made-up repair is enough. The session's
+  // context is older than that.
   const bool isCompiled = log.has("uses redeye_repair_archive archive");
   EXPECT_EQ(isCompiled, VLContext::loadArchive(kVLRedEyeRepairBinaryArchive));
-  for (const char* size : {"-> S", "-> M", "-> L"}) EXPECT_TRUE(isCompiled || log.has(size));
+  const auto sizes =
+      std::ranges::count_if(std::array{"-> S", "-> M", "-> L"}, [&](auto size) { return log.has(size); });
+  EXPECT_EQ(sizes, isCompiled ? 1 : 3);
 }
 
 // Wherever a face lies, and however large it and its picture are.
