@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -251,12 +252,12 @@ static Ref<VLImage> laidStraight(const Ref<VLContext>& context, const Ref<VLImag
     auto line = as<VLTextFeature>(feature);
     if (line->messageString()->str().size() < 8) continue;  // too short to tell
     auto left = line->bottomLeft(), right = line->bottomRight();
-    slopes.push_back(std::atan2(right.y - left.y, right.x - left.x));
+    slopes.push_back(std::remainder(std::atan2(right.y - left.y, right.x - left.x), std::numbers::pi / 2));
   }
   if (slopes.empty()) return page;
   auto middle = slopes.begin() + slopes.size() / 2;
   std::nth_element(slopes.begin(), middle, slopes.end());
-  double x = page->extent().width / 2, y = page->extent().height / 2;
+  double x = LXRectGetMidX(page->extent()), y = LXRectGetMidY(page->extent());
   return page->imageByClampingToExtent()
       ->imageByApplyingTransform(LXAffineTransformTranslate(LXAffineTransformMakeRotation(-*middle), -x, -y))
       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))

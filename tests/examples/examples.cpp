@@ -381,6 +381,12 @@ TEST_F(Example, recipes) {
   };
   EXPECT_NEAR(inkedRows(written("straight.jpg")), inkedRows(photoOf(page)), 4);
   EXPECT_GT(inkedRows(written("page.png")), inkedRows(photoOf(page)) + 10);
+
+  write("page.png", clean->imageByApplyingOrientation(6));  // fed sideways
+  run("page.png logo.png mask.png");
+  const auto straight = VLImage::imageWithContentsOfFile(folder / "straight.jpg");
+  EXPECT_EQ(straight->extent(), (LXRect{0, 0, 320, 480}));
+  EXPECT_NEAR(inkedRows(photoOf(straight->imageByApplyingOrientation(8))), inkedRows(photoOf(page)), 4);
 }
 
 TEST_F(Example, red_eye) {
