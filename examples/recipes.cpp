@@ -341,8 +341,11 @@ int main(int count, char** words) {
   const auto context = VLContext::context();
   const auto photo = VLImage::imageWithContentsOfFile(
       words[1], {{kVLImageApplyOrientationProperty, true}, {kVLImageToneMapHDRtoSDR, true}});
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const bool isGray = LXColorSpaceGetModel(photo->colorSpace()) == kLXColorSpaceModelMonochrome;
+  const auto space = isGray ? sRGB : spaceForJPEG(photo);  // the pictures made of a gray photo have colours
   const auto write = [&](const char* name, const Ref<VLImage>& image) {
-    if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), spaceForJPEG(photo)))
+    if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), space))
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
   };
   write("thumbnail.jpg", thumbnail(words[1], 320));
@@ -409,6 +412,5 @@ int main(int count, char** words) {
         }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
   convert(context, {words[1], words[2]});
-  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   std::printf("%.1f ms for a frame of the preview\n", preview(context, thumbnail(words[1], 1200), sRGB));
 }

@@ -382,11 +382,17 @@ TEST_F(Example, recipes) {
   EXPECT_NEAR(inkedRows(written("straight.jpg")), inkedRows(photoOf(page)), 4);
   EXPECT_GT(inkedRows(written("page.png")), inkedRows(photoOf(page)) + 10);
 
-  write("page.png", clean->imageByApplyingOrientation(6));  // fed sideways
+  // Fed sideways, in gray, and marked in red.
+  ASSERT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
+      clean->imageByApplyingOrientation(6), BWURL::fileURLWithPath(folder / "page.png"), kVLFormatL8,
+      LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2)));
+  write("logo.png", VLImage::redImage()->imageByCroppingToRect({0, 0, 50, 50}));
   run("page.png logo.png mask.png");
   const auto straight = VLImage::imageWithContentsOfFile(folder / "straight.jpg");
   EXPECT_EQ(straight->extent(), (LXRect{0, 0, 320, 480}));
   EXPECT_NEAR(inkedRows(photoOf(straight->imageByApplyingOrientation(8))), inkedRows(photoOf(page)), 4);
+  const Photo mark = partOf("watermark.jpg", {230, 30, 50, 50});
+  EXPECT_GT(mark.pixel(25, 25)[0], mark.pixel(25, 25)[1] + 50);
 }
 
 TEST_F(Example, red_eye) {
