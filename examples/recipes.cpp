@@ -316,9 +316,10 @@ static void editFilm(const Ref<VLContext>& context, FILE* film, FILE* edited, si
 }
 
 static Ref<VLImage> beforeAndAfter(const Ref<VLImage>& photo, const Ref<VLImage>& edited) {
-  LXRect right = photo->extent();
-  right.x += right.width /= 2;
-  return edited->imageByCroppingToRect(right)->imageByCompositingOverImage(photo);
+  LXRect left = photo->extent(), right = left;
+  left.width = std::floor(left.width / 2);
+  right.x += left.width, right.width -= left.width;
+  return edited->imageByCroppingToRect(right)->imageByCompositingOverImage(photo->imageByCroppingToRect(left));
 }
 
 // Draws a frame for each place of a slider, and answers the milliseconds that one takes.
@@ -411,6 +412,7 @@ int main(int count, char** words) {
           if (!std::fread(camera.data(), 640 * 720, 1, edited)) std::exit(1);
         }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
+  write("cut.jpg", beforeAndAfter(shot, withoutPaper(shot, paper, 16)));
   convert(context, {words[1], words[2]});
   std::printf("%.1f ms for a frame of the preview\n", preview(context, thumbnail(words[1], 1200), sRGB));
 }

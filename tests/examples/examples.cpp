@@ -317,6 +317,7 @@ TEST_F(Example, recipes) {
   EXPECT_LT(colorsAtTheirMost(written("compressed.jpg")), 0.5 * colorsAtTheirMost(cut));
   expectPart("compared.jpg", left, upright);
   expectPart("compared.jpg", right, upright->imageByApplyingFilter("VLSepiaTone"));
+  expectPart("cut.jpg", {136, 0, 120, 170}, VLImage::blackImage());  // is clear there
   expectPart("photo.jpg.jpg", {0, 0, 512, 256}, lying);
   for (const char* file : {"caption.jpg", "watermark.jpg", "photo.jpg.jpg"}) {
     const auto image = VLImage::imageWithContentsOfFile(folder / file);
