@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -251,12 +252,12 @@ static Ref<VLImage> laidStraight(const Ref<VLContext>& context, const Ref<VLImag
     auto line = as<VLTextFeature>(feature);
     if (line->messageString()->str().size() < 8) continue;  // too short to tell
     auto left = line->bottomLeft(), right = line->bottomRight();
-    slopes.push_back(std::atan2(right.y - left.y, right.x - left.x));
+    slopes.push_back(std::remainder(std::atan2(right.y - left.y, right.x - left.x), std::numbers::pi / 2));
   }
   if (slopes.empty()) return page;
   auto middle = slopes.begin() + slopes.size() / 2;
   std::nth_element(slopes.begin(), middle, slopes.end());
-  double x = page->extent().width / 2, y = page->extent().height / 2;
+  double x = LXRectGetMidX(page->extent()), y = LXRectGetMidY(page->extent());
   return page->imageByClampingToExtent()
       ->imageByApplyingTransform(LXAffineTransformTranslate(LXAffineTransformMakeRotation(-*middle), -x, -y))
       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
@@ -315,9 +316,10 @@ static void editFilm(const Ref<VLContext>& context, FILE* film, FILE* edited, si
 }
 
 static Ref<VLImage> beforeAndAfter(const Ref<VLImage>& photo, const Ref<VLImage>& edited) {
-  LXRect right = photo->extent();
-  right.x += right.width /= 2;
-  return edited->imageByCroppingToRect(right)->imageByCompositingOverImage(photo);
+  LXRect left = photo->extent(), right = left;
+  left.width = std::floor(left.width / 2);
+  right.x += left.width, right.width -= left.width;
+  return edited->imageByCroppingToRect(right)->imageByCompositingOverImage(photo->imageByCroppingToRect(left));
 }
 
 // Draws a frame for each place of a slider, and answers the milliseconds that one takes.
@@ -340,8 +342,11 @@ int main(int count, char** words) {
   const auto context = VLContext::context();
   const auto photo = VLImage::imageWithContentsOfFile(
       words[1], {{kVLImageApplyOrientationProperty, true}, {kVLImageToneMapHDRtoSDR, true}});
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const bool isGray = LXColorSpaceGetModel(photo->colorSpace()) == kLXColorSpaceModelMonochrome;
+  const auto space = isGray ? sRGB : spaceForJPEG(photo);  // the pictures made of a gray photo have colours
   const auto write = [&](const char* name, const Ref<VLImage>& image) {
-    if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), spaceForJPEG(photo)))
+    if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), space))
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
   };
   write("thumbnail.jpg", thumbnail(words[1], 320));
@@ -407,7 +412,7 @@ int main(int count, char** words) {
           if (!std::fread(camera.data(), 640 * 720, 1, edited)) std::exit(1);
         }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));
+  write("cut.jpg", beforeAndAfter(shot, withoutPaper(shot, paper, 16)));
   convert(context, {words[1], words[2]});
-  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   std::printf("%.1f ms for a frame of the preview\n", preview(context, thumbnail(words[1], 1200), sRGB));
 }

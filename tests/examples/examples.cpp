@@ -317,6 +317,7 @@ TEST_F(Example, recipes) {
   EXPECT_LT(colorsAtTheirMost(written("compressed.jpg")), 0.5 * colorsAtTheirMost(cut));
   expectPart("compared.jpg", left, upright);
   expectPart("compared.jpg", right, upright->imageByApplyingFilter("VLSepiaTone"));
+  expectPart("cut.jpg", {136, 0, 120, 170}, VLImage::blackImage());  // is clear there
   expectPart("photo.jpg.jpg", {0, 0, 512, 256}, lying);
   for (const char* file : {"caption.jpg", "watermark.jpg", "photo.jpg.jpg"}) {
     const auto image = VLImage::imageWithContentsOfFile(folder / file);
@@ -381,6 +382,18 @@ TEST_F(Example, recipes) {
   };
   EXPECT_NEAR(inkedRows(written("straight.jpg")), inkedRows(photoOf(page)), 4);
   EXPECT_GT(inkedRows(written("page.png")), inkedRows(photoOf(page)) + 10);
+
+  // Fed sideways, in gray, and marked in red.
+  ASSERT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
+      clean->imageByApplyingOrientation(6), BWURL::fileURLWithPath(folder / "page.png"), kVLFormatL8,
+      LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2)));
+  write("logo.png", VLImage::redImage()->imageByCroppingToRect({0, 0, 50, 50}));
+  run("page.png logo.png mask.png");
+  const auto straight = VLImage::imageWithContentsOfFile(folder / "straight.jpg");
+  EXPECT_EQ(straight->extent(), (LXRect{0, 0, 320, 480}));
+  EXPECT_NEAR(inkedRows(photoOf(straight->imageByApplyingOrientation(8))), inkedRows(photoOf(page)), 4);
+  const Photo mark = partOf("watermark.jpg", {230, 30, 50, 50});
+  EXPECT_GT(mark.pixel(25, 25)[0], mark.pixel(25, 25)[1] + 50);
 }
 
 TEST_F(Example, red_eye) {
