@@ -163,9 +163,9 @@ constexpr const char* kWishes[][2] = {
      "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
      "[kernel](kernels.md#the-four-kinds) with the mean or the median"},
     {"merge a bracket of exposures (HDR)",
-     "a [kernel](kernels.md#the-four-kinds) with the mean of the shots' colours, each divided by its exposure and "
-     "weighted "
-     "by `s.rgb * (1.0 - s.rgb)`; then VLToneMapHeadroom"},
+     "a [kernel](kernels.md#the-four-kinds) that begins with the darkest shot's `c = s.rgb / t`, where `t` is the "
+     "exposure, 1 for the middle one, and goes on with `c = mix(s.rgb / t, c, smoothstep(0.7, 0.95, s.rgb))` for each "
+     "brighter one; then VLToneMapHeadroom from an `inputSourceHeadroom` of 1 / the least `t`"},
     {"merge shots of different focus (focus stacking)",
      "a [kernel](kernels.md#the-four-kinds) that takes each pixel from the shot whose VLEdges, blurred, are stronger "
      "there"},

@@ -271,10 +271,10 @@ TEST(Text, ColoursKeepTheirNumbers) {
 }
 
 TEST(Text, LinesAreAligned) {
-  const auto leftOf = [](const char* alignment) {
-    const auto i = VLImage::imageWithAttributedString(
-        make<BWAttributedString>("HHHHHHHHHHHH\nI", BWDictionary::of({{kGYAlignmentAttributeName, alignment}})),
-        kVLFormatLA8);
+  const auto leftOf = [](const char* alignment, const char* lastLine = "I") {
+    const auto style = alignment ? BWDictionary::of({{kGYAlignmentAttributeName, alignment}}) : nullptr;
+    const auto text = make<BWAttributedString>(std::string("HHHHHHHHHHHH\n") + lastLine, style);
+    const auto i = VLImage::imageWithAttributedString(text, kVLFormatLA8);
     const Pixels p =
         Pixels(size_t(i->extent().width), size_t(i->extent().height), kVLFormatRGBAf).render(VLContext::context(), i);
     for (size_t x = 0; x < p.width; ++x)
@@ -285,6 +285,10 @@ TEST(Text, LinesAreAligned) {
   EXPECT_LT(leftOf("left"), 0.2);
   EXPECT_NEAR(leftOf("center"), 0.5, 0.1);
   EXPECT_GT(leftOf("right"), 0.8);
+  const char* hebrew = "\u05d5";
+  EXPECT_LT(leftOf("left", hebrew), 0.2);
+  EXPECT_GT(leftOf("right", hebrew), 0.8);
+  EXPECT_GT(leftOf(nullptr, hebrew), 0.8) << "is where such a line begins";
 }
 
 TEST(Text, ComesBackFromArchivesWithItsStyles) {
