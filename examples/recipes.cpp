@@ -53,17 +53,17 @@ static std::string inLines(std::string words, const Ref<BWDictionary>& style, do
 
 static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {
   auto frame = photo->extent();
-  double height = frame.height / 16, margin = std::round(std::min(frame.width, frame.height) / 30);
+  double side = std::min(frame.width, frame.height), height = side / 16, margin = std::round(side / 30);
   auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", height)},
                              {kGYForegroundColorAttributeName, LXColorCreate(sRGB, std::vector{1.0, 1.0, 1.0, 1.0})},
                              {kGYOutlineColorAttributeName, LXColorCreate(sRGB, std::vector{0.0, 0.0, 0.0, 1.0})},
                              {kGYOutlineWidthAttributeName, height / 8}};
-  const double room = frame.width - 2 * margin;
-  auto lines = make<BWAttributedString>(inLines(words, style, room), style);
+  auto room = LXRectInset(frame, margin, margin);
+  auto lines = make<BWAttributedString>(inLines(words, style, room.width), style);
   auto text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
-  double scale = std::min(1.0, room / text->extent().width);
-  return text->imageByApplyingTransform({scale, 0, 0, scale, frame.x + margin, frame.y + margin})
+  double scale = std::min({1.0, room.width / text->extent().width, room.height / text->extent().height});
+  return text->imageByApplyingTransform({scale, 0, 0, scale, room.x, room.y})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }

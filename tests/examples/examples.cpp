@@ -273,7 +273,7 @@ TEST_F(Example, recipes) {
   expectPart("sheet.jpg", {10, 120, 100, 100}, square->imageByApplyingTransform({1, 0, 0, 1, 10, 120}), 6);
   expectPart("sheet.jpg", {62, 12, 46, 96}, VLImage::blackImage());  // the mask's right half
   expectPart("caption.jpg", {0, 100, 256, 412}, upright);
-  EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
+  EXPECT_GT(meanDifference(partOf("caption.jpg", {10, 10, 100, 20}), partOf("watermark.jpg", {10, 10, 100, 20})), 10);
   const auto printed = VLImage::imageWithContentsOfFile(folder / "card.jpg");
   EXPECT_EQ(printed->extent(), (LXRect{0, 0, 780, 1134}));
   EXPECT_EQ((*printed->properties())[kLXImagePropertyDPIWidth]->doubleValue(), 300);
