@@ -59,11 +59,11 @@ static int numberOfFonts() {
   return number;
 }
 
+using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
 using Fonts = BWOwned<FcFontSet, FcFontSetDestroy>;
 
 // Those that have this name of that kind, or none.
 static Fonts installedFonts(const char* kind, const std::string& name) {
-  using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
   using Properties = BWOwned<FcObjectSet, FcObjectSetDestroy>;
   const Pattern wanted(FcPatternBuild(nullptr, kind, FcTypeString, name.c_str(), nullptr));
   const Properties told(FcObjectSetBuild(FC_FAMILY, FC_WEIGHT, FC_SLANT, FC_WIDTH, nullptr));
@@ -77,11 +77,29 @@ static FontDescription installedFont(const std::string& postScriptName) {
   return FontDescription(found ? pango_fc_font_description_from_pattern(found->fonts[0], FALSE) : nullptr);
 }
 
-// Pango takes the last words of a name for a style or a size, also those of "Arial Black" and "Exo 2", unless a comma
-// ends the family.
+static bool isInstalled(const std::string& family) { return installedFonts(FC_FAMILY, family) != nullptr; }
+
+// Whether fontconfig has another font in place of this one than for a name that it never heard.
+static bool isReplaced(const std::string& family) {
+  const auto fontFor = [](const char* name) {
+    const Pattern wanted(FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, name, nullptr));
+    FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+    FcDefaultSubstitute(wanted.get());
+    FcResult result;
+    const Pattern found(FcFontMatch(nullptr, wanted.get(), &result));
+    FcChar8* file = nullptr;
+    if (found) FcPatternGetString(found.get(), FC_FILE, 0, &file);
+    return std::string(file ? reinterpret_cast<const char*>(file) : "");
+  };
+  return fontFor(family.c_str()) != fontFor("?");
+}
+
+// Pango takes the last words of a name for a style or a size, also those of "Times New Roman" and "Exo 2", unless a
+// comma ends the family.
 static std::string withFamilyEnded(std::string name) {
-  for (size_t end = name.size(); end != name.npos; end = end ? name.rfind(' ', end - 1) : name.npos)
-    if (installedFonts(FC_FAMILY, name.substr(0, end))) return name.insert(end, ",");
+  for (const auto isFamily : {isInstalled, isReplaced})
+    for (size_t end = name.size(); end && end != name.npos; end = name.rfind(' ', end - 1))
+      if (isFamily(name.substr(0, end))) return name.insert(end, ",");
   return name;
 }
 

@@ -371,6 +371,8 @@ TEST(Text, FontsAreFoundByTheirPostScriptNames) {
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif"));
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Sans Bold"));
   EXPECT_EQ(widthIn("NotInstalled-BoldOblique"), widthIn("NotInstalled Bold Oblique"));
+  EXPECT_EQ(widthIn("Times New Roman"), widthIn("Times"));
+  EXPECT_EQ(widthIn("Times New Roman Bold"), widthIn("Times-Bold"));
 }
 
 // Whatever stands in for a font that isn't installed, letters stay letters: the symbols of a font of dingbats are
