@@ -190,7 +190,7 @@ constexpr const char* kWishes[][2] = {
     {"draw a gradient",
      "VLLinearGradient, VLRadialGradient. They mix light; to mix as CSS does, give the colours in "
      "`kLXColorSpaceLinearSRGB`, and apply VLSRGBToneCurveToLinear to the result"},
-    {"draw a QR code", "VLQRCodeGenerator"},
+    {"draw a QR code", "VLQRCodeGenerator, enlarged like pixel art"},
     {"paint with a brush, stroke by stroke", "an [accumulator](images.md#pixels-in-memory)"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
