@@ -402,7 +402,7 @@ int main(int count, char** words) {
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
   const auto dusty = disc(12, VLColor::colorWithRed(0, 0, 0))->imageByCompositingOverImage(shot);
-  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 8));
+  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 5));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));
