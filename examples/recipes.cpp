@@ -99,9 +99,10 @@ static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& l
   auto frame = photo->extent(), size = logo->extent();
   double scale = std::min(frame.width / size.width, frame.height / size.height) / 3;
   double margin = std::round(std::min(frame.width, frame.height) / 30);
-  double x = frame.x + frame.width - scale * size.width - margin;
+  double x = LXRectGetMaxX(frame) - margin - scale * LXRectGetMaxX(size);
+  double y = frame.y + margin - scale * size.y;
   return logo->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}})
-      ->imageByApplyingTransform({scale, 0, 0, scale, x, frame.y + margin})
+      ->imageByApplyingTransform({scale, 0, 0, scale, x, y})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }
@@ -402,7 +403,7 @@ int main(int count, char** words) {
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
   const auto dusty = disc(12, VLColor::colorWithRed(0, 0, 0))->imageByCompositingOverImage(shot);
-  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 8));
+  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 5));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));

@@ -150,9 +150,8 @@ constexpr const char* kWishes[][2] = {
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
     {"repeat it as tiles or in a kaleidoscope", "VLSimpleTile, VLKaleidoscope"},
     {"write a caption",
-     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), and "
-     "[another](recipes.md#a-printed-card) that breaks long texts into lines. A font file of your own is "
-     "made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
+     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), which breaks long "
+     "texts into lines. A font file of your own is made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
     {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
     {"make a collage or a contact sheet",
