@@ -296,7 +296,7 @@ class VLImage : public BWObject {
   // What renders do with it.
   Ref<VLImage> imageBySamplingNearest() const;
   Ref<VLImage> imageBySamplingLinear() const;
-  Ref<VLImage> imageByInsertingIntermediate() const;  // computed by itself, cached as the context likes
+  Ref<VLImage> imageByInsertingIntermediate() const;  // computed by itself, and kept with the image
   Ref<VLImage> imageByInsertingIntermediate(bool cache) const;
   // For callers that make these calls; the hint that counts is the option kVLImageCacheHint.
   void setCacheHint(const void*) {}

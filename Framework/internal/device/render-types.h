@@ -102,6 +102,7 @@ struct IntermediateDescriptor : DestinationDescriptor {
   bool readByProcessor = false, writtenByProcessor = false;
   bool compressedAllowed = false, flipped = false;
   int32_t volatility = 1;  // -1 is never cached; the higher, the longer it stays
+  ImageIndex holder = 0;   // the image that wants it kept while it lives
   bool operator==(const IntermediateDescriptor&) const = default;
 };
 

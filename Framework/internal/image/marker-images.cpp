@@ -2,6 +2,7 @@
 
 #include "core/hash.h"
 #include "core/print.h"
+#include "device/surface-cache.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 
@@ -59,6 +60,10 @@ NoopImage::NoopImage(Ref<Image> child, const LXRect& edge, bool slants)
   make_digests();
 }
 
+NoopImage::~NoopImage() {
+  if (whole_) PurgeCacheEntriesForImage(index());
+}
+
 void NoopImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<uint32_t>(whole_));
   hash.add(static_cast<int32_t>(cached_));
@@ -83,7 +88,13 @@ Ref<Node> NoopImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
                             : cached_ == Trilean::No ? NoopReason::IntermediateUncached
                             : whole                  ? NoopReason::FullIntermediate
                                                      : NoopReason::Intermediate;
-  return stored_as_sampled(std::move(child), reason);
+  return stored_as_sampled(std::move(child), reason, whole_ ? index() : 0);
+}
+
+bool NoopImage::restore_resources(Node& node) const {
+  auto* own = object_cast<NoopNode>(&node);
+  if (own && whole_) own->set_holder(index());
+  return own;
 }
 
 }  // namespace VL

@@ -79,6 +79,7 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
   NoopImage(Ref<Image> child, Trilean cached, bool whole);
   // Of pixels that were stored, as those of a picture that ended between them.
   NoopImage(Ref<Image> child, const LXRect& edge, bool slants);
+  ~NoopImage() override;
 
   Type type() const override { return kType; }
   LXRect extent() const override { return LXRectIsInfinite(edge_) ? ImageWithChild::extent() : edge_; }
@@ -94,6 +95,7 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
+  bool restore_resources(Node&) const override;
 
  private:
   const Trilean cached_ = Trilean::Unknown;

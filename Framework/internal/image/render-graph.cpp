@@ -52,7 +52,7 @@ void Image::add_render_graph_to_map(Context& context, const RenderGraphDigestMap
 bool Image::has_borrowing_node() const {
   const Type t = type();
   return is_raster_TypeImage(t) || t == Type::WarpKernelImage || t == Type::GeneralKernelImage ||
-         t == Type::ProcessorImage;
+         t == Type::ProcessorImage || t == Type::NoopImage;
 }
 
 void ImageToNodeMap::add(const RenderGraphDigestMap& digests, const Image& image, const Ref<Node>& node) {

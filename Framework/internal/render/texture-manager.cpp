@@ -21,6 +21,7 @@ SurfaceContent TextureManager::content_of(const Request& request, const Context&
                                  d.flipped ? " flipped" : "", request.step == 1 ? " exact" : ""),
           .contextIndex = context.index(),
           .contextLimit = context.memoryLimitMB << 20,
+          .holder = d.holder,
           .properties = {.allocateFromSuperbuffer = context.surfacePoolId}};
 }
 

@@ -3,6 +3,7 @@
 
 #include "Velorin/Velorin.h"
 #include "core/settings.h"
+#include "device/surface-cache.h"
 #include "support/copying-processor.h"
 #include "support/exact-copies.h"
 #include "support/pictures.h"
@@ -371,6 +372,39 @@ TEST(StoredChanges, AreMadeOnceThoughTheyAreCutIntoPieces) {
         for (size_t c = 0; c < 4; ++c)
           ASSERT_NEAR(kept.at<float>(x, y)[c], made.at<float>(x, y)[c], 2e-3) << i << ": " << x << " " << y;
   }
+}
+
+// An editor keeps the images of its states, and shows them again in any order.
+TEST(StoredChanges, AreThereForEveryUndo) {
+  constexpr int kWidth = 500, kHeight = 400, kChanges = 24;
+  const auto context = VLContext::context();
+  const auto passes = [&](const Ref<VLImage>& image) {
+    Pixels p(kWidth, kHeight, kVLFormatRGBA8);
+    const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
+    return context->startTaskToRender(image, to)->waitUntilCompleted()->passCount();
+  };
+  std::vector<Ref<VLImage>> states{VL::testPicture(kWidth, kHeight)};
+  for (int i = 1; i <= kChanges; ++i) {
+    const auto soft = states.back()->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(3);
+    states.push_back(soft->imageByCroppingToRect({15.0 * i, 12.0 * i, 60, 50})
+                         ->imageByCompositingOverImage(states.back())
+                         ->imageByInsertingIntermediate());
+    passes(states.back());
+  }
+  for (int i = kChanges; i > 0; --i) EXPECT_EQ(passes(states[static_cast<size_t>(i)]), 1) << "state " << i;
+}
+
+TEST(StoredChanges, OfFramesThatAreGoneLeaveTheirMemoryToTheNext) {
+  const auto context = VLContext::context();
+  const auto play = [&](int frames) {
+    for (int i = 0; i < frames; ++i) {
+      const auto soft = VL::testPicture(500, 400)->imageByApplyingGaussianBlurWithSigma(3);
+      Pixels(500, 400, kVLFormatRGBA8).render(context, soft->imageByInsertingIntermediate(), {});
+    }
+    return VL::GetSurfaceCacheCountAllocated();
+  };
+  const uint64_t before = play(20);
+  EXPECT_LE(play(60), before + 3);
 }
 
 }  // namespace

@@ -27,6 +27,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   NoopNode(Ref<Node> child, NoopReason reason);
 
   NoopReason reason() const { return reason_; }
+  void set_holder(ImageIndex i) { holder_ = i; }  // the image that the intermediate is kept for
 
   Type type() const override { return kType; }
   bool has_program() const override { return false; }
@@ -51,6 +52,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
 
  private:
   const NoopReason reason_;
+  ImageIndex holder_ = 0;
   // What the child says of its pixels, kept: a walk down a long chain for each program of it would take too long.
   const struct {
     LXRect extent, extentUnclamped;

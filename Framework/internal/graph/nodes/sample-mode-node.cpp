@@ -93,9 +93,11 @@ Ref<Node> sampled_nearest(Ref<Node> node, const Affine& placement) {
   return AffineNode::append_to_tree(nearest_where_stored(std::move(node), placement), placement);
 }
 
-Ref<Node> stored_as_sampled(Ref<Node> node, NoopReason reason) {
+Ref<Node> stored_as_sampled(Ref<Node> node, NoopReason reason, ImageIndex holder) {
   const auto nearest = placement_of_nearest(node.get());
-  node = NoopNode::append_to_tree_and_unref(std::move(node), reason);
+  const auto stored = make<NoopNode>(std::move(node), reason);
+  stored->set_holder(holder);
+  node = stored;
   return nearest ? sampled_nearest(std::move(node), *nearest) : node;
 }
 

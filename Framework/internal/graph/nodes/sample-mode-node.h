@@ -44,6 +44,6 @@ std::optional<Affine> placement_of_nearest(const Node*);
 Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
 Ref<Node> nearest_where_stored(Ref<Node>, const Affine& placement);
 // An intermediate that is read like the picture in it.
-Ref<Node> stored_as_sampled(Ref<Node>, NoopReason);
+Ref<Node> stored_as_sampled(Ref<Node>, NoopReason, ImageIndex holder = 0);
 
 }  // namespace VL
