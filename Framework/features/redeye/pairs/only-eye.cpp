@@ -4,7 +4,7 @@
 
 #include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rings.h"
-#include "redeye/pairs/pupils.h"
+#include "redeye/pairs/white-pupils.h"
 
 namespace VL::RedEye::Pairs {
 namespace {
@@ -42,7 +42,7 @@ bool isMeantWhitePupil(const Change& change, const Bitmap& eye, double distance)
   constexpr double kNearly = 0.9, kLeastEven = 0.27, kDark = 0.65;
   constexpr double kInside = 0.8, kAround = 1.1, kAroundEnd = 1.6;  // in radii
   constexpr int kDirections = 12, kLeastDark = 10;
-  if (distance > change.radius || !isWhitePupil(change, eye)) return false;
+  if (distance > change.radius || !isWhiteDisc(change, eye)) return false;
   std::vector<double> changed, inside;
   for (const LXPoint& p : change.pixels) changed.push_back(lumaAt(eye, p));
   std::array<double, kDirections> darkest;  // of what lies around it, each way

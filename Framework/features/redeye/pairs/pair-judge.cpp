@@ -3,10 +3,10 @@
 #include "redeye/bitmap/percentile.h"
 #include "redeye/corrections/correction.h"
 #include "redeye/corrections/pupil-outline.h"
-#include "redeye/pairs/lamp-light.h"
 #include "redeye/pairs/only-eye.h"
 #include "redeye/pairs/pupils.h"
 #include "redeye/pairs/region.h"
+#include "redeye/pairs/white-pupils.h"
 #include "redeye/point-engine/stored-repair.h"
 
 namespace VL::RedEye {
@@ -49,9 +49,12 @@ struct PairJudge::Face {
 
   Eyes eyes() const { return {&views[0].pixels, &views[1].pixels}; }
   std::array<bool, 2> redPupils() const { return redPupilsOf(eyes(), discs, across); }
-  bool isWhite(size_t side, const EyeViewer& viewer) const {
-    const Change& change = changes[side];
-    return change && isWhitePupil(change, views[side].pixels) && !isLampLight(change, views[side], viewer, across);
+  bool areWhite() const { return areWhitePupils(eyes(), changes, across); }
+  bool mayBeWhite(size_t side) const {
+    const Bitmap unseen;
+    Eyes alone{&unseen, &unseen};
+    alone[side] = &views[side].pixels;
+    return mayBeWhitePupils(alone, changes, across);
   }
 };
 
@@ -100,8 +103,7 @@ void PairJudge::settleOnlyEye(EyePair& pair) const {
 
 void PairJudge::settleBothEyes(EyePair& pair, const Face& face, const PupilRepairs& others) const {
   const std::array<bool, 2> areRed = face.redPupils();
-  const auto mayBeWhite = [&](size_t side) { return !pair.places[side] || face.isWhite(side, viewer_); };
-  if (!areRed[0] && !areRed[1] && mayBeWhite(0) && mayBeWhite(1)) {
+  if (!areRed[0] && !areRed[1] && face.areWhite()) {
     for (const size_t side : {0, 1})
       pair.repairs[side] = darkened(pair.repairs[side], face.changes[side].pixels, face.views[side].pixels);
     return;
@@ -120,7 +122,7 @@ void PairJudge::settleBothEyes(EyePair& pair, const Face& face, const PupilRepai
 void PairJudge::settleMeantEye(EyePair& pair, const Face& face, const PupilRepairs& others) const {
   constexpr double kMostLeftOfMeant = 0.2;  // a thin red rim looks better than a red eye
   const size_t side = *pair.meant;
-  if (face.isWhite(side, viewer_)) return;
+  if (face.mayBeWhite(side)) return;
   const EyeView& view = face.views[side];
   Ref<BWObject>& repair = pair.repairs[side];
   const bool wasFound = face.changes[side] && mayBeRedPupil(face.discs[side], face.across);

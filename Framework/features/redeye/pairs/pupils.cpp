@@ -152,15 +152,4 @@ bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye) {
   return redBeside(pupil, eye) <= kMostRed;
 }
 
-bool isWhitePupil(const Change& change, const Bitmap& eye) {
-  constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.06;
-  const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };
-  const double brightest = luma(*std::ranges::max_element(change.pixels, {}, luma));
-  Points bright;
-  std::ranges::copy_if(change.pixels, std::back_inserter(bright),
-                       [&](LXPoint p) { return luma(p) > 0.65 * brightest; });
-  if (double(bright.size()) < kLeastArea || brightest < kLeastBrightness) return false;
-  return spreadOf(bright) < kMostUneven;
-}
-
 }  // namespace VL::RedEye::Pairs

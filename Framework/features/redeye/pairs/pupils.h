@@ -34,7 +34,4 @@ bool isLitPupil(const RedDisc&, const Bitmap& eye, double distance);
 // made-up lid, unless the disc is surely a pupil and no wider.
 bool isWholePupil(const Points& pupil, const RedDisc& disc, const Bitmap& eye);
 
-// Whether what was changed is a pupil that shines white. Catch-lights are smaller, or no discs.
-bool isWhitePupil(const Change&, const Bitmap& eye);
-
 }  // namespace VL::RedEye::Pairs

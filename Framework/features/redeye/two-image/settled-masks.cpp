@@ -5,8 +5,8 @@
 #include "redeye/bitmap/processor-bitmap.h"
 #include "redeye/masks/repair-log.h"
 #include "redeye/pairs/close-up.h"
-#include "redeye/pairs/pupils.h"
 #include "redeye/pairs/region.h"
+#include "redeye/pairs/white-pupils.h"
 #include "redeye/two-image/eye-processor.h"
 
 namespace VL::RedEye {
@@ -80,14 +80,13 @@ class PupilSettlingProcessor final : public EyeProcessor {
       return as<VLVector>((*as<BWArray>(eye.arguments[what]))[side])->LXRectValue();
     };
     std::array<Change, 2> changes;
-    bool areWhite = true, endInPhoto = true;
+    bool endInPhoto = true;
     for (const size_t side : {0, 1}) {
       swapRedAndBlue(eyes[side]);
       const LXRect photo = rectOf("photo", side);
       coverBeyond(photo, eyes[side]);
       changes[side] = changeBetween(eyes[side], repairedUnder(eye.pixels[2 + side], eyes[side], photo));
       endInPhoto &= endsIn(photo, eye.pixels[2 + side]);
-      areWhite &= changes[side] && isWhitePupil(changes[side], eyes[side]);
     }
     const auto discsWith = [&](double confirmation) {
       return redDiscsOf({&eyes[0], &eyes[1]}, changes, {confirmation, confirmation});
@@ -107,7 +106,7 @@ class PupilSettlingProcessor final : public EyeProcessor {
       }
     std::array<Bitmap, 2> pupils{initBitmap(kViewSize, kViewSize), initBitmap(kViewSize, kViewSize)};
     if (!pupils[0] || !pupils[1]) return false;
-    const bool areOnlyWhite = areWhite && !areRed[0] && !areRed[1];
+    const bool areOnlyWhite = !areRed[0] && !areRed[1] && areWhitePupils({&eyes[0], &eyes[1]}, changes, across);
     bool areGood = areOnlyWhite;
     areGood |= areRed[0] && areRed[1] && areCovered() && endInPhoto;
     for (const size_t side : {0, 1}) {

@@ -425,13 +425,14 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
-// They are as wide and even as white pupils, but square, or above the middle of the iris.
+// They are as wide and even as white pupils, but the brightest themselves, wherever in the iris they lie.
 TEST(AutoRedEye, LeavesTheCatchLightsOfStudioLamps) {
   constexpr double kWidth = 0.085;
   const struct {
     bool isSquare;
     double right, down;
-  } lamps[] = {{true, 0, 0}, {true, 0.01, -0.01}, {false, -0.01, -0.03}, {false, 0.02, -0.025}};
+  } lamps[] = {{true, 0, 0},      {true, 0.01, -0.01},   {false, -0.01, -0.03}, {false, 0.02, -0.025},
+               {false, 0.035, 0}, {false, -0.025, 0.01}, {false, 0, 0}};
   for (const double iod : {160, 200})
     for (const auto& [isSquare, right, down] : lamps) {
       DrawnFace face = drawFace(iod);
