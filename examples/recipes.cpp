@@ -92,6 +92,7 @@ static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, do
   return text->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))
       ->imageByCompositingOverImage(picture->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, below)))
       ->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(page))
+      ->imageBySettingAlphaOneInExtent(page)
       ->imageBySettingProperties(Ref<BWDictionary>{{kLXImagePropertyDPIWidth, dpi}, {kLXImagePropertyDPIHeight, dpi}});
 }
 

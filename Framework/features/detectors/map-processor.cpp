@@ -5,7 +5,14 @@
 #include "Plexa/SurfaceLock.h"
 #include "Sightline/Observation.h"
 #include "Velorin/VLVector.h"
+#include "filters/filter-kit.h"
 #include "filters/processor-rows.h"
+
+// The red channel, with this part of it in green and blue.
+static Ref<VLImage> redWith(const Ref<VLImage>& image, double others) {
+  return image->imageByApplyingFilter("VLColorMatrix",
+                                      {{"inputGVector", vec(others, 0, 0)}, {"inputBVector", vec(others, 0, 0)}});
+}
 
 Ref<VLImage> MapProcessor::mapOf(const Ref<VLImage>& picture, const LXRect& extent,
                                  const Ref<BWDictionary>& others) const {
@@ -14,7 +21,8 @@ Ref<VLImage> MapProcessor::mapOf(const Ref<VLImage>& picture, const LXRect& exte
   arguments->addEntriesFrom(*others);
   const auto seen = withTopRowFirst(picture->imageByColorMatchingWorkingSpaceToColorSpace(sRGB), picture->extent());
   const auto map = withTopRowFirst(applyWithExtent(extent, {seen}, arguments), extent);
-  return map ? map->imageByColorMatchingColorSpaceToWorkingSpace(sRGB) : VLImage::emptyImage();
+  // Matched as a gray: a red would lose some of itself to the other colours where these reach further.
+  return map ? redWith(redWith(map, 1)->imageByColorMatchingColorSpaceToWorkingSpace(sRGB), 0) : VLImage::emptyImage();
 }
 
 LXRect MapProcessor::roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const {

@@ -99,7 +99,8 @@ class VLVariableBoxBlur final : public VLFilter {
   VL_FILTER(VLVariableBoxBlur, VLFilter, "10", "10.12", {Stylize, Video, StillImage, BuiltIn, TavrinPrivate},
             "Gives each pixel the mean of a square around it, whose size a second picture tells.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(VLImage, inputRadiusImage, .about = "The brighter it is, the larger the square.");
+  VL_INPUT(VLImage, inputRadiusImage,
+           .about = "The brighter it is, the larger the square, which has 2 pixels at least.");
   VL_INPUT(BWNumber, inputScale, .def = 1, .min = 1, .identity = 1, .about = "The radius where that picture is white.");
 
   Ref<VLImage> output() override {

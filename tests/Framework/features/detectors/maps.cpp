@@ -123,6 +123,21 @@ TEST_P(Maps, StayInPlaceWhenTheyAreResampledOrCut) {
   }
 }
 
+TEST(MapFilters, AreTheSameWhateverColorsAContextWorksIn) {
+  const auto mostIn = [](const char* space, const char* filter) {
+    const auto context =
+        VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(space)}});
+    const auto map = showcase::photo()->imageByApplyingFilter(filter);
+    std::vector<float> values(static_cast<size_t>(map->extent().width * map->extent().height));
+    context->render(map, values.data(), static_cast<ptrdiff_t>(map->extent().width) * 4, map->extent(), kVLFormatRf,
+                    nullptr);
+    return *std::ranges::max_element(values);
+  };
+  for (const char* filter : {"VLPersonSegmentation", "VLSaliencyMapFilter"})
+    for (const char* space : {kLXColorSpaceExtendedLinearDisplayP3, kLXColorSpaceExtendedLinearITUR_2020})
+      EXPECT_NEAR(mostIn(space, filter), 1, 0.02) << filter << " in " << space;
+}
+
 TEST_P(Maps, SaliencyPeaksOnALoneObjectOrAFace) {
   const auto expectPeak = [&](const Ref<VLImage>& image, LXPoint place) {
     const auto map = image->imageByApplyingFilter("VLSaliencyMapFilter");
