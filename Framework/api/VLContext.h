@@ -92,8 +92,8 @@ class VLContext : public BWObject {
   // What drawing the image into the context's bounds reads of each of the others; empty when there is no image.
   std::vector<LXRect> measureRequirementsOf(const Ref<VLImage>&, const std::vector<Ref<VLImage>>& query) const;
 
-  // The same for any destination, with an error when it fails and a report of what it cost. The image's origin lands in
-  // the destination's bottom left corner, or `fromRect` with its corner at the point. Nil when it can't start.
+  // For any destination, with an error when it fails and a report of what it cost. The image's origin lands in the
+  // bottom left corner, or `fromRect` with its corner at the point. Pixels beside it stay. Nil when it can't start.
   Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const Ref<VLRenderDestination>&,
                                       Ref<BWError>* error = nullptr);
   Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&,
@@ -118,8 +118,8 @@ class VLContext : public BWObject {
   Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, bool premultiplied,
                              const Ref<LXColorSpace>&, bool deferred, RenderCallback);
 
-  // Image files, in memory or under a name that gets the whole file or none. The extent of the image is what they show.
-  // The options are those of VLImageRepresentation.h.
+  // Image files, in memory or under a name that gets the whole file or none. They show the extent of the image. A gray
+  // space wants a gray format; kVLFormatNil suits any. The options are those of VLImageRepresentation.h.
   Ref<BWData> PNGRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,
                                        const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
   Ref<BWData> TIFFRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,

@@ -102,7 +102,7 @@ class VLFilter : public BWObject {
   // filters from damaged data.
   static Ref<BWData> serializedXMPFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
   static std::vector<Ref<VLFilter>> filterArrayFromSerializedXMP(const Ref<BWData>&, const LXRect& inputImageExtent);
-  static Ref<VLFilter> filterWithString(std::string_view text);  // "VLExposureAdjust,EV=0.5"
+  static Ref<VLFilter> filterWithString(std::string_view text);  // a line of that XMP: "VLExposureAdjust,EV=0.5"
   static Ref<BWArray> _propertyArrayFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
   static std::vector<Ref<VLFilter>> _filterArrayFromProperties(const Ref<BWArray>&, const LXRect& inputImageExtent);
   static Ref<LXImageMetadata> _imageMetadataFromFilters(const std::vector<Ref<VLFilter>>&,

@@ -10,7 +10,7 @@ namespace VL {
 enum PixelFormat : int32_t;  // the same numbers, within the library
 }
 
-inline constexpr VLFormat kVLFormatNil = 0;  // none; as an option or argument, whichever suits
+inline constexpr VLFormat kVLFormatNil = 0;  // none; for files, LXImages, kernels and processors, whichever suits
 inline constexpr VLFormat kVLFormatA8 = 0x101;
 inline constexpr VLFormat kVLFormatI8 = 0x102;
 inline constexpr VLFormat kVLFormatL8 = 0x103;

@@ -121,8 +121,8 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithLXImageSource(const Ref<LXImageSource>&, size_t index,
                                              const Ref<BWDictionary>& options = nullptr);
 
-  // Lines of text, drawn when they are rendered, with fonts and colours as Glyphon/Text.h names them. Nil, with a
-  // message in the log, without the module that draws them.
+  // Lines of text, drawn when they are rendered, with fonts and colours as Glyphon/Text.h names them, on nothing, or on
+  // black in a format without alpha. Nil, with a message in the log, without the module that draws them.
   static Ref<VLImage> imageWithAttributedString(const Ref<BWAttributedString>&, VLFormat,
                                                 const Ref<BWDictionary>& options = nullptr);
 
@@ -164,7 +164,7 @@ class VLImage : public BWObject {
   Ref<BWObject> userInfo() const;
   void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
   uint64_t digest() const;        // in one process, equal ones mean equal pixels, which may differ in theirs
-  uint64_t recipeDigest() const;  // equal for equal operations, whatever the sources hold
+  uint64_t recipeDigest() const;  // equal for equal operations on sources of one size and format
 
   // Geometry.
   Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&) const;

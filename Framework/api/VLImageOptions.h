@@ -29,8 +29,8 @@ inline constexpr const char* kVLImageContentDigest = "kVLImageContentDigest";
 inline constexpr const char* kVLImageTextureTarget = "kVLImageTextureTarget";
 inline constexpr const char* kVLImageTextureFormat = "kVLImageTextureFormat";
 
-// Of images whose pixels a block or a VLImageProvider delivers. Numbers count as flags here. These images are neither
-// tone-mapped nor turned by their orientation.
+// Of images whose pixels a block or a VLImageProvider delivers. Numbers count as flags here. Their colour space is the
+// argument's. They aren't tone-mapped or turned upright, and whole numbers take no kVLImageContentHeadroom but 1.
 inline constexpr const char* kVLImageProviderUserInfo = "user_info";  // any object, for a VLImageProvider
 inline constexpr const char* kVLImageProviderName = "kVLImageProviderName";
 inline constexpr const char* kVLImageProviderContentDigest = "kVLImageProviderContentDigest";

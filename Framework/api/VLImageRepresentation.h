@@ -1,6 +1,6 @@
 // What JPEG and HEIF files carry beside their picture, as options of the functions that make them. Values are VLImages
-// unless it says otherwise. Options of Codexa's destinations, such as kLXImageDestinationLossyCompressionQuality, are
-// taken too.
+// unless it says otherwise. Settings of Codexa's destinations, such as kLXImageDestinationLossyCompressionQuality, are
+// taken too. Metadata come from the image: VLImage::imageBySettingProperties.
 #pragma once
 #include "Codexa/ImageDestination.h"
 

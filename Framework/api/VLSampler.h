@@ -39,5 +39,5 @@ inline constexpr const char* kVLSamplerFilterMode = "filter_mode";
 inline constexpr const char* kVLSamplerFilterNearest = "nearest";
 inline constexpr const char* kVLSamplerFilterLinear = "linear";
 inline constexpr const char* kVLSamplerFilterPoint = "point";           // not supported
-inline constexpr const char* kVLSamplerAffineMatrix = "affine_matrix";  // a transform object or six numbers
+inline constexpr const char* kVLSamplerAffineMatrix = "affine_matrix";  // a transform, or an array of six numbers
 inline constexpr const char* kVLSamplerColorSpace = "color_space";  // an LXColorSpace in which the kernel reads colours

@@ -34,7 +34,7 @@ inline constexpr const char* kLXImagePropertyTurn = "Turn";
 inline constexpr const char* kLXImagePropertyIsMovedSinceMetadata = "IsMovedSinceMetadata";
 
 inline constexpr const char* kLXImagePropertyTIFFDictionary = "{TIFF}";
-inline constexpr const char* kLXImagePropertyTIFFCompression = "Compression";
+inline constexpr const char* kLXImagePropertyTIFFCompression = "Compression";  // for a destination: 5 (LZW), or none
 inline constexpr const char* kLXImagePropertyTIFFModel = "Model";
 inline constexpr const char* kLXImagePropertyExifDictionary = "{Exif}";
 inline constexpr const char* kLXImagePropertyExifFlash = "Flash";
@@ -44,7 +44,7 @@ inline constexpr const char* kLXImagePropertyExifCustomRendered = "CustomRendere
 inline constexpr const char* kLXImagePropertyGPSDictionary = "{GPS}";
 inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // by the tags' numbers, as text
 
-// Read from the XMP, and written with it. Its "Regions" hold a list; each region has a type, the "X" and "Y" of its
+// Read from the XMP, which alone is written. Its "Regions" hold a list; each region has a type, the "X" and "Y" of its
 // centre from the top left, a "Width" and a "Height", all from 0 to 1.
 inline constexpr const char* kLXImagePropertyExifAuxDictionary = "{ExifAux}";
 inline constexpr const char* kLXImagePropertyExifAuxROIRegionList = "RegionList";

@@ -139,6 +139,7 @@ static VL::AlphaMode alphaOf(const Ref<LXImage>& image, const BWDictionary* opti
   using enum VL::AlphaMode;
   const VL::AlphaMode own = VL::alpha_mode_from_LXImage(image);
   if (own != Premultiplied && own != Unpremultiplied) return own;
+  if (optionBool(options, {kVLImageAlphaOne}, false)) return Opaque;
   const bool multiplied =
       optionBool(options, {kVLImagePremultiplied, kVLImagePremultiplied_Pell}, own == Premultiplied);
   return multiplied ? Premultiplied : Unpremultiplied;

@@ -12,7 +12,7 @@ VLSampler::VLSampler(Ref<VLImage> image) : image_(std::move(image)) {}
 
 template <class... A>
 static void ignore(const char* why, const A&... a) {
-  vl_logger_api().log(BWLog::Info, std::string("%{public}s ignoring ") + why, "-[VLSampler initWithImage:options:]",
+  vl_logger_api().log(BWLog::Default, std::string("%{public}s ignoring ") + why, "-[VLSampler initWithImage:options:]",
                       a...);
 }
 

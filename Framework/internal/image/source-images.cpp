@@ -39,7 +39,6 @@ LXImageLeaf::LXImageLeaf(Ref<LXImage> image, float headroom, ImageLeafContentDig
       fillQueue_(work::Queue::create("VL_LXNode_SurfaceCacheQueue")) {
   sourcePassthrough_ = true;
   hasReducibleSource_ = modes_.edge == EdgeMode::Black && !modes_.nearest && smaller({.count = 1});
-  set_light_of(colorspace(), headroom_);
   make_digests();
 }
 

@@ -23,8 +23,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
-  LXColorSpace* colorspace() const override { return image_->colorSpace().get(); }
-  const LXColorSpace* light() const override { return has_reducible_source() ? colorspace() : nullptr; }
+  const LXColorSpace* light() const override { return has_reducible_source() ? image_->colorSpace().get() : nullptr; }
   Halvings halvings(const Halvings& most) const override;
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

@@ -116,6 +116,19 @@ TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
     }
 }
 
+// Large files are decoded later than small ones.
+TEST(Pictures, HeedTheirOptionsWheneverTheyAreDecoded) {
+  const auto half = VLImage::withColorR(1, 1, 1, 0.5)->imageByCroppingToRect({0, 0, 1, 1});
+  const auto file = context()->PNGRepresentationOfImage(half, kVLFormatRGBA8, sRGB());
+  for (const bool now : {false, true}) {
+    const auto with = [&](const char* key, const Any& value) {
+      return VLImage::imageWithData(file, BWDictionary::of({{kVLImageCacheImmediately, now}, {key, value}}));
+    };
+    EXPECT_TRUE(with(kVLImageAlphaOne, true)->isOpaque()) << now;
+    EXPECT_FALSE(with(kVLImageColorSpace, BWNull::null())->colorSpace()) << now;
+  }
+}
+
 // A constant such as kLXColorSpaceSRGB is easily taken for the space.
 TEST(Pictures, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
   const auto gray = VLImage::grayImage()->imageByCroppingToRect({0, 0, 1, 1});

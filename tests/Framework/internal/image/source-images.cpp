@@ -94,7 +94,7 @@ TEST(SourceImages, KnowTheirAlphaHeadroomAndSpace) {
   const Ref<LXImageLeaf> straight =
       make<LXImageLeaf>(lxImage(8, 3), 0.f, 0, nullptr, SourceModes{.alpha = AlphaMode::UnpremultipliedClearEdges});
   EXPECT_EQ(straight->headroom(), 1);
-  EXPECT_EQ(straight->colorspace(), LXColorSpaceCreateWithName(kLXColorSpaceSRGB).get());
+  EXPECT_FALSE(straight->colorspace());  // a conversion above it says where its values are colours
   EXPECT_NE(printed([&](FILE* f) { straight->print_for_graph_core(f); }).find("RGBA8 4x2 alpha_unpremul-clear-edges"),
             std::string::npos);
   EXPECT_EQ(make<LXImageLeaf>(lxImage(16, 0x1101), 0.f, 0, nullptr, SourceModes())->headroom(), 0);
