@@ -40,15 +40,12 @@ static std::string textOf(const Ref<BWObject>& value) {
   return as<BWNumber>(value) ? bwFormat("%.3g", value->doubleValue()) : value->description();
 }
 
-// Prints the filter, and answers what it makes of the image.
-static Ref<VLImage> applied(const Ref<VLFilter>& filter, const Ref<VLImage>& image) {
+static void print(const Ref<VLFilter>& filter) {
   std::printf("%s", filter->name().c_str());
   for (const std::string& key : filter->inputKeys())
     if (const auto value = filter->valueForKey(key); value && key != kVLInputImageKey)
       std::printf(" %s=%s", key.c_str(), textOf(value).c_str());
   std::printf("\n");
-  filter->setValue(image, kVLInputImageKey);
-  return filter->outputImage();
 }
 
 // What a perspective filter fills of the photo's frame, without the clear corners.
@@ -75,36 +72,35 @@ static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
   // Portraits and landscapes have straight lines, too, which tell nothing.
   if ((*result)["confidence"]->doubleValue() < 0.5) return image;
   const LXRect filled = filledBy(filter, image->extent());
-  return applied(filter, image)
+  return filter->outputImage()
       ->imageByCroppingToRect(filled)
       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(-filled.x, -filled.y))
       ->imageBySettingProperties(image->properties());
 }
 
 // An editor would keep the statistics, and do only the rest while a slider moves.
-static Ref<VLImage> withSliders(Ref<VLImage> image, const Switches& switches) {
-  const auto valueOf = [&](const char* slider, const Ref<BWObject>& suitable) {
-    return switches.at(slider).value_or(suitable->doubleValue());
-  };
-  if (switches.contains("--light")) {
-    const auto statistics = image->localLightStatistics();
-    const Ref<BWDictionary> inputs{{"inputLightMap", (*statistics)["lightMap"]},
-                                   {"inputLocalLight", valueOf("--light", (*statistics)["localAutoValue"])}};
-    image = applied(VLFilter::filterWithName("VLLocalLightFilter", inputs), image);
-  }
-  if (switches.contains("--tone")) {
-    const auto statistics = image->smartToneStatistics();
-    const auto inputs =
-        VLImage::smartToneAdjustmentsForValue(valueOf("--tone", (*statistics)["autoValue"]), statistics);
-    image = applied(VLFilter::filterWithName("VLSmartToneFilter", inputs), image);
-  }
-  if (switches.contains("--color")) {
-    const auto statistics = image->smartColorStatistics();
-    const auto inputs =
-        VLImage::smartColorAdjustmentsForValue(valueOf("--color", (*statistics)["satAutoValue"]), statistics);
-    image = applied(VLFilter::filterWithName("VLSmartColorFilter", inputs), image);
-  }
+static Ref<VLImage> withTone(Ref<VLImage> image, std::optional<double> slider) {
+  const auto statistics = image->smartToneStatistics();
+  const double value = slider.value_or((*statistics)["autoValue"]->doubleValue());
+  const auto inputs = VLImage::smartToneAdjustmentsForValue(value, statistics);
+  image = image->imageByApplyingFilter("VLSmartToneFilter", inputs);
+  std::printf("--tone=%.2f\n", value);
   return image;
+}
+
+static Ref<VLImage> withColor(const Ref<VLImage>& image, std::optional<double> slider) {
+  const auto statistics = image->smartColorStatistics();
+  const double value = slider.value_or((*statistics)["satAutoValue"]->doubleValue());
+  std::printf("--color=%.2f\n", value);
+  return image->imageByApplyingFilter("VLSmartColorFilter", VLImage::smartColorAdjustmentsForValue(value, statistics));
+}
+
+static Ref<VLImage> withLight(const Ref<VLImage>& image, std::optional<double> slider) {
+  const auto statistics = image->localLightStatistics();
+  const double value = slider.value_or((*statistics)["localAutoValue"]->doubleValue());
+  std::printf("--light=%.2f\n", value);
+  return image->imageByApplyingFilter("VLLocalLightFilter",
+                                      {{"inputLightMap", (*statistics)["lightMap"]}, {"inputLocalLight", value}});
 }
 
 int main(int count, char** words) {
@@ -126,8 +122,15 @@ int main(int count, char** words) {
                                                {kVLImageAutoAdjustCrop, switches.contains("--crop")},
                                                {kVLImageAutoAdjustEnhance, !switches.contains("--keep-tones")}});
   Ref<VLImage> image = photo;
-  for (const auto& filter : *filters) image = applied(as<VLFilter>(filter), image);
-  image = withSliders(image, switches);
+  for (const auto& found : *filters) {
+    const auto filter = as<VLFilter>(found);
+    filter->setValue(image, kVLInputImageKey);
+    image = filter->outputImage();
+  }
+  for (const auto& filter : *filters) print(as<VLFilter>(filter));
+  if (switches.contains("--light")) image = withLight(image, switches["--light"]);
+  if (switches.contains("--tone")) image = withTone(image, switches["--tone"]);
+  if (switches.contains("--color")) image = withColor(image, switches["--color"]);
 
   Ref<BWError> error;
   if (!VLContext::context()->writeJPEGRepresentationOfImage(

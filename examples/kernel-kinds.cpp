@@ -29,7 +29,7 @@ static Ref<VLImage> embossed(const Ref<VLImage>& photo) {
     kernel vec4 emboss(sampler image) {
       vec4 above = sample(image, destCoord() + vec2(-1.0, 1.0));
       vec4 below = sample(image, destCoord() + vec2(1.0, -1.0));
-      return vec4(0.2 + above.rgb - below.rgb, 1.0);
+      return vec4(0.2 + above.rgb - below.rgb, 1.0) * sample(image, destCoord()).a;
     })");
   const auto region = [](int, LXRect rect) { return LXRectInset(rect, -1, -1); };
   return emboss->applyWithExtent(LXRectInfinite, region, {photo->imageByClampingToExtent()})

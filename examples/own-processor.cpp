@@ -18,7 +18,8 @@ class RowSorter final : public VLImageProcessorKernel {
 
   // Any part of a row needs the whole row.
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& rect) const override {
-    return {0, rect.y, (*arguments)["width"]->doubleValue(), rect.height};
+    const LXRect whole = as<VLVector>((*arguments)["extent"])->LXRectValue();
+    return {whole.x, rect.y, whole.width, rect.height};
   }
 
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
@@ -42,7 +43,7 @@ int main(int count, char** words) {
   const auto photo = VLImage::imageWithContentsOfFile(words[1]);
   if (!photo) return std::fprintf(stderr, "%s is no image file that can be read.\n", words[1]), 1;
 
-  const auto sorted = RowSorter::shared().applyWithExtent(photo->extent(), {photo}, {{"width", photo->extent().width}});
+  const auto sorted = RowSorter::shared().applyWithExtent(photo->extent(), {photo}, {{"extent", photo->extent()}});
 
   // Only the lower half shows, so only that is sorted.
   const LXRect half{0, 0, photo->extent().width, std::floor(photo->extent().height / 2)};

@@ -35,21 +35,6 @@ static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int colu
   return sheet->imageBySettingProperties(make<BWDictionary>());
 }
 
-static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {
-  auto frame = photo->extent();
-  double height = frame.height / 16, margin = std::round(std::min(frame.width, frame.height) / 30);
-  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", height)},
-                             {kGYForegroundColorAttributeName, LXColorCreate(sRGB, std::vector{1.0, 1.0, 1.0, 1.0})},
-                             {kGYOutlineColorAttributeName, LXColorCreate(sRGB, std::vector{0.0, 0.0, 0.0, 1.0})},
-                             {kGYOutlineWidthAttributeName, height / 8}};
-  auto text = VLImage::imageWithAttributedString(make<BWAttributedString>(words, style), kVLFormatRGBA8);
-  double scale = std::min(1.0, (frame.width - 2 * margin) / text->extent().width);
-  return text->imageByApplyingTransform({scale, 0, 0, scale, margin, margin})
-      ->imageByCompositingOverImage(photo)
-      ->imageBySettingProperties(photo->properties());
-}
-
 // Ends lines at spaces, so that none is wider than `limit`.
 static std::string inLines(std::string words, const Ref<BWDictionary>& style, double limit) {
   const auto isTooLong = [&](const std::string& line) {
@@ -66,6 +51,23 @@ static std::string inLines(std::string words, const Ref<BWDictionary>& style, do
   return words;
 }
 
+static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& words) {
+  auto frame = photo->extent();
+  double side = std::min(frame.width, frame.height), height = side / 16, margin = std::round(side / 30);
+  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Sans Bold", height)},
+                             {kGYForegroundColorAttributeName, LXColorCreate(sRGB, std::vector{1.0, 1.0, 1.0, 1.0})},
+                             {kGYOutlineColorAttributeName, LXColorCreate(sRGB, std::vector{0.0, 0.0, 0.0, 1.0})},
+                             {kGYOutlineWidthAttributeName, height / 8}};
+  auto room = LXRectInset(frame, margin, margin);
+  auto lines = make<BWAttributedString>(inLines(words, style, room.width), style);
+  auto text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
+  double scale = std::min({1.0, room.width / text->extent().width, room.height / text->extent().height});
+  return text->imageByApplyingTransform({scale, 0, 0, scale, room.x, room.y})
+      ->imageByCompositingOverImage(photo)
+      ->imageBySettingProperties(photo->properties());
+}
+
 // A card of so many millimetres, with the words below the photo.
 static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, double width, double height) {
   const double dpi = 300, mm = dpi / 25.4, point = dpi / 72, bleed = 3 * mm;
@@ -74,10 +76,16 @@ static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, do
   auto top = VLVector::vectorWithX(page.width, page.height - below);
   auto picture = photo->imageByApplyingFilter("VLStretchCrop", {{"inputSize", top}, {"inputCropAmount", 1}});
 
-  Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Serif", 14 * point)},
-                             {kGYAlignmentAttributeName, "center"}};
-  auto lines = make<BWAttributedString>(inLines(words, style, (width - 10) * mm), style);
-  auto text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
+  const double room = (width - 10) * mm;
+  Ref<VLImage> text;
+  double size = 14 * point;
+  do {
+    Ref<BWDictionary> style = {{kGYFontAttributeName, GYFontCreateWithName("Serif", size)},
+                               {kGYAlignmentAttributeName, "center"}};
+    auto lines = make<BWAttributedString>(inLines(words, style, room), style);
+    text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
+    size *= 0.9;
+  } while (text->extent().width > room || text->extent().height > below - 3 * bleed);
   double x = std::round((page.width - text->extent().width) / 2);
   double y = std::round((below + bleed - text->extent().height) / 2);
 
@@ -91,9 +99,10 @@ static Ref<VLImage> watermarked(const Ref<VLImage>& photo, const Ref<VLImage>& l
   auto frame = photo->extent(), size = logo->extent();
   double scale = std::min(frame.width / size.width, frame.height / size.height) / 3;
   double margin = std::round(std::min(frame.width, frame.height) / 30);
-  double x = frame.width - scale * size.width - margin;
+  double x = LXRectGetMaxX(frame) - margin - scale * LXRectGetMaxX(size);
+  double y = frame.y + margin - scale * size.y;
   return logo->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}})
-      ->imageByApplyingTransform({scale, 0, 0, scale, x, margin})
+      ->imageByApplyingTransform({scale, 0, 0, scale, x, y})
       ->imageByCompositingOverImage(photo)
       ->imageBySettingProperties(photo->properties());
 }
@@ -127,21 +136,23 @@ static void convert(const Ref<VLContext>& context, const std::vector<std::string
 }
 
 static Ref<VLImage> grayOutside(const Ref<VLImage>& photo, const std::string& path) {
-  auto mask = VLImage::imageWithContentsOfFile(path, {{kVLImageColorSpace, BWNull::null()}});
-  auto size = photo->extent(), own = mask->extent();
+  auto mask = VLImage::imageWithContentsOfFile(
+      path, {{kVLImageColorSpace, BWNull::null()}, {kVLImageApplyOrientationProperty, true}});
+  auto frame = photo->extent(), own = mask->extent();
   auto fitting =
-      mask->imageByApplyingTransform(LXAffineTransformMakeScale(size.width / own.width, size.height / own.height));
+      mask->imageByApplyingTransform({frame.width / own.width, 0, 0, frame.height / own.height, frame.x, frame.y});
   auto gray = photo->imageByApplyingFilter("VLPhotoEffectTonal");
   return photo->imageByApplyingFilter("VLBlendWithMask", {{"inputBackgroundImage", gray}, {"inputMaskImage", fitting}});
 }
 
 static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& place) {
   auto people = photo->imageByApplyingFilter("VLPersonSegmentation");
-  auto size = photo->extent(), small = people->extent();
+  auto frame = photo->extent(), small = people->extent();
   auto mask = people->imageByApplyingTransform(
-      LXAffineTransformMakeScale(size.width / small.width, size.height / small.height));
-  auto ground = place->imageByApplyingFilter(
-      "VLStretchCrop", {{"inputSize", VLVector::vectorWithX(size.width, size.height)}, {"inputCropAmount", 1}});
+      {frame.width / small.width, 0, 0, frame.height / small.height, frame.x, frame.y});
+  auto size = VLVector::vectorWithX(frame.width, frame.height);
+  auto ground = place->imageByApplyingFilter("VLStretchCrop", {{"inputSize", size}, {"inputCropAmount", 1}})
+                    ->imageByApplyingTransform(LXAffineTransformMakeTranslation(frame.x, frame.y));
   return photo->imageByApplyingFilter("VLBlendWithRedMask",
                                       {{"inputBackgroundImage", ground}, {"inputMaskImage", mask}});
 }
@@ -163,7 +174,7 @@ static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& pe
 static Ref<VLImage> withoutSpot(const Ref<VLImage>& photo, const Ref<VLImage>& spot, double radius) {
   auto soft = surroundings(photo, spot, radius);
   return soft->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", spot}})
-      ->imageByCompositingOverImage(photo);
+      ->imageByApplyingFilter("VLSourceAtopCompositing", {{"inputBackgroundImage", photo}});
 }
 
 static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
@@ -352,12 +363,19 @@ int main(int count, char** words) {
   write("thumbnail.jpg", thumbnail(words[1], 320));
   write("sheet.jpg", contactSheet({words[1], words[2], words[3]}, 2, 100));
   write("caption.jpg", captioned(photo, "A summer by the sea"));
-  write("card.jpg", card(photo, "Many happy returns of the day, and come and see us soon!", 60, 90));
-  write("watermark.jpg", watermarked(photo, VLImage::imageWithContentsOfFile(words[2])));
+  write("card.jpg",
+        card(photo,
+             "Many happy returns of the day, and come and see us soon! The garden is in full bloom, and the "
+             "boat waits at the jetty.",
+             60, 90));
+  const auto logo = VLImage::imageWithContentsOfFile(words[2]);
+  write("watermark.jpg", watermarked(photo, logo));
   write("described.jpg", described(photo, "Summer", "flowers"));
   write("mask.jpg", grayOutside(photo, words[3]));
   write("elsewhere.jpg", elsewhere(photo, VLImage::whiteImage()->imageByCroppingToRect({0, 0, 64, 48})));
   const LXRect left{0, 0, photo->extent().width / 2, photo->extent().height};
+  const LXRect right{left.width, 0, left.width, left.height};
+  write("half.jpg", watermarked(grayOutside(photo->imageByCroppingToRect(right), words[3]), logo));
   write("soft.jpg", softBehind(beforeAndAfter(photo, VLImage::whiteImage()), photo->imageByCroppingToRect(left), 12));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
   write("red.jpg", redInGray(photo));
@@ -385,7 +403,7 @@ int main(int count, char** words) {
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
   const auto dusty = disc(12, VLColor::colorWithRed(0, 0, 0))->imageByCompositingOverImage(shot);
-  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 8));
+  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 5));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));

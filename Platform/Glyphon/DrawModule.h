@@ -26,11 +26,11 @@ struct Run {
   bool isHollow() const { return outlineWidth > 0 && !outline; }
 };
 
-enum class Alignment { Left, Center, Right };  // of the lines among one another
+enum class Alignment { Natural, Left, Center, Right };  // of the lines; naturally, each begins where it is read from
 
 struct Passage {
   std::vector<Run> runs;
-  Alignment alignment = Alignment::Left;
+  Alignment alignment = Alignment::Natural;
 };
 
 // Of the text as a whole, its top left corner at the origin. Ink can reach out of the size.

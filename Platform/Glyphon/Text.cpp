@@ -76,11 +76,13 @@ bool setFont(Run& run, const BWObject* value) {
 }
 
 bool setAlignment(Passage& passage, const BWObject* value) {
-  constexpr std::string_view kNames[] = {"left", "center", "right"};
+  using enum glyphon::Alignment;
+  constexpr std::pair<std::string_view, glyphon::Alignment> kNames[] = {
+      {"left", Left}, {"center", Center}, {"right", Right}};
   const auto* text = bwCast<BWString>(value);
-  const auto name = std::ranges::find(kNames, text ? text->str() : "");
-  if (name != std::end(kNames)) passage.alignment = static_cast<glyphon::Alignment>(name - kNames);
-  return name != std::end(kNames);
+  for (const auto& [name, alignment] : kNames)
+    if (text && text->str() == name) return passage.alignment = alignment, true;
+  return false;
 }
 
 constexpr double kLongest = 1e4;

@@ -254,8 +254,10 @@ TEST_F(Example, recipes) {
       lying->imageBySettingProperties(Ref<BWDictionary>{{"Orientation", 6}, {"{GPS}", place}}),
       BWURL::fileURLWithPath(folder / "photo.jpg"), LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)));
   write("logo.png", VLImage::whiteImage()->imageByCroppingToRect({0, 0, 50, 50}));
-  write("mask.png", VLImage::whiteImage()->imageByCroppingToRect(left)->imageByCompositingOverImage(
-                        VLImage::blackImage()->imageByCroppingToRect(all)));
+  const auto mask = VLImage::whiteImage()->imageByCroppingToRect(left)->imageByCompositingOverImage(
+      VLImage::blackImage()->imageByCroppingToRect(all));
+  write("mask.png",  // lies on its side, as the photo does
+        mask->imageByApplyingOrientation(8)->imageBySettingProperties(Ref<BWDictionary>{{"Orientation", 6}}));
   EXPECT_TRUE(run("photo.jpg logo.png mask.png").find(" ms for a frame") != std::string::npos);
 
   const auto upright = lying->imageByApplyingOrientation(6);
@@ -271,7 +273,7 @@ TEST_F(Example, recipes) {
   expectPart("sheet.jpg", {10, 120, 100, 100}, square->imageByApplyingTransform({1, 0, 0, 1, 10, 120}), 6);
   expectPart("sheet.jpg", {62, 12, 46, 96}, VLImage::blackImage());  // the mask's right half
   expectPart("caption.jpg", {0, 100, 256, 412}, upright);
-  EXPECT_GT(meanDifference(partOf("caption.jpg", {20, 20, 100, 30}), partOf("watermark.jpg", {20, 20, 100, 30})), 10);
+  EXPECT_GT(meanDifference(partOf("caption.jpg", {10, 10, 100, 20}), partOf("watermark.jpg", {10, 10, 100, 20})), 10);
   const auto printed = VLImage::imageWithContentsOfFile(folder / "card.jpg");
   EXPECT_EQ(printed->extent(), (LXRect{0, 0, 780, 1134}));
   EXPECT_EQ((*printed->properties())[kLXImagePropertyDPIWidth]->doubleValue(), 300);
@@ -288,6 +290,10 @@ TEST_F(Example, recipes) {
   expectPart("watermark.jpg", corner, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(upright));
   expectPart("mask.jpg", left, upright);
   expectPart("mask.jpg", right, upright->imageByApplyingFilter("VLPhotoEffectTonal"));
+  const auto half = upright->imageByApplyingTransform(LXAffineTransformMakeTranslation(-128, 0));
+  expectPart("half.jpg", {0, 100, 60, 412}, half, 4);
+  expectPart("half.jpg", {68, 100, 60, 412}, half->imageByApplyingFilter("VLPhotoEffectTonal"), 4);
+  expectPart("half.jpg", {84, 8, 36, 36}, VLImage::withColorR(1, 1, 1, 0.5)->imageByCompositingOverImage(half), 6);
   expectPart("soft.jpg", {0, 0, 120, 512}, upright);
   expectPart("soft.jpg", {136, 0, 16, 512}, VLImage::whiteImage(), 1);
   expectPart("rounded.jpg", {0, 0, 6, 6}, VLImage::whiteImage());

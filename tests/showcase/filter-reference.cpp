@@ -150,9 +150,8 @@ constexpr const char* kWishes[][2] = {
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
     {"repeat it as tiles or in a kaleidoscope", "VLSimpleTile, VLKaleidoscope"},
     {"write a caption",
-     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), and "
-     "[another](recipes.md#a-printed-card) that breaks long texts into lines. A font file of your own is "
-     "made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
+     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), which breaks long "
+     "texts into lines. A font file of your own is made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
     {"write around a circle", "VLCircularWrap bends a picture of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
     {"make a collage or a contact sheet",
@@ -163,9 +162,9 @@ constexpr const char* kWishes[][2] = {
      "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
      "[kernel](kernels.md#the-four-kinds) with the mean or the median"},
     {"merge a bracket of exposures (HDR)",
-     "a [kernel](kernels.md#the-four-kinds) with the mean of the shots' colours, each divided by its exposure and "
-     "weighted "
-     "by `s.rgb * (1.0 - s.rgb)`; then VLToneMapHeadroom"},
+     "a [kernel](kernels.md#the-four-kinds) that begins with the darkest shot's `c = s.rgb / t`, where `t` is the "
+     "exposure, 1 for the middle one, and goes on with `c = mix(s.rgb / t, c, smoothstep(0.7, 0.95, s.rgb))` for each "
+     "brighter one; then VLToneMapHeadroom from an `inputSourceHeadroom` of 1 / the least `t`"},
     {"merge shots of different focus (focus stacking)",
      "a [kernel](kernels.md#the-four-kinds) that takes each pixel from the shot whose VLEdges, blurred, are stronger "
      "there"},
@@ -190,7 +189,7 @@ constexpr const char* kWishes[][2] = {
     {"draw a gradient",
      "VLLinearGradient, VLRadialGradient. They mix light; to mix as CSS does, give the colours in "
      "`kLXColorSpaceLinearSRGB`, and apply VLSRGBToneCurveToLinear to the result"},
-    {"draw a QR code", "VLQRCodeGenerator"},
+    {"draw a QR code", "VLQRCodeGenerator, enlarged like pixel art"},
     {"paint with a brush, stroke by stroke", "an [accumulator](images.md#pixels-in-memory)"},
     {"draw lines or a grid",
      "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "

@@ -106,10 +106,11 @@ struct VLImageAccumulator::Store {
         blendKernel ? blendKernel->applyWithForeground(given, before)->imageByCroppingToRect(given->extent()) : given;
     const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
     if (!update || !goOnInAnotherSurface(blendKernel ? LXRectNull : place)) return;
-    // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask.
+    // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask, or colours
+    // aren't matched.
     const VL::Image& recipe = *given->_internalRepresentation();
-    const bool hadColors =
-        std::exchange(hasColors, recipe.follows_working_space() || (cleared ? !recipe.source_count() : hasColors));
+    const bool isPaint = !recipe.source_count() && storedSpace();
+    const bool hadColors = std::exchange(hasColors, recipe.follows_working_space() || (cleared ? isPaint : hasColors));
     const bool wasCleared = std::exchange(cleared, false);
     if (wasCleared) {
       ClearSurface(current);
@@ -137,8 +138,11 @@ struct VLImageAccumulator::Store {
 
   Ref<VLImage> image() const {
     if (cleared) return clearImage(extent);
-    auto image = VLImage::imageWithPlexa(current, {{kVLImageColorSpace, storedSpace()}});
-    if (!hasColors && storedSpace())
+    // What was drawn without colour matching are the codes of sRGB, unless it is numbers alone.
+    const Ref<LXColorSpace> space = storedSpace();
+    const Ref<BWObject> read = space || hasColors ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null());
+    auto image = VLImage::imageWithPlexa(current, {{kVLImageColorSpace, read}});
+    if (!hasColors && space)
       image = image->imageByColorMatchingWorkingSpaceToColorSpace(context->workingColorSpace())
                   ->imageByTaggingWithColorSpace(nullptr);
     return image->imageByApplyingTransform({1, 0, 0, 1, extent.x, extent.y});

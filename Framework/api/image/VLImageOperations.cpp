@@ -230,13 +230,15 @@ static Ref<BWDictionary> entries(const BWDictionary& from, bool copyValues) {
   return to;
 }
 
+// What a picture without properties answers is often handed back, with each frame of a camera, so it isn't complained
+// of.
 Ref<VLImage> VLImage::imageBySettingProperties(const Ref<BWObject>& properties) const {
   if (auto* p = bwCast<BWDictionary>(properties.get())) return append<VL::SetPropsImage>(entries(*p, true));
-  refused("%{public}s properties is not a BWDictionary.", "imageBySettingProperties");
+  if (properties) refused("%{public}s properties is not a BWDictionary.", "imageBySettingProperties");
   return self();
 }
 Ref<VLImage> VLImage::imageBySettingPropertiesNoCopy(const Ref<BWObject>& properties) const {
   if (auto* p = bwCast<BWDictionary>(properties.get())) return append<VL::SetPropsImage>(entries(*p, false));
-  refused("%{public}s properties is not a BWDictionary.", "imageBySettingPropertiesNoCopy");
+  if (properties) refused("%{public}s properties is not a BWDictionary.", "imageBySettingPropertiesNoCopy");
   return self();
 }

@@ -17,7 +17,9 @@ class VLSkyAndGrassAdjust final : public VLFilter {
            .identity = 0, .about = "Above 0 makes the sky lighter, below 0 deeper.");
   VL_INPUT(BWNumber, inputGrassAmount, .type = Scalar, .def = 1, .min = 0, .max = 4, .sliderMin = 0, .sliderMax = 4,
            .identity = 1,
-           .about = "0 makes foliage gray; the more above 1, the more of a rich, yellowish green it gets.");
+           .about =
+               "0 makes foliage gray; the more above 1, the more of a rich, yellowish green it gets. What is bright "
+               "green, from byte 150 on, stays.");
 
   Ref<VLImage> output() override {
     const double sky = within(inputSkyAmount->doubleValue(), -1, 1),

@@ -8,8 +8,10 @@
 namespace {
 
 class VLVignette final : public VLFilter {
-  VL_FILTER(VLVignette, VLFilter, "5", "10.9", {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn},
-            "Darkens or brightens a picture towards its corners.")
+  VL_FILTER(
+      VLVignette, VLFilter, "5", "10.9", {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn},
+      "Darkens or brightens a picture towards its corners, in a circle: a full effect makes the ends of a panorama "
+      "black.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);

@@ -43,6 +43,14 @@ class VLCircleSplashDistortion final : public VLFilter {
   }
 };
 
+// With its last columns before the first ones too.
+Ref<VLImage> joinedEnds(const Ref<VLImage>& image) {
+  const LXRect e = image->extent();
+  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-e.width, 0))
+      ->imageByCroppingToRect({e.x - 2, e.y, 2, e.height})
+      ->imageByCompositingOverImage(image);
+}
+
 class VLCircularWrap final : public VLFilter {
   VL_FILTER(VLCircularWrap, VLFilter, "9", "10.5", {DistortionEffect, Video, StillImage, BuiltIn},
             "Bends the image clockwise around a circle, with its lower edge on the circle.")
@@ -64,9 +72,12 @@ class VLCircularWrap final : public VLFilter {
     const double first = inputAngle->floatValue(), last = first - (e.width - 1) / radius;
     const double from = std::min(first, last), to = std::max(first, last);
     const double lowest = e.y + 0.5 - radius, begin = e.x + 0.5 + (first - from) * radius;
+    constexpr double kTurn = 2 * kPi;
+    // A panorama that goes all around shows no seam.
+    const bool isClosed = std::fabs(kTurn * radius - e.width) < 1;
+    const auto bent = isClosed ? joinedEnds(inputImage) : inputImage;
+    const LXRect all = LXRectInset(bent->extent(), -1, -1);
     const Region region = [=](int, const LXRect& r) {
-      constexpr double kTurn = 2 * kPi;
-      const LXRect all = LXRectInset(e, -1, -1);
       if (LXRectIsNull(r) || LXRectIsInfinite(r)) return all;
       const Surroundings around = surroundings(center, r);
       const double error = 1e-6 * (kTurn + std::fabs(from));  // of the kernel's angles
@@ -78,8 +89,7 @@ class VLCircularWrap final : public VLFilter {
           all, LXRectInset({left, lowest + around.nearest, right - left, around.farthest - around.nearest}, -1, -1));
     };
     // Cropped, since the sector ends in the middles of the outermost pixels.
-    return kernelImage(VL::_circularWrap, LXRectInfinite, region, inputImage,
-                       {vec(center), lowest, -radius, begin, from})
+    return kernelImage(VL::_circularWrap, LXRectInfinite, region, bent, {vec(center), lowest, -radius, begin, from})
         ->imageByCroppingToRect(boundsOfSector(center, radius, radius + e.height - 1, from, to));
   }
 };

@@ -22,7 +22,7 @@ class VLDistanceGradientFromRedMask final : public VLFilter {
             "Gives in red how far each pixel is from the nearest one whose red exceeds a half.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputMaximumDistance, .type = Distance, .def = 10, .min = 0, .max = 1000, .sliderMin = 1,
-           .sliderMax = 100, .about = "The distance from which on the result is 1.");
+           .sliderMax = 100, .about = "The distance from which on the result is 1; at least 1.");
 
   Ref<VLImage> output() override {
     if (const auto made = madeWithoutClamp(*this)) return made;

@@ -1,5 +1,4 @@
 // The image with its mirror images: at one line, at its own four edges, or between two mirrors that meet.
-#include "Velorin/image/fading-edge.h"
 #include "core/geometry.h"
 #include "filters/geometry/warp-geometry.h"
 #include "filters/tile/mirrors.vlkl.h"
@@ -21,8 +20,11 @@ class Mirror {
     return boundsOf(shown);
   }
 
-  // So that rectangles stay what they are.
-  bool isUprightOrLevel() const { return std::min(std::fabs(normal_.x), std::fabs(normal_.y)) < 1e-6; }
+  // Whether the picture may meet its mirror image along an edge: the mirror is upright or level, and not away from it.
+  bool meetsEdgeOf(const LXRect& extent) const {
+    const double across = std::fabs(normal_.x), up = std::fabs(normal_.y);
+    return std::min(across, up) < 1e-5 && std::fabs(k_) < (across * extent.width + up * extent.height) / 2 + 1e-2;
+  }
 
   LXRect regionOf(const LXRect& r) const {
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
@@ -47,7 +49,8 @@ class Mirror {
   double k_;                          // how far the centre lies before it
 };
 
-// A picture that ends between pixels shows only a part of them there, which mustn't be seen beside its mirror image.
+// Between its outermost pixels and the clear around them a picture fades, which mustn't be seen beside its mirror
+// image.
 Ref<VLImage> withoutSeam(const VL::WarpKernel& kernel, const LXRect& shown, const Region& region,
                          const Ref<VLImage>& image, const Arguments& arguments) {
   return withPictureIn(shown, image,
@@ -72,7 +75,7 @@ class VLMirror final : public VLFilter {
                         LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
     const LXRect shown = mirror.computeDOD(e);
     const Region region = [mirror](int, const LXRect& r) { return mirror.regionOf(r); };
-    if (LXRectIsInfinite(inputImage->extent()) || (fadesAtEdge(inputImage) && mirror.isUprightOrLevel()))
+    if (LXRectIsInfinite(inputImage->extent()) || mirror.meetsEdgeOf(e))
       return withoutSeam(VL::_mirror, shown, region, inputImage, mirror.arguments());
     return kernelImage(VL::_mirror, VL::Rectangle(shown).integralize(0.0001), region, inputImage, mirror.arguments());
   }

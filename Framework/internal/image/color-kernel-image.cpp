@@ -48,7 +48,7 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
   for (int32_t i = 0; i < child_count(); ++i) pictures += child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent());
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), drawn_, roi_,
                                                    render_graph_allow_reorder(), {alphaOne_, format_, pictures > 1});
-  node = as_promised(std::move(node), regions);
+  node = as_promised(std::move(node), *kernel_, format_, extent_, union_roi(regions));
   const char forced = VL_FORCE_INSERT_NOOPS();
   const bool endsPass = forced ? forced == 'Y' : useCount >= 2;
   return endsPass ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse) : node;

@@ -157,23 +157,16 @@ ObjectArray KernelImage::node_arguments(Context& context, const ImageToNodeMap& 
   return result;
 }
 
-static Ref<Node> ending_with(const LXRect& extent, Ref<Node> node, const LXRect& asked) {
-  const LXRect shown = LXRectIntegral(extent);
-  return LXRectContainsRect(shown, asked) ? node : CropNode::append_to_tree(std::move(node), shown, false);
-}
-
-// Others read a picture with the pixels around it, which go on for ever. A client's kernel may well blur or move pixels
-// beyond its extent, or make something of nothing there.
-static bool may_exceed(const Kernel& kernel) { return !kernel.is_builtin(); }
-
-Ref<Node> KernelImage::as_promised(Ref<Node> node, const RegionMap& regions) const {
-  const int32_t channels = format_component_count(format_);
+Ref<Node> as_promised(Ref<Node> node, const Kernel& kernel, PixelFormat format, const LXRect& extent,
+                      const LXRect& asked) {
+  const int32_t channels = format_component_count(format);
   const bool reduced = channels == 1 || channels == 2;
   if (reduced)
     node = SwizzleNode::append_to_tree(std::move(node), channels == 1 ? kSwizzle_r001 : kSwizzle_rg01, true,
                                        SwizzleUse::OutputFormat);
-  // Such a one is opaque beyond its extent too.
-  return reduced || may_exceed(*kernel_) ? ending_with(extent_, std::move(node), union_roi(regions)) : node;
+  const LXRect shown = LXRectIntegral(extent);
+  const bool endsThere = (kernel.is_builtin() && !reduced) || LXRectContainsRect(shown, asked);
+  return endsThere ? node : CropNode::append_to_tree(std::move(node), shown, false);
 }
 
 static KnownPixels in_format_of(const Kernel& kernel, KnownPixels known) {
@@ -214,7 +207,7 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   node->groups = groups_;
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
-  return as_promised(std::move(node), regions);
+  return as_promised(std::move(node), *kernel_, format_, extent_, union_roi(regions));
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {
@@ -265,7 +258,7 @@ Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const 
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
-  if (may_exceed(*kernel_)) node = ending_with(extent_, std::move(node), union_roi(regions));
+  node = as_promised(std::move(node), *kernel_, kVLFormatNil, extent_, union_roi(regions));
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

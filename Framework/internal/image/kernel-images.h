@@ -48,8 +48,6 @@ class KernelImage : public Image {
   bool like_first_child() const { return kernel_->preserves_colorspace() && child(0); }
   // The arguments of the node: for images their nodes, for colours their values in the working space.
   ObjectArray node_arguments(Context&, const ImageToNodeMap&, const RegionMap&) const;
-  // A kernel with one or two channels leaves the others as its format has them. A client's ends with its extent.
-  Ref<Node> as_promised(Ref<Node>, const RegionMap&) const;
 
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
@@ -68,6 +66,10 @@ class KernelImage : public Image {
   LXRect unfaded_by_children() const;
 };
 
+// What a kernel has computed, as others may read it: also the pixels around, which go on for ever. One or two channels
+// leave the others as the format has them, opaque everywhere, and a client's kernel may well blur or move pixels beyond
+// its extent, or make something of nothing there. So these end with it, unless nobody asks for more.
+Ref<Node> as_promised(Ref<Node>, const Kernel&, PixelFormat, const LXRect& extent, const LXRect& asked);
 // True when the kernel exists for GPU contexts only and this is another, which then refuses the picture.
 bool kernel_needs_other_context(const Kernel&, Context&);
 void print_kernel_arguments(FILE*, const Kernel&, const ObjectArray&);

@@ -59,16 +59,48 @@ static int numberOfFonts() {
   return number;
 }
 
+using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
+using Fonts = BWOwned<FcFontSet, FcFontSetDestroy>;
+
+// Those that have this name of that kind, or none.
+static Fonts installedFonts(const char* kind, const std::string& name) {
+  using Properties = BWOwned<FcObjectSet, FcObjectSetDestroy>;
+  const Pattern wanted(FcPatternBuild(nullptr, kind, FcTypeString, name.c_str(), nullptr));
+  const Properties told(FcObjectSetBuild(FC_FAMILY, FC_WEIGHT, FC_SLANT, FC_WIDTH, nullptr));
+  Fonts found(FcFontList(nullptr, wanted.get(), told.get()));
+  return found && found->nfont ? std::move(found) : Fonts();
+}
+
 // By its PostScript name, such as "DejaVuSerif-Bold".
 static FontDescription installedFont(const std::string& postScriptName) {
-  using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
-  using Properties = BWOwned<FcObjectSet, FcObjectSetDestroy>;
-  using Fonts = BWOwned<FcFontSet, FcFontSetDestroy>;
-  const Pattern wanted(FcPatternBuild(nullptr, FC_POSTSCRIPT_NAME, FcTypeString, postScriptName.c_str(), nullptr));
-  const Properties told(FcObjectSetBuild(FC_FAMILY, FC_WEIGHT, FC_SLANT, FC_WIDTH, nullptr));
-  const Fonts found(FcFontList(nullptr, wanted.get(), told.get()));
-  return FontDescription(found && found->nfont ? pango_fc_font_description_from_pattern(found->fonts[0], FALSE)
-                                               : nullptr);
+  const Fonts found = installedFonts(FC_POSTSCRIPT_NAME, postScriptName);
+  return FontDescription(found ? pango_fc_font_description_from_pattern(found->fonts[0], FALSE) : nullptr);
+}
+
+static bool isInstalled(const std::string& family) { return installedFonts(FC_FAMILY, family) != nullptr; }
+
+// Whether fontconfig has another font in place of this one than for a name that it never heard.
+static bool isReplaced(const std::string& family) {
+  const auto fontFor = [](const char* name) {
+    const Pattern wanted(FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, name, nullptr));
+    FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+    FcDefaultSubstitute(wanted.get());
+    FcResult result;
+    const Pattern found(FcFontMatch(nullptr, wanted.get(), &result));
+    FcChar8* file = nullptr;
+    if (found) FcPatternGetString(found.get(), FC_FILE, 0, &file);
+    return std::string(file ? reinterpret_cast<const char*>(file) : "");
+  };
+  return fontFor(family.c_str()) != fontFor("?");
+}
+
+// Pango takes the last words of a name for a style or a size, also those of "Times New Roman" and "Exo 2", unless a
+// comma ends the family.
+static std::string withFamilyEnded(std::string name) {
+  for (const auto isFamily : {isInstalled, isReplaced})
+    for (size_t end = name.size(); end && end != name.npos; end = name.rfind(' ', end - 1))
+      if (isFamily(name.substr(0, end))) return name.insert(end, ",");
+  return name;
 }
 
 // Whether letters come out as symbols: fonts tell their class in the table OS/2.
@@ -107,7 +139,7 @@ static const PangoFontDescription* fontNamed(const std::string& name) {
       inStyle |= c == '-';
       words += c == '-' ? ' ' : c;
     }
-    font.reset(pango_font_description_from_string(words.c_str()));
+    font.reset(pango_font_description_from_string(withFamilyEnded(words).c_str()));
     // Many machines have nothing but dingbats for "Impact" and other fancy names. Whoever asks for those by their own
     // name still gets them, since that counts for more than what is merely near.
     if (const char* family = pango_font_description_get_family(font.get()); family && drawsSymbols(font.get()))

@@ -16,8 +16,10 @@ using namespace glyphon;
 
 Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
   Layout layout = layoutOf(std::span(passage.runs), ends);
-  constexpr PangoAlignment kAlignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
+  constexpr PangoAlignment kAlignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
   pango_layout_set_alignment(layout.get(), kAlignments[static_cast<int>(passage.alignment)]);
+  // With it, pango swaps left and right for lines that are read from the right. It finds their order without it too.
+  pango_layout_set_auto_dir(layout.get(), passage.alignment == Alignment::Natural);
   return layout;
 }
 

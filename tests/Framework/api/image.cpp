@@ -102,7 +102,10 @@ TEST(Image, OperationsBecomeRecipes) {
   const LogCapture log;
   EXPECT_EQ(s->imageByApplyingTransform({1, 0, 0, 1, NAN, 0}), VLImage::emptyImage());
   EXPECT_TRUE(log.has("transform contains NAN values."));
+  EXPECT_EQ(s->imageBySettingProperties(s->properties()), s);
+  EXPECT_FALSE(log.has("is not a BWDictionary"));
   EXPECT_EQ(s->imageBySettingProperties(BWNumber::box(1)), s);
+  EXPECT_TRUE(log.has("is not a BWDictionary"));
 }
 
 // Light that an output without headroom can't show is compressed before it is converted.

@@ -4,6 +4,7 @@
 #include "Basework/Null.h"
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLColorKernel.h"
 #include "Velorin/VLImageAccumulator.h"
 #include "support/log-capture.h"
 #include "support/pixels.h"
@@ -265,6 +266,7 @@ TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
   const auto red = [&](const Ref<VLImage>& i) {
     return *Pixels(1, 1, kVLFormatRGBAf).render(context, i).at<float>(0, 0);
   };
+  const auto quarterKernel = VLColorKernel::kernelWithString("kernel vec4 f() { return vec4(vec3(0.25), 1.0); }");
   for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAh}) {
     const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 2, 1}, format);
     store->setImage(mask, {0, 0, 1, 1});
@@ -272,6 +274,16 @@ TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
     EXPECT_NEAR(red(store->image()), 0.25, 0.003);
     store->setImage(colored(0.5, 0.25, 0.125), {1, 0, 1, 1});
     EXPECT_NEAR(red(store->image()), 0.537, 0.003);  // the same light, as a colour beside others
+
+    const auto unmatched = VLImageAccumulator::imageAccumulatorWithExtent(
+        {0, 0, 1, 1}, format, {{kVLContextWorkingColorSpace, BWNull::null()}});
+    for (const auto& numbers : {mask, quarterKernel->applyWithExtent(LXRect{0, 0, 1, 1}, {})}) {
+      unmatched->clear();
+      unmatched->setImage(numbers);
+      EXPECT_NEAR(red(unmatched->image()), 0.25, 0.003);
+    }
+    unmatched->setImage(colored(0.5, 0.25, 0.125));
+    EXPECT_NEAR(red(unmatched->image()), 0.5, 0.003);
   }
 }
 

@@ -798,6 +798,37 @@ TEST_P(RandomEdges, OfShapesFadeOnceBesideACrop) {
   expectSame(larger(cut), larger(whole), 0, 0, 1, "beside the crop");
 }
 
+// What is drawn in small units has no pixels that would go on from their middles to its edge: enlarged, it is the same
+// as a drawing without end that is cut afterwards.
+TEST_P(RandomEdges, OfEnlargedDrawingsShowAllUpToThem) {
+  const auto ramp = VLColorKernel::kernelWithString(
+      "kernel vec4 ramp() { return vec4(0.4 + 0.2 * destCoord(), step(0.2, fract(destCoord().x)), 1.0); }");
+  const auto endless = ramp->applyWithExtent(LXRectInfinite, {});
+  const auto gradient =
+      VLFilter::filterWithName("VLLinearGradient", {{"inputPoint1", VLVector::vectorWithX(3, 1)}})->outputImage();
+  const auto darker = [](const Ref<VLImage>& i) {
+    return i->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.5}});
+  };
+  for (const LXRect& frame : {LXRect{0, 0, 3, 2}, {-1, 0.25, 16 / 9.0, 1.5}}) {
+    const auto own = ramp->applyWithExtent(frame, {}), moved = own->imageByApplyingTransform({1, 0, 0, 1, 5, -2});
+    for (const auto& [what, drawn, whole] : {std::tuple{"own", own, endless},
+                                             {"cropped", endless->imageByCroppingToRect(frame), endless},
+                                             {"gradient", gradient->imageByCroppingToRect(frame), gradient},
+                                             {"darker", darker(own), darker(endless)},
+                                             {"moved", moved->imageByApplyingTransform({1, 0, 0, 1, -5, 2}), endless}})
+      for (const LXAffineTransform& t : {LXAffineTransform{36, 0, 0, 36, 40, 0}, {0, 36, -36, 0, 80, 40}}) {
+        const LXRect end = LXRectApplyAffineTransform(frame, t);
+        const auto large = drawn->imageByApplyingTransform(t);
+        const Pixels want =
+            shown(context, whole->imageByApplyingTransform(t)->imageByCroppingToRect(end), {0, 0, 160, 160});
+        expectSame(shown(context, large, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g", what, t.a));
+        expectSame(shown(context, large, {40, 0, 13, 160}), want, 40, 0, 1, bwFormat("%s %g, in part", what, t.a));
+        const auto twice = large->imageByCompositingOverImage(drawn->imageByApplyingTransform({1, 0, 0, 1, 170, 0}));
+        expectSame(shown(context, twice, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, twice", what, t.a));
+      }
+  }
+}
+
 // Reductions mix pixels from further away than the next one, and the corners of what is turned or skewed fade furthest.
 TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   Pixels white(16, 36, kVLFormatRGBA8);

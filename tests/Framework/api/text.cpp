@@ -271,10 +271,10 @@ TEST(Text, ColoursKeepTheirNumbers) {
 }
 
 TEST(Text, LinesAreAligned) {
-  const auto leftOf = [](const char* alignment) {
-    const auto i = VLImage::imageWithAttributedString(
-        make<BWAttributedString>("HHHHHHHHHHHH\nI", BWDictionary::of({{kGYAlignmentAttributeName, alignment}})),
-        kVLFormatLA8);
+  const auto leftOf = [](const char* alignment, const char* lastLine = "I") {
+    const auto style = alignment ? BWDictionary::of({{kGYAlignmentAttributeName, alignment}}) : nullptr;
+    const auto text = make<BWAttributedString>(std::string("HHHHHHHHHHHH\n") + lastLine, style);
+    const auto i = VLImage::imageWithAttributedString(text, kVLFormatLA8);
     const Pixels p =
         Pixels(size_t(i->extent().width), size_t(i->extent().height), kVLFormatRGBAf).render(VLContext::context(), i);
     for (size_t x = 0; x < p.width; ++x)
@@ -285,6 +285,10 @@ TEST(Text, LinesAreAligned) {
   EXPECT_LT(leftOf("left"), 0.2);
   EXPECT_NEAR(leftOf("center"), 0.5, 0.1);
   EXPECT_GT(leftOf("right"), 0.8);
+  const char* hebrew = "\u05d5";
+  EXPECT_LT(leftOf("left", hebrew), 0.2);
+  EXPECT_GT(leftOf("right", hebrew), 0.8);
+  EXPECT_GT(leftOf(nullptr, hebrew), 0.8) << "is where such a line begins";
 }
 
 TEST(Text, ComesBackFromArchivesWithItsStyles) {
@@ -367,6 +371,8 @@ TEST(Text, FontsAreFoundByTheirPostScriptNames) {
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Serif"));
   EXPECT_NE(widthIn("DejaVuSerif-Bold"), widthIn("DejaVu Sans Bold"));
   EXPECT_EQ(widthIn("NotInstalled-BoldOblique"), widthIn("NotInstalled Bold Oblique"));
+  EXPECT_EQ(widthIn("Times New Roman"), widthIn("Times"));
+  EXPECT_EQ(widthIn("Times New Roman Bold"), widthIn("Times-Bold"));
 }
 
 // Whatever stands in for a font that isn't installed, letters stay letters: the symbols of a font of dingbats are
@@ -376,19 +382,41 @@ TEST(Text, IsLegibleWithoutItsFont) {
     EXPECT_LT(2 * widthOf("iiii", font), widthOf("mmmm", font)) << font;
 }
 
-TEST(Text, FontsMayBeAddedAtAnyTime) {
-  const auto fileOf = [](const char* name) {
-    for (const auto& entry : std::filesystem::recursive_directory_iterator("/usr/share/fonts"))
-      if (entry.path().filename() == name) return entry.path().string();
-    return std::string();
+std::string fontFile(const char* name) {
+  for (const auto& entry : std::filesystem::recursive_directory_iterator("/usr/share/fonts"))
+    if (entry.path().filename() == name) return entry.path().string();
+  return {};
+}
+
+// A machine with these fonts alone, before it has drawn any text.
+void installOnly(const TestFolder& folder, const std::vector<std::string>& files, const std::string& rules = "") {
+  for (const auto& file : files) std::filesystem::copy(file, folder.path);
+  const std::string config = "<fontconfig><dir>" + folder.path.string() + "</dir>" + rules + "</fontconfig>";
+  setenv("FONTCONFIG_FILE", folder.write("fonts.conf", config).c_str(), true);
+}
+
+TEST(Text, FamiliesMayEndWithStylesAndNumbers) {
+  const std::string sans = fontFile("DejaVuSans.ttf"), serif = fontFile("DejaVuSerif.ttf");
+  if (sans.empty() || serif.empty()) GTEST_SKIP();
+  const auto isFound = [&](const std::string& family) {
+    const TestFolder folder;
+    installOnly(folder, {sans, serif},
+                R"(<match target="scan"><test name="family"><string>DejaVu Serif</string></test>)"
+                R"(<edit name="family" mode="assign"><string>)" +
+                    family + "</string></edit></match>");
+    return widthOf("minimum", family.c_str()) > widthOf("minimum", "DejaVu Sans");
   };
-  const std::string sans = fileOf("DejaVuSans.ttf"), serif = fileOf("DejaVuSerif.ttf");
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (const char* family : {"Clean Sans 3", "Studio Black"})
+    EXPECT_EXIT(_exit(isFound(family)), testing::ExitedWithCode(1), "") << family;
+}
+
+TEST(Text, FontsMayBeAddedAtAnyTime) {
+  const std::string sans = fontFile("DejaVuSans.ttf"), serif = fontFile("DejaVuSerif.ttf");
   if (sans.empty() || serif.empty()) GTEST_SKIP();
   const auto isFound = [&] {
     const TestFolder folder;
-    std::filesystem::copy(sans, folder.path);
-    const std::string config = "<fontconfig><dir>" + folder.path.string() + "</dir></fontconfig>";
-    setenv("FONTCONFIG_FILE", folder.write("fonts.conf", config).c_str(), true);
+    installOnly(folder, {sans});
     const double before = widthOf("minimum", "DejaVu Serif");
     const auto add = reinterpret_cast<int (*)(void*, const char*)>(
         dlsym(dlopen("libfontconfig.so.1", RTLD_NOW), "FcConfigAppFontAddFile"));

@@ -97,6 +97,14 @@ TEST(Distortions, AroundACircle) {
                 }});
 }
 
+TEST(Distortions, APanoramaAllAroundACircleShowsNoSeam) {
+  const auto white = VLImage::whiteImage()->imageByCroppingToRect({7, 5, 200, 20});
+  for (const double around : {199.2, 200.0, 200.8})
+    expectPicture(white->imageByApplyingFilter("VLCircularWrap", circle(around / (2 * kPi))),
+                  {std::floor(kCenter.real()) + 36, std::floor(kCenter.imag()) - 5, 10, 10},
+                  [](int, int) { return vec4{1, 1, 1, 1}; });
+}
+
 TEST(Distortions, Droste) {
   const Place middle{40.5, 50.5};
   const double scale = 40.5 / 9.7;  // the inset is 24.6 x 19.4, and meets the picture's lower edge first

@@ -239,20 +239,30 @@ TEST(Tiles, WrapMirror) {
   EXPECT_EQ(wrapped->regionOfInterestForImage(image, {90, 40, 30, 30}), (LXRect{79, 29, 21, 21}));
 }
 
-// A picture that ends between pixels has no seam beside its mirror image.
+// A picture that ends between pixels has no seam beside its mirror image, nor has one that is moved there later.
 TEST(Tiles, MirrorsShowNoSeam) {
-  const auto white =
-      VLImage::whiteImage()->imageByCroppingToRect({0, 0, 40, 30})->imageByApplyingTransform({0.87, 0, 0, 0.91, 3, 2});
-  const LXRect e = white->extent();
-  const auto mirrored = [&](double x, double y, double angle) {
-    return white->imageByApplyingFilter("VLMirror", {{"inputPoint", vector({x, y})}, {"inputAngle", angle}});
-  };
-  for (const auto& image :
-       {white->imageByApplyingFilter("VLWrapMirror"), mirrored(LXRectGetMaxX(e), 9, 0),
-        mirrored(9, LXRectGetMaxY(e), kPi / 2), mirrored(e.x, 9, kPi), mirrored(9, e.y, -kPi / 2)}) {
-    const LXRect inside = LXRectInset(LXRectIntegral(image->extent()), 1, 1);
-    EXPECT_GT(inside.width * inside.height, 1.8 * e.width * e.height);
-    expectPicture(image, inside, [](int, int) { return vec4{1, 1, 1, 1}; });
+  const auto whole = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 40, 30});
+  const LXAffineTransform between{0.87, 0, 0, 0.91, 3, 2};
+  const struct {
+    Ref<VLImage> white;
+    LXAffineTransform later;
+  } cases[] = {{whole->imageByApplyingTransform(between), {}}, {whole, between}};
+  for (const auto& [white, later] : cases) {
+    const LXRect e = white->extent();
+    const auto mirrored = [&](double x, double y, double angle) {
+      return white->imageByApplyingFilter("VLMirror", {{"inputPoint", vector({x, y})}, {"inputAngle", angle}});
+    };
+    for (const auto& image :
+         {white->imageByApplyingFilter("VLWrapMirror"), mirrored(LXRectGetMaxX(e), 9, 0),
+          mirrored(9, LXRectGetMaxY(e), kPi / 2), mirrored(e.x, 9, kPi), mirrored(9, e.y, -kPi / 2)}) {
+      const auto shown = image->imageByApplyingTransform(later);
+      const LXRect inside = LXRectInset(LXRectIntegral(shown->extent()), 1, 1);
+      EXPECT_GT(inside.width * inside.height, 1.3 * e.width * e.height);
+      expectPicture(shown, inside, [](int, int) { return vec4{1, 1, 1, 1}; });
+    }
+    // Away from the mirror it ends as it does elsewhere.
+    expectPicture(mirrored(LXRectGetMaxX(e) + 3, 9, 0), {LXRectGetMaxX(e) + 1, 9, 4, 4},
+                  [](int, int) { return vec4{}; });
   }
 }
 

@@ -6,6 +6,7 @@
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
+#include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/sources/leaf-node.h"
@@ -83,6 +84,41 @@ static bool take_crop(Ref<Node>& node, const LXRect& edge) {
   return true;
 }
 
+// A kernel without pictures draws as finely as it is shown: there are no pixels of its own.
+static bool is_drawing(const Node& node) {
+  return node.type() == Type::ColorKernelNode && !LXRectIsNull(node.seamless());
+}
+
+// All of a drawing up to its edge shows, but not what begins there. The clamp itself stops half a pixel before its end.
+static Ref<Node> clamped_drawing(Ref<Node> drawing, const LXRect& edge) {
+  const auto beyond = [](double size) { return 0.5 - std::min(size / 10000, kSnap); };
+  return make<ClampNode>(std::move(drawing), LXRectInset(edge, -beyond(edge.width), -beyond(edge.height)));
+}
+
+// A drawing, perhaps clamped, moved or in other colours, without the crops that cut no more than that edge does. None
+// where anything else was done to it.
+static Ref<Node> uncropped_drawing(const Ref<Node>& node, const LXRect& edge) {
+  if (is_drawing(*node)) return node;
+  if (const auto* crop = object_cast<CropNode>(node.get())) {
+    const bool cutsMore = !LXRectContainsRect(LXRectInset(crop->rect(), -kSnap, -kSnap), edge);
+    return cutsMore || crop->is_resampled() ? nullptr : uncropped_drawing(adopt_child(*crop), edge);
+  }
+  if (const auto* clamp = object_cast<ClampNode>(node.get())) {
+    Ref<Node> below = uncropped_drawing(adopt_child(*clamp), clamp->rect());
+    return below ? clamped_drawing(std::move(below), clamp->rect()) : below;
+  }
+  if (const auto* matrix = object_cast<ColorMatrixNode>(node.get())) {
+    Ref<Node> below = uncropped_drawing(adopt_child(*matrix), edge);
+    return below ? make<ColorMatrixNode>(std::move(below), matrix->matrix()) : below;
+  }
+  if (is_exact_affine(node.get())) {
+    const Affine m = static_cast<const AffineNode&>(*node).transform();
+    Ref<Node> below = uncropped_drawing(adopt_child(*node), m.inverse().applyToRect(edge));
+    return below ? make<AffineNode>(std::move(below), m) : below;
+  }
+  return nullptr;
+}
+
 // For a picture that ends between pixels, whose outermost ones have colours of their own.
 static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
   const LXRect readable = readable_part(edge);
@@ -109,6 +145,9 @@ static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   node = with_far_corners(std::move(node));
+  if (LXRectContainsRect(node->seamless(), edge))
+    if (Ref<Node> drawing = uncropped_drawing(node, edge))
+      return LXRectIsInfinite(edge) ? drawing : clamped_drawing(std::move(drawing), edge);
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = LeafNode::below(*node);
   const bool smaller = source && source->halvings();
