@@ -10,23 +10,32 @@
 namespace VL::RedEye::Pairs {
 namespace {
 
-// Without the dark rest of a pupil, which a repair may change as well.
-Points brightPartOf(const Change& change, const Bitmap& eye) {
-  constexpr double kBright = 0.65;
-  const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };
-  const double least = kBright * luma(*std::ranges::max_element(change.pixels, {}, luma));
-  Points bright;
-  std::ranges::copy_if(change.pixels, std::back_inserter(bright), [&](LXPoint p) { return luma(p) > least; });
-  return bright;
+std::vector<double> lumasIn(const Bitmap& eye, LXPoint center, double from, double to) {
+  std::vector<double> lumas;
+  forEachPixelInRing(eye, center, from, to, [&](LXPoint p, const uint8_t*) { lumas.push_back(lumaAt(eye, p)); });
+  return lumas;
 }
 
 // By how much the brightest point outshines nearly all of the disc.
-double catchLightIn(const Points& disc, const Bitmap& eye) {
+double catchLightIn(const Change& disc, const Bitmap& eye) {
   constexpr double kInside = 0.6, kNearlyAll = 0.8;
-  std::vector<double> lumas;
-  forEachPixelInRing(eye, HullEngine::meanOf(disc), 0, kInside * std::sqrt(double(disc.size()) / kPi),
-                     [&](LXPoint p, const uint8_t*) { lumas.push_back(lumaAt(eye, p)); });
+  std::vector<double> lumas = lumasIn(eye, disc.center, 0, kInside * disc.radius);
   return std::ranges::max(lumas) - percentile(lumas, kNearlyAll);
+}
+
+// A flash's catch-light is a point. A lamp that is brighter in its middle fades toward its edge, and lies in a black
+// pupil.
+bool mayBeFadingLamp(const Change& disc, const Bitmap& eye) {
+  constexpr double kBeside = 1.5, kAround = 2.5, kSharper = 2;
+  constexpr double kIris = 6, kDarkest = 0.05, kBlack = 75;
+  const auto lumaIn = [&](LXPoint center, double from, double to, double part) {
+    std::vector<double> lumas = lumasIn(eye, center, from, to);
+    return percentile(lumas, part);
+  };
+  const LXPoint brightest = *std::ranges::max_element(disc.pixels, {}, [&](LXPoint p) { return lumaAt(eye, p); });
+  const double beside = lumaIn(brightest, 0, kBeside, 0.5), around = lumaIn(brightest, kBeside, kAround, 0.5);
+  const bool isPoint = lumaAt(eye, brightest) - beside > kSharper * (beside - around);
+  return !isPoint && lumaIn(disc.center, 0, kIris, kDarkest) < kBlack;
 }
 
 Bitmap lumasOf(const Bitmap& eye) {
@@ -55,7 +64,7 @@ double stepAtRim(const Bitmap& lumas, LXPoint center, double radius, LXPoint acr
 }
 
 // How far the discs lie from the middles of the irises, the same way in both eyes: each alone might be misled.
-double distanceFromIrises(const Eyes& eyes, const std::array<LXPoint, 2>& discs, LXPoint across) {
+double distanceFromIrises(const Eyes& eyes, const std::array<Change, 2>& discs, LXPoint across) {
   constexpr double kReach = 5, kStep = 0.5, kLeastRadius = 6, kMostRadius = 9.5;
   constexpr double kNearer = 0.8;  // a step so much clearer counts as much as a pixel
   const std::array<Bitmap, 2> lumas{lumasOf(*eyes[0]), lumasOf(*eyes[1])};
@@ -67,7 +76,8 @@ double distanceFromIrises(const Eyes& eyes, const std::array<LXPoint, 2>& discs,
         double clearness = 0;
         for (const size_t side : {0, 1})
           if (lumas[side])
-            clearness += stepAtRim(lumas[side], discs[side] + LXPoint{x, y}, radius, across) - kNearer * distance;
+            clearness +=
+                stepAtRim(lumas[side], discs[side].center + LXPoint{x, y}, radius, across) - kNearer * distance;
         if (clearness > clearest) clearest = clearness, found = distance;
       }
   return found;
@@ -78,21 +88,20 @@ double distanceFromIrises(const Eyes& eyes, const std::array<LXPoint, 2>& discs,
 bool isWhiteDisc(const Change& change, const Bitmap& eye) {
   constexpr double kLeastArea = 30, kLeastBrightness = 200, kMostUneven = 1.06;
   if (!change) return false;
-  const Points bright = brightPartOf(change, eye);
-  const auto isWhite = [&](LXPoint p) { return lumaAt(eye, p) >= kLeastBrightness; };
-  return double(bright.size()) >= kLeastArea && std::ranges::any_of(bright, isWhite) && spreadOf(bright) < kMostUneven;
+  const auto luma = [&](LXPoint p) { return lumaAt(eye, p); };
+  const double brightest = luma(*std::ranges::max_element(change.pixels, {}, luma));
+  Points bright;
+  std::ranges::copy_if(change.pixels, std::back_inserter(bright),
+                       [&](LXPoint p) { return luma(p) > 0.65 * brightest; });
+  if (double(bright.size()) < kLeastArea || brightest < kLeastBrightness) return false;
+  return spreadOf(bright) < kMostUneven;
 }
 
 bool mayBeWhitePupils(const Eyes& eyes, const std::array<Change, 2>& changes, LXPoint across) {
   constexpr double kMiddle = 1.3;
-  std::array<LXPoint, 2> discs;
-  for (const size_t side : {0, 1}) {
-    const Bitmap& eye = *eyes[side];
-    if (!eye) continue;
-    if (!isWhiteDisc(changes[side], eye)) return false;
-    discs[side] = HullEngine::meanOf(brightPartOf(changes[side], eye));
-  }
-  return distanceFromIrises(eyes, discs, across) < kMiddle;
+  for (const size_t side : {0, 1})
+    if (*eyes[side] && !isWhiteDisc(changes[side], *eyes[side])) return false;
+  return distanceFromIrises(eyes, changes, across) < kMiddle;
 }
 
 bool areWhitePupils(const Eyes& eyes, const std::array<Change, 2>& changes, LXPoint across) {
@@ -100,8 +109,11 @@ bool areWhitePupils(const Eyes& eyes, const std::array<Change, 2>& changes, LXPo
   if (!mayBeWhitePupils(eyes, changes, across)) return false;
   double catchLights = 0;
   int seen = 0;
-  for (const size_t side : {0, 1})
-    if (*eyes[side]) catchLights += catchLightIn(brightPartOf(changes[side], *eyes[side]), *eyes[side]), seen++;
+  for (const size_t side : {0, 1}) {
+    if (!*eyes[side]) continue;
+    if (mayBeFadingLamp(changes[side], *eyes[side])) return false;
+    catchLights += catchLightIn(changes[side], *eyes[side]), seen++;
+  }
   return catchLights > kBrighter * seen;
 }
 
