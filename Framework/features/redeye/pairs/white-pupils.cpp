@@ -10,13 +10,32 @@
 namespace VL::RedEye::Pairs {
 namespace {
 
+std::vector<double> lumasIn(const Bitmap& eye, LXPoint center, double from, double to) {
+  std::vector<double> lumas;
+  forEachPixelInRing(eye, center, from, to, [&](LXPoint p, const uint8_t*) { lumas.push_back(lumaAt(eye, p)); });
+  return lumas;
+}
+
 // By how much the brightest point outshines nearly all of the disc.
 double catchLightIn(const Change& disc, const Bitmap& eye) {
   constexpr double kInside = 0.6, kNearlyAll = 0.8;
-  std::vector<double> lumas;
-  forEachPixelInRing(eye, disc.center, 0, kInside * disc.radius,
-                     [&](LXPoint p, const uint8_t*) { lumas.push_back(lumaAt(eye, p)); });
+  std::vector<double> lumas = lumasIn(eye, disc.center, 0, kInside * disc.radius);
   return std::ranges::max(lumas) - percentile(lumas, kNearlyAll);
+}
+
+// A flash's catch-light is a point. A lamp that is brighter in its middle fades toward its edge, and lies in a black
+// pupil.
+bool mayBeFadingLamp(const Change& disc, const Bitmap& eye) {
+  constexpr double kBeside = 1.5, kAround = 2.5, kSharper = 2;
+  constexpr double kIris = 6, kDarkest = 0.05, kBlack = 75;
+  const auto lumaIn = [&](LXPoint center, double from, double to, double part) {
+    std::vector<double> lumas = lumasIn(eye, center, from, to);
+    return percentile(lumas, part);
+  };
+  const LXPoint brightest = *std::ranges::max_element(disc.pixels, {}, [&](LXPoint p) { return lumaAt(eye, p); });
+  const double beside = lumaIn(brightest, 0, kBeside, 0.5), around = lumaIn(brightest, kBeside, kAround, 0.5);
+  const bool isPoint = lumaAt(eye, brightest) - beside > kSharper * (beside - around);
+  return !isPoint && lumaIn(disc.center, 0, kIris, kDarkest) < kBlack;
 }
 
 Bitmap lumasOf(const Bitmap& eye) {
@@ -90,8 +109,11 @@ bool areWhitePupils(const Eyes& eyes, const std::array<Change, 2>& changes, LXPo
   if (!mayBeWhitePupils(eyes, changes, across)) return false;
   double catchLights = 0;
   int seen = 0;
-  for (const size_t side : {0, 1})
-    if (*eyes[side]) catchLights += catchLightIn(changes[side], *eyes[side]), seen++;
+  for (const size_t side : {0, 1}) {
+    if (!*eyes[side]) continue;
+    if (mayBeFadingLamp(changes[side], *eyes[side])) return false;
+    catchLights += catchLightIn(changes[side], *eyes[side]), seen++;
+  }
   return catchLights > kBrighter * seen;
 }
 

@@ -10,8 +10,8 @@ bool isWhiteDisc(const Change&, const Bitmap& eye);
 // Whether there is one in the middle of the iris, in each eye that is seen. A lamp's catch-light hardly ever lies
 // there. The way from the left eye to the right one has a length of 1.
 bool mayBeWhitePupils(const Eyes&, const std::array<Change, 2>&, LXPoint across);
-// Whether they surely are pupils: the flash that makes them shine has its own catch-light in them, and a lamp's has
-// none.
+// Whether they surely are pupils: the flash that makes them shine has its own catch-light in them, a bright point. A
+// lamp's has none, or fades toward its edge.
 bool areWhitePupils(const Eyes&, const std::array<Change, 2>&, LXPoint across);
 
 }  // namespace VL::RedEye::Pairs

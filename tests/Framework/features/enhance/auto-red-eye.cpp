@@ -425,28 +425,31 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
-// They are as wide and even as white pupils, but the brightest themselves, wherever in the iris they lie.
+// They are as wide and even as white pupils, but the brightest themselves, wherever in the iris they lie. Those behind
+// an umbrella fade toward their edge.
 TEST(AutoRedEye, LeavesTheCatchLightsOfStudioLamps) {
-  constexpr double kWidth = 0.085;
   const struct {
     bool isSquare;
     double right, down;
+    double width = 0.085, fading = 0;
   } lamps[] = {{true, 0, 0},      {true, 0.01, -0.01},   {false, -0.01, -0.03}, {false, 0.02, -0.025},
-               {false, 0.035, 0}, {false, -0.025, 0.01}, {false, 0, 0}};
+               {false, 0.035, 0}, {false, -0.025, 0.01}, {false, 0, 0},         {false, 0, 0, 0.1, 80}};
   for (const double iod : {160, 200})
-    for (const auto& [isSquare, right, down] : lamps) {
+    for (const auto& [isSquare, right, down, width, fading] : lamps) {
       DrawnFace face = drawFace(iod);
-      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center})
+      for (const LXPoint eye : {face.record.leftEye.center, face.record.rightEye.center}) {
+        if (fading > 0) paintDisc(face.photo, eye, 0.07 * iod, {20, 18, 18});
         for (int row = 0; row < face.photo.height; row++)
           for (int column = 0; column < face.photo.width; column++) {
             const double x = std::abs(column - eye.x - right * iod), y = std::abs(row - eye.y - down * iod);
-            const double light =
-                std::clamp(kWidth / 2 * iod - (isSquare ? std::max(x, y) : std::hypot(x, y)), 0.0, 1.0);
+            const double light = std::clamp(width / 2 * iod - (isSquare ? std::max(x, y) : std::hypot(x, y)), 0.0, 1.0);
+            const double lamp = 238 - fading * std::hypot(x, y) / (width / 2 * iod);
             uint8_t* pixel = face.photo.pixel(column, row);
-            for (int c = 0; c < 3; c++) pixel[c] = uint8_t(std::lerp(pixel[c], 238, light));
+            for (int c = 0; c < 3; c++) pixel[c] = uint8_t(std::lerp(pixel[c], lamp, light));
           }
+      }
       EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(detectedIn(face.photo.image())))
-          << iod << " " << isSquare << " " << right;
+          << iod << " " << isSquare << " " << right << " " << fading;
     }
 }
 
