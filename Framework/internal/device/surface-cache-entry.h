@@ -2,7 +2,9 @@
 #pragma once
 #include <atomic>
 #include <list>
+#include <set>
 #include <unordered_map>
+#include <utility>
 
 #include "core/object.h"
 #include "device/lost-content.h"
@@ -56,7 +58,8 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
 
   // The cache's own notes.
   SurfaceCacheEntries::iterator place;
-  uint64_t key = 0;  // of the content, as it was when it came
+  uint64_t key = 0;      // of the content, as it was when it came
+  ImageIndex image = 0;  // that it is listed for
   SurfaceCacheSums counted;
 };
 
@@ -73,10 +76,12 @@ class SurfaceCache {
   // The least recently used first.
   SurfaceCacheEntries entries;
   const SurfaceCacheSums& sums() const { return sums_; }
-  void recount(SurfaceCacheEntry&, bool isThere = true);  // after a change of its uses or its volatility
+  void recount(SurfaceCacheEntry&, bool isThere = true);  // after a change of its uses, its volatility or its image
   SurfaceCacheEntry* find(const SurfaceContent&);
   SurfaceCacheEntry* findAround(const SurfaceContent&);  // holds all of its rectangle
   SurfaceCacheEntry* find(const Ref<Plexa>&);
+  // Changes all that is the image's own or held for it. Answers whether there was any.
+  bool changeAllOf(ImageIndex, void (*)(SurfaceCacheEntry&));
   void moveToEnd(const SurfaceCacheEntry*);
 
   // How much an entry without a use is worth keeping.
@@ -119,6 +124,7 @@ class SurfaceCache {
   SurfaceCacheSums sums_;
   std::unordered_map<uint64_t, SurfaceCacheEntry*> byContent_;
   std::unordered_map<const void*, SurfaceCacheEntry*> bySurface_;
+  std::set<std::pair<ImageIndex, SurfaceCacheEntry*>> byImage_;  // each entry once, that of no image under 0
 };
 
 }  // namespace VL

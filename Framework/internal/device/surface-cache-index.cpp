@@ -31,6 +31,12 @@ void SurfaceCache::recount(SurfaceCacheEntry& e, bool isThere) {
                          &SurfaceCacheSums::kept})
     sums_.*sum += now.*sum - e.counted.*sum;
   e.counted = now;
+
+  const ImageIndex image = e.content.imageIndex ? e.content.imageIndex : e.content.holder;
+  if (!isThere || image == e.image) return;
+  auto listed = byImage_.extract({e.image, &e});  // needs no memory
+  listed.value().first = e.image = image;
+  byImage_.insert(std::move(listed));
 }
 
 void SurfaceCache::forgetKey(const SurfaceCacheEntry& e) {
@@ -43,10 +49,12 @@ bool SurfaceCache::add(const Ref<SurfaceCacheEntry>& entry) {
   const bool added = work::hadMemoryFor([&] {
     one.push_back(entry);
     bySurface_[entry->surface.get()] = entry.get();
+    byImage_.emplace(0, entry.get());  // gets its memory, for which others may go, before it looks for the place
     byContent_[entry->key] = entry.get();
   });
   if (!added) {
     bySurface_.erase(entry->surface.get());
+    byImage_.erase({0, entry.get()});
     return false;
   }
   entry->place = one.begin();
@@ -59,6 +67,7 @@ void SurfaceCache::takeOut(const Ref<SurfaceCacheEntry>& entry) {
   recount(*entry, false);
   forgetKey(*entry);
   bySurface_.erase(entry->surface.get());
+  byImage_.erase({entry->image, entry.get()});
   entries.erase(entry->place);
 }
 
@@ -84,6 +93,16 @@ SurfaceCacheEntry* SurfaceCache::findAround(const SurfaceContent& content) {
 SurfaceCacheEntry* SurfaceCache::find(const Ref<Plexa>& surface) {
   const auto found = bySurface_.find(surface.get());
   return found == bySurface_.end() ? nullptr : found->second;
+}
+
+bool SurfaceCache::changeAllOf(ImageIndex image, void (*change)(SurfaceCacheEntry&)) {
+  bool any = false;
+  for (auto next = byImage_.lower_bound({image, nullptr}); next != byImage_.end() && next->first == image; any = true) {
+    SurfaceCacheEntry& e = *next++->second;  // the change may take it off the list
+    change(e);
+    recount(e);
+  }
+  return any;
 }
 
 void SurfaceCache::moveToEnd(const SurfaceCacheEntry* entry) { entries.splice(entries.end(), entries, entry->place); }

@@ -4,25 +4,7 @@
 namespace VL {
 namespace {
 
-// Does something to each entry that the test picks, soon.
-template <class Test, class Change>
-void change(const char* reason, Test test, Change change) {
-  SurfaceCache& cache = SurfaceCache::shared();
-  cache.queue->soon([&cache, reason, test, change] {
-    bool any = false;
-    for (auto& e : cache.entries)
-      if (test(*e)) {
-        change(*e);
-        cache.recount(*e);
-        any = true;
-      }
-    if (!any) return;
-    cache.updatePeaks();
-    cache.log(reason);
-  });
-}
-
-// The same to the surface's.
+// Does something to the surface's entry, soon.
 template <class Change>
 void change(const char* reason, const Ref<Plexa>& surface, Change change) {
   SurfaceCache& cache = SurfaceCache::shared();
@@ -64,9 +46,14 @@ void ForgetSurfaceContent(const Ref<Plexa>& surface) {
 // one, and a clock's never comes back.
 void PurgeCacheEntriesForImage(ImageIndex i) {
   if (!i) return;
-  change(
-      "PurgeCacheEntriesForImage", [i](auto& e) { return e.content.imageIndex == i || e.content.holder == i; },
-      [](SurfaceCacheEntry& e) { e.content.imageIndex ? forget(e) : void(e.content.holder = 0); });
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, i] {
+    const bool any = cache.changeAllOf(
+        i, [](SurfaceCacheEntry& e) { e.content.imageIndex ? forget(e) : void(e.content.holder = 0); });
+    if (!any) return;
+    cache.updatePeaks();
+    cache.log("PurgeCacheEntriesForImage");
+  });
 }
 
 // Surfaces that were emptied wait for other content; nobody may come for them now.
@@ -104,10 +91,16 @@ void ForgetIdleEntriesForContext(uint32_t c) {
 }
 
 void RegularizePriorityForContextEntries(uint32_t c) {
-  change(
-      "RegularizePriorityForContextEntries",
-      [c](auto& e) { return e.content.contextIndex == c && e.volatility >= kSurfaceVolatilityKept; },
-      [](SurfaceCacheEntry& e) { e.volatility = kSurfaceVolatilityKept - 1; });
+  SurfaceCache& cache = SurfaceCache::shared();
+  cache.queue->soon([&cache, c] {
+    for (auto& e : cache.entries) {
+      if (e->content.contextIndex != c || e->volatility < kSurfaceVolatilityKept) continue;
+      e->volatility = kSurfaceVolatilityKept - 1;
+      cache.recount(*e);
+    }
+    cache.updatePeaks();
+    cache.log("RegularizePriorityForContextEntries");
+  });
 }
 
 }  // namespace VL

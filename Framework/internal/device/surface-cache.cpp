@@ -20,7 +20,7 @@ using EntryRef = Ref<SurfaceCacheEntry>;
 
 // Another use of an entry that holds what is asked for; false when the system has taken the pixels.
 bool use(SurfaceCache& cache, SurfaceCacheEntry* entry, const SurfaceContent& wanted) {
-  entry->content.holder = wanted.holder;
+  if (wanted.holder) entry->content.holder = wanted.holder;
   entry->reach = std::max({cache.clock - entry->usedAt, entry->reach / 2, uint64_t{1}});
   entry->usedAt = cache.clock;
   entry->shared = entry->useCount++ > 0;

@@ -30,37 +30,77 @@ std::vector<Word> wordsOf(const std::string& text) {
   return words;
 }
 
-bool is_vector(const Word& word) {
-  static constexpr std::string_view kElements[] = {"char", "uchar", "short", "ushort", "int", "uint", "half", "float"};
-  const std::string_view text = word.text;
-  return word.isName && text.back() >= '2' && text.back() <= '4' &&
-         std::ranges::count(kElements, text.substr(0, text.size() - 1));
+bool is_number(std::string_view type) {
+  static constexpr std::string_view kTypes[] = {"char", "uchar", "short", "ushort", "int", "uint", "half", "float"};
+  return std::ranges::count(kTypes, type);
 }
 
-// Whether statements follow the brace behind that word, if they stood before it or not.
-bool begins_code(std::string_view before, bool inCode) {
-  static constexpr std::string_view kHeads[] = {")", "const", "else", "do"}, kStatements[] = {";", "{", "}", ":"};
-  return std::ranges::count(kHeads, before) || (inCode && std::ranges::count(kStatements, before));
+bool is_vector(std::string_view type) {
+  return type.back() >= '2' && type.back() <= '4' && is_number(type.substr(0, type.size() - 1));
 }
+
+// Whether a parenthesis that begins with these words has the parameters of a function in it, and no values.
+bool begins_parameters(const Word& first, const Word& second) {
+  if (first.text == ")" || (first.isName && second.isName)) return true;
+  const bool isType = is_number(first.text) || is_vector(first.text) || first.text == "void";
+  return isType && second.text != "(" && second.text != "{";
+}
+
+// Follows the text into braces and out of them, to tell where statements stand.
+class Braces {
+ public:
+  bool areAroundCode() const { return isCode_.back(); }
+
+  void pass(std::string_view word, std::string_view before) {
+    if (word == "{")
+      isCode_.push_back(begins_code(before));
+    else if (word == "}" && isCode_.size() > 1)
+      isCode_.pop_back();
+    else if (before == "#")
+      choose(word);
+  }
+
+ private:
+  bool begins_code(std::string_view before) const {
+    static constexpr std::string_view kHeads[] = {")", "]", "const", "else", "do"},
+                                      kStatements[] = {";", "{", "}", ":"};
+    return std::ranges::count(kHeads, before) || (areAroundCode() && std::ranges::count(kStatements, before));
+  }
+
+  // Of the texts that a condition chooses from, each may open the same function.
+  void choose(std::string_view directive) {
+    if (directive.starts_with("if"))
+      atConditions_.push_back(isCode_);
+    else if (directive.starts_with("el") && !atConditions_.empty())
+      isCode_ = atConditions_.back();
+    else if (directive == "endif" && !atConditions_.empty())
+      atConditions_.pop_back();
+  }
+
+  std::vector<bool> isCode_{false};  // within each pair
+  std::vector<std::vector<bool>> atConditions_;
+};
 
 // In a function, "float2 p(x, y)" makes a vector of elements, as "float2(x, y)" does. To C++ vectors are numbers, which
 // take one value there.
 std::string with_made_vectors(const std::string& text) {
   const std::vector<Word> words = wordsOf(text);
-  std::vector<bool> isCode{false};  // within each pair of braces
+  Braces braces;
+  std::string_view type;  // of the variables that are being declared
+  int depth = 0;          // of parentheses since then
   std::string result;
   size_t copied = 0;
-  for (size_t i = 1; i + 2 < words.size(); ++i) {
+  for (size_t i = 1; i + 3 < words.size(); ++i) {
     const std::string_view word = words[i].text, before = words[i - 1].text;
-    if (word == "{")
-      isCode.push_back(begins_code(before, isCode.back()));
-    else if (word == "}" && isCode.size() > 1)
-      isCode.pop_back();
-    if (!isCode.back() || !is_vector(words[i]) || !words[i + 1].isName || words[i + 2].text != "(") continue;
-    // Of a function that is declared there, the types of its parameters come first.
-    if (i + 4 >= words.size() || words[i + 3].text == ")" || (words[i + 3].isName && words[i + 4].isName)) continue;
-    result.append(text, copied, words[i + 2].at - copied).append("=").append(word);
-    copied = words[i + 2].at;
+    braces.pass(word, before);
+    if (is_vector(word) && words[i + 1].isName && (braces.areAroundCode() || before == "constant"))
+      type = word, depth = 0;
+    depth += (word == "(") - (word == ")");
+    if (word == ";" || depth < 0) type = {};
+    const bool isDeclared = !type.empty() && !depth && words[i].isName && (before == type || before == ",");
+    if (!isDeclared || words[i + 1].text != "(" || begins_parameters(words[i + 2], words[i + 3])) continue;
+    result.append(text, copied, words[i + 1].at - copied).append("=").append(type);
+    copied = words[i + 1].at;
   }
   return result.append(text, copied);
 }

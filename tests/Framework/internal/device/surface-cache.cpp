@@ -188,7 +188,8 @@ TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrWhoAsksAgain) {
   EXPECT_LE(GetSurfaceCacheCountAllocated(), 10u);
   EXPECT_EQ(titles, 1);
 
-  for (ImageIndex i = 1; i <= kImages; i++) draw("badge " + std::to_string(i), i);
+  for (ImageIndex i = 1; i <= kImages; i++)
+    for (const ImageIndex reader : {i, ImageIndex{0}}) draw("badge " + std::to_string(i), reader);
   for (ImageIndex i = 1; i <= kImages; i++) EXPECT_FALSE(draw("badge " + std::to_string(i), i)) << i;
 }
 
