@@ -85,7 +85,7 @@ static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, do
     auto lines = make<BWAttributedString>(inLines(words, style, room), style);
     text = VLImage::imageWithAttributedString(lines, kVLFormatRGBA8);
     size *= 0.9;
-  } while (text->extent().width > room || text->extent().height > below - 3 * bleed);
+  } while (size > 4 * point && (text->extent().width > room || text->extent().height > below - 3 * bleed));
   double x = std::round((page.width - text->extent().width) / 2);
   double y = std::round((below + bleed - text->extent().height) / 2);
 
