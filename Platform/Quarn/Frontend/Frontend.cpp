@@ -10,7 +10,6 @@
 
 #include "Quarn/Frontend/Declarations.h"
 #include "Quarn/Frontend/Limits.h"
-#include "Quarn/Frontend/Respelling.h"
 #include "Quarn/Frontend/Separate.h"
 #include "Quarn/Serial.h"
 #include "clang/CodeGen/CodeGenAction.h"
@@ -37,6 +36,25 @@ namespace {
 
 constexpr const char* kHeader = "/quarn/header.h";
 constexpr const char* kPrecompiled = "/quarn/header.pch";
+
+// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
+// length. So does the byte order mark with which some editors begin a file: lines may stand before the file's by now.
+std::string respell(std::string_view source) {
+  std::string text(source);
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  for (size_t at = text.find(kMark); at != std::string::npos; at = text.find(kMark, at))
+    text.replace(at, kMark.size(), kMark.size(), ' ');
+  constexpr std::pair<std::string_view, std::string_view> kWords[] = {{"kernel", "kernl_"},
+                                                                      {"threadgroup", "threadgrp__"}};
+  for (size_t at = text.find("[["); at != std::string::npos; at = text.find("[[", at + 2)) {
+    const size_t word = text.find_first_not_of(" \t", at + 2);
+    for (auto& [from, to] : kWords)
+      if (word != std::string::npos && text.compare(word, from.size(), from) == 0 &&
+          !std::isalnum(static_cast<unsigned char>(text[word + from.size()])) && text[word + from.size()] != '_')
+        text.replace(word, to.size(), to);
+  }
+  return text;
+}
 
 using Files = llvm::IntrusiveRefCntPtr<llvm::vfs::InMemoryFileSystem>;
 Files languageFiles(const Header& header) {

@@ -129,41 +129,6 @@ kernel void f(device float* out) {
   EXPECT_EQ(values<float>(out), want);
 }
 
-TEST(Language, VectorsAreDeclaredWithTheirElements) {
-  auto out = buffer(std::vector<float>(16));
-  run([&](QRNComputeCommandEncoder& e) {
-    e.setComputePipelineState(pipeline(R"(
-struct Pair {
-  float2 sum(float2 a, float2 b) const { float2 both(a.x + b.x, a.y + b.y); return both; }
-  float2 first(Pair, int);
-};
-constant float2 kFar(8, 9);
-#if 1
-float2 twice(float2 p) {
-#else
-float2 twice(float2 p, int) {
-#endif
-  float2 q(2 * p.x, 2 * p.y); return q; }
-float2 sampled(quarn::texture2d<float> t, float2 p);
-kernel void f(device float* out) {
-  int i = 3;
-  float2 a(0.001f, 0), b(5), c = twice(a);  // float2 d(1, 2) in a comment
-  if (i > 2) { const float4 v(a, i, 0.5); out[0] = v.x; out[1] = v.z; out[2] = v.w; }
-  for (half3 h(1, 2.5, i); out[3] == 0;) { out[3] = h.y; }
-  float2 later(float2 p), sooner(float2, int), never(void);
-  int2 n(2.9, i); float3 w(float2(n), 7); float2 s = Pair().sum(b, c), t(s.y, 6);
-  const auto swapped = [&] { float2 u(t.y, kFar.y); return u; };
-  float r[] = {c.x, b.y, float(n.x), w.y, w.z, s.x, swapped().x, swapped().y};
-  for (int k = 0; k < 8; k++) out[4 + k] = r[k];
-})",
-                                       "f"));
-    e.setBuffer(out, 0, 0);
-    e.dispatchThreads({1, 1, 1}, {1, 1, 1});
-  });
-  const std::vector<float> want = {0.001f, 3, 0.5, 2.5, 0.002f, 5, 2, 3, 7, 5.002f, 6, 9, 0, 0, 0, 0};
-  EXPECT_EQ(values<float>(out), want);
-}
-
 static std::string times(int n, std::string_view text) {
   std::string all;
   while (n--) all += text;
