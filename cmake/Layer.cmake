@@ -107,8 +107,7 @@ endfunction()
 # Code that is opened on first need, <name>.so beside the product, because of what it links with. Its folder lies inside
 # a layer of Platform, which is declared first and does without these sources. It shares plain headers with that layer
 # and those it names, and links with none of them. A digest of these headers is in the module and in the library, which
-# uses no module with another one. What is in Platform/Modules is part of every module. There is none when
-# VELORIN_<part> is off.
+# uses no module with another one. There is none when VELORIN_<part> is off.
 define_property(GLOBAL PROPERTY VELORIN_MODULES BRIEF_DOCS "All modules")
 define_property(GLOBAL PROPERTY VELORIN_MODULE_DIGESTS BRIEF_DOCS "What the library expects of them")
 
@@ -139,13 +138,8 @@ function(velorin_module part folder name)
   file(CONFIGURE OUTPUT ${source} @ONLY CONTENT
     "extern \"C\" __attribute__((visibility(\"default\"))) const char velorin_module_digest[] = \"${digest}\";\n")
 
-  add_library(${name} MODULE ${sources} ${source} ${PROJECT_SOURCE_DIR}/Platform/Modules/LastingLibraries.cpp)
-  # It runs when the loader is not yet done with the module's table of functions.
-  set_source_files_properties(${PROJECT_SOURCE_DIR}/Platform/Modules/LastingLibraries.cpp PROPERTIES
-    COMPILE_OPTIONS -fno-plt)
+  add_library(${name} MODULE ${sources} ${source})
   set_target_properties(${name} PROPERTIES PREFIX "")
-  velorin_include_root(root Modules Platform/Modules Modules)
-  target_include_directories(${name} PRIVATE ${root})
   foreach(used IN LISTS layer ARG_USES)
     target_include_directories(${name} PRIVATE ${PROJECT_BINARY_DIR}/include/${used})
   endforeach()

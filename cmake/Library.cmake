@@ -22,10 +22,6 @@ add_library(velorin-inside INTERFACE)
 target_sources(velorin-inside INTERFACE ${objects})
 target_link_libraries(velorin-inside INTERFACE ${headers} ${CMAKE_DL_LIBS} Threads::Threads)
 
-# A fork waits for static objects that are being made: see Platform/Work/Making.cpp.
-set(guards -Wl,--wrap=__cxa_guard_acquire -Wl,--wrap=__cxa_guard_release -Wl,--wrap=__cxa_guard_abort)
-target_link_options(velorin-inside INTERFACE ${guards})
-
 add_library(velorin SHARED ${objects})
 add_library(Velorin::Velorin ALIAS velorin)
 set_target_properties(velorin PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR} LINKER_LANGUAGE CXX)
@@ -43,4 +39,4 @@ endforeach()
 target_compile_features(velorin INTERFACE cxx_std_20)
 # Worker threads outlive static destructors, so the library stays loaded. Only functions bind within it: a client's program
 # may hold the one copy of a class record, which the library must then use too.
-target_link_options(velorin PRIVATE ${guards} -Wl,-z,nodelete -Wl,-Bsymbolic-functions)
+target_link_options(velorin PRIVATE -Wl,-z,nodelete -Wl,-Bsymbolic-functions)

@@ -1,7 +1,5 @@
 // Calls of a function that a client has given away and can take back. What the function uses may be gone from then on.
 #pragma once
-#include <unistd.h>
-
 #include <atomic>
 #include <cstdint>
 
@@ -25,7 +23,7 @@ class BWClientCalls {
   // Waits for the calls on other threads. Not from inside a call, of this function or of another: they may wait for it.
   void end() {
     uint32_t state = state_.fetch_or(kEnded, std::memory_order_acquire) | kEnded;
-    if (depth_ || process_ != getpid()) return;  // a child of fork() has none of its parent's threads
+    if (depth_) return;
     for (; state != kEnded; state = state_.load(std::memory_order_acquire)) state_.wait(state);
   }
 
@@ -42,6 +40,5 @@ class BWClientCalls {
   }
 
   static inline constinit thread_local uint32_t depth_ = 0;  // of the calls that this thread is inside
-  const pid_t process_ = getpid();
   std::atomic<uint32_t> state_{0};  // calls under way, and whether there may be more
 };

@@ -1,10 +1,8 @@
 // What the process makes on first need and keeps for good, such as a module's functions.
 #pragma once
 #include <atomic>
+#include <mutex>
 #include <utility>
-
-#include "Work/Fork.h"
-#include "Work/Making.h"
 
 // Only success is kept: what lacked memory or a free descriptor at one moment can be had at the next, so whoever comes
 // after a failure tries again. A static object, which has no lock once the thing is there.
@@ -15,7 +13,6 @@ class BWLasting {
   // failure.
   T* get(auto&& make, auto&& tell) {
     if (T* made = made_.load(std::memory_order_acquire)) return made;
-    const work::Making making;
     const std::lock_guard guard(turn_);
     T* made = made_.load(std::memory_order_relaxed);
     if (!made) made = make();
@@ -29,7 +26,7 @@ class BWLasting {
 
  private:
   std::atomic<T*> made_ = nullptr;
-  work::LastingMutex turn_;
+  std::mutex turn_;
   bool hasFailed_ = false;
 };
 

@@ -11,12 +11,10 @@
 #include <mutex>
 
 #include "Basework/ClientCalls.h"
-#include "Work/Fork.h"
 
 static constinit std::atomic<bool> sinkIsSet{false};
-// Also held while the system's log is written, which has a lock of its own that a child of fork would find taken.
 static std::mutex& logLock() {
-  static auto& lock = *new work::LastingMutex;
+  static constinit std::mutex lock;
   return lock;
 }
 struct ClientSink {

@@ -6,16 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "Basework/LibraryUse.h"
-
 struct BWClass;
-
-// Around the loading of a module, and what else its libraries need before their first use.
-using BWLoading = BWLibraryUse<class BWModules>;
-
-// For libraries that go on making static objects while they are used: has an exit call the function before it ends the
-// first of them, unless it comes from another thread than the one that has loaded this code.
-void bwHeedExitFirst(void (*refuseOthers)());
 
 // The path of one of the product's own files, whether it exists or not. They stand beside the code that asks for them,
 // in "velorin-1" there once that major version is installed, or in the "lib" next to the programs of a build.

@@ -8,7 +8,6 @@
 #include "Basework/Any.h"
 #include "Basework/Format.h"
 #include "Basework/Module.h"
-#include "Work/Fork.h"
 
 constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
 
@@ -38,7 +37,7 @@ BWRegistrar::BWRegistrar(BWClass& c) {
 const BWClass* BWClass::first() { return registered.load(std::memory_order_acquire); }
 
 const BWClass* BWClass::named(std::string_view name) {
-  static auto& lock = *new work::LastingMutex;
+  static constinit std::mutex lock;
   static auto& table = *new std::unordered_map<std::string_view, const BWClass*>;
   static const BWClass* seen = nullptr;
   std::lock_guard guard(lock);

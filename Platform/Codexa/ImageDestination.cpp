@@ -1,9 +1,9 @@
 #include "Codexa/ImageDestination.h"
 
-#include "Basework/LibraryUse.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
+#include "Work/Undisturbed.h"
 
 BW_CLASS_IMPLEMENT(LXImageDestination, BWObject)
 
@@ -33,10 +33,9 @@ void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>& d, st
 
 Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWError>* error) try {
   if (!d || !d->image) return LXImageFail(error, kLXImageErrorNoPixels, "There is no picture to write.");
+  const work::Undisturbed undisturbed;
   const LXBandByBandScope scope;
   return formatOf(d->type())->write(*d, error);
-} catch (const BWProcessEnds& e) {
-  return LXImageFail(error, kLXImageErrorMissingModule, e.what());
 } catch (const std::bad_alloc&) {
   throw;
 } catch (const std::exception& e) {  // from the code that makes the picture's pixels

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <new>
 #include <stdexcept>
+#include <system_error>
 
-#include "Basework/LibraryUse.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/OtherFormats.h"
@@ -27,10 +27,9 @@ static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
   const work::Undisturbed undisturbed;
   try {
     return f();
-  } catch (const BWProcessEnds& e) {
-    return LXImageFail(error, kLXImageErrorMissingModule, e.what());
   } catch (const std::bad_alloc&) {
   } catch (const std::length_error&) {
+  } catch (const std::system_error&) {  // of a library that was refused a thread
   }
   return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
 }

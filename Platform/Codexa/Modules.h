@@ -117,9 +117,6 @@ inline constexpr size_t kLongestHEIFSide = 32768;  // libheif opens no file of l
 // Memory for the pixels, and the distance of its rows; null when there is none.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
 
-// Calls a function that starts up to so many threads; false, without the call, when they can't be had.
-using LendThreads = std::function<bool(size_t count, const std::function<void()>&)>;
-
 // What libheif has read of a file besides its pixels, for one call at a time. The first gets none and leaves it.
 using OpenHEIF = std::shared_ptr<void>;
 
@@ -130,8 +127,7 @@ struct HEIFModule {
   // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
   bool (*decode)(File, const HEIFPicture&, const MakePixels&, OpenHEIF&);
   // The first is the main picture. `items` are their numbers in the file.
-  bool (*encode)(std::span<const HEIFInput>, const LendThreads&, std::vector<uint8_t>& file,
-                 std::vector<uint32_t>& items);
+  bool (*encode)(std::span<const HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 };
 
 inline constexpr const char* kModuleSymbol = "codexa_module";

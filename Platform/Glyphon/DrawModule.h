@@ -45,10 +45,7 @@ struct DrawModule {
   // the top left.
   bool (*draw)(const Passage&, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
                size_t rowBytes);
-  // Reads what the system says of fonts. Pango looks them up on threads of their own, and leaves some at work: from now
-  // on, `threadBegins` is called before each and `threadEnds` when it is gone, and so around the end of other threads
-  // that have laid out text.
-  void (*begin)(void (*threadBegins)(), void (*threadEnds)());
+  void (*begin)();  // reads what the system says of fonts, for which some threads have too little stack
 };
 
 inline constexpr const char* kDrawModule = "glyphon-draw.so";

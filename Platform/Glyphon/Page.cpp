@@ -4,15 +4,14 @@
 #include <cmath>
 #include <cstring>
 
-#include "Basework/LastingModule.h"
-#include "Glyphon/LetPango.h"
+#include "Glyphon/DrawAccess.h"
 #include "Lattix/BitmapContext.h"
 
 using glyphon::Segment;
 
 static const glyphon::PageModule* module() {
   std::string problem;
-  return bwLastingModule<glyphon::PageModule>(glyphon::kDrawModule, glyphon::kPageModuleSymbol, problem);
+  return glyphon::drawing<glyphon::PageModule>(glyphon::kPageModuleSymbol, problem);
 }
 
 static LXImageDescription bitmapOf(size_t width, size_t height) {
@@ -25,11 +24,8 @@ static LXImageDescription bitmapOf(size_t width, size_t height) {
 
 bool GYPagesCanBeDrawn() { return module() != nullptr; }
 
-// False when the module is missing or fails, or text can't have its threads.
-static bool call(auto&& f) {
-  bool good = false;
-  return module() && glyphon::letPango([&] { good = f(*module()); }) && good;
-}
+// False when the module is missing or fails.
+static bool call(auto&& f) { return module() && f(*module()); }
 
 LXSize GYParagraphGetSize(const glyphon::Paragraph& p) {
   LXSize size{};

@@ -4,8 +4,7 @@
 #include <cmath>
 
 #include "Basework/Coder.h"
-#include "Basework/LastingModule.h"
-#include "Glyphon/LetPango.h"
+#include "Glyphon/DrawAccess.h"
 #include "Lattix/ColorInSRGB.h"
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Lattix/ToneCurve.h"
@@ -41,7 +40,7 @@ bool GYFont::initWithCoder(BWCoder& coder) {
 
 static const glyphon::DrawModule* module(Ref<BWError>* error) {
   std::string problem;
-  const auto* found = bwLastingModule<glyphon::DrawModule>(glyphon::kDrawModule, glyphon::kModuleSymbol, problem);
+  const auto* found = glyphon::drawing<glyphon::DrawModule>(glyphon::kModuleSymbol, problem);
   if (!found)
     BWError::set(error, kGYErrorDomain, kGYErrorMissingModule,
                  "The module that draws text can't be opened: " + problem);
@@ -182,12 +181,7 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   for (const auto& run : text->runs()) addRun(passage, run, ignored);
   const auto colorSpace = fitColors(passage.runs, ownSpace(*text));
   glyphon::Measure measure;
-  bool isMeasured = false;
-  if (!glyphon::letPango([&] { isMeasured = draws->measure(passage, measure); })) {
-    BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "Text needs threads, and the system gives no more.");
-    return nullptr;
-  }
-  if (isMeasured) return make<GYFrame>(std::move(passage), colorSpace, measure);
+  if (draws->measure(passage, measure)) return make<GYFrame>(std::move(passage), colorSpace, measure);
   BWError::set(error, kGYErrorDomain, kGYErrorNoLayout,
                "There are no fonts to draw the text with, or they can't be opened in its size.");
   return nullptr;
@@ -200,9 +194,7 @@ bool GYFrameDraw(const Ref<GYFrame>& frame, const Ref<LXContext>& context, LXPoi
   uint8_t* pixels = nullptr;
   const auto data = BWData::withLength(rowBytes * height, &pixels);
   const double top = static_cast<double>(height) - at.y - frame->size().height * scale;
-  bool isDrawn = false;
-  const auto draw = [&] { isDrawn = draws->draw(frame->passage(), at.x, top, scale, pixels, width, height, rowBytes); };
-  if (!data || !glyphon::letPango(draw) || !isDrawn) return false;
+  if (!data || !draws->draw(frame->passage(), at.x, top, scale, pixels, width, height, rowBytes)) return false;
   const auto drawn = LXImageCreate({.width = width,
                                     .height = height,
                                     .bytesPerRow = rowBytes,

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <mutex>
 
 #include "Lattix/NamedSpaces.h"
 #include "Lattix/ToneCurve.h"
-#include "Work/Fork.h"
 
 namespace {
 
@@ -94,7 +94,7 @@ Ref<LXColorSpace> LXColorSpaceCreateWithCode(LXColorCode code, LXColorSpaceModel
   if (code == LXColorCode()) return nullptr;
   if (code.primaries == kNotTold) code.primaries = kSRGB.primaries;
   if (code.transfer == kNotTold) code.transfer = kSRGB.transfer;
-  static auto& lock = *new work::LastingMutex;
+  static constinit std::mutex lock;
   static auto& known = *new std::map<std::array<int, 3>, Ref<LXColorSpace>>;
   const std::array key{int{code.primaries}, int{code.transfer}, int{model}};
   {

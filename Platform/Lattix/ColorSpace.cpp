@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <mutex>
 
 #include "Basework/Array.h"
 #include "Lattix/NamedSpaces.h"
 #include "Lattix/Profile.h"
 #include "Lattix/ToneCurve.h"
-#include "Work/Fork.h"
 
 BW_CLASS_IMPLEMENT(LXColorSpace, BWObject)
 
@@ -130,7 +130,7 @@ class RecentProfiles {
     Ref<BWData> profile;
     Ref<LXColorSpace> space;
   };
-  work::LastingMutex lock_;
+  std::mutex lock_;
   std::vector<Entry> spaces_;  // the last used first
 };
 }  // namespace

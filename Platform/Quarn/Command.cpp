@@ -9,7 +9,6 @@
 #include "Quarn/Dispatch.h"
 #include "Quarn/Errors.h"
 #include "Quarn/Pipeline.h"
-#include "Work/Fork.h"
 #include "Work/Pool.h"
 #include "Work/Priority.h"
 #include "Work/Queue.h"
@@ -232,7 +231,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     });
   };
   // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
-  static auto& order = *new work::LastingMutex;
+  static auto& order = *new std::mutex;
   const std::lock_guard inOrder(order);
   PlexaDeviceWork::List earlier;
   for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });

@@ -23,7 +23,6 @@ namespace {
 class Share {
  public:
   explicit Share(uint64_t bytes) : bytes_(bytes) {
-    if (process_.exchange(getpid()) != getpid()) taken_ = 0;  // a child of fork() has none of its parent's callers
     for (uint64_t others = taken_;;) {
       if (work::addressesLeft() >= others + bytes) {
         if (taken_.compare_exchange_weak(others, others + bytes)) return;
@@ -38,7 +37,6 @@ class Share {
   Share(const Share&) = delete;
 
  private:
-  static inline std::atomic<pid_t> process_ = 0;
   static inline std::atomic<uint64_t> taken_ = 0;
   const uint64_t bytes_;
 };

@@ -10,6 +10,7 @@
 #include "Scribbet/Languages.h"
 #include "Sightline/Engines.h"
 #include "Work/ForEach.h"
+#include "Work/Undisturbed.h"
 
 namespace scribbet {
 namespace {
@@ -115,6 +116,7 @@ std::vector<Feature> detectFeaturesInBuffer(const Ref<DQPixelBuffer>& buffer, co
   };
   if (!isAvailable()) return fail(kErrorMissingModule, "The modules that read text can't be opened.");
   const LockedLuma luma(buffer, region);
+  const work::Undisturbed undisturbed;
   if (!luma.pixels) return fail(kErrorInvalidArgument, "There is no picture of Y'CbCr pixels in the region.");
   const auto scale =
       LXAffineTransformMakeScale(1.0 / PlexaGetWidth(buffer->plexa()), 1.0 / PlexaGetHeight(buffer->plexa()));

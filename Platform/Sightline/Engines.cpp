@@ -11,7 +11,6 @@ const vision::Module* sightline::engines(Ref<BWError>* error) {
   static BWLasting<const vision::Module> lasting;
   std::string problem;
   const auto open = [&]() -> const vision::Module* {
-    const BWLoading use;
     const auto* module =
         static_cast<const vision::Module*>(bwOpenModule("sightline-vision.so", vision::kModuleSymbol, problem));
     if (!module) problem = "The vision module can't be opened: " + problem;
@@ -21,12 +20,8 @@ const vision::Module* sightline::engines(Ref<BWError>* error) {
     if (module) module->setLoops(work::processorCount(), forEach);
     return module;
   };
-  const vision::Module* found = nullptr;
-  try {
-    found = lasting.get(open, [&] { BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem); });
-  } catch (const BWProcessEnds& e) {
-    problem = e.what();
-  }
+  const vision::Module* found =
+      lasting.get(open, [&] { BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem); });
   if (!found) BWError::fill(error, kOQErrorDomain, kOQErrorMissingModule, problem);
   return found;
 }

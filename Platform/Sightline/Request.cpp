@@ -4,6 +4,8 @@
 
 #include "Sightline/Engines.h"
 #include "Sightline/Picture.h"
+#include "Basework/ExitTurn.h"
+#include "Work/Undisturbed.h"
 
 BW_CLASS_IMPLEMENT(OQRequest, BWObject)
 BW_CLASS_IMPLEMENT(OQImageRequestHandler, BWObject)
@@ -36,10 +38,12 @@ bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& r
   if (!engines) return false;
 
   const SurfaceLock lock(surface, kPlexaLockReadOnly);
+  const work::Undisturbed undisturbed;
   const vision::Pixels pixels{static_cast<const uint8_t*>(PlexaGetBaseAddress(surface)),
                               static_cast<int>(PlexaGetWidth(surface)), static_cast<int>(PlexaGetHeight(surface)),
                               PlexaGetBytesPerRow(surface), orientation_};
   try {
+    const BWExitTurn<vision::Module> turn;
     for (const auto& request : requests) request->results_ = request->perform({*engines, pixels, fast_});
     return true;
   } catch (const std::exception& failure) {

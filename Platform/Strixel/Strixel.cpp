@@ -10,6 +10,7 @@
 #include "Dequel/LockedLuma.h"
 #include "Strixel/CodesModule.h"
 #include "Strixel/QRPayload.h"
+#include "Work/Undisturbed.h"
 
 struct STXBConfig {
   const codes::Module& engine;
@@ -59,6 +60,7 @@ Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const
                                                                            const Ref<DQPixelBuffer>& buffer,
                                                                            const LXRect& rect) try {
   const LockedLuma luma(buffer, rect);
+  const work::Undisturbed undisturbed;
   if (!luma.pixels) return nullptr;
   const auto symbols = make<BWArray>();
   if (config->findsQR)

@@ -133,10 +133,9 @@ class Events {
     for (Handler& handler : pressureHandlers()) async(std::move(handler));
   }
 
+  // For forks.
   std::mutex& lock() { return lock_; }
-  void release(bool inChild) {
-    const std::lock_guard guard(lock_, std::adopt_lock);
-    if (!inChild) return;
+  void forgetThread() {
     std::construct_at(&change_);  // it counts a waiter that is gone
     running_ = false;
   }
@@ -173,8 +172,9 @@ class Events {
     if (nextFileLook_ <= now) lookAtFiles(now);
     if (nextMemoryLook_ > now) return;
     nextMemoryLook_ = now + MemoryLook::kInterval;
+    const bool isShort = memory_.findsShortage();
     guard.unlock();
-    if (memory_.findsShortage()) reportPressure();
+    if (isShort) reportPressure();
   }
   // Who writes a file takes his time: it has changed once it stays as it is.
   void lookAtFiles(Clock::time_point now) {
@@ -202,7 +202,7 @@ class Events {
 void after(double seconds, std::function<void()> handler) { Events::shared().after(seconds, std::move(handler)); }
 
 std::mutex& eventsLock() { return Events::shared().lock(); }
-void releaseEvents(bool inChild) { Events::shared().release(inChild); }
+void forgetEventsThread() { Events::shared().forgetThread(); }
 
 FileWatch::FileWatch(const std::string& path, std::function<void()> handler)
     : id_(Events::shared().watch(path, std::move(handler))) {}

@@ -13,6 +13,7 @@ void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f,
     for (size_t i = 0; i < count; i++) giveWay(), call(f, i);
     return;
   }
+  const HostsCall hostsCall;
   // A thread that the pool starts late finds no number left and no longer touches f, so nobody waits for it.
   struct Numbers {
     std::atomic<size_t> next = 0;

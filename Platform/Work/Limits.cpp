@@ -27,10 +27,8 @@ void takeFrom(const std::string& group, GroupLimits& limits) {
   for (const auto& [quota, period] : {numbersIn(group + "/cpu.max"), older})
     if (quota > 0 && period > 0)
       limits.processors = std::min(limits.processors, static_cast<size_t>((quota - 1) / period + 1));
-  if (const int64_t threads = numbersIn(group + "/pids.max").first; threads > 0) {
+  if (const int64_t threads = numbersIn(group + "/pids.max").first; threads > 0)
     limits.threads = std::min(limits.threads, static_cast<size_t>(threads));
-    limits.countThreads.push_back(group);
-  }
 }
 
 const GroupLimits& ownGroups() {
@@ -61,15 +59,6 @@ GroupLimits GroupLimits::read(const std::string& list, const std::string& root) 
   return limits;
 }
 
-size_t GroupLimits::threadsLeft() const {
-  size_t left = SIZE_MAX;
-  for (auto& group : countThreads) {
-    const int64_t most = numbersIn(group + "/pids.max").first, now = numbersIn(group + "/pids.current").first;
-    if (most > 0) left = std::min(left, static_cast<size_t>(std::max<int64_t>(most - now, 0)));
-  }
-  return left;
-}
-
 size_t processorCount() {
   static const size_t count = std::max<size_t>(std::min(allowedProcessors(), ownGroups().processors), 1);
   return count;
@@ -95,7 +84,7 @@ uint64_t usableMemory() {
 // The intermediates of a chain of filters on 100 megapixels take 1.1 GB.
 uint64_t idleMemory() { return std::min<uint64_t>(usableMemory() / 8, 1536 << 20); }
 
-bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3; }
+bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3 && bytes <= addressesLeft(); }
 
 size_t threadLimit() { return std::min<size_t>(limitOf(RLIMIT_NPROC), ownGroups().threads); }
 
@@ -111,21 +100,6 @@ uint64_t addressesLeft() {
     return limit == RLIM_INFINITY ? UINT64_MAX : limit - std::min(limit, pages * static_cast<uint64_t>(getpagesize()));
   };
   return std::min(left(addresses, taken[0]), left(data, taken[5]));
-}
-
-size_t threadsLeft(uint64_t bytes) {
-  constexpr uint64_t kStack = 8 << 20;
-  const uint64_t addresses = addressesLeft();
-  size_t left =
-      std::min<uint64_t>(ownGroups().threadsLeft(), (addresses - std::min(addresses, bytes)) / (kStack + kThreadHeap));
-  if (const size_t ofUser = limitOf(RLIMIT_NPROC); ofUser < left) {
-    double load;
-    char slash;
-    size_t running, all = SIZE_MAX;  // threads of all users
-    std::ifstream("/proc/loadavg") >> load >> load >> load >> running >> slash >> all;
-    left = ofUser - std::min(ofUser, all);
-  }
-  return left;
 }
 
 }  // namespace work

@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
-#include <vector>
 
 namespace work {
 
@@ -15,9 +14,6 @@ uint64_t idleMemory();
 // Whether the process may use so many bytes at all. Taking more would end it without a word, in a container.
 bool mayTakeMemory(uint64_t bytes);
 size_t threadLimit();  // the least of `ulimit -u` and the control groups', which others' threads count for as well
-// How many of those are left for certain, and have addresses to themselves, also when somebody takes so many bytes.
-// There may be more: nobody tells how many threads a user has.
-size_t threadsLeft(uint64_t bytes = 0);
 uint64_t addressesLeft();                          // bytes, for data; UINT64_MAX without a limit
 inline constexpr uint64_t kThreadHeap = 64 << 20;  // the addresses of a thread's heap, which it has once it allocates
 
@@ -25,10 +21,8 @@ inline constexpr uint64_t kThreadHeap = 64 << 20;  // the addresses of a thread'
 struct GroupLimits {
   uint64_t memory = UINT64_MAX;
   size_t processors = SIZE_MAX, threads = SIZE_MAX;
-  std::vector<std::string> countThreads;  // the folders of those that limit them
   // From the file that lists the groups, and the folder in which they are mounted.
   static GroupLimits read(const std::string& list = "/proc/self/cgroup", const std::string& root = "/sys/fs/cgroup");
-  size_t threadsLeft() const;
 };
 
 }  // namespace work

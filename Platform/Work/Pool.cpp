@@ -16,7 +16,6 @@
 
 #include "Work/Fork.h"
 #include "Work/Limits.h"
-#include "Work/Making.h"
 #include "Work/Precedence.h"
 #include "Work/ProcessorTime.h"
 #include "Work/Thread.h"
@@ -90,6 +89,8 @@ void runHandedOver(Item* i) {
   Item::runAll(i);
 }
 
+constinit std::atomic<int> hostsCalls = 0;
+
 class Pool {
  public:
   // Never destroyed: its threads outlive static destructors.
@@ -103,7 +104,6 @@ class Pool {
   void push(Item* i) {
     countHandedOver(i->priority = currentPriority());
     std::unique_lock guard(lock_);
-    if (settling_ && !self && !isMaking()) return later_.push(i);
     items_.push(i);
     engage(guard);
   }
@@ -123,31 +123,16 @@ class Pool {
     running_++;
   }
 
-  // Lets nothing begin any more, once nothing runs. Until then, what the host's other threads give has to wait, as
-  // there may be no end to it.
-  bool settle(bool inAnyCase) {
-    const std::lock_guard guard(lock_);
-    const bool settles = inAnyCase || self || parked_.size() == total_;
-    settling_ = true;
-    if (settles) forks_++;
-    return settles;
-  }
-  uint64_t processorTime() {
-    const std::lock_guard guard(lock_);
-    uint64_t sum = 0;
-    for (const Worker* w : workers_) sum += w->processorTime();
-    return sum;
-  }
+  // For forks.
   std::mutex& lock() { return lock_; }
-  void release(bool inChild) {
-    std::unique_lock guard(lock_, std::adopt_lock);
-    forks_--;
-    settling_ = false;
-    while (!later_.empty()) items_.push(later_.pop());
-    if (inChild)
-      forgetThreads(), forgetOtherThreads();
-    else if (!items_.empty())
-      engage(guard);
+  bool rests() const { return self || hostsCalls || (items_.empty() && parked_.size() == total_); }
+  void forgetThreads() {
+    workers_.clear();
+    parked_.clear();
+    total_ = running_ = 0;
+    watched_ = watching_ = false;
+    std::construct_at(&watch_);  // it counts a waiter that is gone
+    self = nullptr;
   }
 
  private:
@@ -164,15 +149,6 @@ class Pool {
     backtrace(&frame, 1);
   }
 
-  void forgetThreads() {
-    workers_.clear();
-    parked_.clear();
-    total_ = running_ = forks_ = 0;
-    watched_ = watching_ = false;
-    std::construct_at(&watch_);  // it counts a waiter that is gone
-    self = nullptr;
-  }
-
   // Where the system gives the pool no thread at all, whoever would wait for its work does it.
   void standIn() {
     std::unique_lock guard(lock_);
@@ -186,7 +162,6 @@ class Pool {
 
   // Items wait: puts one more thread to work while fewer than the processors run, else lets the watcher look.
   void engage(std::unique_lock<std::mutex>& guard) {
-    if (forks_) return;
     if (running_ < processors_ && !parked_.empty()) {
       Worker* w = parked_.back();
       parked_.pop_back();
@@ -278,13 +253,11 @@ class Pool {
       std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressesLeft() / 4 / kThreadHeap));
   static constexpr int kPatience = 500;  // looks, of two milliseconds: a program may take half a second to compile
   std::mutex lock_;                      // guards all of this
-  Waiting items_, later_;                // those come after a fork
+  Waiting items_;
   uint64_t progress_ = 0;                // items begun
   size_t total_ = 0;                     // threads
   size_t allowed_ = usualWorkers_;
   size_t running_ = 0;  // threads that neither wait nor are parked
-  size_t forks_ = 0;    // that are under way
-  bool settling_ = false;
   std::vector<Worker*> workers_, parked_;
   bool watched_ = false;   // the watcher exists
   bool watching_ = false;  // and is awake
@@ -296,12 +269,13 @@ constinit thread_local Worker* Pool::self = nullptr;
 }  // namespace
 
 void submit(Item* i) { Pool::shared().push(i); }
-bool isOnPool() { return Pool::isOwn(); }
 
-bool settlePool(bool inAnyCase) { return Pool::shared().settle(inAnyCase); }
-uint64_t poolTime() { return Pool::shared().processorTime(); }
 std::mutex& poolLock() { return Pool::shared().lock(); }
-void releasePool(bool inChild) { Pool::shared().release(inChild); }
+bool poolRests() { return Pool::shared().rests(); }
+void forgetPoolsThreads() { Pool::shared().forgetThreads(), forgetOtherThreads(), hostsCalls = 0; }
+
+HostsCall::HostsCall() { hostsCalls += !Pool::isOwn(); }
+HostsCall::~HostsCall() { hostsCalls -= !Pool::isOwn(); }
 
 BlockingScope::BlockingScope()
     : priority_(exchangePriority(Priority::None)), counted_(Pool::shared().beginBlocking()) {}

@@ -17,6 +17,15 @@ void async(const Group& group, F&& f) {
   submit(Item::of(group, std::forward<F>(f)));
 }
 
+// Around a call of a host's thread in which the pool takes part. A fork doesn't wait for such work.
+class HostsCall {
+ public:
+  HostsCall();
+  ~HostsCall();
+  HostsCall(const HostsCall&) = delete;
+  HostsCall& operator=(const HostsCall&) = delete;
+};
+
 // Around a wait that may last: lets another thread of the pool run meanwhile. The waits of this layer have it. Without
 // it the pool finds out by itself, some milliseconds later.
 class BlockingScope {
@@ -28,6 +37,7 @@ class BlockingScope {
 
  private:
   const Priority priority_;
+  const HostsCall call_;
   const bool counted_;
 };
 

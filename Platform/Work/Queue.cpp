@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "Work/Fork.h"
 #include "Work/Pool.h"
 #include "Work/Shortage.h"
 #include "Work/Thread.h"
@@ -14,11 +13,6 @@ constinit thread_local Queue::Frame* Queue::Frame::innermost = nullptr;
 
 Queue::Queue(Private, std::string label, std::shared_ptr<Queue> target)
     : label_(std::move(label)), target_(std::move(target)), root_(target_ ? target_->root_ : *this) {}
-
-void Queue::takeAtForks() {
-  work::takeAtForks(root_.running_);
-  work::takeAtForks(lock_);
-}
 
 void Queue::submit(Item* i) {
   bool idle;

@@ -20,8 +20,6 @@ class Queue : public std::enable_shared_from_this<Queue> {
     return std::make_shared<Queue>(Private(), std::move(label), std::move(target));
   }
   Queue(Private, std::string label, std::shared_ptr<Queue> target);
-  // For a queue that lives as long as the process: a child of fork() finds it free.
-  void takeAtForks();
   const std::string& label() const { return label_; }
 
   template <class F>

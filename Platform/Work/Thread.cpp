@@ -5,13 +5,16 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <exception>
 #include <future>
 #include <optional>
 #include <thread>
+#include <vector>
 
+#include "Work/Limits.h"
 #include "Work/Pool.h"
 #include "Work/Precedence.h"
 #include "Work/Unbound.h"
@@ -80,6 +83,22 @@ bool callOnThread(const char* name, const std::function<void()>& f, const std::f
   }
   end.get();
   return true;
+}
+
+bool canStartThreads(size_t count) {
+  constexpr uint64_t kStack = 8 << 20;
+  if (addressesLeft() / (kThreadHeap + kStack) < count) return false;
+  std::atomic<bool> isOver = false;
+  std::vector<std::thread> trial;
+  while (trial.size() < count) {
+    auto thread = start("work-trial", [&] { isOver.wait(false); });
+    if (!thread) break;
+    trial.push_back(std::move(*thread));
+  }
+  isOver = true;
+  isOver.notify_all();
+  for (std::thread& thread : trial) thread.join();
+  return trial.size() == count;
 }
 
 }  // namespace work

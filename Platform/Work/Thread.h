@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <functional>
 
 namespace work {
@@ -11,6 +12,10 @@ bool startThread(const char* name, std::function<void()>);
 // of others, which a child of fork() would count on in vain. False, without the call, when the system refuses. Until
 // the function returns, this thread calls `meanwhile`, if there is one, ten times a second.
 bool callOnThread(const char* name, const std::function<void()>&, const std::function<void()>& meanwhile = nullptr);
+
+// Whether the system would start so many threads now, for libraries that wait for ever when they are refused one. Only
+// the system knows, and only by being asked.
+bool canStartThreads(size_t count);
 
 // One step of a short busy wait.
 inline void pause() {

@@ -1,7 +1,5 @@
 #include "Work/TurnLock.h"
 
-#include <unistd.h>
-
 #include <chrono>
 #include <condition_variable>
 #include <thread>
@@ -21,11 +19,6 @@ void TurnLock::lock() {
   if (try_lock()) return;
   Waiter self;
   std::unique_lock queue(queueLock_);
-  if (process_ != getpid()) {  // a child of fork() has none of its parent's waiters
-    process_ = getpid();
-    first_ = nullptr;
-    isReserved_ = false;
-  }
   (first_ ? last_->next : first_) = &self;
   last_ = &self;
   self.isFirst.wait(queue, [&] { return first_ == &self; });

@@ -1,7 +1,5 @@
 // A lock for work that may take long.
 #pragma once
-#include <sys/types.h>
-
 #include <atomic>
 #include <mutex>
 
@@ -24,7 +22,6 @@ class TurnLock {
   std::atomic<bool> isReserved_{false};  // for the first of those who wait; whoever comes now queues
   std::mutex queueLock_;                 // guards what follows
   Waiter *first_ = nullptr, *last_ = nullptr;
-  pid_t process_ = 0;
 };
 
 }  // namespace work

@@ -14,9 +14,8 @@
 #include <vector>
 
 #include "Basework/Log.h"
-#include "Basework/Module.h"
-#include "Work/LentThreads.h"
 #include "Work/Stack.h"
+#include "Work/Thread.h"
 
 namespace wrapcl {
 namespace {
@@ -151,17 +150,12 @@ const Device* openDevice() {
   return nullptr;
 #endif
   if (!hasTopology() || !hasLinker() || !hasRoomForPrograms()) return nullptr;
-  const BWLoading loading(std::nothrow);
-  if (!loading) return nullptr;
   const HostSignals signals;
   if (!loadFunctions()) return nullptr;
   prepareEnvironment();
   Device d;
-  // One for each processor, which the driver keeps; it ends the process when it is refused any.
-  constexpr uint64_t kDriverBytes = 384 << 20;  // with its compiler
-  work::lendThreads(
-      std::thread::hardware_concurrency() + 1, [&] { work::callWithStack(1 << 20, [&] { d.id = findProcessor(); }); },
-      kDriverBytes);
+  if (!work::canStartThreads(std::thread::hardware_concurrency() + 1)) return nullptr;
+  work::callWithStack(1 << 20, [&] { d.id = findProcessor(); });
   if (!d.id) return nullptr;
   cl_int error = CL_SUCCESS;
   d.context = cl.CreateContext(nullptr, 1, &d.id, cl_error, nullptr, &error);
@@ -173,8 +167,7 @@ const Device* openDevice() {
   determineDeviceLimits(d);
   d.readable = supported2DFormats(d.context, CL_MEM_READ_ONLY);
   d.writable = supported2DFormats(d.context, CL_MEM_WRITE_ONLY);
-  DriverUse::heedExit();  // by now it has loaded its compiler
-  bwHeedExitFirst(DriverUse::refuseOthers);
+  DriverEnd::heed();
   return new Device(std::move(d));
 }
 

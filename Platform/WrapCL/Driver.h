@@ -7,7 +7,7 @@
 #include <set>
 #include <type_traits>
 
-#include "Basework/LibraryUse.h"
+#include "Basework/LibraryEnd.h"
 
 namespace wrapcl {
 
@@ -29,8 +29,7 @@ struct Functions {
 };
 extern const Functions& cl;
 
-// Around all that calls the driver, until the device has done it.
-using DriverUse = BWLibraryUse<class OpenCL>;
+using DriverEnd = BWLibraryEnd<class OpenCL>;
 
 // What is left when the process ends goes with it.
 struct Release {
@@ -43,7 +42,7 @@ struct Release {
  private:
   template <class Handle>
   static void give(Handle o, cl_int (*back)(Handle)) {
-    if (const DriverUse use(std::nothrow); use) back(o);
+    if (!DriverEnd::isOver()) back(o);
   }
 };
 template <class Handle>

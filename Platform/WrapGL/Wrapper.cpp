@@ -1,6 +1,5 @@
 #include "WrapGL/Wrapper.h"
 
-#include "Basework/CompilerUse.h"
 #include "Basework/Lasting.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
@@ -27,8 +26,6 @@ struct EntryPoints {
 };
 
 const EntryPoints* load(std::string& problem) {
-  const BWLoading loading(std::nothrow);
-  if (!loading) return nullptr;
   const std::string path = bwProductFile("libWrapGL.so");
   void* library = bwLoadModule("libWrapGL.so", problem);
   if (!library) return nullptr;
@@ -47,8 +44,7 @@ const EntryPoints* load(std::string& problem) {
   if (!complete) return nullptr;
   const work::Unbound unbound;  // the driver starts threads for all processors
   table.GLIsUsable();           // loads the driver, and the driver its compiler
-  OpenGLUse::heedExit();
-  bwHeedExitFirst(OpenGLUse::refuseOthers);
+  OpenGLEnd::heed();
   return new EntryPoints(table);
 }
 
@@ -69,8 +65,7 @@ class Wrapper {
   const EntryPoints* operator->() const { return entries_; }
 
  private:
-  const OpenGLUse use_{std::nothrow};
-  const EntryPoints* const entries_ = use_ ? wrapper() : nullptr;
+  const EntryPoints* const entries_ = OpenGLEnd::isOver() ? nullptr : wrapper();
 };
 
 Ref<LXLContext> adopted(wrapgl::Context* handle) { return handle ? make<LXLContext>(handle) : nullptr; }
@@ -138,12 +133,9 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 }
 
 MacroContext::MacroContext(const LXLContext& context)
-    : use_(std::nothrow),
-      context_(context.handle()),
-      // Drivers also compile when they draw and when they read pixels.
-      commands_(use_ && context_ && !BWCompilerUse::isOver() ? wrapper()->GetMacroContext(context_, &before_)
-                                                             : nullptr) {
-  if (!commands_ && !BWCompilerUse::isOver())  // then objects are only released
+    : context_(context.handle()),
+      commands_(context_ && !OpenGLEnd::isOver() ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
+  if (!commands_ && !OpenGLEnd::isOver())  // then objects are only released
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));
 }

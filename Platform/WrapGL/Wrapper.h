@@ -2,11 +2,11 @@
 #pragma once
 #include <vector>
 
-#include "Basework/LibraryUse.h"
+#include "Basework/LibraryEnd.h"
 #include "WrapGL/Context.h"
 #include "WrapGL/Module.h"
 
-using OpenGLUse = BWLibraryUse<class OpenGL>;
+using OpenGLEnd = BWLibraryEnd<class OpenGL>;
 
 bool VLGLIsUsable();       // there is a driver for OpenGL 3.3 that needs no window
 bool VLGLIsAccelerated();  // and it doesn't draw with the processor
@@ -24,7 +24,7 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 // One operation on a context, which is current on this thread for so long: `if (const MacroContext gl(c); gl)
 // gl->Finish();`. Then what was current before is so again. Operations nest, and those of other threads wait, so one
 // holds nothing but OpenGL commands. False, with a message in the log, when the context is current on another thread or
-// is gone, in a child of fork(), and when the process ends, which waits for those that have begun.
+// is gone, in a child of fork(), and when the process ends.
 class MacroContext {
  public:
   explicit MacroContext(const LXLContext&);
@@ -38,7 +38,6 @@ class MacroContext {
   bool hadError() const;  // since this was last asked; never of a client's context, whose errors are the client's
 
  private:
-  const OpenGLUse use_;
   wrapgl::Context* const context_;
   wrapgl::Binding before_;
   const GLCommands* const commands_;

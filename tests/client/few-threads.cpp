@@ -9,7 +9,6 @@
 #include <fstream>
 #include <thread>
 
-#include "Glyphon/Text.h"
 #include "Velorin/VLDetector.h"
 #include "features/raw/shots.h"
 #include "host.h"
@@ -48,9 +47,6 @@ void useAll() {
   EXPECT_EQ(VLDetector::detectorOfType(VLDetectorTypeRectangle, context)->featuresInImage(square)->count(), 1);
   EXPECT_EQ(VLDetector::detectorOfType(VLDetectorTypeFace, context)->featuresInImage(square)->count(), 0);
   expectFileOrReason(context, square);
-  Ref<BWError> reason;
-  EXPECT_NE(static_cast<bool>(GYFrameCreate(make<BWAttributedString>("Hello", nullptr), &reason)),
-            static_cast<bool>(reason));
 }
 
 TEST(Host, MayHaveFewThreads) {
@@ -61,16 +57,6 @@ TEST(Host, MayHaveFewThreads) {
     };
     EXPECT_GOOD_PROCESS(run);
   }
-  const auto several = [] {
-    std::vector<std::thread> threads;
-    allowThreads(20);
-    try {
-      for (int i = 0; i < 4; ++i) threads.emplace_back(useAll);
-    } catch (const std::system_error&) {  // as others of this user have them
-    }
-    for (auto& thread : threads) thread.join();
-  };
-  EXPECT_GOOD_PROCESS(several);
 }
 
 // Also those of tiles, those with alpha, and after the host has used libheif itself and ended that.

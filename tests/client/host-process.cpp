@@ -61,104 +61,6 @@ TEST(Host, MayRenderAtItsVeryEnd) {
   }
 }
 
-// The drivers' compilers make static objects when they first compile, which end before those that the host made
-// earlier.
-TEST(Host, MayRenderAfterTheEndOfTheDriversCompilers) {
-  static Ref<VLContext> (*const kMakers[])() = {
-      [] { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); },
-      [] { return VLContext::contextWithLXLContext(nullptr, nullptr); }};
-  for (const auto make : kMakers) {
-    const auto end = [=] {
-      static const auto& context = *new Ref<VLContext>(make());
-      if (!context) return;
-      static const auto draw = [](const char* source) {
-        const auto kernel = VLColorKernel::kernelWithString(source);
-        const auto white = VLImage::whiteImage()->imageByCroppingToRect(kAll);
-        return pixelsOf(kernel->applyWithExtent(kAll, {white}), kAll, context)[0][3];
-      };
-      static constexpr auto kKnown = "kernel vec4 known(__sample s) { return s.bgra; }";
-      static constexpr auto kNew = "kernel vec4 unknown(__sample s) { return sqrt(s); }";
-      struct Early {
-        ~Early() {
-          if (draw(kKnown) != (context->isOpenCLBased() ? 255 : 0) || draw(kNew) != 0) _exit(1);
-        }
-      };
-      static const Early early;
-      EXPECT_EQ(draw(kKnown), 255);
-    };
-    EXPECT_GOOD_PROCESS(end);
-  }
-}
-
-TEST(Host, MayEndWhileOtherThreadsReadAndWriteHEIF) {
-  const auto end = [] {
-    std::atexit([] { std::this_thread::sleep_for(500ms); });  // after the end of the libraries that are loaded below
-    static const auto& context = *new Ref<VLContext>(VLContext::context());
-    static const auto& picture = *new Ref<VLImage>(blurredSquare()->imageByCroppingToRect(kAll));
-    static const auto& sRGB = *new Ref<LXColorSpace>(LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-    static const auto& file = *new Ref<BWData>(context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB));
-    if (!VLImage::imageWithData(file)) _exit(1);
-    for (int i = 0; i < 2; ++i) {
-      std::thread([] {
-        while (true) VLImage::imageWithData(file);
-      }).detach();
-      std::thread([] {
-        while (true) context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB);
-      }).detach();
-    }
-    std::this_thread::sleep_for(50ms);
-  };
-  EXPECT_GOOD_PROCESS(end);
-}
-
-TEST(Host, MayEndWhileOtherThreadsRenderWithOpenCLAndOpenGL) {
-  const auto openCL = [] { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); };
-  const auto openGL = [] { return VLContext::contextWithLXLContext(nullptr, nullptr); };
-  const auto render = [](const Ref<VLContext>& context) {
-    if (context) pixelsOf(VLImage::whiteImage()->imageByApplyingFilter("VLColorInvert", nullptr), kAll, context);
-  };
-  // The drivers' compilers need many seconds on a busy machine, but keep what they made.
-  const auto compile = [=] { render(openCL()), render(openGL()); };
-  EXPECT_GOOD_PROCESS(compile);
-  for (const auto delay : {50ms, 400ms, 1000ms})
-    for (Ref<VLContext> (*make)() : {+openCL, +openGL}) {
-      const auto end = [=] {
-        std::atexit([] { std::this_thread::sleep_for(200ms); });  // after the end of the drivers
-        std::thread([=] {
-          const auto lasting = make();
-          while (lasting) render(lasting), render(make());
-        }).detach();
-        std::this_thread::sleep_for(delay);
-      };
-      EXPECT_GOOD_PROCESS(end);
-    }
-}
-
-TEST(Host, MayEndWhileModulesAreLoadedAndFirstUsed) {
-  const auto readHEIF = [] { VLImage::imageWithContentsOfFile("turned-5.heic"); };
-  const auto findFaces = [] {
-    const auto photo = VLImage::imageWithContentsOfFile("gray.jpg");
-    VLDetector::detectorOfType(VLDetectorTypeFace, VLContext::context())->featuresInImage(photo);
-  };
-  const auto findCodes = [] {
-    const auto code = VLImage::emptyImage()->imageByApplyingFilter("VLQRCodeGenerator",
-                                                                   {{"inputMessage", BWData::withBytes("velorin", 7)}});
-    VLDetector::detectorOfType(VLDetectorTypeQRCode, VLContext::context())->featuresInImage(code);
-  };
-  for (const auto delay : {1ms, 4ms, 16ms, 64ms, 256ms})
-    for (void (*use)() : {+readHEIF, +findFaces, +findCodes}) {
-      const auto end = [=] {
-        std::atexit(
-            [] { std::this_thread::sleep_for(100ms); });  // after the end of the libraries that are loaded below
-        std::thread([=] {
-          while (true) use();
-        }).detach();
-        std::this_thread::sleep_for(delay);
-      };
-      EXPECT_GOOD_PROCESS(end);
-    }
-}
-
 TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
   const auto prepare = [] {
     static const auto& context = *new Ref<VLContext>(VLContext::context());
@@ -205,41 +107,6 @@ TEST(Host, MayForkWorkersAfterItHasRendered) {
     }
 }
 
-// Much is made once, on first use. A child would wait in vain for the thread that was at it.
-TEST(Host, MayForkWhileAnotherThreadUsesSomethingFirst) {
-  const struct {
-    const char* what;
-    bool (*use)();
-    std::chrono::microseconds delays[3];
-  } cases[] = {
-      {"a filter", [] { return !!VLFilter::filterWithName("VLColorInvert"); }, {0us, 100us, 400us}},
-      {"a context", [] { return !!VLContext::context(); }, {0us, 1ms, 4ms}},
-      {"a kernel",
-       [] { return !!VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { return s; }"); },
-       {0us, 500us, 1ms}},
-      {"a HEIF file", [] { return !!VLImage::imageWithContentsOfFile("turned-5.heic"); }, {1ms, 10ms, 40ms}},
-      {"text", [] { return !!GYFrameCreate(make<BWAttributedString>("Hello", nullptr), nullptr); }, {1ms, 10ms, 40ms}},
-  };
-  for (const auto& [what, use, delays] : cases)
-    for (const auto delay : delays) {
-      const auto forkMeanwhile = [use = use, delay] {
-        std::atomic<bool> isThere{false}, begins{false};
-        std::thread other([&] {
-          isThere = true;
-          while (!begins) continue;
-          use();
-        });
-        while (!isThere) continue;
-        begins = true;
-        std::this_thread::sleep_for(delay);
-        EXPECT_TRUE(isTrueInChild(use));
-        other.join();
-      };
-      SCOPED_TRACE(what);
-      EXPECT_GOOD_PROCESS(forkMeanwhile);
-    }
-}
-
 // What MemoryDenyWriteExecute= does to a service of systemd.
 bool forbidWrittenCode() {
   constexpr uint32_t kNumber = offsetof(seccomp_data, nr), kProtection = offsetof(seccomp_data, args[2]);
@@ -262,92 +129,12 @@ TEST(Host, MayForbidMemoryThatWasWrittenToRun) {
   EXPECT_GOOD_PROCESS(render);
 }
 
-TEST(Host, MayForkWhileItsThreadsRender) {
-  const auto context = VLContext::context();
-  const auto wanted = pixelsOf(blurredSquare(), kAll, context);
-  std::atomic<bool> ends{false};
-  std::vector<std::thread> threads;
-  for (int i = 0; i < 4; ++i)
-    threads.emplace_back([&] {
-      const auto own = VLContext::context();
-      while (!ends) EXPECT_TRUE(pixelsOf(blurredSquare(), kAll, own) == wanted);
-    });
-  for (int i = 0; i < 30; ++i)
-    EXPECT_TRUE(isTrueInChild([&] {
-      return pixelsOf(blurredSquare(), kAll, VLContext::context()) == wanted &&
-             pixelsOf(blurredSquare(), kAll, context) == wanted;
-    }));
-  ends = true;
-  for (auto& thread : threads) thread.join();
-}
-
-// What takes next to no time is done so often that some thread is at it whenever a server forks.
-TEST(Host, MayForkWhileAnotherThreadLogsAndMakesFilters) {
-  const auto forkOften = [] {
-    const auto use = [] {
-      VLFilter::filterWithName("NoSuchFilter");  // tells the log
-      VLFilter::unregisterFilterName("NoSuchFilter");
-      return true;
-    };
-    BWLog::setSink([](const BWLog&, BWLog::Level, const std::string&) {});
-    std::atomic<bool> ends{false};
-    std::thread other([&] {
-      while (!ends) use();
-    });
-    bool isGood = true;
-    for (int i = 0; i < 30 && isGood; ++i) isGood = isTrueInChild(use);
-    ends = true;
-    other.join();
-    EXPECT_TRUE(isGood);
-  };
-  EXPECT_GOOD_PROCESS(forkOften);
-}
-
-// The libraries that do this have locks that all texts and all pictures share.
-TEST(Host, MayForkWhileItsThreadsUseLibrariesWithLocks) {
-  const auto context = VLContext::context();
-  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  const auto drawText = [](int size) {  // a size that is new takes the most locks
-    const auto font = GYFontCreateWithName("Sans", 10 + size % 200);
-    return !!VLImage::imageWithAttributedString(
-        make<BWAttributedString>("Velorin", BWDictionary::of({{kGYFontAttributeName, font}})), kVLFormatRGBA8);
-  };
-  const auto writeHEIF = [&](int) {
-    const auto picture = blurredSquare()->imageByCroppingToRect({0, 0, 64, 64});
-    return !!context->HEIFRepresentationOfImage(picture, kVLFormatRGBA8, sRGB);
-  };
-  const auto readDeepEXR = [](int) { return !!VLImage::imageWithContentsOfFile("deep.exr"); };
-  const struct {
-    std::function<bool(int)> work;
-    int forks;
-  } cases[] = {{drawText, 25}, {writeHEIF, 3}, {readDeepEXR, 100}};
-  for (const auto& [work, forks] : cases) {
-    ASSERT_TRUE(work(0));
-    std::atomic<bool> ends{false};
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 2; ++i)
-      threads.emplace_back([&, i] {
-        for (int n = 50 * i; !ends; ++n) EXPECT_TRUE(work(n));
-      });
-    for (int i = 0; i < forks; ++i) EXPECT_TRUE(isTrueInChild([&, &work = work] { return work(3 * i); }));
-    ends = true;
-    for (auto& thread : threads) thread.join();
-  }
-}
-
-// Loops over a camera's picture run on threads that a child doesn't have, and take turns at locks.
-TEST(Host, MayForkOnceItHasReadRAWFilesAndWhileItReadsThem) {
+// Loops over a camera's picture run on threads that a child doesn't have.
+TEST(Host, MayForkOnceItHasReadRAWFiles) {
   const auto file = Shot{.scene = [](double x, double) { return gray(x); }, .width = 600, .height = 400}.dng();
   const auto read = [&] { return !!VLImage::imageWithData(file); };
   ASSERT_TRUE(read());
   EXPECT_TRUE(isTrueInChild(read));
-  std::atomic<bool> ends{false};
-  std::thread reader([&] {
-    while (!ends) EXPECT_TRUE(read());
-  });
-  for (int i = 0; i < 10; ++i) EXPECT_TRUE(isTrueInChild(read));
-  ends = true;
-  reader.join();
 }
 
 // As programs in some languages are, and numeric ones that look for faults.

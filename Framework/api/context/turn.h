@@ -1,10 +1,6 @@
 // One caller at a time renders with a context or changes it.
 #pragma once
-#include <optional>
-
-#include "Work/Fork.h"
 #include "Work/Priority.h"
-#include "WrapCL/Driver.h"
 #include "core/held-turns.h"
 #include "core/log.h"
 #include "device/context.h"
@@ -16,14 +12,10 @@ inline constexpr const char* kInsideOwnRender =
 // another's providers can't be used in a circle either.
 template <class F>
 void inTurn(VL::Context& context, const char* method, F&& f) {
-  std::optional<work::ForkPause> pause;  // not while others wait for this one, perhaps in a pause of theirs
-  if (!VL::HeldTurn::innermost()) pause.emplace();
   const auto turn = VL::HeldTurn::isHeld(context.index()) ? VL::Context::Turn() : context.takeTurn();
   if (!turn) return vl_logger_api().log(BWLog::Error, "%{public}s %{public}s", method, kInsideOwnRender);
   const work::PriorityScope priority(context.priority());
   const VL::HeldTurn held(context.index());
-  std::optional<wrapcl::DriverUse> use;  // an exit waits for the passes that are on the queue; none follows them
-  if (context.type() == VL::Type::CLContext) use.emplace(std::nothrow);
   f();
 }
 

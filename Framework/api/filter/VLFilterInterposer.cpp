@@ -6,7 +6,6 @@
 
 #include "Basework/OfThread.h"
 #include "Velorin/filter/system-filters.h"
-#include "Work/Fork.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -22,7 +21,7 @@ struct Changes {
   bool skip = false;
 };
 struct Table {
-  work::LastingMutex lock;
+  std::mutex lock;
   std::map<std::string, Changes, std::less<>> byClass;
 };
 Table& table() {

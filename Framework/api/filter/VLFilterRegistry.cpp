@@ -13,7 +13,6 @@
 #include "Velorin/filter/system-filters.h"
 #include "Velorin/filter/translations.h"
 #include "Velorin/filter/unlisted-filters.h"
-#include "Work/Fork.h"
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"
@@ -26,7 +25,7 @@ struct Registration {
   Ref<BWDictionary> attributes;
 };
 struct Registry {
-  work::LastingMutex lock;
+  std::mutex lock;
   std::map<std::string, Registration, std::less<>> byName;
   BWObservers<std::string> observers;
   const std::shared_ptr<work::Queue> queue = work::Queue::create(std::string(VL::kIdentifier) + ".VLFilterRegistry");

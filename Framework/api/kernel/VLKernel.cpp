@@ -1,13 +1,13 @@
 #include "Velorin/VLKernel.h"
 
 #include <map>
+#include <mutex>
 
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLConstants.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Velorin/kernel/kernel-arguments.h"
-#include "Work/Fork.h"
 #include "api/kernel/blend-kernels.vlkl.h"
 #include "core/log.h"
 #include "image/kernel-images.h"
@@ -131,7 +131,7 @@ std::string VLKernel::debugDescription() const {
 void VLKernel::takeImages(const Arguments& arguments) const {
   const VL::QuarnKernel* function = core()->quarn_kernel();
   if (!function || !function->retyped) return;
-  static auto& lock = *new work::LastingMutex;
+  static constinit std::mutex lock;
   const std::lock_guard guard(lock);
   const VL::Kernel& now = *core();
   std::vector<VL::KernelArgumentType> types;

@@ -6,7 +6,6 @@
 #include "Velorin/VLConstants.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Velorin/kernel/kernel-creation.h"
-#include "Work/Fork.h"
 #include "core/log.h"
 #include "core/signpost.h"
 #include "core/usage-event.h"
@@ -151,7 +150,7 @@ struct Cache {
     Ref<VLKernel> kernel;  // nil when there was none to make
     Ref<BWError> error;
   };
-  work::LastingMutex lock;
+  std::mutex lock;
   std::map<std::string, Entry, std::less<>> kernels;
 };
 Cache& cache() {

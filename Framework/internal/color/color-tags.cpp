@@ -3,13 +3,13 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <mutex>
 
 #include "Basework/Basework.h"
 #include "Lattix/CodedSpaces.h"
 #include "Lattix/ColorSpaceDefinition.h"
 #include "Lattix/ToneCurve.h"
 #include "Tintwell/Profile.h"
-#include "Work/Fork.h"
 #include "color/color-space.h"
 #include "format/pixel-format-type.h"
 
@@ -118,7 +118,7 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
   const bool ownGamma = transfer.code == kUseGamma;
   const int matrix = rowOf(matrixTag, matrixTable).code;
   // Each frame of a video has one of a few dozen combinations, and a profile takes longer than many a filter.
-  static auto& lock = *new work::LastingMutex;
+  static constinit std::mutex lock;
   static auto& known = *new std::map<std::array<int, 3>, Ref<LXColorSpace>>;
   const std::array key{primaries.code, transfer.code, matrix};
   if (!ownGamma) {

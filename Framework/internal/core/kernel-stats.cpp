@@ -5,7 +5,6 @@
 #include <mutex>
 #include <set>
 
-#include "Work/Fork.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -24,7 +23,7 @@ struct Sum {
 };
 
 struct Process {
-  work::LastingMutex lock;
+  std::mutex lock;
   std::set<const KernelStats*> live;
   Sum total;
 };

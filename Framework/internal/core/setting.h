@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "Basework/Object.h"
-#include "Work/Making.h"
 #include "core/settings.h"
 
 namespace VL::setting {
@@ -21,9 +20,7 @@ int32_t leadingInteger(std::string_view text);  // 0 when there is none
 // Rises when a test overrides a setting, so that all are read again.
 extern std::atomic<uint32_t> generation;
 std::recursive_mutex& lock();
-// One thread at a time, and a fork waits for it.
-struct Turn {
-  const work::Making making;
+struct Turn {  // one thread's at a time
   const std::lock_guard<std::recursive_mutex> guard{lock()};
 };
 

@@ -185,7 +185,6 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Ro
 }  // namespace
 
 SurfaceCache::SurfaceCache() : queue(work::Queue::create("VL::SurfaceCacheQueue")) {
-  queue->takeAtForks();
   work::onMemoryPressure(relievePressure);
 }
 

@@ -5,7 +5,6 @@
 
 #include "Basework/Error.h"
 #include "Basework/URL.h"
-#include "Work/Fork.h"
 #include "core/log.h"
 #include "gpu/kernel-set.h"
 
@@ -107,7 +106,7 @@ QRNBinaryArchives KernelArchive::loose() const {
 
 namespace {
 struct Named {
-  work::LastingMutex lock;
+  std::mutex lock;
   std::map<std::string, KernelArchivePair> pairs;
 };
 Named& all() {

@@ -5,7 +5,6 @@
 
 #include "Basework/Error.h"
 #include "Basework/Module.h"
-#include "Work/Making.h"
 #include "Work/Pool.h"
 #include "Work/Shortage.h"
 #include "core/log.h"
@@ -24,7 +23,6 @@ void throwShortage(const Ref<BWError>& error) {
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   static std::mutex lock;
   static auto& known = *new std::map<std::string, Ref<QRNLibrary>, std::less<>>;
-  const work::Making making;
   const std::lock_guard guard(lock);
   if (const auto found = known.find(name); found != known.end()) return found->second;
   const Ref<BWURL> url = internalLibraryURL(name);

@@ -6,7 +6,6 @@
 
 #include "Basework/Object.h"
 #include "Lattix/FilmLight.h"
-#include "Work/Fork.h"
 #include "color/color-space.h"
 #include "core/hash.h"
 #include "core/settings.h"
@@ -100,7 +99,7 @@ void Image::set_base_obj(Ref<BWObject> o) { baseObj_ = std::move(o); }
 
 // One for all images, of which few are ever asked.
 static std::mutex& user_info_lock() {
-  static auto& lock = *new work::LastingMutex;
+  static constinit std::mutex lock;
   return lock;
 }
 Ref<BWObject> Image::user_info() const {

@@ -1,9 +1,8 @@
 #include "kernel-library/kernel-library.h"
 
 #include <map>
+#include <mutex>
 
-#include "Work/Fork.h"
-#include "Work/Making.h"
 #include "core/hash.h"
 #include "core/log.h"
 #include "kernel-library/kernel-error.h"
@@ -49,7 +48,7 @@ struct Cache {
     Ref<VLKernelLibrary> library;
     Ref<BWError> error;
   };
-  work::LastingMutex lock;
+  std::mutex lock;
   std::map<std::string, Entry> libraries;
 };
 Cache& cache() {
@@ -99,7 +98,6 @@ Ref<VLKernelLibrary> VLKernelLibrary::libraryWithSourceOnDemand(std::string sour
 
 Ref<VLKernelLibrary> VLKernelLibrary::cachedLibraryWithURL(const Ref<BWURL>& url, Ref<BWError>* error) {
   Cache& c = cache();
-  const work::Making making;
   std::lock_guard guard(c.lock);
   const auto [entry, isNew] = c.libraries.try_emplace(url->absoluteString());
   if (isNew) entry->second.library = libraryWithURL(url, &entry->second.error);

@@ -17,7 +17,7 @@ namespace VL {
 
 using wrapcl::cl;
 
-static bool canUseDriver() { return wrapcl::cpuDevice() && !wrapcl::DriverUse::isOver(); }
+static bool canUseDriver() { return wrapcl::cpuDevice() && !wrapcl::DriverEnd::isOver(); }
 
 bool can_use_clsw() {
   const char* obstacle = !VL_ENABLE_CL_CPU() ? "Software-OpenCL disabled via VL_ENABLE_CL_CPU envar."
@@ -56,8 +56,7 @@ CLModernContext::CLModernContext(const CLModernContext& other)
 
 void CLModernContext::init() {
   check_queue_priority();
-  const wrapcl::DriverUse use(std::nothrow);
-  if (!use) return;
+  if (!canUseDriver()) return;
   cl_int error = CL_SUCCESS;
   queue_.reset(cl.CreateCommandQueue(device_.context, device_.id, CL_QUEUE_PROFILING_ENABLE, &error));
   if (!queue_)

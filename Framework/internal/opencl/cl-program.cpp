@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "Basework/CompilerUse.h"
 #include "Quill/OpenCLPixels.h"
 #include "Work/Pool.h"
 #include "Work/Shortage.h"
@@ -108,16 +107,15 @@ CLMainProgram::CLMainProgram(const Context& context, const wrapcl::Device& devic
 }
 
 void CLMainProgram::compile(NodeIndex node) {
-  if (!compileTime && !wrapcl::hasRoomForPrograms()) return;  // another time
+  if (wrapcl::DriverEnd::isOver() || (!compileTime && !wrapcl::hasRoomForPrograms())) return;  // another time
   std::call_once(built_, [&] {
     // The driver makes one program at a time, and its threads that wait for that would run no kernel meanwhile.
     static std::mutex driver;
     const std::lock_guard turn(driver);
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
     const double start = now();
-    const wrapcl::DriverUse use(std::nothrow);  // there may be no turn that has one
-    const BWCompilerUse compiler;
-    refusal_ = use && compiler ? build() : BWProcessEnds().what();
+    refusal_ = build();
+    wrapcl::DriverEnd::heed();
     compileTime = now() - start;
     if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
   });
@@ -125,8 +123,7 @@ void CLMainProgram::compile(NodeIndex node) {
 
 void CLMainProgram::compileAsync(NodeIndex node) {
   work::async([self = Ref<CLMainProgram>(this), node] {
-    // The thread that ends the process still compiles, but has none do so for it.
-    if (!wrapcl::DriverUse::isOver()) work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
+    work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
   });
 }
 

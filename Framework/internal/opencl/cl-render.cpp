@@ -145,7 +145,7 @@ void CLModernContext::render_node(Completion completion, const parentROI& self, 
 
 std::string CLModernContext::start(Pass& pass, const parentROI& self, cl_mem output, const LXRect& place,
                                    const IRect& part) {
-  if (wrapcl::DriverUse::isOver()) return BWProcessEnds().what();
+  if (wrapcl::DriverEnd::isOver()) return "the process ends";
   const ProgramNode& node = *pass.node;
   TileTask& task = pass.completion.task();
   pass.program = object_cast<CLMainProgram>(program_of_pass(*this, task, node));

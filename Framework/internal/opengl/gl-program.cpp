@@ -1,6 +1,5 @@
 #include "opengl/gl-program.h"
 
-#include "Basework/CompilerUse.h"
 #include "core/clock.h"
 #include "core/log.h"
 #include "core/timer.h"
@@ -79,9 +78,7 @@ GLProgram::GLProgram(const MacroContext& gl, std::shared_ptr<GLDevice> device, c
                      uint32_t context, NodeIndex node)
     : device_(std::move(device)) {
   const GLuint program = gl->CreateProgram();
-  const BWCompilerUse compiler;
-  if (!compiler) error_ = BWProcessEnds().what();
-  if (error_.empty()) {
+  {
     const VerboseSignpostTimer timer(vl_signpost_log_render(), context, node, "compile_shader", 20);
     error_ = compile_shader(gl, program, GL_VERTEX_SHADER, kVertexShader);
     error_ += compile_shader(gl, program, GL_FRAGMENT_SHADER, fragmentShader);
@@ -91,6 +88,7 @@ GLProgram::GLProgram(const MacroContext& gl, std::shared_ptr<GLDevice> device, c
     gl->LinkProgram(program);
     error_ = complaint(program, GL_LINK_STATUS, gl->GetProgramiv, gl->GetProgramInfoLog);
   }
+  OpenGLEnd::heed();
   if (!error_.empty()) {
     vl_logger_compile().log(BWLog::Error, "OpenGL refuses a program: %{public}s", error_);
     gl->DeleteProgram(program);

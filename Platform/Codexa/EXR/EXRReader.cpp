@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "Basework/ExitTurn.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
 #include "Codexa/EXR/EXRChannels.h"
@@ -16,7 +17,6 @@
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ModuleAccess.h"
-#include "Work/Fork.h"
 
 namespace {
 
@@ -179,7 +179,7 @@ Ref<LXImage> Part::image(Ref<BWError>* error) const {
   const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
   if (ofModule_ && !module) return nullptr;
   const auto decodeByModule = [&] {
-    const work::ForkDelay delay;  // as the module's library has locks that all files share
+    const BWExitTurn<codexa::EXRModule> turn;
     return (module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind}, picture_.channels,
                                 pixels.row(0), pixels.rowBytes());
   };

@@ -73,7 +73,6 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
     if (index == 0 || index > properties.size()) return;
     const Box& property = properties[index - 1];
     result.gray |= isGray(property);
-    result.isAV1 |= property.type == "av1C";
     if (result.profile.empty()) result.profile = profileIn(property);
     if (result.light.brightest == 0) result.light = lightIn(property);
     constexpr uint32_t kMain = 1, kMainStill = 3;

@@ -14,7 +14,6 @@ inline constexpr std::string_view kLXHEIFDepth = "urn:mpeg:hevc:2015:auxid:2";
 struct LXHEIFItem {
   int orientation = 0;  // as in camera tags; 0 when no box tells it
   bool gray = false;
-  bool isAV1 = false;
   bool beyondMainProfile = false;  // more than 8 bits, no colours, or colours for each pixel
   bool fullRange = true;           // black is 0
   codexa::ColorCode color;

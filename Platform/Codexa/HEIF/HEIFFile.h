@@ -3,7 +3,6 @@
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Modules.h"
 
-inline constexpr const char* kLXHEIFLacksThreads = "HEIF files need threads, and the system gives no more.";
 
 // Fills in what the picture's properties and colours say, and the auxiliary pictures. The input has the main picture's
 // pixels.

@@ -13,9 +13,8 @@
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
-#include "Work/Fork.h"
-#include "Work/LentThreads.h"
 #include "Work/Limits.h"
+#include "Work/Thread.h"
 
 namespace {
 
@@ -43,7 +42,6 @@ class Reader : public LXFileReader {
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;
-    const work::ForkDelay delay;  // as the module's library has locks that all files share, and makes much on first use
     if (!LXHEIFLinksAreClear(*file_) || !LXHEIFItemsFitTheFile(*file_) ||
         !module_.describe(*file_, gainMapItem_, pictures_))
       return false;
@@ -152,14 +150,6 @@ class Reader : public LXFileReader {
     return coded ? coded : LXColorSpaceByTags(tagsOf(*p.exif), p.kind.gray);
   }
 
-  static bool decodeAlone(const std::function<void()>& decode, uint64_t bytes) {
-    try {
-      return work::lendThreads(0, decode, bytes);
-    } catch (const std::bad_alloc&) {  // somebody else took it meanwhile
-      return work::lendThreads(0, decode, bytes);
-    }
-  }
-
   // False, with the error, for pictures that libheif would decode wrongly, or that take more than their size is worth.
   bool mayBeDecoded(const codexa::HEIFPicture& p, const LXHEIFTiles& tiles, Ref<BWError>* error) const {
     // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
@@ -191,7 +181,9 @@ class Reader : public LXFileReader {
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is too short for its size.");
     const LXHEIFTiles tiles = LXDescribeHEIFTiles(*file_, p.item);
     if (!mayBeDecoded(p, tiles, error)) return nullptr;
-    p.oneByOne = !tiles.areApart || tiles.areNested;  // libheif would start threads within each of its threads
+    constexpr size_t kMostThreads = 10;
+    // Of nested tiles, libheif would start threads within each of its threads.
+    p.oneByOne = !tiles.areApart || tiles.areNested || !work::canStartThreads(kMostThreads);
     // The picture is there twice at the end, and before that with what it is made of.
     const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;
     if (!work::mayTakeMemory(bytes))
@@ -203,21 +195,8 @@ class Reader : public LXFileReader {
       rowBytes = pixels->rowBytes();
       return pixels->row(0);
     };
-    // Each of libheif's threads starts one of the decoder's, which waits for ever for one that it was refused. Where
-    // they may run short, this thread decodes alone. Decoders of AV1 can't, but say so.
-    constexpr size_t kMostThreads = 10;
-    bool isDecoded = false, lacksThreads = false;
     codexa::OpenHEIF opened = pictures_.size() > 1 ? opened_.take() : nullptr;
-    const auto decode = [&] { isDecoded = module_.decode(*file_, p, make, opened); };
-    if (p.oneByOne || !work::giveThreads(kMostThreads, decode, bytes)) {
-      p.oneByOne = true;
-      const bool isAV1 = LXDescribeHEIFItem(*file_, p.item).isAV1;
-      lacksThreads = isAV1 && !work::lendThreads(kMostThreads, decode, bytes);
-      if ((!isAV1 || lacksThreads) && !decodeAlone(decode, bytes))
-        return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
-    }
-    if (!isDecoded && lacksThreads) return LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads);
-    if (!isDecoded)
+    if (!module_.decode(*file_, p, make, opened))
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
     if (pictures_.size() > 1 && !p.oneByOne) opened_.keep(std::move(opened));
     return pixels->image(spaceOf(p));

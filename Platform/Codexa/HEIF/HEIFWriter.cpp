@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/FileFormat.h"
@@ -13,7 +14,7 @@
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
-#include "Work/LentThreads.h"
+#include "Work/Thread.h"
 
 namespace {
 
@@ -105,15 +106,11 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
 
   std::vector<uint8_t> file;
   std::vector<uint32_t> items;
-  bool hasThreads = true;
-  const auto lend = [&](size_t count, const std::function<void()>& call) {
-    constexpr uint64_t kForPixel = 20, kAlways = 64 << 20;  // x265 ends the process when it is refused memory
-    return hasThreads = work::lendThreads(count, call, kAlways + kForPixel * in.width * in.height);
-  };
-  if (!module->encode(inputs, lend, file, items))
-    return !hasThreads ? LXImageFail(error, kLXImageErrorNoMemory, kLXHEIFLacksThreads)
-                       : LXImageFail(error, kLXImageErrorNoPixels,
-                                     "The picture's pixels can't be had, or don't fit into a HEIF file.");
+  if (!work::canStartThreads(std::thread::hardware_concurrency() + 8))
+    return LXImageFail(error, kLXImageErrorNoMemory, "HEIF files need threads, and the system gives no more.");
+  if (!module->encode(inputs, file, items))
+    return LXImageFail(error, kLXImageErrorNoPixels,
+                       "The picture's pixels can't be had, or don't fit into a HEIF file.");
   for (size_t i = 0; i < links.size(); i++) {
     links[i].item = items[i + 1];
     links[i].master = items[0];

@@ -14,8 +14,6 @@
 #include "Codexa/ModuleAccess.h"
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAWDecoding.h"
-#include "Work/Fork.h"
-#include "Work/LentThreads.h"
 #include "Work/Limits.h"
 #include "Work/Stack.h"
 #include "Work/Thread.h"
@@ -105,7 +103,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
-    const Turn turn(lock_);
+    const std::lock_guard turn(lock_);
     if (!std::exchange(lookedUpLens_, true) && development_.lens.table.empty()) {
       const auto& crop = decoder_->shot().crop;  // of all that the lens has drawn
       const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
@@ -119,7 +117,7 @@ class Reader : public LXFileReader {
 
   // Always the same object, so that caches know it again.
   Ref<LXImage> sensorImage(Ref<BWError>* error) const override {
-    const Turn turn(lock_);
+    const std::lock_guard turn(lock_);
     if (sensor_) return sensor_;
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     const auto& shot = development_.shot;
@@ -133,7 +131,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXImage> image(size_t, size_t factor, Ref<BWError>* error) const override {
-    const Turn turn(lock_);
+    const std::lock_guard turn(lock_);
     if (const char* why = dng_.whyUnsupported()) return LXImageFail(error, kLXImageErrorUnsupported, why);
     Ref<LXImage> image;
     const auto take = [&](const uint8_t* pixels, size_t width, size_t height) {
@@ -146,7 +144,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXImage> thumbnail(size_t) const override try {
-    const Turn turn(lock_);
+    const std::lock_guard turn(lock_);
     std::vector<uint8_t> preview;
     work::callWithStack(kStackBytes, [&] { preview = decoder_->previewJPEG(); });
     const auto jpeg = LXDataWithVector(std::move(preview));
@@ -168,37 +166,16 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // A child of fork() finds the decoder free.
-  class Turn {
-   public:
-    explicit Turn(std::mutex& lock) : guard_(lock) {}
-
-   private:
-    const work::ForkPause pause_;
-    const std::lock_guard<std::mutex> guard_;
-  };
-
-  // LibRaw ends the process when a loop of it is refused a thread or memory. Where they may run short, it works on one
-  // thread alone; otherwise on one whose end is also that of the loop's others. This one watches it, if there are two.
+  // LibRaw works on a thread whose end is also that of its loops' others: a child of fork() would count on them. This one
+  // watches it.
   bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
-    const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height, bytes = 16 * pixels;
+    const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height;
     if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();
-    bool good = false;
-    const auto call = [&](bool alone) {
-      return [&, alone] {
-        decoder_->setAlone(alone);
-        work::callWithStack(kStackBytes, [&] { good = f(); });
-      };
-    };
-    const work::ForkDelay delay;  // as LibRaw's loops have locks that all files share
-    bool called = false;
-    const auto callWatched = [&](bool alone) {
-      return [&, alone] { called = work::callOnThread("codexa-raw", call(alone), [&] { decoder_->endIfEndless(); }); };
-    };
     const Share share;
-    if (share.hasAllCores()) work::giveThreads(std::thread::hardware_concurrency() + 1, callWatched(false), bytes);
-    if (!called) work::lendThreads(1, callWatched(true), bytes);
-    if (!called && !work::lendThreads(0, call(true), bytes)) throw std::bad_alloc();
+    decoder_->setAlone(!share.hasAllCores() || !work::canStartThreads(std::thread::hardware_concurrency() + 1));
+    bool good = false;
+    const auto call = [&] { work::callWithStack(kStackBytes, [&] { good = f(); }); };
+    if (!work::callOnThread("codexa-raw", call, [&] { decoder_->endIfEndless(); })) throw std::bad_alloc();
     if (!good) LXImageFail(error, kLXImageErrorDamaged, "The RAW file is damaged.");
     return good;
   } catch (const std::bad_alloc&) {

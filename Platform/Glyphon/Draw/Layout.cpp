@@ -11,7 +11,6 @@
 #include <utility>
 
 #include "Basework/OfThread.h"
-#include "Glyphon/Draw/Threads.h"
 
 namespace glyphon {
 
@@ -35,7 +34,6 @@ static void forgetFonts(std::span<const Run> next, PangoContext* context) {
 static PangoContext* fonts() {
   auto& context = bwOfThread<Object>();
   if (!context) {
-    tellOfThisThread();
     const Object map(pango_cairo_font_map_new());
     auto* fontMap = static_cast<PangoFontMap*>(map.get());
     pango_cairo_font_map_set_resolution(reinterpret_cast<PangoCairoFontMap*>(fontMap), 72);

@@ -7,7 +7,6 @@
 #include <cmath>
 
 #include "Glyphon/Draw/Layout.h"
-#include "Glyphon/Draw/Threads.h"
 #include "Glyphon/PageModule.h"
 
 namespace {
@@ -159,10 +158,7 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   return cairo_status(cairo.get()) == CAIRO_STATUS_SUCCESS;
 }
 
-void begin(void (*threadBegins)(), void (*threadEnds)()) {
-  tellOfThreads(threadBegins, threadEnds);
-  FcInit();
-}
+void begin() { FcInit(); }
 
 }  // namespace
 

@@ -11,15 +11,11 @@
 #include <stdexcept>
 
 #include "Basework/Export.h"
-#include "Basework/LibraryUse.h"
 #include "Basework/WithoutOpenMP.h"
 #include "Scribbet/ReaderModule.h"
 
 namespace reader {
 namespace {
-
-using TesseractUse = BWLibraryUse<class Tesseract>;
-[[maybe_unused]] const bool heedsExit = TesseractUse::heedExit();
 
 using Engine = std::unique_ptr<tesseract::TessBaseAPI>;
 
@@ -99,7 +95,6 @@ std::vector<Word> wordsOf(tesseract::TessBaseAPI& engine) {
 }
 
 std::vector<Word> read(const Strip& strip, const Language& language) {
-  const TesseractUse use;
   static auto& engines = *new Engines;
   const WithoutOpenMP alone;  // its steps are tiny, and waiting threads spin: on busy cores that is many times slower
   Engine engine = engines.take(language.data);

@@ -5,7 +5,6 @@
 #include "Sightline/Vision/MemoryBudget.h"
 #include "Sightline/Vision/ModelFile.h"
 #include "Sightline/Vision/Network.h"
-#include "Sightline/Vision/OpenCVUse.h"
 
 namespace vision {
 namespace {
@@ -93,7 +92,6 @@ class ClientModel final : public Model {
   }
 
   Values run(const Values& values) const override {
-    const OpenCVUse use;
     std::vector<cv::Mat> fed;
     for (size_t i = 0; i < inputs.size(); i++)
       fed.emplace_back(fedShape(inputs[i].shape), CV_32F, const_cast<float*>(values[i].data()));

@@ -2,13 +2,10 @@
 // in a child of fork; OpenCV's would end the process, or wait for ever.
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <opencv2/core/parallel/parallel_backend.hpp>
-#include <opencv2/dnn.hpp>
 #include <utility>
 
 #include "Sightline/Vision/Engines.h"
-#include "Sightline/Vision/OpenCVUse.h"
 
 namespace vision {
 namespace {
@@ -20,8 +17,6 @@ class Loops final : public cv::parallel::ParallelForAPI {
   Loops(int threads, ForEach forEach) : most_(threads), threads_(threads), forEach_(forEach) {}
 
   void parallel_for(int count, FN_parallel_for_body_cb_t body, void* data) override {
-    // An exit waits for the networks that run, and each has many loops.
-    if (OpenCVUse::isOver()) throw BWProcessEnds();
     constexpr int kPartsForEach = 4;  // threads that are late leave more to the others
     const int runners = std::min<int>(threads_, count), parts = std::min(kPartsForEach * runners, count);
     std::atomic<int> next = 0;
@@ -54,13 +49,6 @@ class Loops final : public cv::parallel::ParallelForAPI {
 
 void setLoops(size_t threads, ForEach forEach) {
   cv::parallel::setParallelForBackend(std::make_shared<Loops>(static_cast<int>(threads), forEach));
-  // Makes the objects that OpenCV has on first need, so that none of them ends before an exit has waited.
-  cv::dnn::Net smallest;
-  cv::dnn::LayerParams none;
-  smallest.addLayerToPrev("same", "Identity", none);
-  smallest.setInput(cv::Mat(1, 1, CV_32F, cv::Scalar(0)));
-  smallest.forward();
-  std::atexit(OpenCVUse::refuseOthers);
 }
 
 }  // namespace vision

@@ -2,17 +2,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Basework/ExitTurn.h"
 #include "Basework/Export.h"
-#include "Basework/LibraryUse.h"
 #include "Strixel/Codes/Guesses.h"
 #include "Strixel/Codes/Reader.h"
 #include "Strixel/Codes/Writer.h"
 
 namespace codes {
 namespace {
-
-using ReaderUse = BWLibraryUse<class Reader>;
-[[maybe_unused]] const bool heedsExit = ReaderUse::heedExit();
 
 // Whatever the picture, a search ends after so many pixels in which nothing could be read, and one in a mirror too.
 constexpr size_t kMostPixelsInVain = 4'000'000, kPixelsPerReading = 10'000;
@@ -131,7 +128,7 @@ class Search {
 
 std::vector<QRSymbol> findQRSymbols(const Pixels& pixels) {
   if (std::min(pixels.width, pixels.height) < modulesAcross(1)) return {};
-  const ReaderUse use;
+  const BWExitTurn<class Reader> turn;
   return Search(pixels).run();
 }
 

@@ -10,7 +10,7 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
     const char *what, *list;
     std::vector<std::pair<const char*, const char*>> files;
     uint64_t memory;
-    size_t processors, threadsLeft = SIZE_MAX;
+    size_t processors, threads = SIZE_MAX;
   } cases[] = {
       {"none", "0::/a\n", {{"a/memory.max", "max\n"}, {"a/cpu.max", "max 100000\n"}}, UINT64_MAX, SIZE_MAX},
       {"of a parent",
@@ -19,12 +19,10 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
         {"a/memory.max", "5000\n"},
         {"a/b/cpu.max", "250000 100000\n"},
         {"a/b/pids.max", "90\n"},
-        {"a/b/pids.current", "20\n"},
-        {"a/pids.max", "100\n"},
-        {"a/pids.current", "60\n"}},
+        {"a/pids.max", "100\n"}},
        5000,
        3,
-       40},
+       90},
       {"a container's own group as the root", "0::/host/x\n", {{"memory.max", "7000\n"}}, 7000, SIZE_MAX},
       {"the first version",
        "5:pids:/p\n4:memory:/m\n3:cpu,cpuacct:/c\n",
@@ -33,11 +31,10 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
         {"cpu,cpuacct/cpu.cfs_period_us", "100000\n"},
         {"cpu,cpuacct/c/cpu.cfs_quota_us", "50000\n"},
         {"cpu,cpuacct/c/cpu.cfs_period_us", "100000\n"},
-        {"pids/p/pids.max", "16\n"},
-        {"pids/p/pids.current", "17\n"}},
+        {"pids/p/pids.max", "16\n"}},
        4000,
        1,
-       0},
+       16},
   };
   for (const auto& c : cases) {
     const TestFolder folder;
@@ -45,7 +42,7 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
     const auto limits = work::GroupLimits::read(folder.write("list", c.list), folder / "groups");
     EXPECT_EQ(limits.memory, c.memory) << c.what;
     EXPECT_EQ(limits.processors, c.processors) << c.what;
-    EXPECT_EQ(limits.threadsLeft(), c.threadsLeft) << c.what;
+    EXPECT_EQ(limits.threads, c.threads) << c.what;
   }
 }
 

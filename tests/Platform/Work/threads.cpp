@@ -4,7 +4,6 @@
 
 #include <thread>
 
-#include "Work/LentThreads.h"
 #include "Work/Thread.h"
 
 static int processorsOfThisThread() {
@@ -22,11 +21,9 @@ TEST(Threads, AreNotBoundLikeTheOneThatStartsThem) {
     for (int i = 0; CPU_COUNT(&first) == 0; i++)
       if (CPU_ISSET(i, &own)) CPU_SET(i, &first);
     ASSERT_EQ(pthread_setaffinity_np(pthread_self(), sizeof first, &first), 0);
-    int ofOurs = 0, ofLibrarys = 0;
+    int ofOurs = 0;
     EXPECT_TRUE(work::callOnThread("ours", [&] { ofOurs = processorsOfThisThread(); }));
-    EXPECT_TRUE(work::lendThreads(1, [&] { std::thread([&] { ofLibrarys = processorsOfThisThread(); }).join(); }));
     EXPECT_EQ(ofOurs, all);
-    EXPECT_EQ(ofLibrarys, all);
     EXPECT_EQ(processorsOfThisThread(), 1);
   }).join();
 }

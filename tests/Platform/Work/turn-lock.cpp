@@ -1,6 +1,4 @@
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <thread>
@@ -33,27 +31,6 @@ TEST(TurnLock, GoesToWhoWaitsBeforeItComesBack) {
   EXPECT_TRUE(turn.try_lock());
   EXPECT_FALSE(turn.try_lock());
   turn.unlock();  // the thread sanitizer knows it by its place, where another test's may lie
-}
-
-// What the parent's threads waited for is free there once the thread that forked gives it back.
-TEST(TurnLock, IsFreeInAChildThatHasNoneOfThoseWhoWait) {
-  work::TurnLock turn;
-  turn.lock();
-  std::thread first([&] { const std::lock_guard guard(turn); }), second([&] { const std::lock_guard guard(turn); });
-  std::this_thread::sleep_for(20ms);
-  const pid_t child = fork();
-  if (child == 0) {
-    alarm(60);
-    turn.unlock();
-    turn.lock();
-    _exit(7);
-  }
-  turn.unlock();
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << status;
-  first.join();
-  second.join();
 }
 
 }  // namespace

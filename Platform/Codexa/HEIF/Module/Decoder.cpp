@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "Context.h"
-#include "LibraryUse.h"
 #include "StretchedAlpha.h"
 
 namespace {
@@ -26,10 +25,7 @@ Context open(codexa::File file) {
   return good ? std::move(context) : nullptr;
 }
 
-// Not once the process ends.
-void release(void* opened) {
-  if (const BWLibraryUse<HEIF> use{std::nothrow}; use) heif_context_free(static_cast<heif_context*>(opened));
-}
+void release(void* opened) { heif_context_free(static_cast<heif_context*>(opened)); }
 
 // What the pictures of a file have in common.
 class Album {
@@ -164,6 +160,11 @@ void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
 
 }  // namespace
 
+// For good: a host that ends its own use of libheif would take the decoders and encoders away.
+void prepareLibrary() {
+  [[maybe_unused]] static const bool once = (heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
+}
+
 std::vector<heif_item_id> standingAlone(heif_context* context) {
   std::vector<heif_item_id> ids(heif_context_get_number_of_top_level_images(context));
   heif_context_get_list_of_top_level_image_IDs(context, ids.data(), static_cast<int>(ids.size()));
@@ -171,7 +172,8 @@ std::vector<heif_item_id> standingAlone(heif_context* context) {
 }
 
 bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPicture>& pictures) {
-  const LibraryUse use;
+  const BWExitTurn<heif_context> turn;
+  prepareLibrary();
   const Context context = open(file);
   if (!context) return false;
   heif_item_id primary = 0;
@@ -200,7 +202,8 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make, codexa::OpenHEIF& opened) {
-  const LibraryUse use;
+  const BWExitTurn<heif_context> turn;
+  prepareLibrary();
   if (!opened) opened = {open(file).release(), release};
   auto* const context = static_cast<heif_context*>(opened.get());
   const Handle handle = context ? handleOf(context, p) : nullptr;

@@ -4,7 +4,6 @@
 
 #include "ClearPixels.h"
 #include "Context.h"
-#include "LibraryUse.h"
 
 namespace {
 
@@ -89,7 +88,7 @@ Image imageOfRows(const codexa::HEIFInput& in) {
   return image;
 }
 
-bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendThreads& lendThreads, bool first) {
+bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   const Image image = in.luma ? imageOfPlanes(in) : imageOfRows(in);
   if (!image) return false;
   heif_encoder* made = nullptr;
@@ -119,16 +118,8 @@ bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendT
   const bool isLong = std::min(in.width, in.height) * in.thumbnailSide < 2 * std::max(in.width, in.height);
   const int thumbnailSide = isLong ? 0 : in.thumbnailSide;
   heif_image_handle *handle = nullptr, *small = nullptr;
-  const auto encode = [&] {
-    if (!isGood(heif_context_encode_image(context, image.get(), made, &options, &handle)) || !thumbnailSide) return;
+  if (isGood(heif_context_encode_image(context, image.get(), made, &options, &handle)) && thumbnailSide)
     heif_context_encode_thumbnail(context, image.get(), handle, made, &options, thumbnailSide, &small);
-  };
-  // x265 waits for ever for a thread that it was refused. It needs two for each picture.
-  if (!lendThreads(std::thread::hardware_concurrency() + 8, encode)) {
-    heif_encoder_set_parameter_string(made, "x265:pools", "none");
-    heif_encoder_set_parameter_string(made, "x265:frame-threads", "1");
-    lendThreads(thumbnailSide ? 4 : 2, encode);
-  }
   const Handle owner(handle), smallOwner(small);
   if (!handle) return false;
   if (first) heif_context_set_primary_image(context, handle);
@@ -140,12 +131,12 @@ bool add(heif_context* context, const codexa::HEIFInput& in, const codexa::LendT
 
 }  // namespace
 
-bool encode(std::span<const codexa::HEIFInput> pictures, const codexa::LendThreads& lendThreads,
-            std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
-  const LibraryUse use;
+bool encode(std::span<const codexa::HEIFInput> pictures, std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
+  const BWExitTurn<heif_context> turn;
+  prepareLibrary();
   const Context context(heif_context_alloc());
   for (const codexa::HEIFInput& in : pictures)
-    if (!add(context.get(), in, lendThreads, &in == pictures.data())) return false;
+    if (!add(context.get(), in, &in == pictures.data())) return false;
   heif_writer writer{1, [](heif_context*, const void* bytes, size_t count, void* to) {
                        const auto* from = static_cast<const uint8_t*>(bytes);
                        static_cast<std::vector<uint8_t>*>(to)->assign(from, from + count);

@@ -1,4 +1,0 @@
-#pragma once
-#include "Basework/LibraryUse.h"
-
-using OpenCVUse = BWLibraryUse<class OpenCV>;
