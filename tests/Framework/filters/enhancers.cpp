@@ -183,16 +183,17 @@ TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
     }
 }
 
-TEST(DocumentEnhancer, WashesMoreWithEachStepOfItsAmount) {
-  const auto page = picture(kWidth, kHeight, pageAt);
-  float last = pageAt(100, 137).x;
-  for (int tenths = 2; tenths <= 8; tenths += 2) {
-    const auto image = page->imageByApplyingFilter("VLDocumentEnhancer", {{"inputAmount", tenths / 10.0}});
-    const float paper = rendered(image, {100, 137, 1, 1}).at(100, 137).x;
-    EXPECT_GT(paper, last + 0.02f) << tenths;
-    EXPECT_LT(paper, last + 0.3f) << tenths;
-    last = paper;
-  }
+// A low amount finds no paper, and so none that is dim.
+TEST(DocumentEnhancer, WashesPaperThatIsDimmerThanAFifth) {
+  const auto paper = [](float light, double amount) {
+    const auto page = picture(kWidth, kHeight, [=](int x, int y) { return gray(isInk(x, y) ? 0.02f : light); });
+    const auto image = page->imageByApplyingFilter("VLDocumentEnhancer", {{"inputAmount", amount}});
+    return rendered(image, {100, 137, 1, 1}).at(100, 137).x;
+  };
+  EXPECT_NEAR(paper(0.82f, 1), 0.83, 0.03);
+  EXPECT_NEAR(paper(0.78f, 1), 1, 5e-3);
+  EXPECT_NEAR(paper(0.6f, 1), 1, 5e-3);
+  EXPECT_NEAR(paper(0.6f, 0.1), 0.62, 0.05);
 }
 
 TEST(DocumentEnhancer, SeesAWarpedPageAsItsPixelsAre) {
