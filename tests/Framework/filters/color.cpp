@@ -226,7 +226,7 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
     const auto image = panorama->imageByApplyingFilter("VLVignette", {{"inputIntensity", intensity}});
     return rendered(image, {0, 0, 200, 50}).at(0, 0).x;
   };
-  EXPECT_EQ(farEnd(1), 0);
+  for (const double intensity : {0.5, 1.0}) EXPECT_EQ(farEnd(intensity), 0);
   EXPECT_GT(farEnd(0.02), 0.9) << "a weak vignette has no black rim";
   EXPECT_LT(farEnd(-0.02), 1.1) << "nor a white one";
   EXPECT_LT(farEnd(-1), 120);
@@ -240,8 +240,7 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   EXPECT_NEAR(glow.at(3, 3).x, 1, 1e-2);
   EXPECT_NEAR(glow.at(40, 5).x, 3, 1e-2);
   ring->set("inputIntensity", -0.005);
-  const auto faint = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
-  EXPECT_NEAR(faint.at(40, 5).x, 1.08, 1e-2);
+  EXPECT_EQ(white->imageByApplyingFilter("VLVignetteEffect", ring), white);
 
   const vec4 sepia = pixelOf(flat(0.5, 0.5, 0.5)->imageByApplyingFilter("VLSepiaTone"));
   EXPECT_GT(sepia.x, sepia.y);
