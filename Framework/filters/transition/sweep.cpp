@@ -1,7 +1,6 @@
 #include "filters/transition/sweep.h"
 
 #include "filters/geometry/warp-geometry.h"
-#include "filters/transition/sweep.vlkl.h"
 
 Span projectionOf(const LXRect& r, LXPoint direction) {
   Span span{INFINITY, -INFINITY};
@@ -16,11 +15,4 @@ Ref<VLImage> boundedBy(const Ref<VLImage>& image, const LXRect& r) {
   const auto own = withoutClamp(image);
   if (!LXRectIsInfinite(own->extent())) return own;
   return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : own->imageByCroppingToRect(r);
-}
-
-Ref<VLImage> uncovered(const Ref<VLImage>& target, const Ref<VLImage>& source, double time) {
-  const bool whole = source->isOpaque();
-  if (!target || time >= 1 || (whole && LXRectContainsRect(source->extent(), target->extent()))) return target;
-  const auto covering = whole ? VLImage::whiteImage()->imageByCroppingToRect(source->extent()) : source;
-  return kernelImage(VL::_uncovered, target->extent(), {target, covering, within(time, 0, 1)});
 }

@@ -148,6 +148,7 @@ TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
     }
     for (const auto& other : filter->inputKeys()) {
       if (other == key || other == "inputMaskImage" || !as<VLImage>(filter->valueForKey(other))) continue;
+      if (GetParam().starts_with("VLPageCurl")) continue;  // without a page there is no transition
       expectSmooth("the opacity of " + other, [&](double t) {
         const auto f = make();
         f->setValue(as<VLImage>(f->valueForKey(other))->imageByApplyingFilter("VLOpacity", {{"inputOpacity", t}}),
