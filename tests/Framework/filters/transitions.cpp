@@ -238,7 +238,7 @@ vec4 copier(double x, double y, double front, bool returns) {
   const double light = 1.3 * std::min(fromLeadingSide / 0.17, (1 - fromLeadingSide) / 0.83);
   vec4 lit = mixed(between(sourceAt, x, y), between(targetAt, x, y), returns ? 1 : behind) +
              vec4{0.6f, 1, 0.8f, 0} * float(light);
-  lit.w += (1 - lit.w) * float(std::min(light, 1.0));
+  lit.w += float(light);
   return lit;
 }
 
