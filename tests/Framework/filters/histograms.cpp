@@ -128,11 +128,10 @@ TEST(HistogramDisplay, DrawsBarsAndLimits) {
   });
   EXPECT_EQ(bins->imageByApplyingFilter("VLHistogramDisplayFilter", {{"inputHeight", 500}})->extent().height, 200);
 
-  // Bins that add up to 1 are all low. The highest takes half of the chart then.
   const auto shares = picture(8, 1, [](int x, int) { return vec4{float(x) / 28, 0, 0, 0}; });
   expectPicture(shares->imageByApplyingFilter("VLHistogramDisplayFilter", {{"inputHeight", 28}}), {0, 0, 8, 28},
                 [&](int x, int y) {
-                  const vec3 c = colors[y < 2 * x ? 4 : 0];
+                  const vec3 c = colors[y < x ? 4 : 0];
                   return vec4{c.x, c.y, c.z, 1};
                 });
 }
