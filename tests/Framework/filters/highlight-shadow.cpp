@@ -61,32 +61,17 @@ TEST(HighlightShadow, ClampsItsAmountsAndItsVersion) {
   EXPECT_EQ(adjustment(0, 1)->compatibilityVersion(), 2);
 }
 
-TEST(HighlightShadow, ComesBackFromMetadataAsItWas) {
-  constexpr LXRect kPhoto{0, 0, 40, 30};
-  const auto image = testPicture();
-  for (const int version : {0, 1, 2}) {
-    const auto filter = adjustment(0.5, 0.75);
-    filter->setValue(version, kVLInputVersionKey);
-    filter->setValue(3, "inputRadius");
-    const auto read =
-        VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({filter}, kPhoto), kPhoto);
-    ASSERT_EQ(read.size(), 1u);
-    for (auto& f : {filter, read[0]}) f->setValue(image, "inputImage");
-    EXPECT_EQ(read[0]->outputImage()->digest(), filter->outputImage()->digest()) << version;
-  }
-  // Its radius fits the photo, when it was stored with a preview.
-  const auto blurred = adjustment(0.5, 0.75);
-  blurred->setValue(3, "inputRadius");
-  const auto large =
-      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({blurred}, kPhoto), {0, 0, 400, 300});
-  ASSERT_EQ(large.size(), 1u);
-  EXPECT_EQ(large[0]->valueForKey("inputRadius")->doubleValue(), 30);
-  // Photos have long been stored without a version, which is the first.
-  const auto now = adjustment(0.5, 0.75)->_outputProperties(), old = BWArray::of((*now)[0], (*now)[1], (*now)[2]);
-  const auto read = VLFilter::_filterArrayFromProperties(old, kPhoto);
+// Photos hold the amounts alone, which are those of the first version.
+TEST(HighlightShadow, IsOfTheFirstVersionInMetadata) {
+  const auto filter = adjustment(0.5, 0.75);
+  filter->setValue(3, "inputRadius");
+  const auto properties = filter->_outputProperties();
+  EXPECT_EQ(properties->count(), 4u);
+  const auto read = VLFilter::_filterArrayFromProperties(properties, {0, 0, 40, 30});
   ASSERT_EQ(read.size(), 1u);
   EXPECT_EQ(read[0]->valueForKey("inputShadowAmount")->doubleValue(), 0.5);
   EXPECT_EQ(read[0]->valueForKey("inputHighlightAmount")->doubleValue(), 0.75);
+  EXPECT_EQ(read[0]->valueForKey("inputRadius")->doubleValue(), 0);
   EXPECT_EQ(read[0]->compatibilityVersion(), 0);
 
   const auto fillLight = [](double shadows) {
