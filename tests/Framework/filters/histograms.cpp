@@ -38,6 +38,7 @@ TEST(Histograms, CountMorePixelsThanHalfFloatsCan) {
     }
 }
 
+// Less than 256 of them are counted as for bytes, so that white lies within the last one.
 TEST(Histograms, HaveBinsOfEqualWidth) {
   constexpr int kSteps = 4096;  // more than half floats tell apart
   const auto value = [](int x) { return (float(x) + 0.5f) / kSteps; };
@@ -45,7 +46,8 @@ TEST(Histograms, HaveBinsOfEqualWidth) {
   for (const int bins : {1, 5, 16, 64, 255, 300, 1000, 2048}) {
     SCOPED_TRACE(bins);
     std::vector<vec4> want(bins);
-    for (int x = 0; x < kSteps; x++) want[int(value(x) * float(bins))].x += 1.f / kSteps;
+    const double steps = bins < 256 ? bins * 255 / 256.0 : bins;
+    for (int x = 0; x < kSteps; x++) want[int(value(x) * steps)].x += 1.f / kSteps;
     want[0].y = want[bins - 1].z = want[bins - 1].w = 1;
     const auto filter = VLFilter::filterWithName(
         "VLAreaHistogram", {{"inputImage", image}, {"inputExtent", vec(0, 0, kSteps, 1)}, {"inputCount", bins}});
