@@ -364,8 +364,8 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
 }
 
-TEST(PhotoGrain, LeavesLightThatIsBrighterThanWhite) {
-  expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {4, 3, 2, 1}, 0.01f);
+TEST(PhotoGrain, EndsAtWhite) {
+  expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {1, 1, 1, 1});
 }
 
 TEST(ThresholdOtsu, PartsEachChannelByItself) {
