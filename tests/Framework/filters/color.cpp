@@ -41,6 +41,7 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        inColors([](float v) { return v < 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); })},
       {"VLColorInvert", nullptr, [](vec4 c) { return vec4{1 - c.x, 1 - c.y, 1 - c.z, c.w}; }},
       {"VLOpacity", {{"inputOpacity", 0.5}}, [](vec4 c) { return vec4{c.x, c.y, c.z, c.w / 2}; }},
+      {"VLOpacity", {{"inputOpacity", 1.5}}, [](vec4 c) { return vec4{c.x, c.y, c.z, c.w * 1.5f}; }},
       {"VLColorPolynomial",
        {{"inputRedCoefficients", VLVector::vectorWithX(0.1, 0.5, 0.25, 0.125)}},
        [](vec4 c) { return vec4{0.1f + c.x * (0.5f + c.x * (0.25f + c.x / 8)), c.y, c.z, c.w}; }},
@@ -169,7 +170,6 @@ TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
   EXPECT_EQ(image->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 6.2831853}}), image);
   for (const double fadedOut : {0.0, -0.1})
     EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", fadedOut}}), VLImage::emptyImage());
-  EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 1.1}}), image);
 }
 
 TEST(ColorFilters, DrawNothingAroundThePicture) {
