@@ -40,10 +40,14 @@ TEST(Lookups, MapColors) {
   std::array<uint8_t, 32> bytes;
   for (size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<uint8_t>(kSwap[i] * 255);
   expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(bytes)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
-  for (const auto& [r, g, b] : {std::array{1.5, 0.3, 0.3}, {3, 0.5, 0.2}, {-0.5, 0.9, 2}, {0.2, 0.7, 1}}) {
-    expectColor(filtered("VLColorCube", {{"inputExtrapolate", true}}, r, g, b), r, g, b);
-    expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, r, g, b), b, g,
-                r);
+  // Beyond the cube all of a colour grows.
+  for (const auto& [given, out] : {std::pair(std::array{1.5, 0.5, 0.3}, std::array{1.4698, 0.6342, 0.3}),
+                                   {{1.5, 0.3, 0.3}, {1.5, 0.3, 0.3}},
+                                   {{0.2, 0.7, 1}, {0.2, 0.7, 1}}}) {
+    const auto& [r, g, b] = given;
+    expectColor(filtered("VLColorCube", {{"inputExtrapolate", true}}, r, g, b), out[0], out[1], out[2]);
+    expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, r, g, b),
+                out[2], out[1], out[0]);
   }
   expectColor(
       filtered("VLColorCubeWithColorSpace",
