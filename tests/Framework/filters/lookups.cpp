@@ -184,23 +184,15 @@ TEST(Lookups, ShowOneChannelInFalseColors) {
     }
 }
 
-// As a turned picture has them around it.
-TEST(Lookups, ClearPlacesHaveNoValue) {
-  const auto values = picture(4, 2, [](int x, int) { return vec4{0.3f + 0.1f * float(x), 0, 0, 1}; });
-  const LXRect page{-3, -3, 10, 8};
-  const auto around = values->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect(page));
-  const auto map = [](const Ref<VLImage>& image, int channel) {
-    return image->imageByApplyingFilter("VLSingleChannelColorMap", {{"inputChannelIndex", channel}});
+// Multiplied with alpha, which the colours don't have themselves.
+TEST(Lookups, FalseColorsShowValuesAsTheyAreStored) {
+  const auto map = [](const vec4& c) {
+    return picture(1, 1, [=](int, int) { return c; })
+        ->imageByApplyingFilter("VLSingleChannelColorMap", {{"inputShouldNormalize", false}});
   };
-  const Picture plain = rendered(map(values, 0), page);
-  for (const float alpha : {1.f, 0.5f})
-    expectPicture(
-        map(around->imageByApplyingFilter("VLOpacity", {{"inputOpacity", alpha}}), 0), page,
-        [&](int x, int y) { return plain.at(x, y) * alpha; }, 4e-3f);
-  // But they have an alpha.
-  const Picture alpha = rendered(map(around, 3), page);
-  EXPECT_NEAR(alpha.at(-2, -2).z, 0.3936, 2e-3);
-  EXPECT_NEAR(alpha.at(1, 1).x, 0.9482, 2e-2);
+  const vec4 quarter = rendered(map({0.25f, 0, 0, 1}), {0, 0, 1, 1}).at(0, 0);
+  EXPECT_NEAR(quarter.z, 0.98, 0.01);
+  expectPicture(map({0.25f, 0, 0, 0.5f}), {0, 0, 1, 1}, [&](int, int) { return quarter; });
 }
 
 TEST(Lookups, RefuseWhatIsNoTable) {

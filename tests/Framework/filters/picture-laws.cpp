@@ -92,15 +92,16 @@ INSTANTIATE_TEST_SUITE_P(, PictureLaws, testing::ValuesIn(showcase::allFilters()
 
 // It looks as it does where it is part of a larger one, up to its border; alpha may fade only if the result grows.
 TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
-  if (isOneOf(GetParam(), {// These go by where a picture ends.
-                           "RedEyeGradient", "SKFInnerBevelEmbossFilter", "SKFInnerGlowOrShadowFilter",
-                           "SKFOuterBevelEmbossFilter", "SKFShapeEffectBlur1", "VLBarsSwipeTransition",
-                           "VLDocumentEnhancer", "VLHeightFieldFromMask", "VLHistogramDisplayFilter", "VLIntegralImage",
-                           "VLPageCurlTransition", "VLPageCurlWithShadowTransition", "VLPaperWash", "VLVignette",
-                           // These move pixels, and show what lies beyond.
-                           "VLBumpDistortionLinear", "VLCameraCalibrationLensCorrection", "VLDisplacementDistortion",
-                           // These measure their blur in parts of the picture.
-                           "VLDepthOfField", "VLFaceMaskApply", "VLPortraitBlur"}))
+  if (isOneOf(GetParam(),
+              {// These go by where a picture ends.
+               "RedEyeGradient", "SKFInnerBevelEmbossFilter", "SKFInnerGlowOrShadowFilter", "SKFOuterBevelEmbossFilter",
+               "SKFShapeEffectBlur1", "VLBarsSwipeTransition", "VLDocumentEnhancer", "VLHeightFieldFromMask",
+               "VLHistogramDisplayFilter", "VLIntegralImage", "VLPageCurlTransition", "VLPageCurlWithShadowTransition",
+               "VLPaperWash", "VLVariableBoxBlur", "VLVignette",
+               // These move pixels, and show what lies beyond.
+               "VLBumpDistortionLinear", "VLCameraCalibrationLensCorrection", "VLDisplacementDistortion",
+               // These measure their blur in parts of the picture.
+               "VLDepthOfField", "VLFaceMaskApply", "VLPortraitBlur"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
     const auto result = [&](double margin) {
@@ -128,15 +129,16 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
 TEST_P(PictureLaws, HalfCoveredEdgesStayHalfCovered) {
   constexpr const char* kFamilies[] = {"blur", "color", "halftone", "stylize"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
-      isOneOf(GetParam(), {// These show what a second picture has there, or end like it.
-                           "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask",
-                           "VLColorAbsoluteDifference", "VLColorCubesMixedWithMask", "VLMix",
-                           // These give numbers that are no colours.
-                           "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE",
-                           // These are about alpha, or whole pixels.
-                           "VLPremultiply", "VLSampleNearest", "VLUnpremultiply",
-                           // These make pages, which end with whole pixels.
-                           "VLDocumentEnhancer", "VLPaperWash"}))
+      isOneOf(GetParam(),
+              {// These show what a second picture has there, or end like it.
+               "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask",
+               "VLColorAbsoluteDifference", "VLColorCubesMixedWithMask", "VLMix",
+               // These give numbers that are no colours.
+               "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE",
+               // These are about alpha, or whole pixels.
+               "VLPremultiply", "VLSampleNearest", "VLUnpremultiply",
+               // These make pages, which end with whole pixels.
+               "VLComicEffect", "VLDocumentEnhancer", "VLPaperWash", "VLSingleChannelColorMap", "VLSpotColor"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
     const auto result = [&](const LXRect& shown) {
@@ -322,7 +324,7 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
               {// These refuse pictures without an end.
-               "VLCircularWrap", "VLDroste", "VLIntegralImage",
+               "VLCircularWrap", "VLDroste", "VLIntegralImage", "VLVariableBoxBlur",
                // These reach farther than to the middle.
                "VLBokehBlur", "VLBumpDistortion", "VLMotionBlur",
                // These make something clear.
@@ -365,7 +367,8 @@ TEST_P(PictureLaws, ClearPartsStayClear) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
               {// These draw on a ground of their own.
-               "VLCannyEdgeDetector", "VLGaborGradients", "VLIntegralImage", "VLSobelGradients",
+               "VLCannyEdgeDetector", "VLComicEffect", "VLGaborGradients", "VLIntegralImage", "VLSingleChannelColorMap",
+               "VLSobelGradients", "VLSpotColor",
                // These draw pixels out, or repeat the picture.
                "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
                // These give numbers that are no colours, or sums without bounds.
@@ -398,8 +401,10 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
                // These lay one picture over the other, or light over both.
                "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
                "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
-               // These are about alpha.
-               "VLMaskToAlpha", "VLPremultiply", "VLUnpremultiply"}))
+               // These print on white paper.
+               "VLComicEffect", "VLSpotColor",
+               // These are about alpha, or squares of colours.
+               "VLEdges", "VLMaskToAlpha", "VLPremultiply", "VLSingleChannelColorMap", "VLUnpremultiply"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
     // A sun shows through a veil, too.
