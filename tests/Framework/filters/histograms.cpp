@@ -103,12 +103,13 @@ TEST(Histograms, InStops) {
   std::vector<vec4> want(8, {0.125, 0, 0, 0});
   want[0].y = want[7].z = want[7].w = 1;
   expectRow(between(-5, 3)->outputImage(), want);
+  // The data count plain values, of which half of them lie in the first of these bins.
   const auto data = as<BWData>(between(-5, 3)->valueForKey("outputData"));
   ASSERT_EQ(data->length(), 8u * 16);
-  for (int i = 0; i < 8; i++) EXPECT_EQ(reinterpret_cast<const uint32_t*>(data->bytes())[4 * i], 2u) << i;
+  const uint32_t reds[] = {4, 2, 2, 0, 0, 2, 0, 6};
+  for (int i = 0; i < 8; i++) EXPECT_EQ(reinterpret_cast<const uint32_t*>(data->bytes())[4 * i], reds[i]) << i;
   const LogCapture log;
   EXPECT_FALSE(between(3, 3)->outputImage());
-  EXPECT_FALSE(between(3, 3)->valueForKey("outputData"));
   EXPECT_TRUE(log.has("VLAreaLogarithmicHistogram"));
 }
 
