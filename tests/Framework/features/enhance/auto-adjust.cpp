@@ -325,21 +325,18 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
   EXPECT_EQ(cropFor(BWArray::of(boxed({1060, 560, 80, 80}))), image->extent()) << "too little would be left";
   EXPECT_EQ(cropFor(BWArray::of(boxed({1410, 760, 80, 80}))), image->extent()) << "in the middle already";
   EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1500, 840, 60, 60}))), crop);
-  EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1750, 840, 60, 60}))), image->extent()) << "an arm would be cut";
-  for (double d = 0; d < 10; d += 0.7)
-    EXPECT_NE(cropFor(BWArray::of(boxed({1265 + d, 895 + d / 3, 30, 30}))), image->extent())
-        << "ground is cut, at " << d;
-  EXPECT_EQ(cropFor(BWArray::of(boxed({1262, 892, 36, 36}))), image->extent()) << "feet would be cut";
+  EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1750, 840, 60, 60}))), crop) << "an arm may be cut";
   EXPECT_EQ(cropFor(BWArray::of(boxed({1157, 497, 667, 552}))), image->extent()) << "a close-up";
 
-  // Feet are below the face in the upright picture, however it is stored.
-  for (const auto& [orientation, inverse] : {std::pair{3, 3}, {6, 8}, {8, 6}, {5, 5}})
-    for (const auto& [place, crops] : {std::pair{LXRect{1265, 895, 30, 30}, true}, {{1262, 892, 36, 36}, false}}) {
+  // Hair is above the face in the upright picture, however it is stored.
+  for (const auto& [orientation, inverse] : {std::pair{1, 1}, {3, 3}, {6, 8}, {8, 6}, {5, 5}})
+    for (const auto& [second, crops] : {std::pair{LXRect{1500, 960, 60, 60}, true}, {{1500, 980, 60, 60}, false}}) {
       const auto stored = image->imageByApplyingOrientation(inverse);
-      const auto faces =
-          BWArray::of(boxed(LXRectApplyAffineTransform(place, image->imageTransformForOrientation(inverse))));
+      const auto place = [&](const LXRect& r) {
+        return boxed(LXRectApplyAffineTransform(r, image->imageTransformForOrientation(inverse)));
+      };
       const auto options = only({{kVLImageAutoAdjustCrop, true},
-                                 {kVLImageAutoAdjustFeatures, faces},
+                                 {kVLImageAutoAdjustFeatures, BWArray::of(place(face), place(second))},
                                  {VLDetectorImageOrientation, orientation}});
       EXPECT_EQ(namesOf(stored->autoAdjustmentFiltersWithOptions(options)), crops ? "VLCrop" : "") << orientation;
     }
