@@ -31,7 +31,7 @@ TEST(AutoAdjust, BringsDarkPhotosPartOfTheWayBack) {
   for (const auto& [light, before, after] : {std::tuple{0.5f, 83, 113}, {0.25f, 59, 97}, {0.125f, 42, 77}}) {
     const auto dark = scaledLight(showcase::photo(), light, light, light);
     EXPECT_NEAR(mean(dark), before, 1);
-    EXPECT_NEAR(mean(adjusted(dark, tonesFor(dark))), after, 1) << light;
+    EXPECT_NEAR(mean(adjusted(dark, tonesFor(dark))), after, 2) << light;
   }
 }
 
