@@ -58,7 +58,7 @@ class VLHexagonalPixellate final : public VLFilter {
     return kernelImage(VL::_hexagonalPixellate, LXRectInfinite, grownBy(spacing + 1),
                        {inputImage->imageByClampingToExtent(), frameOf(inputImage), vec(pointOf(inputCenter)),
                         vec(1 / spacing, 1 / rows), vec(spacing, rows), std::numbers::inv_sqrt3})
-        ->imageByCroppingToRect(LXRectInset(inputImage->extent(), -spacing, -spacing));
+        ->imageByCroppingToRect(LXRectIntegral(LXRectInset(inputImage->extent(), -spacing, -spacing)));
   }
 };
 

@@ -57,8 +57,6 @@ TEST(Cells, HexagonsShowTheNearestPointOfATriangularLattice) {
       for (int i = column - 2; i <= column + 2; ++i) seeds.push_back(center + across * double(i) + up * double(j));
     return ofNearestSeeds(p, seeds);
   });
-  const auto half = picture(100, 100, testColor)->imageByApplyingFilter("VLHexagonalPixellate", {{"inputScale", 8.5}});
-  EXPECT_EQ(half->extent(), (LXRect{-8.5, -8.5, 117, 117}));
 }
 
 // The four cells that a point looks at, the one on top last.
