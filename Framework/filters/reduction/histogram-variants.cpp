@@ -53,7 +53,7 @@ class VLAreaLogarithmicHistogram final : public VLAreaHistogram {
   VL_FILTER(
       VLAreaLogarithmicHistogram, VLAreaHistogram, "16", "13.0",
       {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
-      "Answers the histogram of a rectangle in stops, for pictures of high dynamic range. The data count plain values.")
+      "Answers the histogram of a rectangle in stops, for pictures of high dynamic range. Its data count plain values.")
   VL_INPUT(BWNumber, inputMinimumStop, .type = Scalar, .def = -10, .sliderMin = -12, .sliderMax = -4,
            .about = "Where the first bin begins, in doublings from white.");
   VL_INPUT(BWNumber, inputMaximumStop, .type = Scalar, .def = 4, .sliderMin = 0, .sliderMax = 8,
