@@ -167,7 +167,6 @@ const Device* openDevice() {
   determineDeviceLimits(d);
   d.readable = supported2DFormats(d.context, CL_MEM_READ_ONLY);
   d.writable = supported2DFormats(d.context, CL_MEM_WRITE_ONLY);
-  DriverEnd::heed();
   return new Device(std::move(d));
 }
 

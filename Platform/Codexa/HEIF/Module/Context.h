@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "Basework/ExitTurn.h"
+#include "Basework/ExitGuard.h"
 #include "Basework/Owned.h"
 #include "Codexa/Modules.h"
 
@@ -19,7 +19,16 @@ inline bool isGood(const heif_error& e) { return e.code == heif_error_Ok; }
 bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture>&);
 bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&, codexa::OpenHEIF&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
-void prepareLibrary();  // before each use
+
+// Construct one before libheif is called.
+class LibraryUse {
+ public:
+  LibraryUse();  // throws std::bad_alloc once the process ends
+
+ private:
+  const BWExitGuard<heif_context> guard_;
+};
+
 std::vector<heif_item_id> standingAlone(heif_context*);
 void addHEVCDecoder();
 // While one lives, all that its thread has libheif decode from HEVC starts no further thread: tiles, alpha and what

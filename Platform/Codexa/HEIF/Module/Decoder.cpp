@@ -25,7 +25,9 @@ Context open(codexa::File file) {
   return good ? std::move(context) : nullptr;
 }
 
-void release(void* opened) { heif_context_free(static_cast<heif_context*>(opened)); }
+void release(void* opened) {
+  if (const BWExitGuard<heif_context> guard; guard) heif_context_free(static_cast<heif_context*>(opened));
+}
 
 // What the pictures of a file have in common.
 class Album {
@@ -160,8 +162,9 @@ void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
 
 }  // namespace
 
-// For good: a host that ends its own use of libheif would take the decoders and encoders away.
-void prepareLibrary() {
+LibraryUse::LibraryUse() {
+  if (!guard_) throw std::bad_alloc();
+  // Never undone: heif_deinit() in the application would otherwise remove the decoders and encoders.
   [[maybe_unused]] static const bool once = (heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
 }
 
@@ -172,8 +175,7 @@ std::vector<heif_item_id> standingAlone(heif_context* context) {
 }
 
 bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPicture>& pictures) {
-  const BWExitTurn<heif_context> turn;
-  prepareLibrary();
+  const LibraryUse use;
   const Context context = open(file);
   if (!context) return false;
   heif_item_id primary = 0;
@@ -202,8 +204,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make, codexa::OpenHEIF& opened) {
-  const BWExitTurn<heif_context> turn;
-  prepareLibrary();
+  const LibraryUse use;
   if (!opened) opened = {open(file).release(), release};
   auto* const context = static_cast<heif_context*>(opened.get());
   const Handle handle = context ? handleOf(context, p) : nullptr;
