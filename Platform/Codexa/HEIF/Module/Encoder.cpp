@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 #include "ClearPixels.h"
 #include "Context.h"
