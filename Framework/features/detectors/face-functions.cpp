@@ -60,13 +60,14 @@ Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>& image, int orientation, const R
   const auto pixels = workingPixels(image, context ? context : VLContext::_singletonContext());
   const auto handler = OQImageRequestHandler::withDQPixelBuffer(pixels, orientation);
   Ref<BWArray> faces;
-  Ref<BWError> error;  // of one step, and then of all that follow
+  Ref<BWError> error;  // of one step, which ends the search
   const auto perform = [&](const Ref<OQRequest>& request, uint64_t revision, const char* subject) {
     request->revision = revision;
-    if (!error && handler->performRequests({request}, &error))
+    if (error) return;
+    if (handler->performRequests({request}, &error))
       faces = request->results();
     else
-      vl_logger_api().log(BWLog::Debug, "%{public}s Error while detecting face %s: %{public}@", "VLOQDetectFaces",
+      vl_logger_api().log(BWLog::Error, "%{public}s Error while detecting face %s: %{public}@", "VLOQDetectFaces",
                           subject, error);
   };
 
