@@ -255,6 +255,17 @@ TEST(HEIFBoxes, ItemsFitTheFile) {
         box("mdat", std::string(1 << 20, 0));
     EXPECT_EQ(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}), items == 1);
   }
+  // Pieces whose numbers take no bytes, and pictures that are listed again and again.
+  std::string places, owners;
+  for (uint32_t i = 0; i < 20'000; i++) {
+    places += number(1, 4) + number(0, 4) + number(65'535, 2);
+    owners += number(1, 2) + "\1\1";
+  }
+  for (const std::string& table : {box("iloc", number(2 << 24, 4) + number(0, 2) + number(20'000, 4) + places),
+                                   box("iprp", box("ipma", kVersion0 + number(20'000, 4) + owners))}) {
+    const std::string file = box("meta", kVersion0 + table);
+    EXPECT_FALSE(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}));
+  }
   // Camera tags and XMP for each picture of a large album, and as many for one.
   for (const uint32_t descriptions : {4000, 8000}) {
     std::string links;
