@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Codexa/HEIF/CodedSize.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 
@@ -68,6 +70,14 @@ TEST(HEIFBoxes, CodedSizesAreThoseOfTheDecoders) {
     EXPECT_EQ(size.shownWidth, c.size.shownWidth) << c.unit;
     EXPECT_EQ(size.shownHeight, c.size.shownHeight) << c.unit;
   }
+}
+
+// The decoder prints a line for each unit that it doesn't know.
+TEST(HEIFBoxes, PicturesAreNoThousandsOfUnits) {
+  std::vector<uint8_t> units = fromHex(kAV1Of100x75);
+  EXPECT_EQ(LXCodedSizeOfAV1(units).times, 0);
+  for (int i = 0; i < 2000; i++) units.insert(units.end(), {0x62, 0});
+  EXPECT_EQ(LXCodedSizeOfAV1(units).times, HUGE_VAL);
 }
 
 // With a colour for each pixel, with them and without, and with fewer colours.
