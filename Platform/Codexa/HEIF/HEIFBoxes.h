@@ -54,8 +54,8 @@ struct LXHEIFGainMap {
 LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
 // Makes every picture appear as it is stored. False when there was nothing to do, and when a turned one is cropped.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
-// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read: it
-// refuses the file otherwise. False when there was nothing to do.
+// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read. Version
+// 1.15 refuses photos of today's phones without this. False when there was nothing to do.
 bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {

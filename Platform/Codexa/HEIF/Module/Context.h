@@ -1,4 +1,4 @@
-// Owners for what libheif hands out.
+// Owners for what libheif hands out. What this folder says of its faults holds for version 1.15.
 #pragma once
 #include <libheif/heif.h>
 
