@@ -60,11 +60,10 @@ Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>& image, int orientation, const R
   const auto pixels = workingPixels(image, context ? context : VLContext::_singletonContext());
   const auto handler = OQImageRequestHandler::withDQPixelBuffer(pixels, orientation);
   Ref<BWArray> faces;
-  Ref<BWError> error;  // of one step, which ends the search
+  Ref<BWError> error;  // of one step, and then of all that follow
   const auto perform = [&](const Ref<OQRequest>& request, uint64_t revision, const char* subject) {
     request->revision = revision;
-    if (error) return;
-    if (handler->performRequests({request}, &error))
+    if (!error && handler->performRequests({request}, &error))
       faces = request->results();
     else
       vl_logger_api().log(BWLog::Error, "%{public}s Error while detecting face %s: %{public}@", "VLOQDetectFaces",

@@ -121,25 +121,22 @@ std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(Bytes file) {
 }
 
 LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
-  const Bytes primary = find(metaOf(file), "pitm");
-  return LXDescribeHEIFItems(file)[item ? item : BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2)];
+  return LXDescribeHEIFItems(file)[item ? item : mainItemOf(metaOf(file))];
 }
 
 // A picture derived from two others, the main one and the map.
 LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
-  const Bytes meta = metaOf(file), primary = find(meta, "pitm"), references = find(meta, "iref");
-  const uint32_t main = BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
-  const size_t size = BWBigNumber(references, 0, 1) ? 4 : 2;
+  const Bytes meta = metaOf(file);
+  const uint32_t main = mainItemOf(meta);
+  std::set<uint32_t> toneMapped;
+  forEachType(meta, [&](uint32_t item, std::string_view type) {
+    if (type == "tmap") toneMapped.insert(item);
+  });
   LXHEIFGainMap result;
-  forEachType(meta, [&](uint32_t id, std::string_view type) {
-    if (type != "tmap" || result.item) return;
-    Bytes rest = references.subspan(std::min<size_t>(references.size(), 4));
-    for (Box box; !result.item && take(rest, box);)
-      if (box.type == "dimg" && BWBigNumber(box.content, 0, size) == id && BWBigNumber(box.content, size, 2) == 2 &&
-          BWBigNumber(box.content, size + 2, size) == main) {
-        const Bytes numbers = contentOf(file, meta, id);
-        result = {BWBigNumber(box.content, 2 * size + 2, size), {numbers.begin(), numbers.end()}};
-      }
+  forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
+    if (result.item || type != "dimg" || count != 2 || target(0) != main || !toneMapped.contains(from)) return;
+    const Bytes numbers = contentOf(file, meta, from);
+    result = {target(1), {numbers.begin(), numbers.end()}};
   });
   return result;
 }

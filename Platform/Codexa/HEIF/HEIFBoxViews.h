@@ -52,6 +52,11 @@ inline std::vector<Box> propertiesOf(Bytes meta) {
   return all;
 }
 
+inline uint32_t mainItemOf(Bytes meta) {
+  const Bytes primary = find(meta, "pitm");
+  return BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
+}
+
 // Calls f with each item and its type.
 template <class F>
 void forEachType(Bytes meta, F f) {

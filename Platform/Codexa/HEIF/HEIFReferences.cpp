@@ -15,9 +15,7 @@ constexpr size_t kHeader = 8;
 // Finds the one picture that what belongs to several is left to.
 class Masters {
  public:
-  explicit Masters(Bytes meta) {
-    const Bytes primary = find(meta, "pitm");
-    main_ = BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
+  explicit Masters(Bytes meta) : main_(mainItemOf(meta)) {
     forEachType(meta, [&](uint32_t item, std::string_view type) { types_.try_emplace(item, type); });
     forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
       if (type == "dimg" && count > 0 && typeOf(from) == "tmap") toneMapped_.try_emplace(from, target(0));
@@ -52,7 +50,7 @@ class Masters {
     return type == types_.end() ? "" : type->second;
   }
 
-  uint32_t main_ = 0;
+  const uint32_t main_;
   std::map<uint32_t, std::string_view> types_;
   std::map<uint32_t, uint32_t> toneMapped_;  // and what they are made from
   std::set<std::string_view> ofMain_;        // the types of what describes it

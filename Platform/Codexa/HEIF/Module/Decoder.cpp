@@ -30,11 +30,6 @@ void release(void* opened) { heif_context_free(static_cast<heif_context*>(opened
 // What the pictures of a file have in common.
 class Album {
  public:
-  // To find them takes a time that grows with the square of their count.
-  bool takePictures(size_t count) {
-    pictures_ -= std::min(pictures_, count);
-    return pictures_ > 0;
-  }
   // Many may have the same.
   codexa::SharedBytes metadata(const heif_image_handle* h, heif_item_id id) {
     auto& kept = metadata_[id];
@@ -45,7 +40,6 @@ class Album {
   }
 
  private:
-  size_t pictures_ = 2048;
   std::map<heif_item_id, codexa::SharedBytes> metadata_;
 };
 
@@ -100,7 +94,6 @@ bool readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p, Album& 
       heif_image_handle_get_number_of_auxiliary_images(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA));
   heif_image_handle_get_list_of_auxiliary_image_IDs(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA, ids.data(),
                                                     static_cast<int>(ids.size()));
-  if (!album.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* auxiliary = nullptr;
     if (!isGood(heif_image_handle_get_auxiliary_image_handle(h, id, &auxiliary))) continue;
@@ -183,7 +176,6 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
     std::rotate(ids.begin(), first, first + 1);
   std::erase(ids, besideMain);
   Album album;
-  if (!album.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
