@@ -34,7 +34,6 @@ class BW_EXPORT VLAutoEnhanceFace {
   int32_t centerY() const { return centerY_; }
   double I() const { return chroma_.i; }
   double Q() const { return chroma_.q; }
-  double light() const { return light_; }
   bool failed() const { return failed_; }  // the render did, and the colour means nothing
   LXRect faceRect() const;                 // a square of twice the size
   std::string description() const;
@@ -42,6 +41,5 @@ class BW_EXPORT VLAutoEnhanceFace {
  private:
   int32_t size_ = 0, centerX_ = 0, centerY_ = 0;
   VLChroma chroma_;
-  double light_ = 0;
   bool failed_ = false;
 };

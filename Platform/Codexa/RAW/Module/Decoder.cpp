@@ -172,7 +172,7 @@ class Decoder final : public codexa::RAWDecoder {
         // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
         if (raw_.is_coolscan_nef()) raw_.imgdata.rawdata.color.maximum = 65535;
         evenBlack(raw_.imgdata.rawdata, black_);
-        fillBadPixels(raw_.imgdata.rawdata, hotAndDeadPixels(raw_.imgdata.rawdata));
+        fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
         if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values && correct_) correct_(sensor);
         dropCoveredRows(raw_.imgdata.rawdata);
       }
