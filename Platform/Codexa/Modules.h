@@ -97,15 +97,16 @@ struct HEIFCrop {
   struct Area {
     size_t left = 0, top = 0, width, height;
   };
-  // The same part of something of that size, which is cut itself or not.
+  // The same part of an alpha channel or a map of that size, which may have a crop of its own. All of it if it has
+  // other proportions or the part's size, or if both crops only cut off the padding of the last blocks.
   Area of(size_t w, size_t h, bool isCropped) const {
     constexpr double kLargestBlock = 64;
     const auto unlike = [&](double a, double b) {
       return std::fabs(static_cast<double>(w) * b - static_cast<double>(h) * a);
     };
     const bool endsBlocks = left == 0 && top == 0 && std::max(wholeWidth - width, wholeHeight - height) < kLargestBlock;
-    if (!wholeWidth || unlike(wholeWidth, wholeHeight) > wholeWidth + wholeHeight || (isCropped && endsBlocks) ||
-        (width == static_cast<double>(w) && height == static_cast<double>(h)))
+    if (!w || !h || !wholeWidth || unlike(wholeWidth, wholeHeight) > wholeWidth + wholeHeight ||
+        (isCropped && endsBlocks) || (width == static_cast<double>(w) && height == static_cast<double>(h)))
       return {0, 0, w, h};
     const auto part = [](double from, double count, double whole, size_t side, size_t& first, size_t& length) {
       const double scale = static_cast<double>(side) / whole;

@@ -66,7 +66,7 @@ LXHEIFItem describe(std::span<const Box* const> properties, bool isCroppedTurned
     told |= type == "irot" || type == "imir";
     if (type == "ispe") {
       width = BWBigNumber(content, 4), height = BWBigNumber(content, 8);
-    } else if (type == "clap") {
+    } else if (type == "clap" && !told) {
       result.crop = cropIn(content, width, height);
     } else if (type == "irot") {
       const uint32_t right = 4 - (BWBigNumber(content, 0, 1) & 3);

@@ -20,7 +20,7 @@ struct LXHEIFItem {
   codexa::ColorCode color;
   LXLightLevel light;
   std::span<const uint8_t> profile;  // in the file, where many pictures may share it
-  codexa::HEIFCrop crop;             // the last, if there are several
+  codexa::HEIFCrop crop;             // the last; none of a picture that was turned before
 };
 // By their numbers. Damage gives what holds for most.
 std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(std::span<const uint8_t> file);

@@ -223,11 +223,11 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Image image(decoded);
   int stride = 0;
   const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);
-  const int whole = heif_image_get_width(decoded, heif_channel_interleaved);
+  const int wholeWidth = heif_image_get_width(decoded, heif_channel_interleaved);
   const int wholeHeight = heif_image_get_height(decoded, heif_channel_interleaved);
   const int bits = heif_image_get_bits_per_pixel_range(decoded, heif_channel_interleaved);
-  if (!plane || whole < 1 || wholeHeight < 1 || bits > 16 || (bits > 8) != wide) return false;
-  codexa::HEIFCrop::Area area{0, 0, static_cast<size_t>(whole), static_cast<size_t>(wholeHeight)};
+  if (!plane || wholeWidth < 1 || wholeHeight < 1 || bits > 16 || (bits > 8) != wide) return false;
+  codexa::HEIFCrop::Area area{0, 0, static_cast<size_t>(wholeWidth), static_cast<size_t>(wholeHeight)};
   if (p.master) area = p.crop.of(area.width, area.height, isCropped(handle.get()));
   const int width = static_cast<int>(area.width), height = static_cast<int>(area.height);
   const StretchedAlpha alpha(handle.get(), width, height, p.crop, *options);
