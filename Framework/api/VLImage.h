@@ -229,8 +229,8 @@ class VLImage : public BWObject {
   // The VLFilters that would improve a photo, set up for it, to be applied in this order: red eyes, straightening,
   // crop, the colour of faces, vibrance, tone curve, shadows. Those that would change nothing are left out. The options
   // are the kVLImageAutoAdjust ones of VLImageOptions.h and VLDetectorImageOrientation; the properties (the image's
-  // own, unless given) tell of the camera and its flash. Nil for an empty or infinite image, and when all is switched
-  // off.
+  // own, unless given) tell of the camera and its flash. Nil for an empty or infinite image, when all is switched off,
+  // and with a message in the log when the image can't be rendered, as for lack of memory.
   BW_EXPORT Ref<BWArray> autoAdjustmentFilters() const;
   BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithOptions(const Ref<BWDictionary>& options) const;
   BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithImageProperties(const Ref<BWDictionary>& imageProperties,
