@@ -54,7 +54,6 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
   slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
   unfaded_ = joined_.applyToRect(picture_.unfaded());
-  endlessPlace_ = joined_.applyToRect(picture_.place());
   make_digests();
 }
 
@@ -189,9 +188,6 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ = slantsAtEdge_ = false;
   unfaded_ = LXRectInfinite;
-  const LXRect before = ImageWithChild::extent();
-  // Once more, and further out.
-  if (!LXRectIsInfinite(before) || !LXRectContainsRect(rect, endlessPlace_)) endlessPlace_ = place_of_clamped(rect);
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {

@@ -49,10 +49,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   cpuRenderable_ = runs_on_processor(kernel);
   for (const Ref<Object>& argument : arguments_)
     if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
-  std::vector<int32_t> pictures;  // those whose colours it shows
   for (int32_t i = 0; i < child_count(); ++i) {
     const bool guides = kernel.is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]));
-    if (!guides) pictures.push_back(i);
     stand_on(*child(i), guides ? Gives::Nothing : Gives::Colors);
     cpuRenderable_ &= child(i)->cpu_renderable();
     slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
@@ -64,7 +62,6 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   unfaded_ = unfaded_by_children();
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
-  if (LXRectIsInfinite(extent_)) place_like(pictures);
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
@@ -229,8 +226,6 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
   fadesAtEdge_ &= !LXRectEqualToRect(extent_, drawn_);
   slantsAtEdge_ &= fadesAtEdge_;
   if (!fadesAtEdge_) unfaded_ = LXRectInfinite;
-  endlessPlace_ = LXRectInfinite;
-  if (LXRectIsInfinite(extent_)) place_like({0});
   make_digests();
 }
 

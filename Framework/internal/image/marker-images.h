@@ -48,13 +48,6 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
     make_digests();
   }
 
-  // The same properties, and where the picture is that an endless image shows: warps know better than their regions
-  // tell.
-  SetPropsImage(Ref<Image> child, const LXRect& place) : ImageWithChild(std::move(child)) {
-    endlessPlace_ = place;
-    make_digests();
-  }
-
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
   BWDictionary* properties() const override { return described_ ? Image::properties() : properties_.get(); }

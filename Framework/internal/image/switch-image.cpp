@@ -24,7 +24,6 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     extent_ = LXRectUnion(extent_, child->extent());
     extentUnclamped_ = LXRectUnion(extentUnclamped_, child->extent_unclamped());
     allOpaque_ &= child->alpha_one();
-    if (LXRectIsInfinite(endlessPlace_)) endlessPlace_ = child->place();
   }
   if (const Image* first = child(0); first && first->fades_at_edge() && all_end_like(*first)) {
     extent_ = first->extent();
