@@ -78,8 +78,13 @@ class Image : public GraphObject {
   bool fades_at_edge() const { return fadesAtEdge_; }
   // Whether they show less where the edge slants, which no rectangle tells.
   bool slants_at_edge() const { return slantsAtEdge_; }
-  // Where it ends for those who read it between its pixels.
-  LXRect edge() const { return fadesAtEdge_ && !slantsAtEdge_ ? extent() : pixels_around(extent()); }
+  // Where it ends for those who read it between its pixels. Without a whole pixel, the others count as they are. A
+  // drawing has none.
+  LXRect edge() const {
+    const LXRect e = extent();
+    const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -0.001, -0.001), pixels_within(e));
+    return fadesAtEdge_ && !slantsAtEdge_ && hasWhole ? e : pixels_around(e);
+  }
   // The pixels that no edge has faded, neither its own nor that of a picture it was made of. A clamp repeats those.
   LXRect whole_pixels() const {
     return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), unfaded_);
