@@ -321,11 +321,8 @@ class VLImage : public BWObject {
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
   VL::Image* _internalRepresentation() const { return image_.get(); }
-  // Of a clamped image, where it would end without the clamp, whatever has been done to it since. Still infinite for a
-  // colour, which has no place.
-  LXRect _extentWithoutClamp() const;
-  Ref<VLImage> _imageWithExtentWithoutClamp(const LXRect&) const;  // the same image, as its maker knows it better
-  // The rectangle whose edge pixels are all there is beyond it; infinite where something else is.
+  // The extent; of a clamped image the rectangle whose edge pixels go on for ever. Infinite for a colour, and where
+  // other pixels lie beyond.
   LXRect _extentThatRepeats() const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
