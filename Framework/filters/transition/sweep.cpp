@@ -12,7 +12,6 @@ Span projectionOf(const LXRect& r, LXPoint direction) {
 }
 
 Ref<VLImage> boundedBy(const Ref<VLImage>& image, const LXRect& r) {
-  const auto own = withoutClamp(image);
-  if (!LXRectIsInfinite(own->extent())) return own;
-  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : own->imageByCroppingToRect(r);
+  if (!LXRectIsInfinite(image->extent())) return image;
+  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : image->imageByCroppingToRect(r);
 }
