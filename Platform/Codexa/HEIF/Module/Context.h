@@ -1,4 +1,4 @@
-// Owners for what libheif hands out.
+// Owners for what libheif hands out. What this folder says of its faults holds for version 1.15.
 #pragma once
 #include <libheif/heif.h>
 
@@ -14,6 +14,11 @@ using Image = BWOwned<heif_image, heif_image_release>;
 using Encoder = BWOwned<heif_encoder, heif_encoder_release>;
 using ColorProfile = BWOwned<heif_color_profile_nclx, heif_nclx_color_profile_free>;
 
+// To fewer pixels than are stored.
+inline bool isCropped(const heif_image_handle* h) {
+  return heif_image_handle_get_width(h) != heif_image_handle_get_ispe_width(h) ||
+         heif_image_handle_get_height(h) != heif_image_handle_get_ispe_height(h);
+}
 inline bool isGood(const heif_error& e) { return e.code == heif_error_Ok; }
 
 bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture>&);
