@@ -170,6 +170,8 @@ static VL::PixelFormat storedFormat(VLFormat f) {
 
 static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   auto own = BWDictionary::of({{kVLContextName, "VLImageAccumulator"}});
+  // Strokes are mixed by their stored values then, as painting programs do.
+  if (!(*given)[kColorSpace]) own->set(kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   own->addEntriesFrom(*given);
   own->set(kVLContextEnableBlending, false);  // updates replace what is there
   // Colours can't be stored in a space without being matched to it.
@@ -242,7 +244,7 @@ static LXRect wholePixelsInside(const LXRect& rect) {
 
 void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirtyRect) {
   if (!store_) return;
-  if (!image) return LXRectIsInfinite(dirtyRect) ? clear() : setImage(VLImage::emptyImage(), dirtyRect);
+  if (!image) return clear();
   LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
   // Where the image has no pixels, such a blend changes nothing.
   if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());
