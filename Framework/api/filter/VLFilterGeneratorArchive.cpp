@@ -273,7 +273,7 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
   const auto version = as<BWNumber>(archive["archive_version"]);
   if (!version || version->integerValue() != kVersion) raise("Invalid version of the filter generator archive");
   if (partsIn(archive) > kMostParts) raise("Too many parts in the filter generator archive");
-  loadsFiles_ = false;
+  folder_ = std::nullopt;
   const auto stored = as<BWDictionary>(archive["objects"]);
   bool unknown = false;
   std::vector<Ref<BWObject>> objects;  // with empty places, so that numbers stay what they are
@@ -321,11 +321,13 @@ Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const
   Ref<BWError> error;
   const auto data =
       url->isFileURL() ? BWData::withContentsOfFile(url->path(), BWData::Reading::Copied, &error) : nullptr;
-  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data, &error)) : nullptr)
+  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data, &error)) : nullptr) {
     generator->read(*archive);
-  else
+    generator->folder_ = std::filesystem::canonical(std::filesystem::absolute(url->path()).parent_path());
+  } else {
     vl_logger_filter().log(BWLog::Error, "No filter generator can be read from %@: %s", url,
                            error->localizedDescription());
+  }
   return generator;
 }
 
