@@ -28,18 +28,23 @@ if(VELORIN_SANITIZE)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
 endif()
 
-# velorin_precompiled(<target> <header>...)
+# velorin_precompiled(<target> [IN <folder>] <header>...)
 #
 # System headers compiled once, for targets that reuse them. The result differs from checkout to checkout, so ccache
 # knows it by a digest of the headers' text.
 function(velorin_precompiled target)
+  cmake_parse_arguments(ARG "" IN "" ${ARGN})
+  set(headers ${ARG_UNPARSED_ARGUMENTS})
   set(source ${PROJECT_BINARY_DIR}/${target}.cpp)
-  list(TRANSFORM ARGN PREPEND "#include " OUTPUT_VARIABLE lines)
+  list(TRANSFORM headers PREPEND "#include " OUTPUT_VARIABLE lines)
   list(JOIN lines "\n" lines)
   file(CONFIGURE OUTPUT ${source} CONTENT "${lines}\n")
   add_library(${target} OBJECT ${source})
-  target_precompile_headers(${target} PRIVATE ${ARGN})
-  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 -E -P ${source} OUTPUT_VARIABLE text COMMAND_ERROR_IS_FATAL ANY)
+  target_precompile_headers(${target} PRIVATE ${headers})
+  target_include_directories(${target} SYSTEM PRIVATE ${ARG_IN})
+  list(TRANSFORM ARG_IN PREPEND -I)
+  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 ${ARG_IN} -E -P ${source}
+    OUTPUT_VARIABLE text COMMAND_ERROR_IS_FATAL ANY)
   string(MD5 digest "${text}")
   file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum CONTENT "${digest}\n")
 endfunction()

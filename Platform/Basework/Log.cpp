@@ -10,7 +10,7 @@
 #include <memory>
 #include <mutex>
 
-#include "Basework/ClientCalls.h"
+#include "Basework/CallGate.h"
 
 static constinit std::atomic<bool> sinkIsSet{false};
 static std::mutex& logLock() {
@@ -20,7 +20,7 @@ static std::mutex& logLock() {
 struct ClientSink {
   explicit ClientSink(BWLog::Sink f) : take(std::move(f)) {}
   const BWLog::Sink take;
-  BWClientCalls calls;
+  BWCallGate calls;
   // What it uses of the library may log as well, and would call it for ever.
   static inline constinit thread_local bool isBusy = false;
 };
@@ -48,7 +48,7 @@ void BWLog::setSink(Sink f) {
     sinkIsSet = static_cast<bool>(other);
     std::swap(sink(), other);
   }
-  if (other) other->calls.end();
+  if (other) other->calls.close();
 }
 
 bool BWLog::enabled(Level level) const {
@@ -78,7 +78,7 @@ void BWLog::write(Level level, const std::string& text) const {
       own = sink();
     }
     if (!own) break;
-    if (const BWClientCalls::Call call(own->calls); call) {
+    if (const BWCallGate::Call call(own->calls); call) {
       const struct Busy {
         Busy() { ClientSink::isBusy = true; }
         ~Busy() { ClientSink::isBusy = false; }

@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <string>
 
+#include "Basework/LeakedSingleton.h"
+
 struct BWClass;
 
 // The path of one of the product's own files, whether it exists or not. They stand beside the code that asks for them,
@@ -31,9 +33,17 @@ inline std::string bwProductFile(const std::string& name) {
 // same shared headers: what it exports could be of another shape.
 __attribute__((visibility("hidden"))) void* bwLoadModule(const std::string& file, std::string& problem);
 
-// What a module exports by a name. Null leaves the reason, which may pass: BWLasting keeps what was opened.
+// What a module exports by a name. Null leaves the reason, which may pass: keep what was opened in a BWLeakedSingleton.
 __attribute__((visibility("hidden"))) const void* bwOpenModule(const std::string& file, const char* symbol,
                                                                std::string& problem);
+
+// The table of functions that a module exports by that name: see BWLeakedSingleton. Null leaves the reason.
+template <class Functions>
+const Functions* bwModuleFunctions(const std::string& file, const char* symbol, std::string& problem,
+                                   auto&&... report) {
+  static BWLeakedSingleton<const Functions> singleton;
+  return singleton.get([&] { return static_cast<const Functions*>(bwOpenModule(file, symbol, problem)); }, report...);
+}
 
 // A client's module stays in memory when its host closes it, once it has declared a class.
 void bwKeepModuleOf(const BWClass&);

@@ -3,7 +3,7 @@
 #include "Codexa/FileFormat.h"
 #include "Codexa/ImageRows.h"
 #include "Codexa/Metadata/FileMetadata.h"
-#include "Work/Undisturbed.h"
+#include "Work/DefaultFPEnvironment.h"
 
 BW_CLASS_IMPLEMENT(LXImageDestination, BWObject)
 
@@ -33,7 +33,7 @@ void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>& d, st
 
 Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWError>* error) try {
   if (!d || !d->image) return LXImageFail(error, kLXImageErrorNoPixels, "There is no picture to write.");
-  const work::Undisturbed undisturbed;
+  const work::DefaultFPEnvironment fpEnvironment;
   const LXBandByBandScope scope;
   return formatOf(d->type())->write(*d, error);
 } catch (const std::bad_alloc&) {

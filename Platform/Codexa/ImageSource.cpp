@@ -12,7 +12,7 @@
 #include "Codexa/RAW/DNGTags.h"
 #include "Codexa/RAW/RAWFile.h"
 #include "Codexa/RAWDecoding.h"
-#include "Work/Undisturbed.h"
+#include "Work/DefaultFPEnvironment.h"
 
 BW_CLASS_IMPLEMENT(LXImageSource, BWObject)
 
@@ -24,7 +24,7 @@ LXImageSource::~LXImageSource() = default;
 // What the function answers, or nil when there is no memory for it.
 template <class F>
 static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
-  const work::Undisturbed undisturbed;
+  const work::DefaultFPEnvironment fpEnvironment;
   try {
     return f();
   } catch (const std::bad_alloc&) {

@@ -1,11 +1,11 @@
 #include "Codexa/ModuleAccess.h"
 
-#include "Basework/LastingModule.h"
+#include "Basework/Module.h"
 
 template <class Module>
 static const Module* open(const char* file, const char* kind, Ref<BWError>* error) {
   std::string problem;
-  const auto* module = bwLastingModule<Module>(file, codexa::kModuleSymbol, problem);
+  const auto* module = bwModuleFunctions<Module>(file, codexa::kModuleSymbol, problem);
   if (!module)
     LXImageFail(error, kLXImageErrorMissingModule,
                 bwFormat("The module for %s files can't be opened: %s", kind, problem));

@@ -4,7 +4,7 @@
 
 #include "Work/Events.h"
 #include "Work/Limits.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 
 static std::atomic<uint64_t> bytesResting = 0;
 
@@ -63,5 +63,5 @@ void PlexaPurgeablePages::wakeAfter(double seconds) {
     self->endRest();
     self->tellKernel();
   };
-  timed_ = work::hadMemoryFor([&] { work::after(seconds, wake); });
+  timed_ = work::tryAllocating([&] { work::after(seconds, wake); });
 }

@@ -9,10 +9,10 @@
 #include "Quarn/Dispatch.h"
 #include "Quarn/Errors.h"
 #include "Quarn/Pipeline.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
 #include "Work/Priority.h"
 #include "Work/Queue.h"
-#include "Work/Shortage.h"
 
 using namespace quarn;
 
@@ -137,7 +137,7 @@ void QRNComputeCommandEncoder::dispatch(QRNSize groups, QRNSize size, QRNSize th
   d->indirect = {std::move(indirect), offset, nullptr};
   list_->commands.emplace_back([d]() -> const char* {
     bool ran = false;
-    work::hadMemoryFor([&] { ran = d->run(); });
+    work::tryAllocating([&] { ran = d->run(); });
     return ran ? nullptr : "the threads of a program";
   });
 }
@@ -197,7 +197,7 @@ Ref<QRNBlitCommandEncoder> QRNCommandBuffer::blitCommandEncoder() {
 void QRNCommandBuffer::addHostCommand(std::function<void()> f) {
   if (queue_ && list_->open())
     list_->commands.emplace_back(
-        [f = std::move(f)]() -> const char* { return work::hadMemoryFor(f) ? nullptr : "work of the host"; });
+        [f = std::move(f)]() -> const char* { return work::tryAllocating(f) ? nullptr : "work of the host"; });
 }
 void QRNCommandBuffer::useSurface(const Ref<Plexa>& surface, bool writes) {
   if (queue_ && list_->open()) list_->use(surface, writes);
@@ -218,12 +218,12 @@ void QRNCommandBuffer::addCompletedHandler(Handler h) {
 
 // Once the buffer counts as committed, others wait for it: no step from there on may be left out.
 void QRNCommandBuffer::commit(bool wakesOthers) {
-  using work::insistOn;
+  using work::retryAllocating;
   const auto own = std::make_shared<PlexaDeviceWork>();
   uint32_t before = QRNCommandBufferStatusNotEnqueued;
   if (!queue_ || !list_->status.compare_exchange_strong(before, QRNCommandBufferStatusCommitted)) return;
   const auto add = [wakesOthers](work::Queue& queue, const auto& f) {
-    insistOn([&] { wakesOthers ? queue.async(f) : queue.later(f); });
+    retryAllocating([&] { wakesOthers ? queue.async(f) : queue.later(f); });
   };
   const auto handle = [add](const Ref<QRNCommandBuffer>& buffer, std::vector<Handler> CommandList::* which) {
     add(*buffer->queue_->state_->handlers, [buffer, which] {
@@ -234,7 +234,8 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
   static auto& order = *new std::mutex;
   const std::lock_guard inOrder(order);
   PlexaDeviceWork::List earlier;
-  for (const auto& use : list_->surfaces) insistOn([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
+  for (const auto& use : list_->surfaces)
+    retryAllocating([&] { PlexaAddDeviceWork(use.first, use.second, own, earlier); });
   const auto execute = [buffer = Ref<QRNCommandBuffer>(this), handle, own, earlier = std::move(earlier)] {
     const work::PriorityScope priority(1 - buffer->queue_->GPUPriority());
     CommandList& list = *buffer->list_;
@@ -254,7 +255,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     list.isCancelled = nullptr;
     list.surfaces.clear();
     if (missing || cancelled)
-      insistOn([&] {
+      retryAllocating([&] {
         std::lock_guard lock(list.mutex);
         BWError::set(&list.error, kQRNErrorDomain, cancelled ? kQRNErrorCancelled : 2,
                      cancelled ? "Render aborted" : bwFormat("Command buffer: no memory for %s.", missing));

@@ -11,7 +11,7 @@
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
 #include "Work/Limits.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Stack.h"
 
 namespace quarn {
@@ -24,7 +24,7 @@ class Share {
  public:
   explicit Share(uint64_t bytes) : bytes_(bytes) {
     for (uint64_t others = taken_;;) {
-      if (work::addressesLeft() >= others + bytes) {
+      if (work::addressSpaceLeft() >= others + bytes) {
         if (taken_.compare_exchange_weak(others, others + bytes)) return;
         continue;
       }
@@ -50,7 +50,7 @@ std::atomic<bool> isBroken = false;  // it couldn't be opened the last time
 template <class Module>
 void requireFile() {
   const int file = open(bwProductFile(Module::kFile).c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) return work::throwShortage(errno);
+  if (file < 0) return work::throwIfOutOfResources(errno);
   close(file);
 }
 
@@ -65,7 +65,7 @@ const Module* open(std::string& messages) {
   std::string problem;
   const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
   if (!module) {  // others may have taken what it needs meanwhile
-    if (work::addressesLeft() < kModuleBytes) throw std::bad_alloc();
+    if (work::addressSpaceLeft() < kModuleBytes) throw std::bad_alloc();
     requireFile<Module>();
   }
   if (module) opened = module;

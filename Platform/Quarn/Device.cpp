@@ -3,8 +3,8 @@
 #include "Quarn/CompilerModule.h"
 #include "Quarn/TextureFunctions.h"
 #include "Work/Limits.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 
 BW_CLASS_IMPLEMENT(QRNDevice, BWObject)
 
@@ -20,7 +20,7 @@ std::vector<Ref<QRNDevice>> QRNCopyAllDevices() {
 std::string QRNDevice::name() const { return isNil() ? "" : "Software device"; }
 bool QRNDevice::canCompile() const { return !isNil() && quarn::hasCompiler(); }
 void QRNDevice::prepareCompiler() const {
-  if (!isNil()) work::async([] { work::hadMemoryFor(quarn::openCompiler); });
+  if (!isNil()) work::async([] { work::tryAllocating(quarn::openCompiler); });
 }
 uint64_t QRNDevice::sharedMemorySize() const { return isNil() ? 0 : work::usableMemory(); }
 uint64_t QRNDevice::maxBufferLength() const { return sharedMemorySize() / 2; }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "Basework/OfThread.h"
+#include "Basework/ThreadLocal.h"
 #include "Quarn/TextureFunctions.h"
 #include "Work/Bands.h"
 #include "Work/ForEach.h"
@@ -50,7 +50,7 @@ struct Worker {
   std::vector<void*> waiting;
   std::vector<float> numbers;
 };
-Worker& worker() { return bwOfThread<Worker>(); }
+Worker& worker() { return bwThreadLocal<Worker>(); }
 
 // What stands in for what is not bound.
 constexpr qrn_texture kNoTexture{};

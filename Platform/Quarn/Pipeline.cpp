@@ -5,8 +5,8 @@
 #include "Quarn/CompilerModule.h"
 #include "Quarn/Program.h"
 #include "Quarn/TextureFunctions.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 
 using namespace quarn;
 
@@ -59,7 +59,7 @@ void QRNDevice::newComputePipelineStateWithFunction(const Ref<QRNFunction>& f, P
   work::async([self = Ref<QRNDevice>(this), f, handler = std::move(handler)] {
     Ref<BWError> error;
     Ref<QRNComputePipelineState> pipeline;
-    if (!work::hadMemoryFor([&] { pipeline = self->newComputePipelineStateWithFunction(f, nullptr, &error); }))
+    if (!work::tryAllocating([&] { pipeline = self->newComputePipelineStateWithFunction(f, nullptr, &error); }))
       BWError::set(&error, kQRNErrorDomain, 2, "There is no memory for the compiler.");
     handler(pipeline, error);
   });

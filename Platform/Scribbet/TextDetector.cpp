@@ -4,13 +4,13 @@
 #include <cmath>
 #include <span>
 
-#include "Basework/LastingModule.h"
 #include "Basework/Log.h"
+#include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Scribbet/Languages.h"
 #include "Sightline/Engines.h"
+#include "Work/DefaultFPEnvironment.h"
 #include "Work/ForEach.h"
-#include "Work/Undisturbed.h"
 
 namespace scribbet {
 namespace {
@@ -21,7 +21,7 @@ constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, butto
 
 const reader::Module* readerModule() {
   std::string problem;
-  return bwLastingModule<reader::Module>("scribbet-reader.so", reader::kModuleSymbol, problem, [&] {
+  return bwModuleFunctions<reader::Module>("scribbet-reader.so", reader::kModuleSymbol, problem, [&] {
     BWLog("org.velorin", "text").log(BWLog::Error, "The module that reads can't be opened: %s", problem);
   });
 }
@@ -116,7 +116,7 @@ std::vector<Feature> detectFeaturesInBuffer(const Ref<DQPixelBuffer>& buffer, co
   };
   if (!isAvailable()) return fail(kErrorMissingModule, "The modules that read text can't be opened.");
   const LockedLuma luma(buffer, region);
-  const work::Undisturbed undisturbed;
+  const work::DefaultFPEnvironment fpEnvironment;
   if (!luma.pixels) return fail(kErrorInvalidArgument, "There is no picture of Y'CbCr pixels in the region.");
   const auto scale =
       LXAffineTransformMakeScale(1.0 / PlexaGetWidth(buffer->plexa()), 1.0 / PlexaGetHeight(buffer->plexa()));

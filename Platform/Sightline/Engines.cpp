@@ -1,6 +1,6 @@
 #include "Sightline/Engines.h"
 
-#include "Basework/Lasting.h"
+#include "Basework/LeakedSingleton.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
 #include "Sightline/Request.h"
@@ -8,7 +8,7 @@
 #include "Work/Limits.h"
 
 const vision::Module* sightline::engines(Ref<BWError>* error) {
-  static BWLasting<const vision::Module> lasting;
+  static BWLeakedSingleton<const vision::Module> singleton;
   std::string problem;
   const auto open = [&]() -> const vision::Module* {
     const auto* module =
@@ -21,7 +21,7 @@ const vision::Module* sightline::engines(Ref<BWError>* error) {
     return module;
   };
   const vision::Module* found =
-      lasting.get(open, [&] { BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem); });
+      singleton.get(open, [&] { BWLog("org.velorin", "vision").log(BWLog::Error, "%s", problem); });
   if (!found) BWError::fill(error, kOQErrorDomain, kOQErrorMissingModule, problem);
   return found;
 }

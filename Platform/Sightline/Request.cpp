@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "Basework/ExitTurn.h"
 #include "Sightline/Engines.h"
 #include "Sightline/Picture.h"
-#include "Basework/ExitTurn.h"
-#include "Work/Undisturbed.h"
+#include "Work/DefaultFPEnvironment.h"
 
 BW_CLASS_IMPLEMENT(OQRequest, BWObject)
 BW_CLASS_IMPLEMENT(OQImageRequestHandler, BWObject)
@@ -38,7 +38,7 @@ bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& r
   if (!engines) return false;
 
   const SurfaceLock lock(surface, kPlexaLockReadOnly);
-  const work::Undisturbed undisturbed;
+  const work::DefaultFPEnvironment fpEnvironment;
   const vision::Pixels pixels{static_cast<const uint8_t*>(PlexaGetBaseAddress(surface)),
                               static_cast<int>(PlexaGetWidth(surface)), static_cast<int>(PlexaGetHeight(surface)),
                               PlexaGetBytesPerRow(surface), orientation_};

@@ -5,12 +5,12 @@
 
 #include "Basework/Array.h"
 #include "Basework/Data.h"
-#include "Basework/LastingModule.h"
 #include "Basework/Log.h"
+#include "Basework/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Strixel/CodesModule.h"
 #include "Strixel/QRPayload.h"
-#include "Work/Undisturbed.h"
+#include "Work/DefaultFPEnvironment.h"
 
 struct STXBConfig {
   const codes::Module& engine;
@@ -23,7 +23,7 @@ static const codes::Module* module(std::string& problem) {
   const auto tell = [&] {
     BWLog("org.velorin", "codes").log(BWLog::Error, "The module for codes can't be opened: %s", reason);
   };
-  const auto* found = bwLastingModule<codes::Module>("strixel-codes.so", codes::kModuleSymbol, reason, tell);
+  const auto* found = bwModuleFunctions<codes::Module>("strixel-codes.so", codes::kModuleSymbol, reason, tell);
   if (!found) problem = "The module for codes can't be opened: " + reason;
   return found;
 }
@@ -60,7 +60,7 @@ Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const
                                                                            const Ref<DQPixelBuffer>& buffer,
                                                                            const LXRect& rect) try {
   const LockedLuma luma(buffer, rect);
-  const work::Undisturbed undisturbed;
+  const work::DefaultFPEnvironment fpEnvironment;
   if (!luma.pixels) return nullptr;
   const auto symbols = make<BWArray>();
   if (config->findsQR)

@@ -16,8 +16,8 @@
 
 #include "Work/Fork.h"
 #include "Work/Limits.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -133,10 +133,10 @@ class Events {
     for (Handler& handler : pressureHandlers()) async(std::move(handler));
   }
 
-  // For forks.
+  // For Fork.h.
   std::mutex& lock() { return lock_; }
-  void forgetThread() {
-    std::construct_at(&change_);  // it counts a waiter that is gone
+  void reset() {
+    std::construct_at(&change_);  // it counts the parent's thread as a waiter
     running_ = false;
   }
 
@@ -147,14 +147,14 @@ class Events {
     FileState told, seen;
   };
 
-  Events() { heedForks(); }
+  Events() { installForkHandlers(); }
   void start() {
     if (!running_) running_ = startThread("work-events", [this] { serve(); });
     change_.notify_all();
   }
   [[noreturn]] void serve() {
     while (true) {
-      hadMemoryFor([this] { startWhatIsDue(); });
+      tryAllocating([this] { startWhatIsDue(); });
       std::unique_lock guard(lock_);
       const auto next = std::min({timers_.empty() ? Clock::time_point::max() : timers_.begin()->first, nextMemoryLook_,
                                   watches_.empty() ? Clock::time_point::max() : nextFileLook_});
@@ -202,7 +202,7 @@ class Events {
 void after(double seconds, std::function<void()> handler) { Events::shared().after(seconds, std::move(handler)); }
 
 std::mutex& eventsLock() { return Events::shared().lock(); }
-void forgetEventsThread() { Events::shared().forgetThread(); }
+void resetEvents() { Events::shared().reset(); }
 
 FileWatch::FileWatch(const std::string& path, std::function<void()> handler)
     : id_(Events::shared().watch(path, std::move(handler))) {}

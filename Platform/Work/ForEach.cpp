@@ -5,15 +5,15 @@
 #include <exception>
 #include <memory>
 
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 
 void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f, size_t i), const void* f) {
   if (count <= 1 || mostThreads <= 1) {
     for (size_t i = 0; i < count; i++) giveWay(), call(f, i);
     return;
   }
-  const HostsCall hostsCall;
+  const PoolCallScope scope;
   // A thread that the pool starts late finds no number left and no longer touches f, so nobody waits for it.
   struct Numbers {
     std::atomic<size_t> next = 0;
@@ -33,7 +33,7 @@ void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f,
       if (numbers->left.fetch_sub(1, std::memory_order_acq_rel) == 1) numbers->left.notify_one();
     }
   };
-  hadMemoryFor([&] {  // or fewer threads do it
+  tryAllocating([&] {  // or fewer threads do it
     for (size_t t = 1; t < std::min(count, mostThreads); t++) async(run);
   });
   run();

@@ -6,24 +6,22 @@
 
 namespace work {
 
-// What the library does in the background, such as loading its compiler, would stay half done in the child for ever. It
-// takes a fraction of a second, and no longer than two are spent on it.
+// Work in the background, such as loading the compiler, would hold its locks in the child for ever. So fork() waits for
+// its end, which takes milliseconds, for two seconds at most.
 static void prepare() {
-  constexpr timespec kMoment{0, 200'000};
-  constexpr int kMostMoments = 10'000;
-  for (int moments = 0;; moments++) {
+  constexpr timespec kInterval{0, 200'000};
+  constexpr int kMostWaits = 10'000;
+  for (int waits = 0;; waits++) {
     eventsLock().lock(), poolLock().lock();
-    if (poolRests() || moments == kMostMoments) return;
+    if (isPoolIdle() || waits == kMostWaits) return;
     poolLock().unlock(), eventsLock().unlock();
-    nanosleep(&kMoment, nullptr);
+    nanosleep(&kInterval, nullptr);
   }
 }
 
-static void resume() { poolLock().unlock(), eventsLock().unlock(); }
-static void beginAnew() { forgetPoolsThreads(), forgetEventsThread(), resume(); }
+static void unlock() { poolLock().unlock(), eventsLock().unlock(); }
+static void resetChild() { resetPool(), resetEvents(), unlock(); }
 
-void heedForks() {
-  [[maybe_unused]] static const int registered = pthread_atfork(prepare, resume, beginAnew);
-}
+void installForkHandlers() { [[maybe_unused]] static const int result = pthread_atfork(prepare, unlock, resetChild); }
 
 }  // namespace work

@@ -1,17 +1,17 @@
-// A child of fork() has only the thread that called it: the pool and the thread for events start anew there when they
-// are needed. A fork waits for nobody's call. So the child may use the library if no other thread was in one.
+// Lets a child of fork() use the library. The child has only the thread that called fork(), so the pool and the events
+// start their threads again there. For this layer.
 #pragma once
 #include <mutex>
 
 namespace work {
 
-void heedForks();  // for who starts such threads
+void installForkHandlers();  // call this before starting a thread that lasts
 
-// What these give for that.
-bool poolRests();  // or nobody can tell what its work is for. While the lock is held
 std::mutex& poolLock();
 std::mutex& eventsLock();
-void forgetPoolsThreads();
-void forgetEventsThread();
+// The caller of these holds both locks.
+bool isPoolIdle();  // true as well while an application's thread waits for the pool: fork() doesn't wait for renders
+void resetPool();   // without threads
+void resetEvents();
 
 }  // namespace work

@@ -84,11 +84,11 @@ uint64_t usableMemory() {
 // The intermediates of a chain of filters on 100 megapixels take 1.1 GB.
 uint64_t idleMemory() { return std::min<uint64_t>(usableMemory() / 8, 1536 << 20); }
 
-bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3 && bytes <= addressesLeft(); }
+bool mayTakeMemory(uint64_t bytes) { return bytes <= usableMemory() / 4 * 3 && bytes <= addressSpaceLeft(); }
 
 size_t threadLimit() { return std::min<size_t>(limitOf(RLIMIT_NPROC), ownGroups().threads); }
 
-uint64_t addressesLeft() {
+uint64_t addressSpaceLeft() {
   const uint64_t addresses = limitOf(RLIMIT_AS), data = limitOf(RLIMIT_DATA);
   if (addresses == RLIM_INFINITY && data == RLIM_INFINITY) return UINT64_MAX;
   if (access("/proc/self", F_OK) != 0) return std::min(addresses, data) / 2;  // a guess, where nobody tells

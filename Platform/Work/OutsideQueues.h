@@ -1,17 +1,17 @@
-// For what belongs to clients and comes to its end when the library lets go of it.
+// Avoids deadlocks between the library's queues and an application's locks.
 #pragma once
 #include <functional>
 #include <memory>
 
 namespace work {
 
-// Such a function may take locks of the client's, and those who hold them may wait for the queue that this thread is
-// in. Then another thread calls it.
+// Calls an application's callback, such as the one that releases its memory. If this thread is in a queue, a thread of
+// the pool calls it instead: the callback may lock a mutex whose owner waits for that queue.
 void callOutsideQueues(std::function<void()>);
 
-// A client's object whose destructor may do so.
+// Moves an application's object into a shared_ptr that destroys it in the same way.
 template <class T>
-std::shared_ptr<const T> ofClient(T object) {
+std::shared_ptr<const T> destroyedOutsideQueues(T object) {
   return {new T(std::move(object)), [](const T* own) { callOutsideQueues([own] { delete own; }); }};
 }
 

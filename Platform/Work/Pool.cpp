@@ -2,6 +2,7 @@
 
 #include <execinfo.h>
 #include <fcntl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,14 +11,14 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <mutex>
 #include <thread>
 #include <vector>
 
 #include "Work/Fork.h"
 #include "Work/Limits.h"
-#include "Work/Precedence.h"
-#include "Work/ProcessorTime.h"
+#include "Work/PriorityCounts.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -44,14 +45,20 @@ class Sleep {
 
 struct Worker {
   const pid_t thread = gettid();
-  const clockid_t clock = clockOfThisThread();
-  uint64_t seen = 0;      // processor time at the last look of the watcher
+  const pthread_t handle = pthread_self();
+  uint64_t seen = 0;      // CPU time at the watcher's last look
   bool parked = false;    // has nothing to do
   bool blocking = false;  // inside a BlockingScope
   bool stalled = false;   // found asleep by the watcher
   Sleep sleep;
 
-  uint64_t processorTime() const { return nanosecondsOf(clock); }
+  uint64_t cpuTime() const {
+    clockid_t clock{};
+    timespec time{};
+    pthread_getcpuclockid(handle, &clock);
+    clock_gettime(clock, &time);
+    return static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
+  }
   // Whether the thread waits for something other than a processor.
   bool asleep() const {
     char path[64], text[512];
@@ -84,12 +91,14 @@ class Waiting {
   ItemList lists_[3];
 };
 
-void runHandedOver(Item* i) {
-  const HandedOverScope scope(i->priority);
+void runQueued(Item* i) {
+  const Priority own = i->priority, before = exchangePriority(own);
+  countQueued(own, -1);
   Item::runAll(i);
+  exchangePriority(before);
 }
 
-constinit std::atomic<int> hostsCalls = 0;
+constinit std::atomic<int> callers = 0;  // application's threads in a PoolCallScope
 
 class Pool {
  public:
@@ -102,7 +111,7 @@ class Pool {
   static bool isOwn() { return self; }
 
   void push(Item* i) {
-    countHandedOver(i->priority = currentPriority());
+    countQueued(i->priority = currentPriority(), 1);
     std::unique_lock guard(lock_);
     items_.push(i);
     engage(guard);
@@ -123,15 +132,15 @@ class Pool {
     running_++;
   }
 
-  // For forks.
+  // For Fork.h.
   std::mutex& lock() { return lock_; }
-  bool rests() const { return self || hostsCalls || (items_.empty() && parked_.size() == total_); }
-  void forgetThreads() {
+  bool isIdle() const { return self || callers || (items_.empty() && parked_.size() == total_); }
+  void reset() {
     workers_.clear();
     parked_.clear();
     total_ = running_ = 0;
     watched_ = watching_ = false;
-    std::construct_at(&watch_);  // it counts a waiter that is gone
+    std::construct_at(&watch_);  // it counts the parent's watcher as a waiter
     self = nullptr;
   }
 
@@ -142,7 +151,7 @@ class Pool {
   Pool() {
     workers_.reserve(mostWorkers_);
     parked_.reserve(mostWorkers_);
-    heedForks();
+    installForkHandlers();
     // The C library opens its unwinder when an exception first passes std::call_once, and ends the process if there is
     // no memory for that by then. This opens it.
     void* frame = nullptr;
@@ -155,7 +164,7 @@ class Pool {
     while (!total_ && !items_.empty()) {
       Item* i = items_.pop();
       guard.unlock();
-      runHandedOver(i);
+      runQueued(i);
       guard.lock();
     }
   }
@@ -192,7 +201,7 @@ class Pool {
         Item* i = items_.pop();
         progress_++;
         guard.unlock();
-        runHandedOver(i);
+        runQueued(i);
         guard.lock();
         continue;
       }
@@ -224,7 +233,7 @@ class Pool {
         watch_.wait(guard);
       }
       const uint64_t progress = progress_;
-      for (Worker* w : workers_) w->seen = w->processorTime();
+      for (Worker* w : workers_) w->seen = w->cpuTime();
       guard.unlock();
       std::this_thread::sleep_for(std::chrono::milliseconds(2));
       guard.lock();
@@ -232,7 +241,7 @@ class Pool {
       if (items_.empty() || idle == 0) continue;
       if (idle == kPatience) allowed_ = mostWorkers_;
       for (Worker* w : workers_)
-        if (!w->stalled && !w->blocking && !w->parked && w->processorTime() == w->seen && w->asleep()) {
+        if (!w->stalled && !w->blocking && !w->parked && w->cpuTime() == w->seen && w->asleep()) {
           w->stalled = true;
           running_--;
         }
@@ -250,12 +259,12 @@ class Pool {
   const size_t mostWorkers_ = std::clamp<size_t>(threadLimit() / 3, 1, 512);
   // Where addresses are, the threads' heaps leave three quarters of them to pictures, unless work would stand still.
   const size_t usualWorkers_ =
-      std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressesLeft() / 4 / kThreadHeap));
+      std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressSpaceLeft() / 4 / kThreadHeap));
   static constexpr int kPatience = 500;  // looks, of two milliseconds: a program may take half a second to compile
   std::mutex lock_;                      // guards all of this
   Waiting items_;
-  uint64_t progress_ = 0;                // items begun
-  size_t total_ = 0;                     // threads
+  uint64_t progress_ = 0;  // items begun
+  size_t total_ = 0;       // threads
   size_t allowed_ = usualWorkers_;
   size_t running_ = 0;  // threads that neither wait nor are parked
   std::vector<Worker*> workers_, parked_;
@@ -271,11 +280,11 @@ constinit thread_local Worker* Pool::self = nullptr;
 void submit(Item* i) { Pool::shared().push(i); }
 
 std::mutex& poolLock() { return Pool::shared().lock(); }
-bool poolRests() { return Pool::shared().rests(); }
-void forgetPoolsThreads() { Pool::shared().forgetThreads(), forgetOtherThreads(), hostsCalls = 0; }
+bool isPoolIdle() { return Pool::shared().isIdle(); }
+void resetPool() { Pool::shared().reset(), resetPriorityCounts(), callers = 0; }
 
-HostsCall::HostsCall() { hostsCalls += !Pool::isOwn(); }
-HostsCall::~HostsCall() { hostsCalls -= !Pool::isOwn(); }
+PoolCallScope::PoolCallScope() { callers += !Pool::isOwn(); }
+PoolCallScope::~PoolCallScope() { callers -= !Pool::isOwn(); }
 
 BlockingScope::BlockingScope()
     : priority_(exchangePriority(Priority::None)), counted_(Pool::shared().beginBlocking()) {}

@@ -1,5 +1,5 @@
-// The threads that all queues share. There are as many as processors, and more while some of them wait. They take work
-// of a high priority first, and of a low one last.
+// The library's one thread pool. It has as many threads as CPUs, and more while some of them wait. Work of a high
+// priority comes first, of a low one last.
 #pragma once
 #include "Work/Item.h"
 
@@ -7,7 +7,7 @@ namespace work {
 
 void submit(Item*);
 
-// Runs the closure on a thread of the pool, beside whatever else runs there.
+// Runs the closure on a thread of the pool.
 template <class F>
 void async(F&& f) {
   submit(Item::of(std::forward<F>(f)));
@@ -17,17 +17,17 @@ void async(const Group& group, F&& f) {
   submit(Item::of(group, std::forward<F>(f)));
 }
 
-// Around a call of a host's thread in which the pool takes part. A fork doesn't wait for such work.
-class HostsCall {
+// Put this around work that an application's thread shares with the pool: fork() doesn't wait for that.
+class PoolCallScope {
  public:
-  HostsCall();
-  ~HostsCall();
-  HostsCall(const HostsCall&) = delete;
-  HostsCall& operator=(const HostsCall&) = delete;
+  PoolCallScope();
+  ~PoolCallScope();
+  PoolCallScope(const PoolCallScope&) = delete;
+  PoolCallScope& operator=(const PoolCallScope&) = delete;
 };
 
-// Around a wait that may last: lets another thread of the pool run meanwhile. The waits of this layer have it. Without
-// it the pool finds out by itself, some milliseconds later.
+// Put this around a wait that may last, so that another thread of the pool runs meanwhile. This layer's own waits have
+// it. Without it the pool notices after some milliseconds.
 class BlockingScope {
  public:
   BlockingScope();
@@ -37,7 +37,7 @@ class BlockingScope {
 
  private:
   const Priority priority_;
-  const HostsCall call_;
+  const PoolCallScope call_;
   const bool counted_;
 };
 

@@ -7,7 +7,7 @@
 
 #include "Work/Limits.h"
 #include "Work/Pool.h"
-#include "Work/Precedence.h"
+#include "Work/PriorityCounts.h"
 
 namespace work {
 namespace {
@@ -31,11 +31,9 @@ Priority exchangePriority(Priority p) {
 PriorityScope::PriorityScope(Priority p) : outer_(exchangePriority(std::min(p, current))) {}
 PriorityScope::~PriorityScope() { exchangePriority(outer_); }
 
-void countHandedOver(Priority p) { count(p, 1); }
-HandedOverScope::HandedOverScope(Priority p) : outer_(exchangePriority(p)) { count(p, -1); }
-HandedOverScope::~HandedOverScope() { exchangePriority(outer_); }
+void countQueued(Priority p, int change) { count(p, change); }
 
-void forgetOtherThreads() {
+void resetPriorityCounts() {
   for (auto& w : working) w = 0;
   count(current, 1);
 }

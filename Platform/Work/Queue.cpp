@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 #include "Work/Thread.h"
 
 namespace work {
@@ -27,7 +27,7 @@ void Queue::submit(Item* i) {
 // Asks for a turn: of the pool, or as an item of the last target.
 void Queue::schedule() {
   Item* turn;
-  insistOn([&] { turn = Item::of([self = shared_from_this()] { self->serve(); }); });
+  retryAllocating([&] { turn = Item::of([self = shared_from_this()] { self->serve(); }); });
   if (&root_ == this)
     work::submit(turn);
   else

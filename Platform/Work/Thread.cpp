@@ -14,11 +14,11 @@
 #include <thread>
 #include <vector>
 
+#include "Work/DefaultFPEnvironment.h"
 #include "Work/Limits.h"
 #include "Work/Pool.h"
-#include "Work/Precedence.h"
-#include "Work/Unbound.h"
-#include "Work/Undisturbed.h"
+#include "Work/PriorityCounts.h"
+#include "Work/ProcessAffinity.h"
 
 namespace work {
 
@@ -43,8 +43,8 @@ static std::optional<std::thread> start(const char* name, std::function<void()> 
     thread.emplace([name, run = std::move(run)] {
       pthread_setname_np(pthread_self(), name);
       takePriorityOfProcess();
-      const Unbound unbound;
-      const Undisturbed undisturbed;
+      const ProcessAffinity affinity;
+      const DefaultFPEnvironment fpEnvironment;
       run();
     });
   } catch (const std::exception&) {
@@ -60,7 +60,7 @@ bool startThread(const char* name, std::function<void()> run) {
 }
 
 bool callOnThread(const char* name, const std::function<void()>& f, const std::function<void()>& meanwhile) {
-  const Undisturbed undisturbed;
+  const DefaultFPEnvironment fpEnvironment;
   const Priority priority = currentPriority();
   std::promise<void> promise;
   auto end = promise.get_future();
@@ -87,7 +87,7 @@ bool callOnThread(const char* name, const std::function<void()>& f, const std::f
 
 bool canStartThreads(size_t count) {
   constexpr uint64_t kStack = 8 << 20;
-  if (addressesLeft() / (kThreadHeap + kStack) < count) return false;
+  if (addressSpaceLeft() / (kThreadHeap + kStack) < count) return false;
   std::atomic<bool> isOver = false;
   std::vector<std::thread> trial;
   while (trial.size() < count) {

@@ -4,17 +4,16 @@
 
 namespace work {
 
-// Starts a thread that ends by itself. It takes no signals: the host's stay on the host's threads. False when the
-// system refuses.
+// Starts a detached thread that receives no signals. Returns false if the system refuses it.
 bool startThread(const char* name, std::function<void()>);
 
-// Calls a function on a thread that ends with it, for libraries that keep something for each thread: OpenMP has a team
-// of others, which a child of fork() would count on in vain. False, without the call, when the system refuses. Until
-// the function returns, this thread calls `meanwhile`, if there is one, ten times a second.
-bool callOnThread(const char* name, const std::function<void()>&, const std::function<void()>& meanwhile = nullptr);
+// Calls f on a new thread and waits for its end, for libraries that keep other threads for each calling one, as OpenMP
+// does: they end with the new thread, where a child of fork() would wait for them for ever. Returns false, without the
+// call, if the system refuses the thread. Until f returns, this thread calls `meanwhile`, if given, ten times a second.
+bool callOnThread(const char* name, const std::function<void()>& f, const std::function<void()>& meanwhile = nullptr);
 
-// Whether the system would start so many threads now, for libraries that wait for ever when they are refused one. Only
-// the system knows, and only by being asked.
+// Whether the system would start so many threads now. Ask before you call a library that hangs when it is refused one.
+// Starts and ends that many threads, since nothing else tells.
 bool canStartThreads(size_t count);
 
 // One step of a short busy wait.

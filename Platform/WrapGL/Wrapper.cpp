@@ -1,9 +1,9 @@
 #include "WrapGL/Wrapper.h"
 
-#include "Basework/Lasting.h"
+#include "Basework/LeakedSingleton.h"
 #include "Basework/Log.h"
 #include "Basework/Module.h"
-#include "Work/Unbound.h"
+#include "Work/ProcessAffinity.h"
 
 BW_CLASS_IMPLEMENT(LXLContext, BWObject)
 BW_CLASS_IMPLEMENT(LXLPixelFormat, BWObject)
@@ -42,20 +42,20 @@ const EntryPoints* load(std::string& problem) {
   WRAPGL_ENTRY_POINTS(WRAPGL_FIND)
 #undef WRAPGL_FIND
   if (!complete) return nullptr;
-  const work::Unbound unbound;  // the driver starts threads for all processors
-  table.GLIsUsable();           // loads the driver, and the driver its compiler
+  const work::ProcessAffinity affinity;  // the driver starts threads for all processors
+  table.GLIsUsable();                    // loads the driver, and the driver its compiler
   OpenGLEnd::heed();
   return new EntryPoints(table);
 }
 
 const EntryPoints* wrapper() {
-  static BWLasting<const EntryPoints> lasting;
+  static BWLeakedSingleton<const EntryPoints> singleton;
   std::string problem;
-  return lasting.get([&] { return load(problem); },
-                     [&] {
-                       kLog.log(BWLog::Error, "Unable to load library: %{public}s.\n", bwProductFile("libWrapGL.so"));
-                       kLog.log(BWLog::Error, "%{public}s", problem);
-                     });
+  return singleton.get([&] { return load(problem); },
+                       [&] {
+                         kLog.log(BWLog::Error, "Unable to load library: %{public}s.\n", bwProductFile("libWrapGL.so"));
+                         kLog.log(BWLog::Error, "%{public}s", problem);
+                       });
 }
 
 // For one call. Whoever has a context has the wrapper too, until the process ends.

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <functional>
+#include <map>
 
 #include "Velorin/VLImage.h"
 #include "core/vec.h"
@@ -59,10 +60,15 @@ inline std::string renderInto(const Picture& p, const Ref<Context>& context, con
   return task->error() == "No need to render" ? "" : task->error();  // as where the picture isn't
 }
 
+// Each picture is rendered from scratch, but by programs that were compiled for those before.
 inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect,
                         PixelFormat working = VL::kVLFormatRGBAh) {
+  thread_local std::map<std::pair<Renderer, PixelFormat>, Ref<Context>> contexts;
+  Ref<Context>& context = contexts[{renderer, working}];
+  if (!context) context = plainContext(renderer, working);
   const Picture p = blankPicture(rect);
-  EXPECT_EQ(image ? renderInto(p, plainContext(renderer, working), image) : "no image", "");
+  EXPECT_EQ(image ? renderInto(p, context, image) : "no image", "");
+  context->clear_caches();
   return p;
 }
 

@@ -12,8 +12,7 @@ using namespace quill;
 
 namespace {
 
-// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name), blend(words), guides(names)
-// and ifNumbers(names, kernel): where these images hold nothing but numbers, that kernel does the same in less time.
+// What `__attribute__((…))` can say of a kernel, besides general, outputFormat(name), blend(words) and guides(names).
 constexpr struct {
   std::string_view keyword;
   const char* flag;
@@ -87,7 +86,7 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
                                          : "ColorKernel";
   for (const Attribute& a : kernel.attributes) {
     const bool known = a.keyword == "general" || a.keyword == "blend" || a.keyword == "guides" ||
-                       a.keyword == "ifNumbers" || (a.keyword == "outputFormat" && a.hasArguments) ||
+                       (a.keyword == "outputFormat" && a.hasArguments) ||
                        std::any_of(std::begin(kAttributes), std::end(kAttributes),
                                    [&](const auto& row) { return row.keyword == a.keyword; });
     if (!known) refuse("an attribute that says nothing about kernels");
@@ -96,7 +95,6 @@ KernelObject::KernelObject(const Program& program, const Function& kernel)
   if (const Attribute* blend = kernel.attribute("blend")) setBlend(blend->arguments);
   if (const Attribute* guides = kernel.attribute("guides"))
     guides_ = imagesNamed(wordsIn(guides->arguments), "guides(...) takes the names of image arguments");
-  if (const Attribute* numbers = kernel.attribute("ifNumbers")) setIfNumbers(numbers->arguments);
 
   const std::optional<std::vector<int>> taps = tapsOf(kernel);
   letters_ = warp ? "f2" : writes_ ? "none" : "f4";
@@ -132,21 +130,6 @@ uint32_t KernelObject::imagesNamed(const std::vector<std::string>& names, const 
       bits |= 1U << (p - all.begin());
   }
   return bits;
-}
-
-void KernelObject::setIfNumbers(const std::string& words) {
-  constexpr const char* kOtherwise = "ifNumbers(...) takes the names of image arguments and a kernel like this one";
-  std::vector<std::string> names = wordsIn(words);
-  const std::string other = names.empty() ? "" : names.back();
-  const auto sameTypes = [](const auto& a, const auto& b) { return a->type == b->type; };
-  const auto kernels = program_.kernels();
-  const bool known = std::any_of(kernels.begin(), kernels.end(), [&](const Function* k) {
-    return k->name == other && std::equal(k->parameters.begin(), k->parameters.end(), kernel_.parameters.begin(),
-                                          kernel_.parameters.end(), sameTypes);
-  });
-  if (!known) return refuse(kOtherwise);
-  names.pop_back();
-  ifNumbers_ = other + ", " + std::to_string(imagesNamed(names, kOtherwise));
 }
 
 void KernelObject::setBlend(const std::string& words) {
@@ -223,8 +206,5 @@ std::string KernelObject::definition() const {
                              : "Float4") +
          ", " + name + "_types, " + name + "_names, " + flags() + ", kVLFormat" + (format ? format->arguments : "Nil") +
          (guides_ ? ", " + std::to_string(guides_) : "") + "}" + blend_ + ");\nVL_LIST_KERNEL(" + name + ")\n}\n\n";
-  if (!ifNumbers_.empty())
-    out += "#include \"kernel/number-forms.h\"\nnamespace VL {\nVL_LIST_NUMBER_FORM(" + name + ", " + ifNumbers_ +
-           ")\n}\n\n";
   return out;
 }

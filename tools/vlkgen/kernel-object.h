@@ -19,7 +19,6 @@ class KernelObject {
  private:
   std::string flags() const;
   void setBlend(const std::string& words);
-  void setIfNumbers(const std::string& words);
   uint32_t imagesNamed(const std::vector<std::string>& names, const char* otherwise);  // a bit for each
   void refuse(const char* what) { diagnostics_.push_back({quill::Severity::Error, kernel_.at, what}); }
 
@@ -29,5 +28,5 @@ class KernelObject {
   const char* class_ = "ColorKernel";
   bool writes_ = false;  // writes its destination itself
   uint32_t guides_ = 0;  // a bit for each parameter that gives no colours
-  std::string codes_, letters_, types_, names_, parameters_, arguments_, blend_, ifNumbers_;
+  std::string codes_, letters_, types_, names_, parameters_, arguments_, blend_;
 };

@@ -3,7 +3,7 @@
 #include "Velorin/VLFilterShape.h"
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/turn.h"
-#include "Work/Undisturbed.h"
+#include "Work/DefaultFPEnvironment.h"
 #include "color/color-space.h"
 #include "core/timer.h"
 #include "device/surface-cache.h"
@@ -74,7 +74,7 @@ void VLContext::_renderInTurn(const std::function<void(const Ref<VL::Context>&)>
     ~Taken() { flag = false; }
   } const taken{isTaken_};
   inTurn(*context_, "render", [&] {
-    const work::Undisturbed undisturbed;
+    const work::DefaultFPEnvironment fpEnvironment;
     const uint32_t index = context_->index();
     if (VL_KDEBUG()) VL::tracePoint(kFrameBegins, index, context_->frameNumber + 1);
     {

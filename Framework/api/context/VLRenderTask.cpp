@@ -2,7 +2,7 @@
 
 #include "Quarn/Errors.h"
 #include "Velorin/context/turn.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/log.h"
 #include "render/graph-pictures.h"
 #include "render/render-task.h"
@@ -25,7 +25,7 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
   if (!task_) return nullptr;
   Ref<BWError> failure;
   Ref<VLRenderInfo> info;
-  work::insistOn([&] {  // the pixels are there; only their account takes memory
+  work::retryAllocating([&] {  // the pixels are there; only their account takes memory
     failure = task_->waitUntilCompleted();
     if (!failure) info = make<VLRenderInfo>(task_);
   });

@@ -6,7 +6,7 @@
 #include "Basework/Value.h"
 #include "Velorin/VLFilterInterposer.h"
 #include "Velorin/filter/filter-attributes.h"
-#include "Work/Undisturbed.h"
+#include "Work/DefaultFPEnvironment.h"
 #include "core/log.h"
 #include "core/settings.h"
 
@@ -30,7 +30,7 @@ VLFilter::State& VLFilter::state() {
 }
 
 Ref<VLImage> VLFilter::outputImage() {
-  const work::Undisturbed undisturbed;
+  const work::DefaultFPEnvironment fpEnvironment;
   return VL_ENABLE_FILTER_INTERPOSING() ? VLFilterInterposer::outputOf(*this) : output();
 }
 

@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "Basework/OfThread.h"
+#include "Basework/ThreadLocal.h"
 #include "Velorin/filter/system-filters.h"
 #include "core/log.h"
 #include "core/settings.h"
@@ -50,7 +50,7 @@ void copyInputs(const VLFilter& from, VLFilter& to) {
 struct Changing {
   std::vector<const BWClass*> classes;
 };
-std::vector<const BWClass*>& changing() { return bwOfThread<Changing>().classes; }
+std::vector<const BWClass*>& changing() { return bwThreadLocal<Changing>().classes; }
 
 Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
   struct Scope {

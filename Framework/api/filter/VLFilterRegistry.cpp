@@ -3,7 +3,7 @@
 #include <map>
 #include <mutex>
 
-#include "Basework/ClientCalls.h"
+#include "Basework/CallGate.h"
 #include "Basework/DeepCopy.h"
 #include "Basework/IgnoringCase.h"
 #include "Velorin/VLFilter.h"
@@ -84,10 +84,10 @@ void VLFilter::unregisterFilterName(std::string_view name) {
 }
 
 std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const std::string&)> block) {
-  const auto calls = std::make_shared<BWClientCalls>();
+  const auto calls = std::make_shared<BWCallGate>();
   // On the library's thread nobody else catches what a client's code throws.
   auto handle = registry().observers.add([calls, block = std::move(block)](const std::string& name) {
-    const BWClientCalls::Call call(*calls);
+    const BWCallGate::Call call(*calls);
     if (!call) return;
     try {
       block(name);
@@ -95,7 +95,7 @@ std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const st
       vl_logger_filter().log(BWLog::Error, "An observer of registered filters threw an exception: %s", VL::thrown());
     }
   });
-  return {handle.get(), [calls, handle](void*) mutable { calls->end(), handle = nullptr; }};
+  return {handle.get(), [calls, handle](void*) mutable { calls->close(), handle = nullptr; }};
 }
 
 static Ref<VLFilter> made(std::string_view name) {

@@ -9,7 +9,7 @@
 #include "Mediary/PicturePixels.h"
 #include "Velorin/VLRAWFilter.h"
 #include "Velorin/image/leaf-options.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "color/color-space.h"
 #include "image/image.h"
 
@@ -218,7 +218,7 @@ static Ref<VLImage> read(const Ref<LXImageSource>& source, size_t index, const R
 static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options,
                             Ref<BWError>* error) {
   Ref<VLImage> image;
-  if (!work::hadMemoryFor([&] { image = read(source, index, options, error); }))
+  if (!work::tryAllocating([&] { image = read(source, index, options, error); }))
     return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   return image;
 }

@@ -1,7 +1,7 @@
 // The shared pictures of noise. Their numbers are the same in every process.
 #include <cstring>
 
-#include "Basework/Lasting.h"
+#include "Basework/LeakedSingleton.h"
 #include "Basework/Null.h"
 #include "Velorin/VLImage.h"
 #include "core/seeded-random.h"
@@ -55,13 +55,13 @@ Ref<VLImage> plainImage(bool nearest) {
 }  // namespace
 
 const Ref<VLImage>& VLImage::noiseImage() {
-  return bwLastingObject([] { return plainImage(false); });
+  return bwLeakedSingleton([] { return plainImage(false); });
 }
 const Ref<VLImage>& VLImage::noiseImageNearest() {
-  return bwLastingObject([] { return plainImage(true); });
+  return bwLeakedSingleton([] { return plainImage(true); });
 }
 const Ref<VLImage>& VLImage::noiseImagePadded() {
-  return bwLastingObject([] {
+  return bwLeakedSingleton([] {
     return imageWithBitmapData(paddedNoise(), kPaddedRow, {kPaddedSide, kPaddedSide}, kVLFormatARGB8,
                                Ref<LXColorSpace>());
   });

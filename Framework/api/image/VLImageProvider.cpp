@@ -144,8 +144,8 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
                       .format = format,
                       .sharesFrames = surfaceCache,
                       .memory = o.memory};
-  source.write = [provider = work::ofClient(std::move(provider))](void* memory, uint64_t plane, uint64_t rowBytes,
-                                                                  uint64_t x, uint64_t y, uint64_t w, uint64_t h) {
+  source.write = [provider = work::destroyedOutsideQueues(std::move(provider))](
+                     void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x, uint64_t y, uint64_t w, uint64_t h) {
     if (plane == 0) (*provider)(memory, rowBytes, x, y, w, h);
   };
   const auto leaf = make<VL::ProviderImage>(std::move(source), o.digest, o.headroom,

@@ -45,7 +45,7 @@ Ref<VLImage> VLImage::imageWithExtent(const LXRect& extent, std::string_view des
     return std::vector{roi ? roi(input, r) : r};
   });
   p.callback = VL::processorCallback(
-      p, false, [block = work::ofClient(std::move(processor))](const auto& inputs, const auto& output) {
+      p, false, [block = work::destroyedOutsideQueues(std::move(processor))](const auto& inputs, const auto& output) {
         (*block)(inputs[0], output);
       });
   return imageWithInternalRepresentation(make<VL::ProcessorImage>(std::vector{image_}, extent, std::move(p)));

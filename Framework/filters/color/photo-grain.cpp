@@ -1,7 +1,7 @@
 // The grain of film, coarser and stronger the faster the film is.
 #include <cmath>
 
-#include "Basework/Lasting.h"
+#include "Basework/LeakedSingleton.h"
 #include "Basework/Module.h"
 #include "core/hash.h"
 #include "filters/color/photo-grain.vlkl.h"
@@ -12,7 +12,7 @@ namespace {
 
 // A tile with a border of a pixel, which tools/lookgen makes. Nil without its file.
 const Ref<VLImage>& grainTile() {
-  return bwLastingObject([]() -> Ref<VLImage> {
+  return bwLeakedSingleton([]() -> Ref<VLImage> {
     const auto data = BWData::withContentsOfFile(bwProductFile("looks/noiseImage.rgba"), BWData::Reading::Mapped);
     if (!data) return nullptr;
     return VLImage::imageWithBitmapData(data, 2080, {514, 514}, kVLFormatRGBA8, Ref<LXColorSpace>());

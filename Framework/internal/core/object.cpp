@@ -3,8 +3,8 @@
 #include <list>
 
 #include "Basework/Format.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Queue.h"
-#include "Work/Shortage.h"
 
 namespace VL {
 
@@ -38,7 +38,7 @@ class DeferralScope {
   }
   // Destructors call this, so it doesn't throw.
   void add(std::function<void()> f) {
-    if (!work::hadMemoryFor([&] { deferred_.push_back(std::move(f)); })) f();
+    if (!work::tryAllocating([&] { deferred_.push_back(std::move(f)); })) f();
   }
 
  private:

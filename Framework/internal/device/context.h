@@ -11,7 +11,7 @@
 
 #include "Basework/Object.h"
 #include "Lattix/ColorSpace.h"
-#include "Work/TurnLock.h"
+#include "Work/FairMutex.h"
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "core/object.h"
@@ -135,7 +135,7 @@ class Context : public Object {
   void beginFrame(const LXRect&);          // of a request for that rectangle
   void endFrame();                         // surfaces that were kept for the frame may go
   // Held for a frame, and to change settings. None where a wait for it would never end.
-  using Turn = std::unique_lock<work::TurnLock>;
+  using Turn = std::unique_lock<work::FairMutex>;
   Turn takeTurn();
 
   // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
@@ -252,7 +252,7 @@ class Context : public Object {
   void change(T& setting, T to);
 
   const uint32_t index_;
-  work::TurnLock turn_;
+  work::FairMutex turn_;
   mutable std::mutex shadowLock_;
   Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;

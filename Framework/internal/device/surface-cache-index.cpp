@@ -1,6 +1,6 @@
 // How the cache finds its entries, and what they add up to: there may be thousands of small surfaces, each of which is
 // asked for in every frame.
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/hash.h"
 #include "device/surface-cache-entry.h"
 
@@ -46,7 +46,7 @@ void SurfaceCache::forgetKey(const SurfaceCacheEntry& e) {
 
 bool SurfaceCache::add(const Ref<SurfaceCacheEntry>& entry) {
   SurfaceCacheEntries one;
-  const bool added = work::hadMemoryFor([&] {
+  const bool added = work::tryAllocating([&] {
     one.push_back(entry);
     bySurface_[entry->surface.get()] = entry.get();
     byImage_.emplace(0, entry.get());  // gets its memory, for which others may go, before it looks for the place

@@ -6,7 +6,7 @@
 
 #include "Work/Events.h"
 #include "Work/Limits.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/settings.h"
 #include "device/surface-cache-entry.h"
 
@@ -227,7 +227,7 @@ void SurfaceCache::evict() {
   size_t count = entries.size();
   std::vector<SurfaceCacheEntry*> candidates;
   if (bytes <= capacity && count <= kRoomCount) return;
-  if (!work::hadMemoryFor([&] { candidates.reserve(count); })) return;  // until the next time
+  if (!work::tryAllocating([&] { candidates.reserve(count); })) return;  // until the next time
   for (const Worth worth : kWorths)
     for (auto& e : entries) {
       if (bytes <= capacity && count <= kRoomCount) break;

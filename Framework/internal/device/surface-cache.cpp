@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "Plexa/Layout.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/held-turns.h"
 #include "core/log.h"
 #include "core/settings.h"
@@ -67,7 +67,7 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
     const Signpost signpost(vl_signpost_log_cache(), signpostOf(entry->content), "CacheEntryFillAsync");
     const auto start = std::chrono::steady_clock::now();
     bool filled = false;
-    work::hadMemoryFor([&] { filled = block(entry->surface); });
+    work::tryAllocating([&] { filled = block(entry->surface); });
     cache.fillNanoseconds += (std::chrono::steady_clock::now() - start) / std::chrono::nanoseconds(1);
     if (filled) return;
     cache.queue->sync([&] {
@@ -75,7 +75,7 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
       entry->fillFailed = true;
     });
   };
-  work::insistOn([&] { queue->async(std::move(filling)); });
+  work::retryAllocating([&] { queue->async(std::move(filling)); });
 }
 
 // The entry's surface, of which a use was taken. Whoever finds it while it is being filled waits too. Nothing else is

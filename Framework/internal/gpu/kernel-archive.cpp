@@ -91,7 +91,7 @@ static const Ref<QRNBinaryArchive>& common_programs() {
     const Ref<BWURL> url = wanted ? internalLibraryURL("common_archive_bin") : nullptr;
     Ref<BWError> error;
     auto made = url ? QRNCreateSystemDefaultDevice()->newBinaryArchiveWithDescriptor({url, true}, &error) : nullptr;
-    throwShortage(error);
+    throwIfOutOfResources(error);
     return made;
   }());
   return archive;

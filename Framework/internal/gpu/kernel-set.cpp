@@ -5,8 +5,8 @@
 
 #include "Basework/Error.h"
 #include "Basework/Module.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 #include "core/log.h"
 
 Ref<BWURL> internalLibraryURL(std::string_view name) {
@@ -16,8 +16,8 @@ Ref<BWURL> internalLibraryURL(std::string_view name) {
   return std::filesystem::exists(path, ignored) ? BWURL::fileURLWithPath(path) : nullptr;
 }
 
-void throwShortage(const Ref<BWError>& error) {
-  if (error->domain() == kBWPOSIXErrorDomain) work::throwShortage(static_cast<int>(error->code()));
+void throwIfOutOfResources(const Ref<BWError>& error) {
+  if (error->domain() == kBWPOSIXErrorDomain) work::throwIfOutOfResources(static_cast<int>(error->code()));
 }
 
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
@@ -28,7 +28,7 @@ Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
   const Ref<BWURL> url = internalLibraryURL(name);
   Ref<BWError> error;
   const Ref<QRNLibrary> library = url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &error) : nullptr;
-  throwShortage(error);
+  throwIfOutOfResources(error);
   if (!library) vl_logger_render().log(BWLog::Error, "Failed to load '%s' Quarn library.", name);
   if (error) vl_logger_render().log(BWLog::Error, "%s: %s", url->path(), error->localizedDescription());
   return known[std::string(name)] = library;
@@ -68,7 +68,7 @@ const KernelSet& KernelSet::linkable() {
   return set;
 }
 void KernelSet::prepare() {
-  work::async([] { work::hadMemoryFor(stitchable); });
+  work::async([] { work::tryAllocating(stitchable); });
 }
 
 Ref<QRNFunction> KernelSet::function(std::string_view name) const {

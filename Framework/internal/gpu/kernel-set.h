@@ -12,7 +12,7 @@ Ref<BWURL> internalLibraryURL(std::string_view name);
 // Nil, and logged, when it isn't there or is damaged. Files are read once.
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name);
 // Throws when a file couldn't be read for want of memory or of descriptors: that passes, so nobody may remember it.
-void throwShortage(const Ref<BWError>&);
+void throwIfOutOfResources(const Ref<BWError>&);
 
 namespace VL {
 

@@ -1,8 +1,8 @@
 #include "gpu/quarn-program.h"
 
 #include "Basework/Error.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 #include "core/clock.h"
 #include "core/print.h"
 #include "core/timer.h"
@@ -46,7 +46,7 @@ void QuarnProgram::compile(NodeIndex node) {
 
 void QuarnProgram::compileAsync(NodeIndex node) {
   work::async([self = Ref<QuarnProgram>(this), node] {
-    work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
+    work::tryAllocating([&] { self->compile(node); });  // or the render tries again
   });
 }
 

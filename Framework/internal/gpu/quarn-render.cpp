@@ -6,7 +6,7 @@
 #include "Basework/Array.h"
 #include "Basework/Error.h"
 #include "Basework/Value.h"
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/clock.h"
 #include "core/timer.h"
 #include "gpu/argument-writer.h"
@@ -108,7 +108,7 @@ void Pass::complete(QRNCommandBuffer& buffer) {
   const double seconds = VLQuarnCommandBufferGetGPUTime(buffer);
   if (VL_PRINT_TIME() & kPrintGPU) print_time(buffer, seconds);
   if (!isClients)
-    work::hadMemoryFor([&] {
+    work::tryAllocating([&] {
       task->incrementTimeForNode(*program, seconds);
       if (VL_ENABLE_QUARN_DEBUG()) task->incrementCyclesForNode(*program, buffer.GPUCycles());
     });
@@ -119,7 +119,7 @@ void Pass::complete(QRNCommandBuffer& buffer) {
 // A client may give its buffer up instead of committing it, and whoever waits for the render would wait for ever.
 Pass::~Pass() {
   if (!completed) return;
-  work::insistOn([&] {
+  work::retryAllocating([&] {
     Ref<BWError> error;
     BWError::fill(&error, kIdentifier, 1, "The command buffer was never committed.");
     task->setCommandBufferError(std::move(error));

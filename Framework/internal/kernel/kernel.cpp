@@ -6,7 +6,6 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
-#include "kernel/number-forms.h"
 #include "kernel/swizzles.vlkl.h"
 
 namespace VL {
@@ -66,11 +65,6 @@ const Kernel* Kernel::builtin(SwizzleType type) {
 extern "C" const Kernel* const __start_vl_kernels[];
 extern "C" const Kernel* const __stop_vl_kernels[];
 std::span<const Kernel* const> builtin_kernels() { return {__start_vl_kernels, __stop_vl_kernels}; }
-
-// Programs without such kernels have no list.
-extern "C" [[gnu::weak]] const NumberForm __start_vl_number_forms[];
-extern "C" [[gnu::weak]] const NumberForm __stop_vl_number_forms[];
-std::span<const NumberForm> number_forms() { return {__start_vl_number_forms, __stop_vl_number_forms}; }
 
 const char* Kernel::roi_selector() const {
   return owned_ && !owned_->roiSelector.empty() ? owned_->roiSelector.c_str() : nullptr;

@@ -3,8 +3,8 @@
 #include <array>
 
 #include "Quill/OpenCLPixels.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
-#include "Work/Shortage.h"
 #include "Work/Stack.h"
 #include "WrapCL/Image.h"
 #include "core/clock.h"
@@ -123,7 +123,7 @@ void CLMainProgram::compile(NodeIndex node) {
 
 void CLMainProgram::compileAsync(NodeIndex node) {
   work::async([self = Ref<CLMainProgram>(this), node] {
-    work::hadMemoryFor([&] { self->compile(node); });  // or the render tries again
+    work::tryAllocating([&] { self->compile(node); });  // or the render tries again
   });
 }
 

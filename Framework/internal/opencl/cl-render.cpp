@@ -3,7 +3,7 @@
 #include <array>
 #include <cstring>
 
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/log.h"
 #include "core/timer.h"
 #include "graph/nodes/processors/processor-node.h"
@@ -228,9 +228,9 @@ void CLModernContext::complete_later(std::unique_ptr<Pass> pass) {
   // On a thread of the driver's, which may not be held up nor call the driver.
   const auto handOver = [](cl_event, cl_int status, void* data) {
     const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(data));
-    work::hadMemoryFor([&] {
+    work::tryAllocating([&] {
       render_completion_queue()->async([pass = std::shared_ptr(std::move(waiting->pass)), status]() mutable {
-        work::hadMemoryFor([&] { pass->ended(status); });
+        work::tryAllocating([&] { pass->ended(status); });
         pass = nullptr;
       });
     });

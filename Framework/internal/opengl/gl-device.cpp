@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/settings.h"
 #include "opengl/gl-formats.h"
 
@@ -181,12 +181,12 @@ bool GLDevice::read_pixels(const GLTexture& from, const IRect& r, MemoryRows row
 
 void GLDevice::release_texture(const GLTexture& texture) {
   const std::lock_guard guard(lock_);
-  work::hadMemoryFor([&] { idle_.push_front(texture); });
+  work::tryAllocating([&] { idle_.push_front(texture); });
 }
 
 void GLDevice::release_program(GLuint name) {
   const std::lock_guard guard(lock_);
-  work::hadMemoryFor([&] { programs_.push_back(name); });
+  work::tryAllocating([&] { programs_.push_back(name); });
 }
 
 void GLDevice::purge(uint64_t keep) {

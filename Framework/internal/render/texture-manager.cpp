@@ -1,6 +1,6 @@
 #include "render/texture-manager.h"
 
-#include "Basework/Lasting.h"
+#include "Basework/LeakedSingleton.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/node.h"
@@ -9,7 +9,7 @@
 namespace VL {
 
 const Ref<Plexa>& empty_surface() {
-  return bwLastingObject([] { return CreateSurface(1, 1, 0, PixelFormatType_from_format(kVLFormatBGRA8), false); });
+  return bwLeakedSingleton([] { return CreateSurface(1, 1, 0, PixelFormatType_from_format(kVLFormatBGRA8), false); });
 }
 
 // The same pixels are other content where they are stored in another way.

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "Basework/Error.h"
-#include "Basework/OfThread.h"
+#include "Basework/ThreadLocal.h"
 #include "Quarn/Stitching.h"
 #include "core/log.h"
 #include "kernel/argument-bytes.h"
@@ -194,7 +194,7 @@ bool CompiledKernel::run(const SWRow& row) const {
   struct alignas(64) Line {
     uint8_t bytes[64];
   };
-  auto& memory = bwOfThread<std::vector<Line>>();
+  auto& memory = bwThreadLocal<std::vector<Line>>();
   if (memory.size() * sizeof(Line) < size_) memory.resize((size_ + sizeof(Line) - 1) / sizeof(Line));
   uint8_t* block = memory.data()->bytes;
   const size_t length = static_cast<size_t>(row.count) * sizeof(float);

@@ -10,7 +10,7 @@
 #include <set>
 #include <utility>
 
-#include "Basework/OfThread.h"
+#include "Basework/ThreadLocal.h"
 
 namespace glyphon {
 
@@ -23,7 +23,7 @@ constexpr size_t kMostKept = 256;
 
 // Pango keeps a font for each size that it has seen, so now and then it forgets them all.
 static void forgetFonts(std::span<const Run> next, PangoContext* context) {
-  auto& seen = bwOfThread<std::set<std::pair<std::string, double>>>();
+  auto& seen = bwThreadLocal<std::set<std::pair<std::string, double>>>();
   for (const Run& run : next) seen.emplace(run.font, run.size);
   if (seen.size() <= kMostKept) return;
   pango_fc_font_map_cache_clear(PANGO_FC_FONT_MAP(pango_context_get_font_map(context)));
@@ -32,7 +32,7 @@ static void forgetFonts(std::span<const Run> next, PangoContext* context) {
 
 // Fonts for this thread alone: font maps can't be shared. Glyphs are laid out where the font says, not on whole pixels.
 static PangoContext* fonts() {
-  auto& context = bwOfThread<Object>();
+  auto& context = bwThreadLocal<Object>();
   if (!context) {
     const Object map(pango_cairo_font_map_new());
     auto* fontMap = static_cast<PangoFontMap*>(map.get());
@@ -114,7 +114,7 @@ static bool drawsSymbols(const PangoFontDescription* wanted) {
   return length > kClass && bytes[kClass] == kSymbolic;
 }
 
-static auto& fontsByName() { return bwOfThread<std::map<std::string, FontDescription>>(); }
+static auto& fontsByName() { return bwThreadLocal<std::map<std::string, FontDescription>>(); }
 
 // A program may add fonts of its own at any time. Pango looks only once, and so for each thread.
 static void lookForNewFonts(int number) {

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "Basework/OfThread.h"
+#include "Basework/ThreadLocal.h"
 #include "Quarn/TextureFunctions.h"
 
 namespace quarn {
@@ -107,7 +107,7 @@ struct Unused {
 };
 template <class T>
 static std::vector<std::vector<T>>& unused() {
-  return bwOfThread<Unused<T>>().rows;
+  return bwThreadLocal<Unused<T>>().rows;
 }
 
 constexpr size_t kLine = 64;

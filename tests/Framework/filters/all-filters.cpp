@@ -5,10 +5,10 @@
 #include <random>
 
 #include "Velorin/filter/filter-registry.h"
+#include "filters/blur/gaussian-blur.vlkl.h"
 #include "filters/filter-kit.h"
 #include "showcase/showcase.h"
 #include "support/pictures.h"
-#include "test-filters/kernels.vlkl.h"
 
 namespace VL {
 namespace {
@@ -23,8 +23,8 @@ Ref<VLImage> computedPicture(int width, int height, int shift) {
     const vec4 c = testColor(x + shift, y);
     return vec4{step(c.x), step(c.y), step(c.z), step(c.w)};
   });
-  return kernelImage(_test_spread, {0, 0, double(width), double(height)}, grownBy(3),
-                     {source->imageByApplyingTransform(LXAffineTransformMakeTranslation(3, 3))});
+  return kernelImage(_gaussianBlur3, {0, 0, double(width), double(height)}, grownBy(3),
+                     {source->imageByApplyingTransform(LXAffineTransformMakeTranslation(3, 4)), vec(3, 1, 0, 0)});
 }
 showcase::Pictures computedPictures(int width, int height) {
   return {computedPicture(width, height, 0), computedPicture(width, height, 7)};

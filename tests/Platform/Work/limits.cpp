@@ -52,7 +52,7 @@ TEST(Limits, AreThoseOfDataToo) {
   const rlimit tight{1 << 30, before.rlim_max};
   setrlimit(RLIMIT_DATA, &tight);
   EXPECT_EQ(work::usableMemory(), 1u << 30);
-  EXPECT_LT(work::addressesLeft(), 1u << 30);
+  EXPECT_LT(work::addressSpaceLeft(), 1u << 30);
   setrlimit(RLIMIT_DATA, &before);
-  EXPECT_GT(work::addressesLeft(), 1u << 30);
+  EXPECT_GT(work::addressSpaceLeft(), 1u << 30);
 }

@@ -7,7 +7,6 @@
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/sample-mode-node.h"
-#include "kernel/number-forms.h"
 
 namespace VL {
 
@@ -59,17 +58,6 @@ std::vector<size_t> image_arguments(const Kernel& kernel) {
   return indices;
 }
 
-// The kernel, or what gives the same in less time for these images.
-const Kernel& form_for(const Kernel& kernel, const ObjectArray& arguments) {
-  const auto found = std::ranges::find(number_forms(), &kernel, &NumberForm::of);
-  if (found == number_forms().end()) return kernel;
-  for (size_t i = 0; i < arguments.size(); ++i)
-    if (found->images >> i & 1 &&
-        (!arguments[i] || static_cast<const Node*>(arguments[i].get())->may_be_extended_range()))
-      return kernel;
-  return *found->form;
-}
-
 // The exact transform that all inputs can be freed of, since they are moved alike or fills. Of pictures that lie here
 // and there on a sheet each keeps its own: what is left of it, or nothing, would make another program of each group.
 const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<size_t>& images) {
@@ -114,11 +102,10 @@ Ref<Object> no_longer_alone(const Ref<Object>& argument) {
 
 }  // namespace
 
-Ref<Node> ColorKernelNode::append_to_tree(const Kernel& asked, ObjectArray arguments, const LXRect& extent,
+Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
-  if (Ref<Node> known = blend_shortcut(asked, arguments)) return output.composed ? alone(std::move(known)) : known;
-  const std::vector<size_t> images = image_arguments(asked);
-  const Kernel& kernel = form_for(asked, arguments);
+  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
+  const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     if (images.size() > 1)
       for (const size_t i : images)

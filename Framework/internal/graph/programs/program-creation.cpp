@@ -1,5 +1,5 @@
 // From a program node to a compiled program and its arguments.
-#include "Work/Shortage.h"
+#include "Work/OutOfMemory.h"
 #include "core/clock.h"
 #include "core/hash.h"
 #include "core/print.h"
@@ -90,7 +90,7 @@ void ProgramNode::on_queue(const Context& context, std::function<void()> work) {
     work();
   else
     queue_->async([this, work = std::move(work)] {
-      if (work::hadMemoryFor(work)) return;
+      if (work::tryAllocating(work)) return;
       program_ = nullptr;  // the render fails for that
       vl_logger_compile().log(BWLog::Error, "There is no memory for a program.");
     });

@@ -1,4 +1,4 @@
-#include "Work/TurnLock.h"
+#include "Work/FairMutex.h"
 
 #include <chrono>
 #include <condition_variable>
@@ -10,12 +10,12 @@ using Clock = std::chrono::steady_clock;
 constexpr auto kMoment = std::chrono::milliseconds(2);
 constexpr auto kLook = std::chrono::microseconds(50);  // costs those who work less than waking somebody each time
 
-struct TurnLock::Waiter {
+struct FairMutex::Waiter {
   std::condition_variable isFirst;
   Waiter* next = nullptr;
 };
 
-void TurnLock::lock() {
+void FairMutex::lock() {
   if (try_lock()) return;
   Waiter self;
   std::unique_lock queue(queueLock_);
@@ -29,7 +29,7 @@ void TurnLock::lock() {
   if (first_) first_->isFirst.notify_one();
 }
 
-void TurnLock::lockAsFirst() {
+void FairMutex::lockAsFirst() {
   for (const auto end = Clock::now() + kMoment; Clock::now() < end; std::this_thread::sleep_for(kLook))
     if (mutex_.try_lock()) return;
   isReserved_ = true;

@@ -4,15 +4,15 @@
 
 #include <utility>
 
-// A thread's own T, one for each type, made on first need. It is also there for what runs last on a thread: the host's
-// thread_local objects, its exit handlers and its static objects, which thread_local ones of ours would end before.
+// Returns this thread's T, created on first use: one for each type. Unlike a thread_local object it still exists while
+// the application's thread_local and static objects are destroyed, and its atexit() handlers run.
 template <class T>
-T& bwOfThread() {
+T& bwThreadLocal() {
   static constinit thread_local T* own = nullptr;
   if (own) [[likely]]
     return *own;
   static const pthread_key_t atEnd = [] {
-    pthread_key_t key = PTHREAD_KEYS_MAX;  // the host may have taken all, and then the objects stay
+    pthread_key_t key = PTHREAD_KEYS_MAX;  // the application may have taken all keys; then T leaks
     pthread_key_create(&key, [](void*) { delete std::exchange(own, nullptr); });
     return key;
   }();

@@ -4,14 +4,14 @@
 #include <thread>
 #include <vector>
 
-#include "Work/TurnLock.h"
+#include "Work/FairMutex.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
-TEST(TurnLock, GoesToWhoWaitsBeforeItComesBack) {
-  work::TurnLock turn;
+TEST(FairMutex, GoesToWhoWaitsBeforeItComesBack) {
+  work::FairMutex turn;
   std::vector<std::thread> others;
   int had = 0, returns = 0;  // to a thread that asks again at once
   turn.lock();
