@@ -7,6 +7,7 @@
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
 #include "Basework/XML.h"
+#include "Lattix/ColorInSRGB.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
@@ -55,7 +56,8 @@ static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key,
   const auto text = as<BWString>(value);
   if (as<BWNumber>(value) || as<BWData>(value) || (text && bwIsXMLText(*text))) return value;
   if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
-  if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
+  if (const auto color = as<VLColor>(value))
+    return BWString::box(VLColor::colorWithLXColor(LXColorCreateCopyInSRGB(color->lxColor()))->stringRepresentation());
   if (const auto space = as<LXColorSpace>(value)) return storedColorSpace(space);
   const auto transform = as<BWAffineTransform>(value);
   if (!transform) {

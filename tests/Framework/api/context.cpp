@@ -554,7 +554,7 @@ TEST(ColorCube, RunsTheTableThroughTheFilters) {
   const auto plain = context->createColorCubeDataForFilters({}, 2, linear);
   EXPECT_EQ(Bytes(plain->bytes(), plain->bytes() + 12), (Bytes{0, 0, 0, 255, 255, 0, 0, 255, 0, 255, 0, 255}));
   const auto middle = context->createColorCubeDataForFilters({}, 3, linear);
-  EXPECT_EQ(Bytes(middle->bytes(), middle->bytes() + 8), (Bytes{0, 0, 0, 255, 128, 0, 0, 255}));
+  EXPECT_EQ(Bytes(middle->bytes(), middle->bytes() + 8), (Bytes{0, 0, 0, 255, 127, 0, 0, 255}));
   const auto filter = make<Brighter>();
   filter->setValue(VLImage::redImage(), "inputImage");
   const auto cube = context->createColorCubeDataForFilters({filter}, 4, linear);

@@ -1,7 +1,6 @@
 // How a render graph is cut into programs, and how a program comes to be.
 #include <gtest/gtest.h>
 
-#include <set>
 
 #include "core/settings.h"
 #include "graph/nodes/affine-node.h"
