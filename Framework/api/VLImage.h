@@ -259,8 +259,8 @@ class VLImage : public BWObject {
 
   // Finds from the straight lines of this upright image how the camera was turned: a VLPerspectiveRotate filter over it
   // that undoes it. An angle that can't be measured, or is beyond its limit, is 0. The options are the
-  // kVLAutoPerspective ones of VLImageOptions.h. Nil for a focal length that is not positive and finite, and where the
-  // confidence is below 0.5: most portraits and landscapes are best left as they are.
+  // kVLAutoPerspective ones of VLImageOptions.h. Where the confidence of version 2 is below 0.5, as in most portraits
+  // and landscapes, all angles are 0. Nil for a focal length that is not positive and finite.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
   // The same under "filter", whatever the "confidence", which is there from 0 to 1, a "debugImage" if one was asked
   // for, and a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its limit, 2 too few lines, 3 they cover

@@ -242,18 +242,6 @@ class QKBImageRingBlur : public QKBUnaryImageKernel {
   QKBOffset guideOrigin_;
 };
 
-// In red, each number that is large becomes the root mean square of 9 by 9, unless one of those is small; again and
-// again.
-class QKBImageMapSmoothing : public QKBUnaryImageKernel {
-  QKB_KERNEL(QKBImageMapSmoothing)
- public:
-  static constexpr uint32_t kMostPasses = 32;
-  static Ref<QKBImageMapSmoothing> withDevice(const Ref<QRNDevice>&, const QKBSmoothing&);
-
- private:
-  QKBSmoothing smoothing_{};
-};
-
 // White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the
 // high threshold; and from there a pixel further with each pass, where it reaches the low one. Perceptual gradients are
 // those of the colours with the sRGB curve.

@@ -28,10 +28,3 @@ struct QKBRings {
   float lampWeight, lampGain;
   float leastWeight, personGain;
 };
-
-// Of a map of radii, which are replaced where both smooth steps are 1.
-struct QKBSmoothing {
-  static constexpr int kReach = 4;  // of each pass
-  uint32_t passes;
-  float large[2], least[2];  // the edges of the steps over the radius, and over the least one around it
-};

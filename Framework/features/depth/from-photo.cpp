@@ -14,7 +14,6 @@
 #include "depth/shot.h"
 #include "depth/tuning/aperture.h"
 #include "depth/tuning/stored-parameters.h"
-#include "detectors/group-photos.h"
 
 namespace {
 
@@ -48,8 +47,7 @@ Ref<VLImage> imageToSearch(const Ref<VLImage>& photo) {
 
 void performFaceDetection(VLContext& context, const Ref<VLImage>& photo, int orientation, VLFilter& effect) {
   const auto searched = imageToSearch(photo);
-  const auto detector = VLDetector::detectorOfType(VLDetectorTypeFace, Ref<VLContext>(&context),
-                                                   {{VLDetectorMinFeatureSize, kSmallFaces}});
+  const auto detector = VLDetector::detectorOfType(VLDetectorTypeFace, Ref<VLContext>(&context));
   setFaceLandmarks(effect, detector->featuresInImage(searched, {{VLDetectorImageOrientation, orientation}}), searched,
                    orientation);
 }

@@ -4,8 +4,8 @@
 // - A disparity or shift map has 1 / metres in red.
 // - A matte has in red how much of a pixel is the person, or the hair.
 // - A blur map has in red the square root of the blur radius as a fraction of the largest: 0 is in focus, and 1 is the
-//   tuning's "maxBlur" times the picture's width. Its other channels mean nothing. While a photo is blurred it carries
-//   that root in its alpha, and its colours are not multiplied with it.
+//   tuning's "maxBlur" times the picture's longer side, or its width in version 1. Its other channels mean nothing.
+//   While a photo is blurred it carries that root in its alpha, and its colours are not multiplied with it.
 #pragma once
 #include "filters/filter-kit.h"
 

@@ -11,6 +11,7 @@
 #include "enhance/flash.h"
 #include "enhance/straighten.h"
 #include "filters/filter-kit.h"
+#include "filters/geometry/warp-geometry.h"
 
 using namespace VL::Enhance;
 
@@ -63,24 +64,40 @@ void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
   if (filter && !filter->isIdentity()) filters.push_back(filter);
 }
 
-// Haze and glare make faces pale. The curve, which comes after the face balance, takes the veil away: it multiplies the
-// colours that are left, and what was added to them as well.
-double shareWithoutVeil(const VLEnhancementCalculator& analysis) {
-  const double black = analysis.curvePointAtIndex(0).x, white = analysis.curvePointAtIndex(4).x;
-  return analysis.curvesEnabled && white > black ? 1 - black / white : 1;
+// Whether the colours follow from the brightness, as in cyanotypes and sepia prints. Balancing their faces would
+// change the ink.
+bool hasOneInk(const VLImageRowReader& rows) {
+  constexpr double kNoise = 3, kNoiseOfColor = 0.12;  // left by compression: in levels, and as a share of the colour
+  struct Level {
+    double count = 0;
+    LXPoint sum;
+  };
+  std::array<Level, 256> levels{};
+  double count = 0, squares = 0, squaresOfMeans = 0;
+  for (uint32_t y = 0; y < rows.height(); y++)
+    for (uint64_t x = 0; x < rows.width(); x++, count++) {
+      const uint8_t* pixel = rows.rowAtIndex(y) + x * VLImageRowReader::bytesPerPixel();
+      const int red = pixel[rows.red()], green = pixel[rows.green()], blue = pixel[rows.blue()];
+      const LXPoint chroma{double(red - green), double(blue - green)};
+      Level& level = levels[size_t(red + green + blue) / 3];
+      level.count++;
+      level.sum = level.sum + chroma;
+      squares += dot(chroma, chroma);
+    }
+  for (const Level& level : levels)
+    if (level.count) squaresOfMeans += dot(level.sum, level.sum) / level.count;
+  return squares - squaresOfMeans < count * kNoise * kNoise + squares * kNoiseOfColor * kNoiseOfColor;
 }
 
 void addEnhancements(BWArray& filters, const VLEnhancementCalculator& analysis) {
   const auto add = [&](const char* name, const Ref<BWDictionary>& inputs) {
     addUnlessIdle(filters, VLFilter::filterWithName(name, inputs));
   };
-  if (const auto strength = analysis.faceBalanceStrength(); strength && analysis.faceBalanceEnabled) {
-    const double clear = shareWithoutVeil(analysis);
-    add("VLFaceBalance", {{"inputOrigI", analysis.originalFaceColor().i / clear},
-                          {"inputOrigQ", analysis.originalFaceColor().q / clear},
-                          {"inputStrength", *strength * clear},
+  if (const auto strength = analysis.faceBalanceStrength(); strength && analysis.faceBalanceEnabled)
+    add("VLFaceBalance", {{"inputOrigI", analysis.originalFaceColor().i},
+                          {"inputOrigQ", analysis.originalFaceColor().q},
+                          {"inputStrength", *strength},
                           {"inputWarmth", *analysis.faceBalanceWarmth()}});
-  }
   if (const auto amount = analysis.vibrance(); amount && analysis.vibranceEnabled)
     add("VLVibrance", {{"inputAmount", *amount}});
   if (analysis.curveCount() == 5 && analysis.curvesEnabled) {
@@ -177,6 +194,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   if (enhances) {
     VLEnhancementCalculator analysis;
     analysis.shadowsEnabled = !hasLiftedShadows(*imageProperties);
+    analysis.faceBalanceEnabled = analysis.vibranceEnabled = !hasOneInk(*smallCopy);
     analysis.setupFaceColorFromImage(self(), context, faces);
     analysis.setupHistogramsUsing(*smallCopy, smallCopy->red(), smallCopy->green(), smallCopy->blue());
     addEnhancements(*filters, analysis);

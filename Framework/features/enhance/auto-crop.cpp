@@ -33,26 +33,9 @@ std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAf
   return LXRectContainsPoint(frame, eyes) ? std::optional(centeredOn(eyes, bounds, frame)) : std::nullopt;
 }
 
-// A standing adult with hands on the hips, by the size of the face from the brows to the chin.
-LXRect personAround(const LXRect& face) {
-  constexpr double kElbow = 3, kCrown = 1.5, kFeet = 10.5;
-  return {LXRectGetMidX(face) - kElbow * face.width, face.y - kFeet * face.height, 2 * kElbow * face.width,
-          (kFeet + 1 + kCrown) * face.height};
-}
-
-// With the ears and the hair.
+// The head with its hair and ears, for a face from the brows to the chin.
 LXRect headAround(const LXRect& face) {
   return {LXRectGetMidX(face) - 0.75 * face.width, face.y, 1.5 * face.width, 1.6 * face.height};
-}
-
-// Whether the crop cuts away what the frame shows of a person. Where the frame does so already, two fingers' breadth
-// more make no difference, but for the head: close-ups are cut as their photographer wanted them.
-bool cuts(const LXRect& crop, const LXRect& face, const LXRect& frame) {
-  const double sliver = 0.2 * face.height;
-  const auto holds = [&](const LXRect& kept, const LXRect& part) {
-    return LXRectContainsRect(kept, LXRectIntersection(part, frame));
-  };
-  return !holds(LXRectInset(crop, -sliver, -sliver), personAround(face)) || !holds(crop, headAround(face));
 }
 
 }  // namespace
@@ -61,13 +44,13 @@ LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& strai
                        const LXRect& straightened) {
   acLog("Crop: Based on %d features\n", int(faces->count()));
   const auto inFrame = [&](const LXRect& r) { return LXRectOffset(r, -straightened.x, -straightened.y); };
-  std::vector<LXRect> important, bounds;
+  std::vector<LXRect> important, heads;
   LXRect all = LXRectNull;
   for (int index = 0; const Ref<BWObject>& face : *faces) {
     const FacePlace place = placeOfFace(face, extent);
     if (const auto rect = importantRect(place, index++, straightening, straightened)) {
       important.push_back(inFrame(*rect));
-      bounds.push_back(inFrame(LXRectApplyAffineTransform(place.bounds, straightening)));
+      heads.push_back(headAround(inFrame(LXRectApplyAffineTransform(place.bounds, straightening))));
       all = LXRectUnion(all, important.back());
     }
   }
@@ -76,8 +59,9 @@ LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& strai
   const LXRect crop = AutoCropper().computeClippingWithinSize({straightened.width, straightened.height},
                                                               AutoCropper::clusterRects(important).front(), all);
   const LXRect frame{0, 0, straightened.width, straightened.height};
-  if (std::ranges::any_of(bounds, [&](const LXRect& face) { return cuts(crop, face, frame); })) {
-    acLog("    a person would be cut - reverting back to rotated crop only\n");
+  if (std::ranges::any_of(
+          heads, [&](const LXRect& head) { return !LXRectContainsRect(crop, LXRectIntersection(head, frame)); })) {
+    acLog("    a head would be cut - reverting back to rotated crop only\n");
     return straightened;
   }
   const double kept = crop.width * crop.height / (extent.width * extent.height);

@@ -1,12 +1,10 @@
 // The histograms from which a photo's enhancement is worked out.
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <numeric>
 
 #include "Velorin/VLEnhancementCalculator.h"
 #include "enhance/smart/pixel-counts.h"
-#include "filters/geometry/warp-geometry.h"
 
 namespace {
 
@@ -35,51 +33,6 @@ struct Color {
   }
 };
 
-// How far the colours of a picture stray from the mean of their level of brightness.
-class ToneSpread {
- public:
-  void add(const Color& color, const Color& next) {
-    const LXPoint chroma = chromaOf(color), step = chroma - chromaOf(next);
-    Level& level = levels_[color.luminance()];
-    level.count++;
-    level.sum = level.sum + chroma;
-    squares_ += dot(chroma, chroma);
-    steps_ += dot(step, step);
-  }
-  // Whether they follow from the brightness.
-  bool isToned() const {
-    double count = 0;
-    for (const Level& level : levels_) count += level.count;
-    // Compression leaves a few levels of noise, and the more the stronger the colour.
-    constexpr double kNoise = 3, kNoiseOfColor = 0.12;
-    return strayed() < count * kNoise * kNoise + squares_ * kNoiseOfColor * kNoiseOfColor;
-  }
-  // 1 for a wall, 0 where colours differ. Noise, which changes from pixel to pixel, doesn't count.
-  double evenness() const {
-    constexpr double kEven = 0.1, kVaried = 0.3;
-    if (squares_ == 0) return 0;
-    const double part = std::sqrt(std::max(strayed() - steps_ / 2, 0.0) / squares_);
-    return std::clamp((kVaried - part) / (kVaried - kEven), 0.0, 1.0);
-  }
-
- private:
-  static LXPoint chromaOf(const Color& c) { return {double(c.r) - double(c.g), double(c.b) - double(c.g)}; }
-  struct Level {
-    double count = 0;
-    LXPoint sum;
-  };
-
-  double strayed() const {
-    double ofMeans = 0;
-    for (const Level& level : levels_)
-      if (level.count) ofMeans += dot(level.sum, level.sum) / level.count;
-    return squares_ - ofMeans;
-  }
-
-  std::array<Level, 256> levels_{};
-  double squares_ = 0, steps_ = 0;
-};
-
 }  // namespace
 
 VLEnhancementHistogram VLEnhancementHistogram::histogramFromData(const double* data) {
@@ -103,7 +56,6 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
   const auto isClear = [alpha = rows.alpha()](const uint8_t* pixel) { return pixel[alpha] == 0; };
 
   Counts channels{}, luminance{}, saturation{}, crossed{};
-  ToneSpread tones;
   for (uint32_t y = 0; y < rows.height(); y++) {
     const uint8_t* pixel = rows.rowAtIndex(y);
     for (uint64_t x = 0; x + 1 < rows.width(); x++, pixel += kPixel) {
@@ -113,7 +65,6 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
       luminance[color.luminance()]++;
       saturation[color.saturation()]++;
       const Color next = isClear(pixel + kPixel) ? color : colorOf(pixel + kPixel);
-      tones.add(color, next);
       // Only the ends of the levels between two neighbours are marked; the running sum below fills them in.
       const auto [low, high] = std::minmax({color.luminance(), next.luminance()});
       if (low == high) continue;
@@ -127,8 +78,6 @@ void VLEnhancementCalculator::setupHistogramsUsing(const VLImageRowReader& rows,
   setLuminanceHistogram(normalized(luminance));
   setBorderHistogram(normalized(crossed).value_or(VLEnhancementHistogram{}));
   setSaturationHistogram(normalized(saturation));
-  setToned(tones.isToned());
-  setEvenness(tones.evenness());
 }
 
 Histogram VLEnhancementCalculator::histogramFromRows(const VLImageRowReader& rows, unsigned componentOffset) {

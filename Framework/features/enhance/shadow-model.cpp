@@ -70,7 +70,7 @@ size_t VLEnhancementCalculation::putShadowsAnalysisInto(std::span<double, kShado
   const Bins &luminance = lumHist_->values, &steps = borderHist_->values;
   Bins darker;
   std::partial_sum(luminance.begin(), luminance.end(), darker.begin());
-  const auto [black, white] = tonalRange();
+  const double black = curvePointAtIndex(0).x, white = curveCount() ? curvePointAtIndex(4).x : 1;
   const Levels levels = tellingLevels(steps, black, white - black);
 
   double* out = analysis.data();
@@ -105,23 +105,9 @@ std::optional<double> VLEnhancementCalculation::rawShadow() const {
   return amount;
 }
 
-// What stands on a black ground, as in a studio or at night, is meant to be seen so. A face that the curve leaves in
-// the dark gets all that there is. Beside a face in good light, what is dark are clothes and hair.
 std::optional<double> VLEnhancementCalculation::shadow() const {
-  constexpr double kBlack = 0.07, kScene = 0.4, kGround = 0.6, kDarkFace = 0.15, kLitFace = 0.6;
   const std::optional<double> raw = rawShadow();
-  if (!raw) return std::nullopt;
-  const double black = curvePointAtIndex(0).x, white = tonalRange().white;
-  const auto dark = lumHist_->values.begin() + ptrdiff_t(std::ceil(kBlack * white * 255));
-  const double ground = std::accumulate(lumHist_->values.begin(), dark, 0.0);
-  const double scene = within((kGround - ground) / (kGround - kScene), 0, 1);
-  double amount = *raw;
-  if (faceLight_) {
-    const double face = (*faceLight_ - black) / (white - black);
-    amount *= within((kLitFace - face) / (kLitFace - kLeastFaceLight), 0, 1);
-    amount = std::max(amount, (kLeastFaceLight - face) / (kLeastFaceLight - kDarkFace));
-  }
-  return 0.6 * std::tanh(within(amount, 0, 1) * scene);
+  return raw ? std::optional(0.6 * std::tanh(within(*raw, 0, 1))) : std::nullopt;
 }
 
 void VLEnhancementCalculation::printAnalysis() const {

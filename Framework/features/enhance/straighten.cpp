@@ -103,10 +103,11 @@ Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
 // upright beside them tells. Nothing when it contradicts.
 std::optional<double> confirmedAngle(const Ref<VLImage>& photo, const Ref<VLContext>& context,
                                      const vision::Module& engines, const SmallCopy& small, double angle) {
-  const auto correction = atOneSize(photo)->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveContext, context}});
-  if (!correction)
+  const auto uprights = atOneSize(photo)->autoPerspectiveResultWithOptions(
+      {{kVLAutoPerspectiveContext, context}, {kVLAutoPerspectiveLineSearchRangeH, 0}});
+  if ((*uprights)["confidence"]->doubleValue() < 0.5)
     return engines.horizonGoesOnBothSides(small.all(), float(angle)) ? std::optional(angle) : std::nullopt;
-  const double upright = -correction->valueForKey("inputRoll")->doubleValue();
+  const double upright = -as<VLFilter>((*uprights)["filter"])->valueForKey("inputRoll")->doubleValue();
   return std::fabs(upright - angle) <= kMostDisagreement ? std::optional(upright) : std::nullopt;
 }
 

@@ -36,8 +36,9 @@ void extendToneCurve(VLFilter& curve, double amount) {
   curve.setValue((y4 - (y3 + (1 - 0.8) * s3)) / (1 - 0.7), "inputTRCs4");
 }
 
-// A positive baseline exposure takes much of the light beyond 1. The curve then only reaches white where the sensor is
-// full, and leaves room for what lies below. The further highlights go beyond white, the less of that is needed.
+// The decoder's curve for a file with a positive baseline exposure, which takes much of the light beyond 1. The curve
+// then only reaches white where the sensor is full, and leaves room for what lies below. The further highlights go
+// beyond white, the less of that is needed.
 void lengthenShoulder(VLFilter& curve, double baseline, double extended) {
   constexpr double kLeastBaseline = 0.25;  // for all of it
   baseline = within(baseline, 0, 3);       // with more, or other factors, the curve would fall
@@ -72,7 +73,8 @@ void VLRAWFilterImpl::writeInputs(VLFilter& stage) {
     stage.setValue(inputLocalToneMapAmount->doubleValue() * (1 - 0.2 * extended), "inputStrength");
   } else if (name == "RAWAdjustColorTRC") {
     if (extended > 0) extendToneCurve(stage, extended);
-    lengthenShoulder(stage, inputBaselineExposure->doubleValue(), extended);
+    const auto baseline = decoderValue("RAWAdjustExposureAndBias", kVLInputBaselineExposureKey);
+    lengthenShoulder(stage, baseline->doubleValue(), extended);
   } else if (name == "RAWHueMagnet") {
     for (const char* key : kHueMagnetKeys)
       stage.setValue(inputBoost->doubleValue() * valueForKey(key)->doubleValue(), key);

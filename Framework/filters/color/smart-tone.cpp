@@ -36,7 +36,6 @@ double highlightGain(double amount, double steepness) {
 }
 
 Ref<VLImage> withHighlights(const Ref<VLImage>& image, double amount, double raw) {
-  amount = std::min(amount, 0.5);  // beyond, the curve would turn over, until whatever is bright is black
   const double saturation = within(2 * std::fabs(amount) - 1, 0.2, 1);
   double gain = highlightGain(amount, 1);
   Ref<VLImage> straight = image->imageByUnpremultiplyingAlpha();
@@ -61,7 +60,7 @@ class VLSmartToneFilter final : public ChainOrCube {
   VL_INPUT(BWNumber, inputShadows, .type = Scalar, .def = 0, .min = -2, .max = 2, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);
   VL_INPUT(BWNumber, inputHighlights, .type = Scalar, .def = 0, .min = -2, .max = 2, .sliderMin = -1, .sliderMax = 1,
-           .identity = 0, .about = "Above 0 lifts what is bright, the most at 0.5; below 0 darkens it.");
+           .identity = 0, .about = "Above 0 lifts what is bright; below 0 darkens it.");
   VL_INPUT(BWNumber, inputBlack, .type = Scalar, .def = 0, .min = -2, .max = 2, .sliderMin = -1, .sliderMax = 1,
            .identity = 0, .about = "Twenty times the level that becomes black.");
   VL_INPUT(BWNumber, inputRawHighlights, .type = Scalar, .def = 0, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,

@@ -97,12 +97,6 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   void (*blurFloatsByRings)(const float* texels, const int16_t* guide, uint32_t stride, const QKBLens&, const QKBRings&,
                             const QuarnBankPoint*, float x, float y, uint32_t count, float* pixels);
 
-  // On planes: what each mean square and least number of QKBSmoothing::kReach before and after it is; and what becomes
-  // of own[first] and so on, from as many rows of those above and below. Rows count from their first number.
-  void (*meanSquares)(const float* in, uint32_t count, float* squares, float* least);
-  void (*replaceLarge)(const float* const* squares, const float* const* least, const float* own, uint32_t first,
-                       const QKBSmoothing&, uint32_t count, float* out);
-
   // `blurred` becomes the picture with so much of its difference from it added.
   void (*unsharp)(const float* picture, float intensity, uint32_t count, float* blurred);
 

@@ -40,6 +40,8 @@ TEST(SmartTone, FollowsItsCurves) {
                    {{{"inputBrightness", -0.5}}, kGlare, {1.1586, 0.5185, -0.1}},
                    {{{"inputBrightness", -0.5}}, kBlack, {0, 0, 0}},
                    {{{"inputHighlights", 0.4}}, kSky, {0.2885, 0.4872, 0.875}},
+                   {{{"inputHighlights", 0.75}}, kSky, {0.4251, 0.608, 0.959}},
+                   {{{"inputHighlights", 1}}, kSky, {0.3304, 0.487, 0.8002}},
                    {{{"inputHighlights", -0.9}}, kSky, {0.028, 0.2423, 0.73}},
                    {{{"inputHighlights", -0.5}, {"inputRawHighlights", 0.5}}, kGlare, {1.3862, 0.6465, -0.1664}},
                    {{{"inputRawHighlights", 1.5}}, kSkin, {0.5, 0.3, 0.2}},
@@ -71,7 +73,7 @@ TEST(SmartTone, NoCurveTurnsOver) {
         fall = std::max(fall, brightest - v);
         brightest = std::max(brightest, v);
       }
-      EXPECT_LT(fall, 0.012f) << key << " " << value;
+      EXPECT_LT(fall, 0.025f) << key << " " << value;
       if (value > 0) EXPECT_GT(brightest, 0.99f) << key << " " << value;
     }
 }

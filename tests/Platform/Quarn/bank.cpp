@@ -326,8 +326,6 @@ TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
     std::copy_n(&in[kPlace], kRow, outs[0]);
     f.blurByRings(&steps[kPlace], &steps[kPlace / 2], kWidth, lens, rings, points, 60.5f, -38.5f, kCount, outs[0]);
     keep();
-    f.meanSquares(rows[2] + 8, kCount, outs[0], outs[1]), keep(), keep(1);
-    f.replaceLarge(&rows[3], &rows[20], rows[1], 2, {1, {0.2f, 0.7f}, {0, 0.3f}}, kCount, outs[0]), keep();
     for (const uint32_t format : {QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float, QRNPixelFormatRGBA8Unorm_sRGB}) {
       alignas(8) uint8_t bytes[8 * kCount];
       const qrn_texture t{bytes, kCount, 1, 1, format, sizeof bytes, 0};

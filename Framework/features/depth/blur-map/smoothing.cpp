@@ -2,26 +2,8 @@
 #include "depth/ramp.h"
 #include "depth/stage-image.h"
 #include "depth/tuning/tuning.h"
-#include "filters/bank-processor.h"
 
 namespace {
-
-// The bank's form of all passes.
-class VLMapSmoothingProcessor final : public NeighborhoodProcessor {
-  VL_PROCESSOR(VLMapSmoothingProcessor)
-
-  VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRh; }
-  LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
-    const double reach =
-        QKBSmoothing::kReach * static_cast<double>(valueIn<QKBSmoothing>(arguments, "smoothing").passes);
-    return LXRectInset(r, -reach, -reach);
-  }
-
- private:
-  Ref<QKBUnaryImageKernel> kernel(const Call& call) const override {
-    return QKBImageMapSmoothing::withDevice(call.device, valueIn<QKBSmoothing>(call.arguments, "smoothing"));
-  }
-};
 
 class VLBlurmapSmoothing final : public VLFilter {
   VL_FILTER(VLBlurmapSmoothing, VLFilter, "11", "10.13", {ColorAdjustment, Video, StillImage, BuiltIn, TavrinPrivate},
@@ -51,12 +33,7 @@ class VLBlurmapSmoothing final : public VLFilter {
       radii =
           stageImage(VL::_ySmooth, extent, columns, {rows->imageByClampingToExtent(), reference, edges}, kVLFormatRh);
     }
-    const auto smoothed = withBankForm(radii, [&] {
-      const QKBSmoothing smoothing{
-          .passes = static_cast<uint32_t>(passes), .large = {own.from, own.to}, .least = {least.from, least.to}};
-      return VLMapSmoothingProcessor::shared().applyWithExtent(extent, {reference}, {{"smoothing", dataOf(smoothing)}});
-    });
-    return smoothed->_imageByApplyingGamma(0.5);
+    return radii->_imageByApplyingGamma(0.5);
   }
 };
 

@@ -1,5 +1,5 @@
-// The library's own portrait classes. What the stored parameters of their versions mean isn't known, so they render
-// version 3 with the standard tuning, and leave glasses and gain maps aside.
+// The library's own portrait classes. They render version 4 as version 3 with the standard tuning, as the meaning of
+// its stored parameters isn't known, and leave glasses and gain maps aside.
 #include "Mediary/CameraCalibration.h"
 #include "Velorin/VLPortraitBundle.h"
 #include "depth/maps.h"
@@ -20,7 +20,6 @@ double apertureOf(const Ref<VLPortraitValues>& arguments) {
 
 class BQSDOFMetadata final : public VLPortraitMetadata {
   BW_CLASS(BQSDOFMetadata)
-  int getUnifiedRenderingMaxVersionSupported() const override { return 255; }
   Ref<BWObject> getRenderingParametersFromMetaData(const Ref<BWData>& blob) const override { return blob; }
   float minSimulatedAperture(const Ref<BWObject>&) const override { return kWidestAperture; }
   float maxSimulatedAperture(const Ref<BWObject>&) const override { return kNarrowestAperture; }

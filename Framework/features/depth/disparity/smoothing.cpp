@@ -37,7 +37,8 @@ class VLDisparitySmoothing final : public VLFilter {
   VL_FILTER(VLDisparitySmoothing, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn, TavrinPrivate},
             "Smooths a disparity map without bringing anything nearer.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputNumIterations, .type = Integer, .def = 5, .min = 0, .sliderMin = 0, .sliderMax = 10);
+  VL_INPUT(BWNumber, inputNumIterations, .type = Integer, .def = 5, .min = 0, .max = kMostSmoothingPasses,
+           .sliderMin = 0, .sliderMax = 10);
 
   int passes() const { return countOf(inputNumIterations->doubleValue(), kMostSmoothingPasses); }
 

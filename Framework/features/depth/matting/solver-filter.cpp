@@ -23,7 +23,7 @@ class VLMattingRGBDProcessor final : public WholeMapProcessor {
     if (failed(solver.allocateResources(
             {.width = static_cast<uint32_t>(inputs[2]->width()),
              .height = static_cast<uint32_t>(inputs[2]->height()),
-             .radius = count("inputRadius", kMostRadius),
+             .radius = count("inputRadius", 100),
              .subsampling = count("inputSubsampling", kMostReferenceSize),
              .epsilon = static_cast<float>(within(arguments["inputEPS"]->doubleValue(), 0, 1e9)),
              .iterations = count("inputNumIterations", kMostRounds),

@@ -35,19 +35,13 @@ class BW_EXPORT VLEnhancementCalculation {
   const Histogram& rgbSumHist() const { return rgbSumHist_; }
   const Histogram& borderHist() const { return borderHist_; }
   const Histogram& satHist() const { return satHist_; }
-  // Of one ink, as cyanotypes and sepia prints. It keeps its colours.
-  void setToned(bool toned) { toned_ = toned; }
-  // How much its colour is the same all over, from 0 to 1, as on a wall. A pale one then stays as pale.
-  void setEvenness(double evenness) { evenness_ = evenness; }
-  // How light the faces are, from 0 to 1. Dark ones, as against the light, get no darker, and more of the shadows.
-  void setFaceLight(double light) { faceLight_ = light; }
 
   // VLFaceBalance.
   void setFaceColorFromChroma(VLChroma);
   // The mean of pictures of faces; large ones count more, and so do those of the colour of skin.
   void setupFaceColor(const std::vector<Ref<VLImageRowReader>>& faces, int redIndex, int greenIndex, int blueIndex);
   VLChroma originalFaceColor() const { return faceColor_.value_or(VLChroma{}); }
-  std::optional<double> faceBalanceStrength() const;  // 0 for the coloured light of a stage, which is meant to be seen
+  std::optional<double> faceBalanceStrength() const;
   std::optional<double> faceBalanceWarmth() const;
   // Also tells how far the colour is from that of skin: 1 is as far as skin indoors is from skin outdoors.
   static double bestWarmth(VLChroma, double* percentChange = nullptr);
@@ -76,17 +70,7 @@ class BW_EXPORT VLEnhancementCalculation {
   void printHistogramsDownsampledTo(unsigned) const;  // the analysis as a whole line
 
  private:
-  static constexpr double kLeastFaceLight = 0.3;
-  struct Range {
-    double black = 0, white = 1;
-  };
-  Range tonalRange() const;  // the levels between which the picture lies
-  double highestBlack(double white) const;
-
   std::optional<VLChroma> faceColor_;
-  std::optional<double> faceLight_;
   Histogram lumHist_, rgbSumHist_, satHist_, borderHist_;
-  bool toned_ = false;
-  double evenness_ = 0;
   double exposureValue_ = 0, maxShadow_ = 1, minShadow_ = -1, exposureValueAtZeroShadow_ = 0, curvePercent_ = 1;
 };

@@ -33,12 +33,10 @@ class BW_EXPORT VLAutoEnhanceFace {
   int32_t centerY() const { return centerY_; }
   double I() const { return chroma_.i; }
   double Q() const { return chroma_.q; }
-  double light() const { return light_; }
   LXRect faceRect() const;  // a square of twice the size
   std::string description() const;
 
  private:
   int32_t size_ = 0, centerX_ = 0, centerY_ = 0;
   VLChroma chroma_;
-  double light_ = 0;
 };

@@ -56,10 +56,15 @@ Ref<BWDictionary> resultFor(const Ref<VLImage>& image, const BWDictionary& optio
 
 }  // namespace
 
+// Portraits and landscapes have some lines, too, which tell little of the camera: their filter turns nothing. The
+// confidence of version 1 is only the area between its guides, and decides nothing.
 Ref<VLFilter> VLImage::autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options) const {
-  constexpr double kLeastConfidence = 0.5;  // people and landscapes have lines, too
+  constexpr double kLeastConfidence = 0.5;
   const Ref<BWDictionary> result = resultFor(self(), *options, false);
-  return (*result)["confidence"]->doubleValue() >= kLeastConfidence ? as<VLFilter>((*result)["filter"]) : nullptr;
+  const auto filter = as<VLFilter>((*result)["filter"]);
+  if (makerFor(*options) == makeEstimatorV2 && (*result)["confidence"]->doubleValue() < kLeastConfidence)
+    for (const char* angle : {"inputPitch", "inputYaw", "inputRoll"}) filter->setValue(0.0, angle);
+  return filter;
 }
 
 Ref<BWDictionary> VLImage::autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options) const {

@@ -21,16 +21,11 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
 
  private:
   static constexpr size_t kMostHypotheses = 40, kFewestLinesToCluster = 10;
-  // Grass in the wind and brushes in a jar lean to one side, too. Where a camera was rolled so far, level lines tell it
-  // as well.
-  static constexpr double kMostRollByUprights = 10 * kDegree, kUnconfirmed = 0.4;
 
   // A power of two, which leaves most photos about 1000 pixels. The logarithm is the natural one, so copies grow
-  // with their pictures; the second term keeps those of giant ones within 4096. Those that would have too few pixels
-  // for a good answer are halved once less.
+  // with their pictures; the second term keeps those of giant ones within 4096.
   double scaleFor(double longerSide) const override {
-    const double scale = std::exp2(-std::ceil(std::max(std::log(longerSide / 1024), std::log2(longerSide / 4096))));
-    return scale < 1 && scale * longerSide < 724 ? 2 * scale : scale;
+    return std::exp2(-std::ceil(std::max(std::log(longerSide / 1024), std::log2(longerSide / 4096))));
   }
 
   Estimate estimate() override {
@@ -39,25 +34,13 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
     createGradientMap(enhanced->imageByApplyingFilter("VLLinearToSRGBToneCurve"), 1.4);
     normalizeGradientMap();
     thresholdGradientMap(0.15f, 0.25f);
-    Families<Lines> lines = extractLineSegments({float(std::tan(config_.lineSearchRangeV)), INFINITY});
-    const LXMatrix3 upright = uprightView(lines.v);
-    std::erase_if(lines.h, [&](const Line& line) {
-      const vec2 d = direction(project(upright, line));
-      return !(std::fabs(d.y) < std::tan(config_.lineSearchRangeH) * std::fabs(d.x));
-    });
+    const Families<Lines> lines =
+        extractLineSegments({float(std::tan(config_.lineSearchRangeV)), float(std::tan(config_.lineSearchRangeH))});
     const Families<Cluster> clusters = clusterLineSegments(lines, kMostHypotheses, kFewestLinesToCluster);
     const Estimate found = optimize(clusters);
     if (config_.generateDebugImage)
       debugImage_ = correctedOverCheckerboard(plotClusters(clusters), found, config_.focalLength);
     return found;
-  }
-
-  // What the camera would see without the pitch and roll that upright lines tell for sure. Far up on a front that is
-  // seen aslant level lines slope steeply; from there they don't.
-  LXMatrix3 uprightView(const Lines& v) const {
-    const Families<Cluster> uprights = clusterLineSegments({v, {}}, kMostHypotheses, kFewestLinesToCluster);
-    const Estimate e = LineCost(uprights, toCamera_).runOptimization(config_).estimate;
-    return e.confidence < 0.5 ? toCamera_ : LXMatrix3Multiply(getRotation(float(e.pitch), 0, float(e.roll)), toCamera_);
   }
 
   void normalizeGradientMap() {
@@ -70,11 +53,9 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
     const Signpost signpost = interval(
         "runOptimization", "vClusterInliers: %lu vClusterOutliers: %luhClusterInliers: %lu hClusterOutliers: %lu",
         v.inliers.size(), v.outliers.size(), h.inliers.size(), h.outliers.size());
-    const LineCost cost(clusters, toCamera_);
-    auto [found, unlimited] = cost.runOptimization(config_);
-    unlimited_ = unlimited;
-    if (std::fabs(found.roll) > kMostRollByUprights && !cost.hasLevelLines()) found.confidence *= kUnconfirmed;
-    return found;
+    const LineCost::Outcome outcome = LineCost(clusters, toCamera_).runOptimization(config_);
+    unlimited_ = outcome.unlimited;
+    return outcome.estimate;
   }
 
   Ref<VLImage> plotClusters(const Families<Cluster>& clusters) const {

@@ -8,9 +8,6 @@ namespace VL::Perspective {
 namespace {
 
 constexpr float kLeastLength = 500;  // of all lines of a family together, in pixels
-constexpr double kSure = 0.5;
-// A road that runs away, or a jetty, has the same lines as a wall that is seen from the side.
-constexpr double kMostWithoutUprights = 0.4;
 constexpr float kStartingAngles[] = {-45 * kDegree, 15 * kDegree, 30 * kDegree, 0};
 
 // From every combination of the starting angles.
@@ -81,60 +78,37 @@ float LineCost::evaluateCostXZ(vec2 angles) const { return v_.error(getRotation(
 
 float LineCost::evaluateCostYZ(vec2 angles) const { return h_.error(getRotation(0, angles.x, angles.y), 2); }
 
-bool LineCost::hasLevelLines() const { return h_.length > kLeastLength; }
-
-// What stands upright does so in every right answer. What is level may run to any side, as the walls at a corner do, so
-// all lines decide only where one turn suits both families, and level ones by themselves only where nothing is upright.
+// The factors favour the search with all lines, then the one with the upright ones; so does a tie.
 std::vector<LineCost::Solution> LineCost::solutions() const {
   std::vector<Solution> found;
-  const auto add = [&](const Solution& solution, float cost) {
-    if (std::isfinite(cost)) found.push_back(solution);
+  const auto add = [&](const Solution& solution) {
+    if (std::isfinite(solution.cost))
+      found.insert(std::ranges::upper_bound(found, solution.cost, {}, &Solution::cost), solution);
   };
-  const bool upright = v_.length > kLeastLength, level = hasLevelLines();
+  const bool upright = v_.length > kLeastLength, level = h_.length > kLeastLength;
   if (upright && level) {
     const auto [angles, cost] = search<vec3>([&](vec3 a) { return evaluateCost(a); });
-    add({angles, true, true}, cost);
+    add({angles, 0.5f * cost / (v_.length + h_.length), true, true});
   }
   if (upright) {
     const auto [angles, cost] = search<vec2>([&](vec2 a) { return evaluateCostXZ(a); });
-    add({{angles.x, 0, angles.y}, true, false}, cost);
-  } else if (level) {
-    const auto [angles, cost] = search<vec2>([&](vec2 a) { return evaluateCostYZ(a); });
-    add({{0, angles.x, angles.y}, false, true}, cost);
+    add({{angles.x, 0, angles.y}, 0.75f * cost / v_.length, true, false});
   }
-  const auto suitsAll = [&](const Solution& s) {
-    return computeConfidence({s.angles, true, false}, s.angles) >= kSure &&
-           computeConfidence({s.angles, false, true}, s.angles) >= kSure * kMostWithoutUprights;
-  };
-  if (found.size() == 2 && !suitsAll(found.front())) std::swap(found[0], found[1]);
+  if (level) {
+    const auto [angles, cost] = search<vec2>([&](vec2 a) { return evaluateCostYZ(a); });
+    add({{0, angles.x, angles.y}, cost / h_.length, false, true});
+  }
   return found;
 }
 
-double LineCost::averageMiss(const Solution& solution, vec3 angles) const {
+// 1 when the lines that were searched with miss by a sine of 0.01 on average, 0 from 0.1 on.
+double LineCost::computeConfidence(const Solution& solution, vec3 angles) const {
   const LXMatrix3 rotation = getRotation(angles.x, angles.y, angles.z);
   double error = 0, weight = 0;
   if (solution.byUpright) error += v_.error(rotation, 2), weight += v_.weight();
   if (solution.byLevel) error += h_.error(rotation, 2), weight += h_.weight();
-  return error / weight;
-}
-
-// 1 when the lines that were searched with miss by a sine of 0.01 on average, 0 from 0.1 on. Many level lines don't
-// outvote a few upright ones.
-double LineCost::computeConfidence(const Solution& solution, vec3 angles) const {
-  const double t = std::fmax(0, std::fmin((averageMiss(solution, angles) - 0.01) / 0.09, 1));
-  const double confidence = (solution.byUpright ? 1 : kMostWithoutUprights) * (1 - t * t * (3 - 2 * t));
-  return solution.byUpright && solution.byLevel ? std::min(confidence, computeConfidence({{}, true, false}, angles))
-                                                : confidence;
-}
-
-// Some turn suits any lines a little better than none does. Bayes' criterion tells how much better it must be for as
-// many lines and angles; doubled, since each thing that is seen has two edges. One line may lean by itself.
-bool LineCost::isWorthwhile(const Solution& solution) const {
-  constexpr double kPrecision = 0.003;  // of the sines, as short lines are measured
-  const double angles = solution.byUpright && solution.byLevel ? 3 : 2;
-  const auto lines = double((solution.byUpright ? v_.count() : 0) + (solution.byLevel ? h_.count() : 0));
-  const double gain = (averageMiss(solution, {}) + kPrecision) / (averageMiss(solution, solution.angles) + kPrecision);
-  return lines > 1 && lines * std::log(gain) > angles * std::log(lines);
+  const double t = std::fmax(0, std::fmin((error / weight - 0.01) / 0.09, 1));
+  return 1 - t * t * (3 - 2 * t);
 }
 
 LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& config) const {
@@ -144,11 +118,10 @@ LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& c
   for (const Solution& solution : std::span(found).first(std::min<size_t>(found.size(), 2))) {
     const auto [pitch, yaw, roll] = solution.angles;
     if (withinLimit(pitch, config.pitchLimit) && withinLimit(yaw, config.yawLimit) &&
-        withinLimit(roll, config.rollLimit)) {
-      const vec3 turn = isWorthwhile(solution) ? solution.angles : vec3{};
-      return {{turn.x, turn.y, turn.z, computeConfidence(solution, turn), FailureReason::None, FailureReason::None},
-              best.angles};
-    }
+        withinLimit(roll, config.rollLimit))
+      return {
+          {pitch, yaw, roll, computeConfidence(solution, solution.angles), FailureReason::None, FailureReason::None},
+          best.angles};
   }
   return {{0, 0, 0, computeConfidence(best, {}), FailureReason::BeyondLimit, FailureReason::BeyondLimit}, best.angles};
 }

@@ -16,10 +16,9 @@ class LineCost {
     Estimate estimate;
     vec3 unlimited{};  // the best angles, whatever the limits say
   };
-  // Searches with all lines, and with one family by itself, as far as they are long enough. The answer is the better
-  // one, or where that passes a limit the other.
+  // Searches with all lines, and with each family by itself, as far as they are long enough. The answer is the best
+  // one, or where that passes a limit the second best.
   Outcome runOptimization(const VLPerspectiveAutoCalcConfig&) const;
-  bool hasLevelLines() const;  // enough of them to search with
 
  private:
   // A line as the plane through it and the camera, which turns like a vector.
@@ -35,19 +34,17 @@ class LineCost {
     // The weighted sum of the sines by which the lines miss their direction.
     float error(const LXMatrix3& rotation, float inlierFactor) const;
     float weight() const;
-    size_t count() const { return inliers.size() + outliers.size(); }
   };
   struct Solution {
     vec3 angles;
+    float cost;  // for a pixel of line, so that searches over different lines compare
     bool byUpright, byLevel;
   };
 
   float evaluateCost(vec3 angles) const;
   float evaluateCostXZ(vec2 pitchAndRoll) const;
   float evaluateCostYZ(vec2 yawAndRoll) const;
-  std::vector<Solution> solutions() const;                 // the best first
-  double averageMiss(const Solution&, vec3 angles) const;  // a sine
-  bool isWorthwhile(const Solution&) const;
+  std::vector<Solution> solutions() const;  // the best first
   double computeConfidence(const Solution&, vec3 angles) const;
 
   Family v_, h_;

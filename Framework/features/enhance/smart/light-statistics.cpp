@@ -62,12 +62,9 @@ std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& co
   return cells;
 }
 
-constexpr double kSlope = 2.44125724748246, kOffset = 1.06194690265487;
-constexpr double kNeitherWay = kOffset / kSlope;  // the median of a cell that is neither darkened nor lightened
-
 // A pixel of the map. The first byte is how much a place is darkened, below 0 for lightened, as the kernels decode it.
 std::array<uint8_t, 2> encoded(double median, double p98) {
-  const auto darkening = float(kSlope * median - kOffset);
+  const auto darkening = float(2.44125724748246 * median - 1.06194690265487);
   return {uint8_t(std::lround(255 * 0.29412f * (darkening + 1.2f))), uint8_t(std::lround(255 * float(p98)))};
 }
 
@@ -97,19 +94,16 @@ Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const {
   AreaLightStats mean;
   double most = 0;
   const auto visible = double(std::ranges::count_if(cells, &std::optional<AreaLightStats>::has_value));
-  for (auto& cell : cells) {
+  for (const auto& cell : cells) {
     if (!cell) continue;
-    // What the map darkens doesn't tell how much light the rest needs.
-    cell->autoValue = cell->p50 < kNeitherWay ? std::max(cell->autoValue, 0.0) : 0;
     for (const auto field : {&AreaLightStats::p50, &AreaLightStats::p98, &AreaLightStats::autoValue})
       mean.*field += (*cell).*field / visible;
     most = std::max(most, cell->autoValue);
   }
   std::vector<std::array<uint8_t, 2>> pixels;
   for (const auto& cell : cells) pixels.push_back(encoded(cell.value_or(mean).p50, cell.value_or(mean).p98));
-  // A few dark cells don't speak for a bright picture: with less than a quarter of them there is less light, and in the
-  // end none. A moving picture must not flicker.
-  const double suited = std::min({most, 0.45 * most + 2.2 * mean.autoValue, 10 * mean.autoValue});
+  // A few dark cells don't speak for a bright picture.
+  const double suited = most - mean.autoValue > 0.5 ? 0.45 * most : most;
 
   const auto map = BWData::withBytes(pixels.data(), 2 * pixels.size());
   const auto statistics = BWDictionary::of({{"lightMap", map},

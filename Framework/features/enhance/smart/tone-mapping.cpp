@@ -68,15 +68,7 @@ SmartToneSettings lighter(double y, const Picture& p) {
           .black = fmax(p.black(y) * (1 - 2 * contrast), 0)};
 }
 
-// The lower half of the way down goes by ever smaller steps, lest its end be all black.
-double withoutNight(double y) {
-  constexpr double kHalf = -0.75, kEasing = 2;
-  const double beyond = fmin(y - kHalf, 0);
-  return fmax(y, kHalf) + beyond / (1 - kEasing * beyond);
-}
-
-SmartToneSettings darker(double slider, const Picture& p) {
-  const double y = withoutNight(slider);
+SmartToneSettings darker(double y, const Picture& p) {
   return {
       .exposure = p.isBrighterThanWhite() ? 0.15625 * y : 0,
       .contrast = fmin(1 / p.range(), 1.25) * y / -3,

@@ -36,35 +36,15 @@ const std::array<double, 256>& logarithms() {
   return table;
 }
 
-constexpr double kAutoScale = 0.68, kLeastAuto = 0.1 * kAutoScale;
-
-// From 0 to 1. Between them it rises gradually, as neighbours in a film must not be sent to opposite ends of the
-// slider.
-double lackOfBlack(const SmartToneStats& s) {
-  const auto passes = [](double value, double limit, double width) {
-    return std::clamp((value - limit) / width + 0.5, 0.0, 1.0);
-  };
-  const double inFullRange =
-      std::min({passes(s.p02, 4.0 / 255, 2.0 / 255), passes(s.p98, 0.95, 0.1), passes(s.p50, 0.14, 0.04)});
-  return std::max(inFullRange, passes(s.p02, 0.055, 0.024));
-}
-
+// Above 0 for what should be lighter.
 double autoValue(const SmartToneStats& s) {
   const double middle = s.p25 + s.p50;
   double a = 0.6 - middle;
   a = s.highKey < 0.8 && s.whitePoint < 1 ? a + std::min(0.8 - s.highKey, 0.2) : 0.9 * a;
   if (middle > 0.6) a = middle - (s.p98 >= 1 ? 0.4 : 0.7);
-  const double value = std::max(kAutoScale * a, kLeastAuto) * (1 - 2 * lackOfBlack(s));
-  return std::copysign(std::max(std::fabs(value), kLeastAuto), value);
-}
-
-// Beside a white ground all the rest seems too light, and print on it is meant to be dark.
-void heedWhiteGround(SmartToneStats& s) {
-  const auto shade = [](double level) { return std::clamp((0.9 - level) / 0.2, 0.0, 1.0); };
-  const bool darkens = s.autoValue < 0;
-  s.autoValue *= shade(darkens ? s.p50 : s.p25);
-  s.autoValue = darkens ? std::clamp(s.autoValue, -1.0, -kLeastAuto) : std::clamp(s.autoValue, kLeastAuto, 1.0);
-  s.blackPoint *= shade(s.p50);
+  a = std::max(a, 0.1);
+  const bool lacksBlack = (s.p02 > 0.015 && s.p98 > 0.95 && s.p50 > 0.14) || s.p02 > 0.055;
+  return 0.68 * (lacksBlack ? -a : a);
 }
 
 // Red gets the brightness and green half of it, so that bytes reach up to twice white.
@@ -124,7 +104,6 @@ Ref<BWDictionary> VLImage::smartToneStatistics() const {
   const Counts<512> counts = brightnessCounts(self(), countedBounds(extent()));
   const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);  // what is brighter is there, too
   SmartToneStats s = smart_tone_stats_from_histogram(counts, all);
-  heedWhiteGround(s);
   if (flashFired(shot).value_or(false)) s.autoValue *= 0.6;  // what the flash didn't reach is meant to be dark
 
   const auto statistics = make<BWDictionary>();

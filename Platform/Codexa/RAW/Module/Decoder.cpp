@@ -171,7 +171,7 @@ class Decoder final : public codexa::RAWDecoder {
         restoreWhite(raw_.imgdata.rawdata.color);
         evenBlack(raw_.imgdata.rawdata, black_);
         shareBlack(raw_.imgdata.rawdata);
-        fillBadPixels(raw_.imgdata.rawdata, hotAndDeadPixels(raw_.imgdata.rawdata));
+        fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
         if (correct_)
           if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values) correct_(sensor);
         dropCoveredRows(raw_.imgdata.rawdata);

@@ -3,7 +3,6 @@
 
 #include "Codexa/RAW/RAWModule.h"
 
-// The pixels of a mosaic that long exposures make bright by themselves, and those that see nothing, of which no file
-// tells. A lens brings some light of the smallest star or lamp to the pixels beside it as well, though these see other
-// colours, and some shade of the smallest thing; where the ground is too uneven to tell, all pixels are sound.
-codexa::BadPixels hotAndDeadPixels(const libraw_rawdata_t&);
+// Finds pixels of a Bayer mosaic that a long exposure has made bright: far brighter than the next of their colour,
+// while the four beside are as dark as theirs. A lens spreads the light of a star over those as well.
+codexa::BadPixels hotPixels(const libraw_rawdata_t&);

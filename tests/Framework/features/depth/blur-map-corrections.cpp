@@ -45,6 +45,37 @@ TEST(BlurmapSmoothing, EvensOutTheBackgroundAlone) {
   EXPECT_NEAR(redAt(smoothed(0.9, 1), 79, 0), 0.8, 1e-3);
 }
 
+TEST(BlurmapSmoothing, EachPassRepeatsTheEdgesOfTheOneBefore) {
+  // Radii that are all large enough to be replaced by the root mean square of their windows.
+  const auto radius = [](int x, int y) { return 0.5 + 0.2 * std::sin(x / 7.0) + 0.2 * std::cos(y / 5.0); };
+  std::vector<double> radii;
+  for (int y = 0; y < kHeight; y++)
+    for (int x = 0; x < kWidth; x++) radii.push_back(radius(x, y));
+  for (int pass = 0; pass < 5; pass++) {
+    const auto before = radii;
+    for (int y = 0; y < kHeight; y++)
+      for (int x = 0; x < kWidth; x++) {
+        double squares = 0;
+        for (int j = -4; j <= 4; j++)
+          for (int i = -4; i <= 4; i++)
+            squares += std::pow(
+                before[size_t(std::clamp(y + j, 0, kHeight - 1) * kWidth + std::clamp(x + i, 0, kWidth - 1))], 2);
+        radii[size_t(y * kWidth + x)] = std::sqrt(squares / 81);
+      }
+  }
+  const auto map = mapOf([&](int x, int y) { return float(std::sqrt(radius(x, y))); });
+  const auto always = BWDictionary::of({{"nIterations", 5},
+                                        {"originalBlurValueT0", 0},
+                                        {"originalBlurValueT1", 0.01},
+                                        {"localMinimumBlurValueT0", 0},
+                                        {"localMinimumBlurValueT1", 0.01}});
+  expectPicture(
+      map->imageByApplyingFilter(
+          "VLBlurmapSmoothing",
+          {{"inputScale", 1}, {"inputTuningParameters", BWDictionary::of({{"BlurMapSmoothing", always}})}}),
+      kExtent, [&](int x, int y) { return vec4{float(std::sqrt(radii[size_t(y * kWidth + x)])), 0, 0, 1}; }, 4e-3f);
+}
+
 TEST(MatteDeltas, FollowTheirRamps) {
   const Ref<BWDictionary> fusion = {{"inputAddBlur", vec(0.2, 0.6, 0.5)}, {"inputRemoveBlur", vec(0.4, 0.9, -0.3)}};
   const auto twoImages = [](float second) -> Ref<BWDictionary> {

@@ -55,6 +55,24 @@ TEST(MattingSolver, GivesAMapTheEdgesOfItsGuides) {
   EXPECT_EQ(solved(plain, true, 0).get(), rough.get());
 }
 
+TEST(MattingSolver, ItsWindowsGrowUpToTheLargestRadius) {
+  const DiscScene scene{400, 300};
+  const auto matte = scene.map(400, 300, 1, 0, 0.01f);
+  const auto withRadius = [&](int radius) {
+    return whole(scene.map(200, 150, 3, -0.75f, 6)
+                     ->imageByApplyingFilter("VLMattingSolver", {{"inputMainImage", scene.photo()},
+                                                                 {"inputPredicateImage", matte},
+                                                                 {"inputSubsampling", 1},
+                                                                 {"inputEPS", 0.01},
+                                                                 {"inputRadius", radius}}));
+  };
+  const Picture smaller = withRadius(64), largest = withRadius(100);
+  float difference = 0;
+  for (int y = 0; y < 300; y++)
+    for (int x = 0; x < 400; x++) difference = std::max(difference, std::fabs(smaller.at(x, y).x - largest.at(x, y).x));
+  EXPECT_GT(difference, 0.01);
+}
+
 // The objects on the device.
 
 Ref<QRNTexture> textureOf(uint64_t width, uint64_t height, const std::vector<float>& values, uint64_t slices = 0) {

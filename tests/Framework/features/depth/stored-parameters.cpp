@@ -112,7 +112,7 @@ TEST(StoredParameters, DamagedBlobsSayWhyAndAreOfVersion0) {
       {blob(2, 320, 320, 'R' << 24 | 'E' << 16 | 'N' << 8 | 'D'), 2, "no start marker"},
       {blob(2, 200, 320), 4, "Size mismatch"},
       {blob(3, 112, 472), 4, "Size mismatch"},
-      {blob(256, 12, 12), 3, "unknown version 256"},
+      {blob(5, 12, 12), 3, "unknown version 5"},
       {blob(1, 48, 11), 1, ""},
   };
   for (const auto& row : rows) {
@@ -123,7 +123,7 @@ TEST(StoredParameters, DamagedBlobsSayWhyAndAreOfVersion0) {
     int32_t version;
     EXPECT_EQ(getMinMaxSimulatedApertureFrom(row.data, &least, &most, &version), row.status) << row.message;
   }
-  EXPECT_TRUE(tuningOf(blob(5, 12, 12))->isEqual(*BWDictionary::of({{"Version", 5}})));
+  EXPECT_TRUE(tuningOf(blob(4, 12, 12))->isEqual(*BWDictionary::of({{"Version", 4}})));
 }
 
 TEST(StoredParameters, MetadataWithoutThemMeanVersion1) {

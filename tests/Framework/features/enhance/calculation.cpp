@@ -56,16 +56,44 @@ TEST(EnhancementHistograms, CountAllButTheLastColumnAndWhatIsClear) {
 }
 
 TEST(EnhancementCalculation, CurveStretchesTheLevelsAndBendsByItsPercent) {
-  VLEnhancementCalculation c;
-  c.setRGBSumHistogram(histogramOf({{64, 0.5}, {191, 0.5}}));
-  const LXPoint expected[] = {
-      {0.200005, 0}, {0.235, 0.038501}, {0.253906, 0.077002}, {0.616814, 0.595447}, {0.899998, 1}};
-  for (size_t i = 0; i < 10; i++) {
-    EXPECT_NEAR(c.curvePointAtIndex(i).x, expected[i % 5].x, 2e-4) << i;
-    EXPECT_NEAR(c.curvePointAtIndex(i).y, expected[i % 5].y, 2e-4) << i;
+  const auto bell = [](double middle, double width) {
+    VLEnhancementHistogram histogram;
+    for (int i = 0; i < 256; i++) histogram.values[size_t(i)] = std::exp(-std::pow((i - middle) / width, 2));
+    return histogram;
+  };
+  const struct {
+    const char* name;
+    VLEnhancementHistogram histogram;
+    LXPoint points[5];
+    double straight[2];  // the second and fourth point without contrast
+  } cases[] = {{"two tones",
+                histogramOf({{64, 0.5}, {191, 0.5}}),
+                {{0.2, 0}, {0.235, 0.0385}, {0.25391, 0.077}, {0.61681, 0.59545}, {0.9, 1}},
+                {0.04999, 0.59545}},
+               {"dark",
+                bell(60, 30),
+                {{0.01, 0}, {0.13995, 0.13522}, {0.23655, 0.27043}, {0.48299, 0.63522}, {0.84773, 1}},
+                {0.15512, 0.5646}},
+               {"flat",
+                bell(128, 12),
+                {{0.2718, 0}, {0.41367, 0.19406}, {0.50195, 0.38811}, {0.64069, 0.69406}, {0.86481, 1}},
+                {0.23923, 0.62206}},
+               {"on white",
+                histogramOf({{60, 0.3}, {250, 0.7}}),
+                {{0.19044, 0}, {0.50833, 0.39739}, {0.97768, 0.98412}, {0.98239, 0.99206}, {0.99038, 1}},
+                {0.39739, 0.99001}}};
+  for (const auto& [name, histogram, points, straight] : cases) {
+    SCOPED_TRACE(name);
+    VLEnhancementCalculation c;
+    c.setRGBSumHistogram(histogram);
+    for (size_t i = 0; i < 10; i++) {
+      EXPECT_NEAR(c.curvePointAtIndex(i).x, points[i % 5].x, 2e-5) << i;
+      EXPECT_NEAR(c.curvePointAtIndex(i).y, points[i % 5].y, 2e-5) << i;
+    }
+    c.setCurvePercent(-3);
+    EXPECT_NEAR(c.curvePointAtIndex(1).y, straight[0], 2e-5);
+    EXPECT_NEAR(c.curvePointAtIndex(3).y, straight[1], 2e-5);
   }
-  c.setCurvePercent(-3);
-  EXPECT_NEAR(c.curvePointAtIndex(1).y, (c.curvePointAtIndex(1).x - 0.200005) / 0.699993, 1e-5);
 }
 
 TEST(EnhancementCalculation, VibranceFollowsTheVividestFiftiethAndSparesFacesWithACast) {
@@ -137,6 +165,7 @@ TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
   c.analyzeFeatures(BWArray::of(at({250, 50, 100, 100}), at({-400, 50, 500, 100})), context, image);
   EXPECT_NEAR(c.originalFaceColor().i, face.I(), 0.003);
   EXPECT_NEAR(c.originalFaceColor().q, face.Q(), 0.003);
+  EXPECT_EQ(c.faceBalanceStrength(), 1);
 
   c.setupFaceColor({rowOf({200, 150, 130, 255, 0, 0, 0, 255}), nullptr}, 0, 1, 2);
   EXPECT_NEAR(c.originalFaceColor().i, face.I() / 2, 0.001);
@@ -145,38 +174,6 @@ TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
   VLEnhancementCalculator gray;
   gray.setupFaceColor({rowOf({121, 120, 120, 255, 0, 0, 0, 255})}, 0, 1, 2);
   EXPECT_FALSE(gray.faceBalanceStrength());
-}
-
-TEST(FaceColor, IsNotTakenFromStageLight) {
-  struct {
-    const char* light;
-    std::vector<uint8_t> skin;
-    bool counts;
-  } const cases[] = {{"candles", {228, 145, 70}, true},  {"tubes", {190, 175, 125}, true},
-                     {"shade", {150, 140, 145}, true},   {"a blue cast", {110, 130, 180}, true},
-                     {"magenta", {215, 60, 165}, false}, {"red", {215, 55, 40}, false},
-                     {"green", {60, 190, 80}, false},    {"blue", {60, 75, 215}, false}};
-  for (const auto& [light, skin, counts] : cases) {
-    VLEnhancementCalculator c;
-    const auto place = BWDictionary::of({{"bounds", LXRect{0, 0, 100, 100}}});
-    c.analyzeFeatures(
-        BWArray::of(place), VLContext::_singletonContext(),
-        rowImage({skin[0], skin[1], skin[2], 255})->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 100, 100}));
-    EXPECT_EQ(bool(c.faceBalanceStrength()), counts) << light;
-  }
-}
-
-TEST(FaceColor, CountsLessAndLessAsALightTurnsBlue) {
-  double before = 1;
-  for (int step = 0; step <= 120; step++) {
-    VLEnhancementCalculation c;
-    c.setFaceColorFromChroma({0.1 - step / 400.0, 0.02 + step / 3000.0});
-    const double strength = *c.faceBalanceStrength();
-    EXPECT_LE(strength, before);
-    EXPECT_GT(strength, before - 0.2) << step;
-    before = strength;
-  }
-  EXPECT_EQ(before, 0);
 }
 
 TEST(FaceBalance, ShiftsChromaAndIsKeptInMetadata) {

@@ -59,29 +59,30 @@ TEST(SmartToneStatistics, OnlyWhatIsBrighterThanWhiteCountsSo) {
   EXPECT_EQ(number(soft->smartToneStatistics(), "whitePoint"), 1);
 }
 
-TEST(SmartToneStatistics, ProductsAndPrintOnWhiteAreLeftAsTheyAre) {
-  const auto onWhite = [](float part, vec4 color) {
-    return picture(100, 10, [=](int x, int) { return float(x) < 100 * part ? color : grey(1); });
+TEST(SmartToneStatistics, SuggestAValueForTheSlider) {
+  struct Tone {
+    int level, columns;  // of a hundred
   };
-  for (const auto& image : {onWhite(0.3f, {0.46f, 0.01f, 0.02f, 1}), onWhite(0.3f, grey(0.05f)),
-                            onWhite(0.06f, grey(0.001f)), onWhite(0.2f, grey(0.01f))}) {
-    const auto s = image->smartToneStatistics();
-    EXPECT_NEAR(number(s, "autoValue"), 0, 0.07);
-    EXPECT_EQ(number(s, "blackPoint"), 0);
+  const struct {
+    const char* name;
+    Tone tones[3];
+    double value;
+  } cases[] = {{"night", {{8, 100}}, 0.3288},
+               {"the last without haze", {{14, 100}}, 0.3},
+               {"haze", {{15, 100}}, -0.2952},
+               {"ordinary", {{4, 10}, {70, 60}, {200, 30}}, 0.1707},
+               {"dark with a light", {{3, 10}, {30, 60}, {250, 30}}, 0.384},
+               {"without black", {{4, 10}, {40, 60}, {250, 30}}, -0.3307},
+               {"light", {{2, 10}, {100, 30}, {150, 60}}, 0.1907},
+               {"on white", {{2, 10}, {100, 30}, {255, 60}}, 0.6747}};
+  for (const auto& [name, tones, value] : cases) {
+    const auto image = picture(100, 4, [&tones](int x, int) {
+      const Tone* tone = tones;
+      for (; x >= tone->columns; tone++) x -= tone->columns;
+      return grey(float(tone->level) / 255);
+    });
+    EXPECT_NEAR(number(image->smartToneStatistics(), "autoValue"), value, 1e-4) << name;
   }
-  // Someone before a bright sky.
-  const double backlit = number(onWhite(0.3f, grey(0.01f))->smartToneStatistics(), "autoValue");
-  EXPECT_GT(backlit, 0.4);
-  EXPECT_LE(backlit, 1);
-}
-
-TEST(SmartToneStatistics, HazeTurnsTheSliderGradually) {
-  const auto suited = [](int level) {
-    return number(flat(grey(float(level) / 255))->smartToneStatistics(), "autoValue");
-  };
-  EXPECT_GT(suited(8), 0.3);
-  EXPECT_LT(suited(20), -0.25);
-  for (int level = 8; level < 20; level++) EXPECT_NEAR(suited(level), suited(level + 1), 0.2) << level;
 }
 
 TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
@@ -154,6 +155,8 @@ TEST(SmartToneAdjustments, SuitTheKindOfPicture) {
       {kHarsh, -0.5, 0, {-0.1172, 0.1929, -0.5, 0.2812, -0.731, 0.06, 0, 0.5}},
       {kHarsh, 0, 0, {0, 0, 0, 0, 0, 0, 0, 0.5}},
       {kPlain, 0.1, 0, {0.0094, 0.0442, 0.0636, 0.0362, -0.096, 0.0736, 0, 0}},
+      {kPlain, -1, 0, {0, 0.625, -1, 0.75, -0.96, 0.14, 0, 0}},
+      {kHarsh, -1, 0, {-0.2344, 0.3858, -1, 0.5625, -1, 0.06, 0, 0.5}},
       {kPlain, 3, 0, {-0.5625, 1, 1.9092, 1, -0.75, 0, 0, 0}},
   };
   for (const auto& c : cases) {
@@ -201,22 +204,6 @@ TEST(SmartSliders, DoToAPhotoWhatTheySay) {
     EXPECT_GT(meanOf(toned(v), all, brightness), 1.1 * meanOf(toned(v - 0.5), all, brightness));
     EXPECT_GT(meanOf(colored(v), all, colorfulness), 1.05 * meanOf(colored(v - 0.5), all, colorfulness));
   }
-}
-
-TEST(SmartSliders, LeaveSomethingToSeeAtTheirDarkEnd) {
-  const auto photo = showcase::photo();
-  const auto tones = photo->smartToneStatistics();
-  const LXRect all = photo->extent();
-  double before = meanOf(photo, all, brightness);
-  const double least = before / 2;
-  for (const double v : {-0.25, -0.5, -0.75, -1.}) {
-    const double now =
-        meanOf(photo->imageByApplyingFilter("VLSmartToneFilter", VLImage::smartToneAdjustmentsForValue(v, tones)), all,
-               brightness);
-    EXPECT_LT(now, before - 0.005) << v;
-    before = now;
-  }
-  EXPECT_GT(before, least);
 }
 
 TEST(SmartColorStatistics, TellWhereChannelsStrayFromTheirMean) {
@@ -289,15 +276,11 @@ TEST(LocalLightStatistics, NoCellIsEmptyWhileThereArePixels) {
   }
 }
 
-TEST(LocalLightStatistics, ChangeLittleWhenThePictureDoes) {
-  double last = 0;
-  for (int dark = 0; dark <= 310; dark += 10) {
-    const auto image = picture(310, 124, [=](int x, int y) { return grey(x < dark ? 0.02f : y % 4 ? 1.f : 0.f); });
-    const double light = number(image->localLightStatistics(), "localAutoValue");
-    EXPECT_NEAR(light, last, 0.15) << dark;
-    last = light;
+TEST(LocalLightStatistics, SuitTheDarkestCellUnlessTheRestIsBright) {
+  for (const auto& [dark, value] : {std::pair{16, 0.3432}, {3, 0.1544}}) {
+    const auto image = picture(310, 31, [=](int x, int) { return grey(float(x < 10 * dark ? 5 : 178) / 255); });
+    EXPECT_NEAR(number(image->localLightStatistics(), "localAutoValue"), value, 1e-3) << dark;
   }
-  EXPECT_GT(last, 0.3);
 }
 
 TEST(LocalLightStatistics, LiftTheDarkHalfAndLeaveTheBrightOne) {

@@ -236,19 +236,30 @@ TEST(RAWPictures, FullPixelsAreWhiteInEveryBalance) {
 // From left to right the light doubles with every tenth pixel, and the sensor is full at 90.
 TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
   const auto lightAt = [](double x) { return std::exp2(x / 10 - 9); };
-  const auto raw = Shot{[&](double x, double) { return gray(lightAt(x)); }}.filter();
-  EXPECT_LT(Developed(raw).green(15, 30), 0.7 * lightAt(15.5));
-  for (const float baseline : {0.0f, 1.0f, 2.65f}) {
-    raw->setBaselineExposure(baseline);
+  const auto filterFor = [&](double baseline) {
+    constexpr uint16_t kBaselineExposure = 50730;
+    return Shot{.scene = [&](double x, double) { return gray(lightAt(x)); },
+                .others = {{kBaselineExposure, {SignedRational, {baseline}}}}}
+        .filter();
+  };
+  EXPECT_LT(Developed(filterFor(0)).green(15, 30), 0.7 * lightAt(15.5));
+  for (const double baseline : {0.0, 1.0, 2.65}) {
+    const auto raw = filterFor(baseline);
     const Developed picture(raw);
     for (int x = 5; x < 84; x += 4)
       EXPECT_GT(encoded(picture.green(x + 4, 30)) - encoded(picture.green(x, 30)), 0.002) << baseline << " " << x;
     // They don't burn out as soon as either setting leaves its end.
     raw->setExtendedDynamicRangeAmount(0.01f);
     EXPECT_LT(picture.largestDifference(Developed(raw)), 0.03) << baseline;
+    EXPECT_LT(picture.largestDifference(Developed(filterFor(baseline + 0.001))), 0.003) << baseline;
+
+    // The curve is the file's, so both exposures do the same.
     raw->setExtendedDynamicRangeAmount(0);
-    raw->setBaselineExposure(baseline + 0.001f);
-    EXPECT_LT(picture.largestDifference(Developed(raw)), 0.003) << baseline;
+    raw->setExposure(1);
+    const Developed exposed(raw);
+    raw->setExposure(0);
+    raw->setBaselineExposure(float(baseline + 1));
+    EXPECT_LT(exposed.largestDifference(Developed(raw)), 1e-3) << baseline;
   }
 }
 

@@ -42,19 +42,18 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
     const double light = std::exp(-away * away / (2 * 0.5 * 0.5));
     return Color{0.003 + 1.3 * light, 0.003 - 0.06 * light, 0.003 - 0.01 * light};
   };
-  for (const bool sixBySix : {false, true})
-    for (int site = 0; site < (sixBySix ? 1 : 4); site++) {
-      SCOPED_TRACE(testing::Message() << sixBySix << ' ' << site);
-      const auto develop = [&](const Scene& scene) {
-        return Developed(Shot{.scene = scene, .redSite = site, .sixBySix = sixBySix, .noise = 0.001}.plainFilter());
-      };
-      const Developed dark = develop(sky), withHot = develop(hot), withLamps = develop(lamps);
-      EXPECT_LT(withHot.largestDifference(dark), 0.01);
-      for (int y = 13; y < 60; y += kApart)
-        for (int x = 13; x < 90; x += kApart)
-          EXPECT_GT(withLamps.mean({x - 2.0, y - 2.0, 5, 5}, [](const Color& c) { return c[0]; }), 0.01)
-              << x << ", " << y;
-    }
+  for (const int site : {0, 1, 2, 3}) {
+    SCOPED_TRACE(site);
+    const auto develop = [&](const Scene& scene) {
+      return Developed(Shot{.scene = scene, .redSite = site, .noise = 0.001}.plainFilter());
+    };
+    const Developed dark = develop(sky), withHot = develop(hot), withLamps = develop(lamps);
+    EXPECT_LT(withHot.largestDifference(dark), 0.01);
+    for (int y = 13; y < 60; y += kApart)
+      for (int x = 13; x < 90; x += kApart)
+        EXPECT_GT(withLamps.mean({x - 2.0, y - 2.0, 5, 5}, [](const Color& c) { return c[0]; }), 0.01)
+            << x << ", " << y;
+  }
 }
 
 // On any ground, noisy, bright or sloping, where a star that is no stronger stays.
@@ -94,35 +93,6 @@ TEST(RAWPictures, FewWeakHotPixelsDontShowButFaintStarsDo) {
         EXPECT_GT(std::ranges::max(withStars.at(x, y)) - std::ranges::max(sound.at(x, y)), 0.5 * strength)
             << x << ", " << y;
       }
-    }
-}
-
-// However small a black thing is, a lens lets it darken the pixels beside it as well.
-TEST(RAWPictures, DeadPixelsDontShowButTheSmallestDotsDo) {
-  constexpr int kApart = 9;
-  const Scene wall = [](double x, double) { return gray(0.2 + x / 500); };
-  const Scene dots = [&](double x, double y) {
-    const double away = std::hypot(std::fmod(x, kApart) - 4.5, std::fmod(y, kApart) - 4.5);
-    return gray(wall(x, y)[0] * (1 - std::exp(-away * away / (2 * 0.6 * 0.6))));
-  };
-  for (const bool sixBySix : {false, true})
-    for (int site = 0; site < (sixBySix ? 1 : 4); site++) {
-      SCOPED_TRACE(testing::Message() << sixBySix << ' ' << site);
-      Shot shot{.scene = wall, .redSite = site, .sixBySix = sixBySix, .noise = 0.002};
-      const Developed sound(shot.plainFilter());
-      shot.scene = dots;
-      const Developed withDots(shot.plainFilter());
-      shot.scene = wall;
-      shot.stored = [=](double value, int x, int y) {  // but for the outermost
-        const bool isDead = x > 9 && x < 88 && y > 9 && y < 55 && x % kApart == 4 && y % kApart == 4;
-        return isDead ? Shot::kBlack + 3 : value;
-      };
-      EXPECT_LT(sound.largestDifference(Developed(shot.plainFilter())), 0.02);
-      for (int y = 13; y < 60; y += kApart)
-        for (int x = 13; x < 90; x += kApart) {
-          const LXRect around{x - 1.0, y - 1.0, 3, 3};
-          EXPECT_LT(withDots.mean(around, luminance), 0.93 * sound.mean(around, luminance)) << x << ", " << y;
-        }
     }
 }
 
