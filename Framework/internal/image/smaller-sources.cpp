@@ -58,11 +58,6 @@ static bool mixes_light(const Context& context) {
   return get_colorspace_gamma_and_matrix(context.workingColorSpace().get(), gamma, matrix) && gamma == kCurveLinear;
 }
 
-// For two readers of one source.
-static Halvings common(const Halvings& a, const Halvings& b) {
-  return a.fromRight == b.fromRight && a.fromTop == b.fromTop ? std::min(a, b) : Halvings{};
-}
-
 // What one reader sees: transforms that become one, over a source's colours or over those that go on beyond its edge.
 static void add_reader(const Image* image, const Context& context, HalvingsMap& halvings) {
   image = below_tags(image);
@@ -85,7 +80,7 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
   if (!leaf || !leaf->has_reducible_source()) return;
   const Halvings own = reduces ? leaf->halvings(halvings_before(placement)) : Halvings{};
   const auto [entry, added] = halvings.try_emplace(leaf->digest(), own);
-  if (!added) entry->second = common(entry->second, own);
+  if (!added) entry->second = std::min(entry->second, own);
 }
 
 HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
