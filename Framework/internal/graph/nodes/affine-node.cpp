@@ -37,11 +37,13 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   child = as_if_alone(std::move(child));
   Affine rest = m;
   LXRect edge = frame.edge;
+  LXPoint origin{};  // of a source, in its memory
   for (const AffineNode* affine; (affine = object_cast<AffineNode>(child.get())) && (frame.isSource || affine->exact());
        child = adopt_child(*affine)) {
     const Affine back = affine->transform().inverse();
     rest = affine->transform() * rest;
     edge = back.applyToRect(edge);
+    if (!frame.isSource) origin = LXPointApplyAffineTransform(origin, back);
   }
   // What next to nothing has moved stays whole pixels also for transforms that follow.
   if (rest.isNearIdentity(1e-6)) rest = Affine();
@@ -66,7 +68,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     rest = *sharp * rest;
   }
   child = within_edge(std::move(child), edge);
-  if (highQuality && !sharp) child = halved(std::move(child), rest, edge);
+  if (highQuality && !sharp) child = halved(std::move(child), origin, rest, edge);
   if (shows && !LXRectIsInfinite(edge))
     child = make<CropNode>(std::move(child), edge, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, edge);

@@ -80,7 +80,7 @@ static Ref<Node> mean_of_pixels(const Ref<Node>& node, const Affine& half, const
   return half.d < 1 ? mean(row(-kSide), row(kSide)) : row(0);
 }
 
-Ref<Node> halved(Ref<Node> node, Affine& transform, LXRect& edge) {
+Ref<Node> halved(Ref<Node> node, LXPoint origin, Affine& transform, LXRect& edge) {
   if (!reduces(transform) || is_singular(transform)) return node;
   int32_t x = halvings_to(std::hypot(transform.a, transform.b)), y = halvings_to(std::hypot(transform.c, transform.d));
   const bool halves = x > 0 || y > 0;
@@ -90,7 +90,10 @@ Ref<Node> halved(Ref<Node> node, Affine& transform, LXRect& edge) {
     isFine = false;
   }
   for (; x > 0 || y > 0; --x, --y) {
-    const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, 0, 0};
+    const double oddX = x > 0 ? std::fabs(std::fmod(origin.x, 2)) : 0,
+                 oddY = y > 0 ? std::fabs(std::fmod(origin.y, 2)) : 0;
+    const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
+    origin = LXPointApplyAffineTransform(origin, half);
     node = isFine ? mean_of_pixels(node, half, edge) : make<AffineNode>(std::move(node), half, edge);
     isFine = false;
     edge = half.applyToRect(edge);

@@ -12,6 +12,6 @@ int32_t halvings_before(const Affine&);  // of both sides
 
 // The picture after those, in pairs of pixels about the origin, so that a crop or a sticker doesn't change the others.
 // The transform is then what is left of it for the smaller picture, and the edge is that one's.
-Ref<Node> halved(Ref<Node>, Affine& transform, LXRect& edge);
+Ref<Node> halved(Ref<Node>, LXPoint origin, Affine& transform, LXRect& edge);
 
 }  // namespace VL
