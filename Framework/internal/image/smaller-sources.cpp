@@ -25,9 +25,7 @@ static const RasterImage* raster(const Image* image) {
 
 const RasterImage* source_of_colors(const Image& image) {
   const auto* match = object_cast<ColorMatchImage>(below_tags(&image));
-  const auto* leaf = match ? raster(below_tags(match->child(0))) : nullptr;
-  const bool isLight = leaf && match->toWorkingSpace() && !match->toneMap && match->source.get() == leaf->light();
-  return isLight ? leaf : nullptr;
+  return match && match->toWorkingSpace() && !match->toneMap ? raster(below_tags(match->child(0))) : nullptr;
 }
 
 // What was only moved by whole pixels, turned by quarters and mirrored; null if more was done.
@@ -74,7 +72,10 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
     picks |= affine->quality() == AffineImage::Quality::Pixels;
     image = below_tags(affine->child(0));
   }
-  const bool reduces = last && !picks && last->is_high_quality(context) && source_of_colors(*image);
+  const auto* match = object_cast<ColorMatchImage>(image);
+  const RasterImage* source = source_of_colors(*image);
+  const bool reduces =
+      last && !picks && last->is_high_quality(context) && source && match->source.get() == source->light();
   while (image->type() == Type::ColorMatchImage) image = below_tags(image->child(0));
   const RasterImage* leaf = raster(image);
   if (!leaf || !leaf->has_reducible_source()) return;

@@ -43,7 +43,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     const Affine back = affine->transform().inverse();
     rest = affine->transform() * rest;
     edge = back.applyToRect(edge);
-    if (!frame.isSource) origin = LXPointApplyAffineTransform(origin, back);
+    if (!frame.isSource || !affine->exact()) origin = LXPointApplyAffineTransform(origin, back);
   }
   // What next to nothing has moved stays whole pixels also for transforms that follow.
   if (rest.isNearIdentity(1e-6)) rest = Affine();
