@@ -198,7 +198,6 @@ static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
   if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
   const auto side = [](double from, double to, double start, double end, double first, double last) {
-    constexpr double kSnap = 0.001;
     const auto touches = [](double beyond, double partly) {
       return beyond > 0 && beyond < std::max(partly, 1 - 2 * kSnap) + kSnap;
     };

@@ -51,7 +51,6 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (rest.isOrientationWithIntegralTranslation())
     return append_to_tree(CropNode::append_to_tree(std::move(child), edge, false), rest);
 
-  constexpr double kSnap = 0.001;
   const LXRect seen = rest.inverse().applyToRect(LXRectInset(frame.asked, kSnap, kSnap));
   const bool shows = !LXRectContainsRect(edge, seen);
   // A source ends in clear pixels by itself, over which it fades just as wide where its pixels keep their size.
