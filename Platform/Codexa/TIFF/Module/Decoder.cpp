@@ -151,8 +151,8 @@ bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, co
   uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
   const auto stored = static_cast<double>(part);
-  const bool shrinksBlanks = codexa::shrinksBlanks(compression);
-  return codexa::mayHold(file, picture, shrinksBlanks) && codexa::mayHold(file, stored, stored, shrinksBlanks) &&
+  return codexa::mayHold(file, picture, compression) &&
+         codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
          part <= std::max({kUsualPart, 4 * whole, 4 * file.size()}) &&
          arePartsSound(t, file, division.width, division.height);
 }
