@@ -1,7 +1,6 @@
 // How a render graph is cut into programs, and how a program comes to be.
 #include <gtest/gtest.h>
 
-
 #include "core/settings.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/programs/program-node.h"
