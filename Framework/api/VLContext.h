@@ -60,8 +60,8 @@ class VLContext : public BWObject {
   // bytes the address is that of the topmost row, and the others lie before it. What an image doesn't cover of them
   // becomes clear, but one that lies wholly beside them leaves the memory untouched: clear it first if it is used
   // again. So it stays, with a message in the log, when the format, the colour space or the row bytes won't do. Without
-  // a colour space, values are those of the working space.
-  void render(const Ref<VLImage>&, void* bitmap, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
+  // a colour space, values are those of the working space. False when the render failed, as for lack of memory.
+  bool render(const Ref<VLImage>&, void* bitmap, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
               const Ref<LXColorSpace>&);
   // The bounds address the same pixels of the buffer as of the image.
   void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
@@ -181,7 +181,9 @@ class VLContext : public BWObject {
   void reclaimResources() {}
   void invalidate() {}
   void flatten(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
-  void abort();  // the render that is under way ends before its next pass, and fails; later ones are not affected
+  // Ends all work that is under way on this context before its next pass: renders and files of all threads, which then
+  // fail. Later ones are not affected.
+  void abort();
 
   // Programs that were compiled ahead of time, so that a process that uses them starts without compiling. A run with
   // VL_HARVEST_BIN_ARCHIVE=1 writes such a file. It holds native code: load only what you would run. Contexts that are

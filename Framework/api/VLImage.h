@@ -229,8 +229,8 @@ class VLImage : public BWObject {
   // The VLFilters that would improve a photo, set up for it, to be applied in this order: red eyes, straightening,
   // crop, the colour of faces, vibrance, tone curve, shadows. Those that would change nothing are left out. The options
   // are the kVLImageAutoAdjust ones of VLImageOptions.h and VLDetectorImageOrientation; the properties (the image's
-  // own, unless given) tell of the camera and its flash. Nil for an empty or infinite image, and when all is switched
-  // off.
+  // own, unless given) tell of the camera and its flash. Nil for an empty or infinite image, when all is switched off,
+  // and with a message in the log when the image can't be rendered, as for lack of memory.
   BW_EXPORT Ref<BWArray> autoAdjustmentFilters() const;
   BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithOptions(const Ref<BWDictionary>& options) const;
   BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithImageProperties(const Ref<BWDictionary>& imageProperties,
@@ -321,11 +321,8 @@ class VLImage : public BWObject {
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
   VL::Image* _internalRepresentation() const { return image_.get(); }
-  // Of a clamped image, where it would end without the clamp, whatever has been done to it since. Still infinite for a
-  // colour, which has no place.
-  LXRect _extentWithoutClamp() const;
-  Ref<VLImage> _imageWithExtentWithoutClamp(const LXRect&) const;  // the same image, as its maker knows it better
-  // The rectangle whose edge pixels are all there is beyond it; infinite where something else is.
+  // The extent; of a clamped image the rectangle whose edge pixels go on for ever. Infinite for a colour, and where
+  // other pixels lie beyond.
   LXRect _extentThatRepeats() const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;

@@ -6,8 +6,8 @@ class VLImageRowReader : public BWObject {
   BW_CLASS(VLImageRowReader)
   VLImageRowReader() = default;
 
-  // Rendered, premultiplied, in the colour space; without one, in VLContext::defaultRGBColorSpace(). A reader of an
-  // image without a finite extent is empty.
+  // Rendered, premultiplied, in the colour space; without one, in VLContext::defaultRGBColorSpace(). The reader is
+  // empty if the image has no finite extent, or the render failed.
   static Ref<VLImageRowReader> forImage(const Ref<VLImage>&, const Ref<VLContext>&, const Ref<LXColorSpace>& = nullptr);
   // Made smaller where a side is longer than that. Nil for an image without a finite extent.
   static Ref<VLImageRowReader> forImage(const Ref<VLImage>&, uint32_t downscaleToMax, const Ref<LXColorSpace>&,

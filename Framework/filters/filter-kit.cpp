@@ -4,10 +4,13 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <mutex>
+#include <set>
 
 #include "Lattix/ColorInSRGB.h"
 #include "Quarn/Device.h"
 #include "Quarn/KernelBank.h"
+#include "core/log.h"
 #include "core/settings.h"
 #include "filters/color/known-headroom.h"
 
@@ -39,27 +42,19 @@ bool hasFiniteArea(const Ref<VLImage>& image) {
   return !LXRectIsEmpty(image->extent()) && !LXRectIsInfinite(image->extent());
 }
 
-Ref<VLImage> withoutClamp(const Ref<VLImage>& image) {
-  return LXRectIsInfinite(image->extent()) ? image->imageByCroppingToRect(image->_extentWithoutClamp()) : image;
-}
-
-Ref<VLImage> madeWithoutClamp(const VLFilter& filter) {
-  const auto image = as<VLImage>(filter.valueForKey(kVLInputImageKey)), before = withoutClamp(image);
-  if (LXRectIsInfinite(before->extent()) || !LXRectIsInfinite(image->extent())) return nullptr;
-  const auto bounded = as<VLFilter>(filter.copy());
-  bounded->setValue(before, kVLInputImageKey);
-  return bounded->outputImage();
-}
-
-Ref<VLImage> madeBeforeClamp(const VLFilter& filter) {
-  const auto image = as<VLImage>(filter.valueForKey(kVLInputImageKey));
-  return madeWithoutClamp(filter)->imageByClampingToRect(image->_extentWithoutClamp());
+bool isEndless(const VLFilter& filter, const Ref<VLImage>& image) {
+  if (!LXRectIsInfinite(image->extent())) return false;
+  static constinit std::mutex lock;
+  static auto& told = *new std::set<const BWClass*>;
+  const std::lock_guard guard(lock);
+  if (told.insert(&filter.isa()).second)
+    vl_logger_filter().log(BWLog::Default, "%{public}s can't measure an image without an end. Crop it first.",
+                           filter.isa().name);
+  return true;
 }
 
 Ref<VLImage> withPictureIn(const LXRect& place, const Ref<VLImage>& image, const Ref<VLImage>& warped) {
-  if (!LXRectIsInfinite(image->extent())) return warped->imageByCroppingToRect(place);
-  const bool isNowhere = LXRectIsEmpty(place) || LXRectIsInfinite(image->_extentWithoutClamp());
-  return isNowhere ? warped : warped->_imageWithExtentWithoutClamp(place);
+  return LXRectIsInfinite(image->extent()) ? warped : warped->imageByCroppingToRect(place);
 }
 
 Ref<VLImage> atOrigin(const Ref<VLImage>& image) {

@@ -37,15 +37,9 @@ inline constexpr double kLargestTexture = 32000;
 
 // Whether there is an image, and it has pixels and an end.
 bool hasFiniteArea(const Ref<VLImage>&);
-// A clamped image as it was before; any other stays, a colour too.
-Ref<VLImage> withoutClamp(const Ref<VLImage>&);
-// For filters that measure their "inputImage": of a clamped one what they make of it as it was before. Nil for any
-// other.
-Ref<VLImage> madeWithoutClamp(const VLFilter&);
-// The same, clamped again, for those that leave a picture where it is.
-Ref<VLImage> madeBeforeClamp(const VLFilter&);
-// What a warp made of the image, whose picture lies in the rectangle now: cropped to that, or of a clamped image going
-// on around it.
+// Whether the image has no end, so that the filter can't measure it. The log then says so, once for each filter.
+bool isEndless(const VLFilter&, const Ref<VLImage>&);
+// What a warp made of the image, cropped to where its picture lies now. A clamped image goes on around that.
 Ref<VLImage> withPictureIn(const LXRect&, const Ref<VLImage>& image, const Ref<VLImage>& warped);
 // The image moved so that its extent begins at the origin; one without a corner stays.
 Ref<VLImage> atOrigin(const Ref<VLImage>&);

@@ -28,6 +28,10 @@ class Reader {
     XML_SetCharacterDataHandler(parser_.get(), [](void* self, const char* text, int length) {
       static_cast<Reader*>(self)->text_.append(text, length);
     });
+    // No property list needs entities and default attributes, and they can make a small text huge.
+    XML_SetStartDoctypeDeclHandler(parser_.get(), [](void* self, const char*, const char*, const char*, int hasMore) {
+      if (hasMore) static_cast<Reader*>(self)->fail("declarations in the document type");
+    });
   }
 
   Ref<BWObject> read(std::span<const uint8_t> xml, Ref<BWError>* error) {

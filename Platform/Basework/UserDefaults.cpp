@@ -5,15 +5,15 @@
 #include "Basework/Log.h"
 #include "Basework/PropertyList.h"
 
-static std::string configurationFolder() {
-  const char* folder = std::getenv("XDG_CONFIG_HOME");
+std::string bwUserFolder(const char* variable, const char* belowHome) {
+  const char* folder = std::getenv(variable);
   if (folder && *folder == '/') return folder;
   const char* home = std::getenv("HOME");
-  return home && *home == '/' ? std::string(home) + "/.config" : "";
+  return home && *home == '/' ? std::string(home) + "/" + belowHome : "";
 }
 
 Ref<BWDictionary> bwUserDefaults(std::string_view domain) {
-  const std::string folder = configurationFolder();
+  const std::string folder = bwUserFolder("XDG_CONFIG_HOME", ".config");
   if (folder.empty() || domain.empty() || domain.find('/') != std::string_view::npos) return nullptr;
   const std::string path = bwFormat("%s/%s.plist", folder, domain);
   Ref<BWError> error, ignored;  // most users have no such file

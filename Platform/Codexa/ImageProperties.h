@@ -23,9 +23,6 @@ inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
 // For a destination: true when a part of what the properties tell about was cut off, or it is only a part of the
 // picture, or was bent.
 inline constexpr const char* kLXImagePropertyIsCropped = "IsCropped";
-// For a destination: where the first pixel of a part lay in the file's picture, as two numbers from the top left,
-// unless the part was made larger or smaller.
-inline constexpr const char* kLXImagePropertyFirstPixel = "FirstPixel";
 // For a destination: how the picture was turned since it lay as in the file that the properties come from, as the
 // orientation that would show it so. Unless it is given, the orientations before and now tell.
 inline constexpr const char* kLXImagePropertyTurn = "Turn";

@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <functional>
 #include <memory>
 #include <span>
@@ -39,6 +40,10 @@ using NextRow = std::function<const uint8_t*()>;
 inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks) {
   constexpr double kLargestRatio = 4096, kLargestBlank = 600 << 20;
   return stored <= kLargestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
+}
+inline bool mayHold(File file, const Picture& p, bool shrinksBlanks) {
+  const double count = static_cast<double>(p.width) * static_cast<double>(p.height);
+  return mayHold(file, count * p.bits / 8, count * static_cast<double>(p.kind.bytes()), shrinksBlanks);
 }
 // Whether a TIFF file's compression is of that kind: fax, JBIG, LERC, LZMA, ZSTD, WebP.
 inline bool shrinksBlanks(int compression) {
@@ -84,6 +89,37 @@ struct DepthRange {
 // What several pictures may have in common.
 using SharedBytes = std::shared_ptr<const std::vector<uint8_t>>;
 
+// The part of a stored picture that is shown. What belongs to it, such as its alpha, may show the whole.
+struct HEIFCrop {
+  double left = 0, top = 0, width = 0, height = 0;  // in pixels of the stored picture
+  double wholeWidth = 0, wholeHeight = 0;           // 0 without a crop
+
+  struct Area {
+    size_t left = 0, top = 0, width, height;
+  };
+  // The same part of an alpha channel or a map of that size, which may have a crop of its own. All of it if it has
+  // other proportions or the part's size, or if both crops only cut off the padding of the last blocks.
+  Area of(size_t w, size_t h, bool isCropped) const {
+    constexpr double kLargestBlock = 64;
+    const auto unlike = [&](double a, double b) {
+      return std::fabs(static_cast<double>(w) * b - static_cast<double>(h) * a);
+    };
+    const bool endsBlocks = left == 0 && top == 0 && std::max(wholeWidth - width, wholeHeight - height) < kLargestBlock;
+    if (!w || !h || !wholeWidth || unlike(wholeWidth, wholeHeight) > wholeWidth + wholeHeight ||
+        (isCropped && endsBlocks) || (width == static_cast<double>(w) && height == static_cast<double>(h)))
+      return {0, 0, w, h};
+    const auto part = [](double from, double count, double whole, size_t side, size_t& first, size_t& length) {
+      const double scale = static_cast<double>(side) / whole;
+      first = std::min(static_cast<size_t>(std::lround(from * scale)), side - 1);
+      length = std::clamp<size_t>(static_cast<size_t>(std::lround(count * scale)), 1, side - first);
+    };
+    Area area{0, 0, w, h};
+    part(left, width, wholeWidth, w, area.left, area.width);
+    part(top, height, wholeHeight, h, area.top, area.height);
+    return area;
+  }
+};
+
 struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;         // a picture beside another has a master
   uint32_t thumbnail = 0;                // the item that is a small form of this one
@@ -91,6 +127,7 @@ struct HEIFPicture : Picture {
   double black = 0, white = 255;         // as libheif gives them, in steps of 8 bits
   SharedBytes exif, xmp;                 // never null
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
+  HEIFCrop crop;                         // the picture's, or its master's
   std::string role;                      // of an auxiliary, by its scheme, such as "urn:…"
   DepthRange depth;
 };

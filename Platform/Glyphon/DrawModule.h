@@ -45,7 +45,7 @@ struct DrawModule {
   // the top left.
   bool (*draw)(const Passage&, double x, double y, double scale, uint8_t* pixels, size_t width, size_t height,
                size_t rowBytes);
-  void (*begin)();  // reads what the system says of fonts, for which some threads have too little stack
+  void (*begin)();  // call this first: loads fontconfig's settings, which takes up to 1 MB of stack
 };
 
 inline constexpr const char* kDrawModule = "glyphon-draw.so";

@@ -176,6 +176,19 @@ Ref<LXColorSpace> LXColorSpaceCreateExtendedLinearized(Space space) {
   });
 }
 
+Ref<LXColorSpace> LXColorSpaceCreateWithCurveOf(Space space, LXColorSpaceModel model) {
+  if (!space || !space->definition().decode[1]) return nullptr;
+  const bool isGray = model == kLXColorSpaceModelMonochrome;
+  const auto usual = LXColorSpaceCreateWithName(isGray ? kLXColorSpaceLinearGray : kLXColorSpaceSRGB);
+  const auto made = makeSpace(LXColorSpaceType::ICC, model, isGray ? 1 : 3, [&](Definition& d) {
+    d.description = LXColorSpaceCopyICCProfileDescription(space);
+    d.decode.fill(space->definition().decode[1]);
+    d.toXYZ = usual->definition().toXYZ;
+    d.luminance = usual->definition().luminance;
+  });
+  return LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(made));  // which may be a named one
+}
+
 // Numbers as one list, for storing and comparing.
 static std::vector<double> numbersOf(const Definition& d) {
   std::vector<double> all;

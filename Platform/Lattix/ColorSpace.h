@@ -97,6 +97,8 @@ Ref<LXColorSpace> LXColorSpaceCreateIndexed(const Ref<LXColorSpace>& base, size_
 Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile);
 // The same primaries with linear values of any size. Nil when the space is neither gray nor RGB.
 Ref<LXColorSpace> LXColorSpaceCreateExtendedLinearized(const Ref<LXColorSpace>&);
+// Gray or RGB with the curve of the other one's green; the primaries are those of sRGB.
+Ref<LXColorSpace> LXColorSpaceCreateWithCurveOf(const Ref<LXColorSpace>&, LXColorSpaceModel);
 // A form of texts, numbers and data that can be stored and read back: a name stays a name.
 Ref<BWObject> LXColorSpaceCopyPropertyList(const Ref<LXColorSpace>&);
 Ref<LXColorSpace> LXColorSpaceCreateWithPropertyList(const Ref<BWObject>&);

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "Basework/BigEndian.h"
+#include "Basework/UTF8.h"
 #include "Lattix/ForeignColors.h"
 #include "Lattix/NamedSpaces.h"
 #include "Lattix/OpenProfile.h"
@@ -99,17 +100,8 @@ std::string readDescription(const Profile& p) {
   wchar_t text[256] = {};
   if (!cmsGetProfileInfo(p.get(), cmsInfoDescription, "en", "US", text, sizeof text)) return {};
   std::string utf8;
-  for (size_t i = 0; i < std::size(text) - 1 && text[i]; i++) {
-    const uint32_t c = static_cast<uint32_t>(text[i]);
-    if (c < 0x80) {
-      utf8 += static_cast<char>(c);
-    } else if (c < 0x800) {
-      utf8 += {static_cast<char>(0xc0 | c >> 6), static_cast<char>(0x80 | (c & 63))};
-    } else if (c < 0x10000 && (c < 0xd800 || c > 0xdfff)) {
-      utf8 += {static_cast<char>(0xe0 | c >> 12), static_cast<char>(0x80 | (c >> 6 & 63)),
-               static_cast<char>(0x80 | (c & 63))};
-    }
-  }
+  for (size_t i = 0; i < std::size(text) - 1 && text[i]; i++)
+    if (const auto c = static_cast<uint32_t>(text[i]); c < 0x10000 && (c < 0xd800 || c > 0xdfff)) bwAppendUTF8(utf8, c);
   return utf8;
 }
 

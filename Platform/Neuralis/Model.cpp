@@ -8,6 +8,7 @@
 #include "Basework/Data.h"
 #include "Neuralis/Pictures.h"
 #include "Sightline/Engines.h"
+#include "Work/DefaultFPEnvironment.h"
 
 BW_CLASS_IMPLEMENT(NQModel, BWObject)
 
@@ -48,6 +49,7 @@ Ref<NQModel> NQModel::modelWithContentsOfURL(const Ref<BWURL>& url, const Ref<BW
     return nullptr;
   }
 
+  const work::DefaultFPEnvironment fpEnvironment;
   const int side = imageSideIn(*options);
   auto model = make<NQModel>();
   model->url_ = url;
@@ -91,6 +93,7 @@ Ref<NQFeatureProvider> NQModel::predictionFromFeatures(const Ref<NQFeatureProvid
                          : valuesOf(*value->multiArrayValue(), description_.inputs[i]));
   }
 
+  const work::DefaultFPEnvironment fpEnvironment;
   const vision::Model::Values outputs = model.run(inputs);
   auto prediction = make<NQFeatureProvider>();
   for (size_t i = 0; i < outputs.size(); i++) {

@@ -231,7 +231,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
     });
   };
   // Queues and surfaces must agree on the order of commits, or two buffers could wait for each other.
-  static auto& order = *new std::mutex;
+  static constinit std::mutex order;
   const std::lock_guard inOrder(order);
   PlexaDeviceWork::List earlier;
   for (const auto& use : list_->surfaces)

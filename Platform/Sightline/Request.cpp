@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Basework/ExitTurn.h"
+#include "Basework/ExitGuard.h"
 #include "Sightline/Engines.h"
 #include "Sightline/Picture.h"
 #include "Work/DefaultFPEnvironment.h"
@@ -43,7 +43,8 @@ bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& r
                               static_cast<int>(PlexaGetWidth(surface)), static_cast<int>(PlexaGetHeight(surface)),
                               PlexaGetBytesPerRow(surface), orientation_};
   try {
-    const BWExitTurn<vision::Module> turn;
+    const BWExitGuard<vision::Module> guard;
+    if (!guard) throw std::bad_alloc();
     for (const auto& request : requests) request->results_ = request->perform({*engines, pixels, fast_});
     return true;
   } catch (const std::exception& failure) {

@@ -1,6 +1,7 @@
 #include "WrapCL/Driver.h"
 
 #include <dlfcn.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
@@ -51,16 +52,27 @@ bool hasLinker() {
   return false;
 }
 
-// Where a common driver keeps what it has compiled.
+bool isSet(const char* variable) {
+  const char* value = std::getenv(variable);
+  return value && *value;
+}
+
+// A folder that only this user can change. Empty when there is none.
+std::string privateFolder() {
+  const std::string folder = "/tmp/velorin-" + std::to_string(geteuid());
+  struct stat found{};
+  mkdir(folder.c_str(), S_IRWXU);
+  const bool isOurs = lstat(folder.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == geteuid() &&
+                      !(found.st_mode & (S_IWGRP | S_IWOTH));
+  return isOurs ? folder : "";
+}
+
+// Where a common driver keeps what it has compiled. Empty when there is no safe place.
 std::filesystem::path programsFolder() {
-  const auto below = [](const char* variable, const char* rest) {
-    const char* value = std::getenv(variable);
-    return value && *value ? std::filesystem::path(value) / rest : std::filesystem::path();
-  };
-  for (const auto& folder :
-       {below("POCL_CACHE_DIR", ""), below("XDG_CACHE_HOME", "pocl"), below("HOME", ".cache/pocl")})
-    if (!folder.empty()) return folder;
-  return "/tmp";
+  for (const auto& [variable, rest] :
+       {std::pair{"POCL_CACHE_DIR", ""}, {"XDG_CACHE_HOME", "pocl"}, {"HOME", ".cache/pocl"}})
+    if (isSet(variable)) return std::filesystem::path(std::getenv(variable)) / rest;
+  return privateFolder();
 }
 
 bool loadFunctions() {
@@ -131,14 +143,18 @@ void cl_error(const char* text, const void*, size_t, void*) {
 // What the driver reads. It sets the second itself, but setenv() frees the list that other threads of the host may be
 // searching, unless the name is there. So a new list has both, and the old one stays as it was.
 void prepareEnvironment() {
-  static constexpr std::pair<const char*, const char*> kSettings[] = {
+  // Without a home it would run programs from a folder that any user of the machine can fill.
+  static const std::string programs =
+      isSet("XDG_CACHE_HOME") || isSet("HOME") ? "" : "POCL_CACHE_DIR=" + privateFolder();
+  static const std::pair<const char*, const char*> kSettings[] = {
+      {"POCL_CACHE_DIR", programs.c_str()},
       {"POCL_WORK_GROUP_SPECIALIZATION", "POCL_WORK_GROUP_SPECIALIZATION=0"},  // else each new width compiles anew
       {"HWLOC_PLUGINS_PATH", "HWLOC_PLUGINS_PATH=/dev/null"}};
   [[maybe_unused]] static const auto* const list = [] {
     auto* const all = new std::vector<char*>;
     for (char** e = environ; e && *e; ++e) all->push_back(*e);
     for (const auto& [name, setting] : kSettings)
-      if (!std::getenv(name)) all->push_back(const_cast<char*>(setting));
+      if (*setting && !std::getenv(name)) all->push_back(const_cast<char*>(setting));
     all->push_back(nullptr);
     std::atomic_ref(environ).store(all->data(), std::memory_order_release);
     return all;
@@ -167,7 +183,6 @@ const Device* openDevice() {
   determineDeviceLimits(d);
   d.readable = supported2DFormats(d.context, CL_MEM_READ_ONLY);
   d.writable = supported2DFormats(d.context, CL_MEM_WRITE_ONLY);
-  DriverEnd::heed();
   return new Device(std::move(d));
 }
 
@@ -185,7 +200,9 @@ constinit const Functions& cl = functions;
 bool hasRoomForPrograms() {
   constexpr uint64_t kLeast = 16 << 20;  // a program takes up to a few megabytes, and others write meanwhile
   struct statvfs disk{};
-  for (auto folder = programsFolder();; folder = folder.parent_path()) {
+  auto folder = programsFolder();
+  if (folder.empty()) return false;
+  for (;; folder = folder.parent_path()) {
     const bool isThere = statvfs(folder.empty() ? "." : folder.c_str(), &disk) == 0;
     if (isThere) return disk.f_bavail * disk.f_frsize >= kLeast;
     if (!folder.has_relative_path()) return true;  // nobody can tell

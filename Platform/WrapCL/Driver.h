@@ -7,7 +7,7 @@
 #include <set>
 #include <type_traits>
 
-#include "Basework/LibraryEnd.h"
+#include "Basework/ExitGuard.h"
 
 namespace wrapcl {
 
@@ -29,9 +29,9 @@ struct Functions {
 };
 extern const Functions& cl;
 
-using DriverEnd = BWLibraryEnd<class OpenCL>;
+using DriverGuard = BWExitGuard<class OpenCL>;
 
-// What is left when the process ends goes with it.
+// Leaves objects alone once exit() has ended the driver.
 struct Release {
   void operator()(cl_command_queue o) const { give(o, cl.ReleaseCommandQueue); }
   void operator()(cl_mem o) const { give(o, cl.ReleaseMemObject); }
@@ -42,7 +42,7 @@ struct Release {
  private:
   template <class Handle>
   static void give(Handle o, cl_int (*back)(Handle)) {
-    if (!DriverEnd::isOver()) back(o);
+    if (const DriverGuard guard; guard) back(o);
   }
 };
 template <class Handle>

@@ -44,7 +44,6 @@ const EntryPoints* load(std::string& problem) {
   if (!complete) return nullptr;
   const work::ProcessAffinity affinity;  // the driver starts threads for all processors
   table.GLIsUsable();                    // loads the driver, and the driver its compiler
-  OpenGLEnd::heed();
   return new EntryPoints(table);
 }
 
@@ -58,14 +57,15 @@ const EntryPoints* wrapper() {
                        });
 }
 
-// For one call. Whoever has a context has the wrapper too, until the process ends.
+// Construct one for each call.
 class Wrapper {
  public:
-  explicit operator bool() const { return entries_; }
+  explicit operator bool() const { return entries_ && guard_; }
   const EntryPoints* operator->() const { return entries_; }
 
  private:
-  const EntryPoints* const entries_ = OpenGLEnd::isOver() ? nullptr : wrapper();
+  const EntryPoints* const entries_ = wrapper();
+  const OpenGLGuard guard_;
 };
 
 Ref<LXLContext> adopted(wrapgl::Context* handle) { return handle ? make<LXLContext>(handle) : nullptr; }
@@ -134,8 +134,8 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 
 MacroContext::MacroContext(const LXLContext& context)
     : context_(context.handle()),
-      commands_(context_ && !OpenGLEnd::isOver() ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
-  if (!commands_ && !OpenGLEnd::isOver())  // then objects are only released
+      commands_(context_ && guard_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
+  if (!commands_ && guard_)  // then objects are only released
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));
 }

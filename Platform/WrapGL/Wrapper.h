@@ -2,11 +2,11 @@
 #pragma once
 #include <vector>
 
-#include "Basework/LibraryEnd.h"
+#include "Basework/ExitGuard.h"
 #include "WrapGL/Context.h"
 #include "WrapGL/Module.h"
 
-using OpenGLEnd = BWLibraryEnd<class OpenGL>;
+using OpenGLGuard = BWExitGuard<class OpenGL>;
 
 bool VLGLIsUsable();       // there is a driver for OpenGL 3.3 that needs no window
 bool VLGLIsAccelerated();  // and it doesn't draw with the processor
@@ -38,6 +38,7 @@ class MacroContext {
   bool hadError() const;  // since this was last asked; never of a client's context, whose errors are the client's
 
  private:
+  const OpenGLGuard guard_;
   wrapgl::Context* const context_;
   wrapgl::Binding before_;
   const GLCommands* const commands_;

@@ -169,4 +169,16 @@ TEST(Host, CompilesForManyContextsAtOnceWithFewAddresses) {
   EXPECT_GOOD_PROCESS(render);
 }
 
+TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
+  const auto render = [] {
+    std::vector<Pixel> pixels;
+    const auto context = VLContext::context();
+    const auto destination = destinationOver(pixels);
+    EXPECT_TRUE(context->prepareRender(blurredSquare(), kAll, destination, {}));
+    allowAddresses(16 << 20);  // the compiler needs more
+    EXPECT_TRUE(context->startTaskToRender(blurredSquare(), kAll, destination, {})->waitUntilCompleted());
+  };
+  EXPECT_GOOD_PROCESS(render);
+}
+
 }  // namespace

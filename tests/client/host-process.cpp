@@ -61,19 +61,6 @@ TEST(Host, MayRenderAtItsVeryEnd) {
   }
 }
 
-TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
-  const auto prepare = [] {
-    static const auto& context = *new Ref<VLContext>(VLContext::context());
-    static auto& pixels = *new std::vector<Pixel>;
-    // By then no compile is begun.
-    std::atexit([] {
-      _exit(!context->startTaskToRender(blurredSquare(), kAll, destinationOver(pixels), {})->waitUntilCompleted());
-    });
-    context->prepareRender(blurredSquare(), kAll, destinationOver(pixels), {});
-  };
-  EXPECT_GOOD_PROCESS(prepare);
-}
-
 // One that crashes or hangs gives false, too.
 bool isTrueInChild(const std::function<bool()>& work) {
   const pid_t child = fork();

@@ -7,12 +7,26 @@
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
+#include "Codexa/Metadata/ExifBlock.h"
 #include "Velorin/VLColor.h"
 #include "search.h"
 
 namespace {
 
 constexpr size_t kMostBytes = 1 << 20;
+
+// A map of 32-bit numbers, all left out: whether it is a photograph shows only in its pixels.
+std::string labels() {
+  const auto longs = [](uint32_t v) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&v);
+    return LXTag{LXTagType::Long, {bytes, bytes + sizeof v}};
+  };
+  LXTagBlock tags;
+  tags.main = {{256, longs(40)}, {257, longs(30)}, {258, longs(32)}, {259, longs(1)}, {262, longs(1)},
+               {273, longs(0)},  {277, longs(1)},  {278, longs(30)}, {279, longs(0)}, {339, longs(1)}};
+  const auto file = LXWriteTags(tags);
+  return {file.begin(), file.end()};
+}
 
 const std::vector<std::string>& soundFiles() {
   static const auto& files = *new std::vector<std::string>([] {
@@ -25,6 +39,7 @@ const std::vector<std::string>& soundFiles() {
       LXImageDestinationAddImage(file, pixels, {{kLXImagePropertyOrientation, 6}});
       all.emplace_back(LXImageDestinationFinalize(file)->text());
     }
+    all.push_back(labels());
     return all;
   }());
   return files;

@@ -7,6 +7,7 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   LXJPEGSegments segments;
   LXReadJPEGSegments({data, size}, segments);
+  LXPicturesBehindJPEG({data, size}, segments.pictureIndex);
   LXReadTags({data, size}, 2);
 
   LXFileInfo info;

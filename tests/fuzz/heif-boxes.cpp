@@ -10,8 +10,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (!LXCompleteHEIFFile(file, {1, 5, 8, 8, {}}, {&link, 1}) && file != original) std::abort();
   LXDescribeHEIFItem(file, 0);
   LXDescribeHEIFTiles(file, 1);
-  std::vector<uint8_t> cropped = file;
-  if (LXCropWhatBelongsToHEIFPictures(cropped) && LXCropWhatBelongsToHEIFPictures(cropped)) std::abort();
+  LXHEIFItemsFitTheFile(file);
+  LXFindHEIFGainMap(file);
+  LXGiveHEIFItemsOneMaster(file);
   LXRemoveHEIFOrientations(file);
   if (LXDescribeHEIFItem(file, 1).orientation > 1) std::abort();
   return 0;

@@ -33,29 +33,29 @@ Ref<VLRenderTask> VLContext::renderTo(const char* method, const Ref<VLImage>& im
   return startTaskToRender(image, bounds, destination, at);
 }
 
-void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowBytes, const LXRect& asked, VLFormat code,
+bool VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowBytes, const LXRect& asked, VLFormat code,
                        const Ref<LXColorSpace>& space) {
   constexpr const char* kMethod = "render";
-  if (!bitmap || !image || !canRender(kMethod)) return;
+  if (!bitmap || !image || !canRender(kMethod)) return false;
   VL::PixelFormat format = VL::format_modernize(code, kMethod);
   if (format == VL::kVLFormatI8) format = VL::kVLFormatL8;
   if (format == VL::kVLFormatI16) format = VL::kVLFormatL16;
   if (!VL::format_is_supported_render_to_bitmap(format))
-    return complain("%{public}s format %{public}s is unsupported.", kMethod, VL::name_for_format(format));
+    return complain("%{public}s format %{public}s is unsupported.", kMethod, VL::name_for_format(format)), false;
   if (space && !VLRenderDestination::_canHoldColorSpace(format, space))
-    return complain("%{public}s unsupported colorspace.", kMethod);
+    return complain("%{public}s unsupported colorspace.", kMethod), false;
 
   const LXRect standard = LXRectStandardize(asked);
   const LXRect bounds{std::floor(standard.x), std::floor(standard.y), std::floor(standard.width),
                       std::floor(standard.height)};
-  if (LXRectIsInfinite(bounds)) return complain("%{public}s given an infinite rect", kMethod);
-  if (LXRectIsEmpty(LXRectIntersection(bounds, image->extent()))) return;
+  if (LXRectIsInfinite(bounds)) return complain("%{public}s given an infinite rect", kMethod), false;
+  if (LXRectIsEmpty(LXRectIntersection(bounds, image->extent()))) return true;
   const auto width = static_cast<size_t>(bounds.width), height = static_cast<size_t>(bounds.height);
   const auto stride = static_cast<size_t>(std::abs(rowBytes));
   // Negative row bytes lead from the topmost row, which is the last in memory, back to the first.
   auto* first = static_cast<uint8_t*>(bitmap) + (rowBytes < 0 ? static_cast<ptrdiff_t>(height - 1) * rowBytes : 0);
   const auto destination = VLRenderDestination::withBitmapData(first, width, height, stride, format);
-  if (!destination) return;
+  if (!destination) return false;
   destination->setFlipped(rowBytes > 0);
   // What the image doesn't cover is transparent.
   LXRect covered = LXRectOffset(LXRectIntersection(bounds, image->extent()), -bounds.x, -bounds.y);
@@ -66,8 +66,9 @@ void VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   };
   const bool readsItself = VL::reads(*image->_internalRepresentation(), {first, height * stride});
   if (!readsItself) clearAround(covered);
-  renderTo(kMethod, image, destination, bounds, {}, space)->waitUntilCompleted();
+  const bool done{renderTo(kMethod, image, destination, bounds, {}, space)->waitUntilCompleted()};
   if (readsItself) clearAround(VL::pixels_around(covered));
+  return done;
 }
 
 static Ref<VLRenderDestination> awaited(Ref<VLRenderDestination> d) {

@@ -1,12 +1,12 @@
 #include "Velorin/VLPlugIn.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <set>
 
 #include "Basework/IgnoringCase.h"
 #include "Basework/Module.h"
 #include "Basework/PropertyList.h"
+#include "Basework/UserDefaults.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/kernel-file-filter.h"
 #include "core/complaints.h"
@@ -148,9 +148,8 @@ void loadFolder(const fs::path& folder, uint32_t allowed) {
 }
 
 void loadAll(uint32_t allowed) {
-  const char *data = std::getenv("XDG_DATA_HOME"), *home = std::getenv("HOME");
-  const fs::path own = data && *data ? fs::path(data) : fs::path(home ? home : "") / ".local/share";
-  for (const fs::path& folder : {own, fs::path("/usr/local/share")}) loadFolder(folder / "Graphics/Filtlets", allowed);
+  for (const std::string& data : {bwUserFolder("XDG_DATA_HOME", ".local/share"), std::string("/usr/local/share")})
+    if (!data.empty()) loadFolder(fs::path(data) / "Graphics/Filtlets", allowed);
   loadFolder(bwProductFile("Filtlets"), allowed);
 }
 

@@ -57,16 +57,11 @@ static LXRect wholePixels(const LXRect& r) {
   return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));
 }
 LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
-LXRect VLImage::_extentWithoutClamp() const {
-  const LXRect e = extent();
-  constexpr double kNothing = 0.02;  // no more is known of pictures that kernels have scaled
-  return LXRectIsInfinite(e) ? VL::pixels_around(image_->place(), kNothing) : e;
-}
 LXRect VLImage::_extentThatRepeats() const {
-  if (!image_) return {};
+  const LXRect e = extent();
+  if (!LXRectIsInfinite(e)) return e;
   const LXRect r = wholePixels(image_->extent_unclamped());
-  const bool isColor = r.width <= 1 && r.height <= 1 && LXRectIsInfinite(image_->extent());
-  return isColor ? LXRectInfinite : r;
+  return r.width <= 1 && r.height <= 1 ? LXRectInfinite : r;
 }
 
 Ref<VLFilterShape> VLImage::definition() const { return VLFilterShape::shapeWithRect(extent()); }

@@ -54,7 +54,7 @@ Ref<VLImage> VLImage::imageByApplyingTransform(const LXAffineTransform& t, bool 
 }
 
 LXAffineTransform VLImage::imageTransformForOrientation(int orientation) const {
-  return orientationTransform(orientation, _extentWithoutClamp());
+  return orientationTransform(orientation, _extentThatRepeats());
 }
 Ref<VLImage> VLImage::imageByApplyingOrientation(int orientation) const {
   return imageByApplyingTransform(imageTransformForOrientation(orientation));
@@ -200,10 +200,6 @@ Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {
 
 Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const {
   return _imageWithLightUpTo(std::lerp(from->_light(), to->_light(), static_cast<float>(std::clamp(share, 0.0, 1.0))));
-}
-
-Ref<VLImage> VLImage::_imageWithExtentWithoutClamp(const LXRect& place) const {
-  return LXRectEqualToRect(place, _extentWithoutClamp()) ? self() : append<VL::SetPropsImage>(place);
 }
 
 // What renders do with it.

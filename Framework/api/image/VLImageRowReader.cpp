@@ -32,9 +32,10 @@ Ref<VLImageRowReader> VLImageRowReader::forImage(const Ref<VLImage>& image, cons
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent) || extent.width > UINT32_MAX || extent.height > UINT32_MAX)
     return reader;
   reader->space_ = space ? space : VLContext::defaultRGBColorSpace();
-  if (uint8_t* bytes = reader->allocate(static_cast<size_t>(extent.width), static_cast<size_t>(extent.height)))
-    context->render(image, bytes, static_cast<ptrdiff_t>(reader->bytesPerRow_), extent, kVLFormatRGBA8, reader->space_);
-  return reader;
+  uint8_t* bytes = reader->allocate(static_cast<size_t>(extent.width), static_cast<size_t>(extent.height));
+  const auto rowBytes = static_cast<ptrdiff_t>(reader->bytesPerRow_);
+  const bool done = bytes && context->render(image, bytes, rowBytes, extent, kVLFormatRGBA8, reader->space_);
+  return done ? reader : make<VLImageRowReader>();
 }
 
 Ref<VLImageRowReader> VLImageRowReader::forImage(const Ref<VLImage>& image, uint32_t longest,

@@ -10,7 +10,11 @@
 SourceSamples::SourceSamples(const VLImage& image) {
   add(image.properties().get());
   const VL::Image* const root = image._internalRepresentation();
-  whole = halves = root && root->source_passthrough();
+  whole = root && root->source_passthrough();
+  const auto space = image.baseColorSpace();
+  isUsual_ =
+      root && (!root->follows_working_space() || LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateDeviceRGB()) ||
+               LXColorSpaceEqualToColorSpace(space, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
   VL::GraphObject::traverse_unique(root, [&](const VL::Image* at, int32_t) {
     const auto* match = VL::object_cast<VL::ColorMatchImage>(at);
     if (match && match->toWorkingSpace()) add(*match->child(0));
@@ -18,7 +22,6 @@ SourceSamples::SourceSamples(const VLImage& image) {
     if (at->child_count()) return;
     const VL::PixelFormat f = at->output_format();
     heldBits = std::max(heldBits, VL::format_bits_per_component(f));
-    halves &= VL::format_is_half_float(f);
     whole &= !VL::format_is_extended(f) && !VL::format_is_ycc_or_ycca(f);
     if (!VL::is_raster_TypeImage(at->type())) return;
     const VL::AlphaMode alpha = static_cast<const VL::RasterImage*>(at)->modes().alpha;

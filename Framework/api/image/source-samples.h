@@ -10,12 +10,16 @@ struct SourceSamples {
 
   int32_t heldBits = 0;   // of the finest pixels, whatever a file says of them
   bool whole = false;     // the image's own values are theirs, from 0 to 1
-  bool halves = false;    // they are theirs, and halves
   bool straight = false;  // some come with colours that alpha hasn't been multiplied into
+
+  // Whether bytes hold the image without loss: it has those of its source, in sRGB or as plain numbers.
+  bool areBytes() const { return whole && heldBits <= 8 && isUsual_; }
 
   explicit SourceSamples(const VLImage&);
 
  private:
+  bool isUsual_ = false;
+
   void add(const BWDictionary* properties);
   void add(const VL::Image& source);
 };

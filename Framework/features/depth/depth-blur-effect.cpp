@@ -75,20 +75,19 @@ static const BWRegistrar registrar{VLDepthBlurEffect::class_};
 Ref<VLImage> VLDepthBlurEffect::output() {
   if (!inputImage) return nullptr;
   const auto scale = static_cast<float>(within(inputScaleFactor->doubleValue(), 0, 1));
-  if (!inputDisparityImage || scale < 0.001f) return inputImage;
-  if (const auto made = madeBeforeClamp(*this)) return made;
-  const auto disparity = withoutClamp(inputDisparityImage);
+  if (!inputDisparityImage || scale < 0.001f || isEndless(*this, inputImage) || isEndless(*this, inputDisparityImage))
+    return inputImage;
 
-  const Ref<BWObject> handed = metadataToHandOn(inputAuxDataMetadata.object(), disparity);
-  const auto [metadata, tuning] = RenderingSettings(handed, disparity);
+  const Ref<BWObject> handed = metadataToHandOn(inputAuxDataMetadata.object(), inputDisparityImage);
+  const auto [metadata, tuning] = RenderingSettings(handed, inputDisparityImage);
   const Ref<BWDictionary> shared = {
-      {"inputAperture", getSimulatedAperture(disparity, metadata, inputAperture.object(), tuning)},
+      {"inputAperture", getSimulatedAperture(inputDisparityImage, metadata, inputAperture.object(), tuning)},
       {"inputScale", scale},
       {"inputAuxDataMetadata", handed},
       {"inputMatteImage", unlessPlaceholder(inputMatteImage)},
       {"inputGainMap", unlessPlaceholder(inputGainMap)}};
 
-  const Ref<BWDictionary> making = {{"inputShiftmapImage", disparity},
+  const Ref<BWDictionary> making = {{"inputShiftmapImage", inputDisparityImage},
                                     {"inputFocusRect", _getFocusRect(inputImage, inputFocusRect)},
                                     {"inputCalibrationData", inputCalibrationData},
                                     {"inputLeftEyePosition", inputLeftEyePositions},

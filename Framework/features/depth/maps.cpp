@@ -24,9 +24,8 @@ Ref<VLImage> unlessPlaceholder(const Ref<VLImage>& image) {
 }
 
 Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte) {
-  const auto own = withoutClamp(matte);
-  const bool isColor = LXRectIsInfinite(own->extent());
-  return atOrigin(unlessPlaceholder(isColor ? own->imageByCroppingToRect(photo->extent()) : own));
+  const bool isColor = LXRectIsInfinite(matte->extent());
+  return atOrigin(unlessPlaceholder(isColor ? matte->imageByCroppingToRect(photo->extent()) : matte));
 }
 
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture) {

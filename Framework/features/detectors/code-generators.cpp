@@ -171,7 +171,7 @@ class VLPDF417BarcodeGenerator final : public CodeGenerator {
 
 class VLCode128BarcodeGenerator final : public CodeGenerator {
   VL_FILTER(VLCode128BarcodeGenerator, CodeGenerator,
-            .about = "Draws a message as a Code 128 barcode, whose narrowest bars are a pixel wide.")
+            .about = "Draws a message in ASCII as a Code 128 barcode, whose narrowest bars are a pixel wide.")
   VL_INPUT(BWNumber, inputQuietSpace, .type = Integer, .def = 10, .min = 0, .max = 100, .sliderMin = 0, .sliderMax = 20,
            .about = "The white pixels to the left and right; scanners want 10.");
   VL_INPUT(BWNumber, inputBarcodeHeight, .type = Integer, .def = 32, .min = 1, .max = 500, .sliderMin = 1,

@@ -1,5 +1,6 @@
 #include "detectors/face-detector.h"
 
+#include "Sightline/Engines.h"
 #include "Velorin/VLFaceFunctions.h"
 
 BW_CLASS_IMPLEMENT(VLOQFaceDetector, VLDetector)
@@ -54,6 +55,7 @@ Ref<BWArray> VLOQFaceDetector::featuresInImage(const Ref<VLImage>& image, const 
   wanted->set(kVLOQDetectOptionRequestFast, isAccuracy(given[VLDetectorAccuracy], VLDetectorAccuracyLow));
 
   const Ref<BWArray> observations = VLOQDetectFaces(image, orientation, context(), wanted);
+  hasFailed_ = !observations && sightline::engines(nullptr);
   auto features = make<BWArray>();
   for (const auto& observation : *observations) {
     const auto face = as<OQFaceObservation>(observation);

@@ -66,7 +66,7 @@ Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>& image, int orientation, const R
     if (!error && handler->performRequests({request}, &error))
       faces = request->results();
     else
-      vl_logger_api().log(BWLog::Debug, "%{public}s Error while detecting face %s: %{public}@", "VLOQDetectFaces",
+      vl_logger_api().log(BWLog::Error, "%{public}s Error while detecting face %s: %{public}@", "VLOQDetectFaces",
                           subject, error);
   };
 

@@ -14,7 +14,6 @@ bool hasChannelsOfAColor(const NQFeatureDescription& input) {
 
 // Nil when the image can't fill the input.
 Ref<VLImage> laidOut(Ref<VLImage> image, const NQFeatureDescription& input, const Ref<LXColorSpace>& space) {
-  image = withoutClamp(image);
   if (!hasFiniteArea(image) || (input.shape.size() == 4 && input.shape[0] != 1)) return nullptr;
   const FeatureLayout layout(input);
   if (image->extent() != LXRect{0, 0, layout.size.width, layout.size.height}) image = stretchedTo(image, layout.size);

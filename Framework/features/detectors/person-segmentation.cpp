@@ -46,7 +46,6 @@ class VLPersonSegmentation final : public VLFilter {
                "for 192 by 256.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     if (!inputImage || LXRectIsInfinite(inputImage->extent()))
       vl_logger_filter().log(BWLog::Error, "%{public}s: requires an inputImage with a finite extent.", isa().name);
     if (!hasFiniteArea(inputImage)) return VLImage::emptyImage();

@@ -26,7 +26,6 @@ class VLSaliencyMapFilter final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     constexpr double kWorkingSide = 512;  // the request sees no finer detail
     if (!hasFiniteArea(inputImage)) return VLImage::emptyImage();
     const LXRect extent = inputImage->extent();

@@ -6,9 +6,11 @@
 #include "core/geometry.h"
 #include "core/log.h"
 #include "core/settings.h"
+#include "detectors/face-detector.h"
 #include "detectors/group-photos.h"
 #include "enhance/auto-crop.h"
 #include "enhance/flash.h"
+#include "enhance/measured.h"
 #include "enhance/straighten.h"
 #include "filters/filter-kit.h"
 #include "filters/geometry/warp-geometry.h"
@@ -159,7 +161,7 @@ Ref<VLImage> VLImage::_scaleImageToMaxDimension(uint32_t longest) const {
 }
 
 Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDictionary>& imageProperties,
-                                                               const Ref<BWDictionary>& options) const {
+                                                               const Ref<BWDictionary>& options) const try {
   const LXRect frame = extent();
   const bool enhances = isOn(*options, kVLImageAutoAdjustEnhance, true);
   const bool crops = isOn(*options, kVLImageAutoAdjustCrop, false);
@@ -171,11 +173,12 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
 
   const auto context = analysisContext();
   Ref<BWArray> faces = as<BWArray>((*options)[kVLImageAutoAdjustFeatures]);
-  if (!faces && (enhances || repairsEyes || crops))
-    faces =
-        VLDetector::detectorOfType(VLDetectorTypeFace, context,
-                                   {{VLDetectorBetterEyeLocs, repairsEyes}, {VLDetectorMinFeatureSize, kSmallFaces}})
-            ->featuresInImage(self(), {{VLDetectorImageOrientation, (*options)[VLDetectorImageOrientation]}});
+  if (!faces && (enhances || repairsEyes || crops)) {
+    const auto detector = VLDetector::detectorOfType(
+        VLDetectorTypeFace, context, {{VLDetectorBetterEyeLocs, repairsEyes}, {VLDetectorMinFeatureSize, kSmallFaces}});
+    faces = detector->featuresInImage(self(), {{VLDetectorImageOrientation, (*options)[VLDetectorImageOrientation]}});
+    if (as<VLOQFaceDetector>(detector)->hasFailed()) throw FailedMeasurement();
+  }
 
   const auto filters = make<BWArray>();
   if (repairsEyes) addUnlessIdle(*filters, _autoRedEyeFilterWithFeatures(faces, imageProperties, context, options));
@@ -186,6 +189,7 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
   const auto smallCopy = levels || enhances
                              ? VLImageRowReader::forImage(reduced->imageByApplyingOrientation(orientation), context)
                              : nullptr;
+  if (smallCopy && !smallCopy->width()) throw FailedMeasurement();
   const auto angle =
       levels ? levelingAngle(imageByApplyingOrientation(orientation), *smallCopy, context, levelOptions(*options))
              : std::nullopt;
@@ -195,12 +199,14 @@ Ref<BWArray> VLImage::autoAdjustmentFiltersWithImageProperties(const Ref<BWDicti
     VLEnhancementCalculator analysis;
     analysis.shadowsEnabled = !hasLiftedShadows(*imageProperties);
     analysis.faceBalanceEnabled = analysis.vibranceEnabled = !hasOneInk(*smallCopy);
-    analysis.setupFaceColorFromImage(self(), context, faces);
+    if (!analysis.setupFaceColorFromImage(self(), context, faces)) throw FailedMeasurement();
     analysis.setupHistogramsUsing(*smallCopy, smallCopy->red(), smallCopy->green(), smallCopy->blue());
     addEnhancements(*filters, analysis);
   }
   if (DUMP_AUTO_ENHANCE_ARRAY()) x_log("filters = %s\n", filters->description());
   return filters;
+} catch (const FailedMeasurement& failed) {
+  return failed.log(*this);
 }
 
 Ref<BWArray> VLImage::autoAdjustmentFiltersWithOptions(const Ref<BWDictionary>& options) const {

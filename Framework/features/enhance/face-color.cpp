@@ -72,8 +72,8 @@ VLAutoEnhanceFace::VLAutoEnhanceFace(const LXRect& bounds, const Ref<VLImage>& i
   const LXAffineTransform toSample = LXAffineTransformTranslate(
       LXAffineTransformMakeScale(kSide / middle.width, kSide / middle.height), -middle.x, -middle.y);
   uint8_t pixels[kSide * kSide][kPixel] = {};
-  context->render(image->imageByApplyingTransform(toSample), pixels, kSide * kPixel, {0, 0, kSide, kSide},
-                  ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
+  failed_ = !context->render(image->imageByApplyingTransform(toSample), pixels, kSide * kPixel, {0, 0, kSide, kSide},
+                             ::kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   ChromaSum sum(0.55);
   for (const auto& pixel : pixels) sum.add(pixel[0], pixel[1], pixel[2]);
   chroma_ = sum.over(kSide * kSide);
@@ -103,7 +103,7 @@ void VLEnhancementCalculation::setupFaceColor(const std::vector<Ref<VLImageRowRe
   mean.giveTo(*this);
 }
 
-void VLEnhancementCalculator::analyzeFeatures(const Ref<BWArray>& faces, const Ref<VLContext>& context,
+bool VLEnhancementCalculator::analyzeFeatures(const Ref<BWArray>& faces, const Ref<VLContext>& context,
                                               const Ref<VLImage>& baseImage) {
   constexpr double kNoSkin = 4.3;
   const LXRect extent = baseImage->extent();
@@ -111,10 +111,12 @@ void VLEnhancementCalculator::analyzeFeatures(const Ref<BWArray>& faces, const R
   for (const Ref<BWObject>& given : *faces) {
     if (!as<VLFaceFeature>(given) && !as<BWDictionary>(given)) continue;
     const VLAutoEnhanceFace face(LXRectIntersection(placeOfFace(given, extent).bounds, extent), baseImage, context);
+    if (face.failed()) return false;
     const VLChroma color{face.I(), face.Q()};
     if (distanceFromSkin(color) < kNoSkin) mean.add(color, double(face.size()) * face.size());
   }
   mean.giveTo(*this);
+  return true;
 }
 
 Ref<BWArray> VLEnhancementCalculator::setupFaceColorFromImageWithDetectorOptions(const Ref<VLImage>& image,

@@ -17,10 +17,9 @@ class VLCheapBilateral final : public VLFilter {
            .about = "The difference in colour at which a neighbour counts for about a third.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     constexpr int kMostReach = 1024;
     const LXRect extent = inputImage->extent();
-    if (!inputImage || LXRectIsInfinite(extent) || LXRectIsNull(extent)) return nullptr;
+    if (!inputImage || isEndless(*this, inputImage) || LXRectIsNull(extent)) return nullptr;
     const double space = inputSigmaSpace->doubleValue(), range = inputSigmaRange->doubleValue();
     const int k = std::min(truncated(std::round(static_cast<float>(3 * space))), kMostReach);
     if (k <= 0 || !(range >= 0.00001)) return inputImage;

@@ -7,7 +7,6 @@
 #include "filters/blur/motion-blur.vlkl.h"
 #include "filters/blur/reach.h"
 #include "filters/blur/stencils.h"
-#include "filters/edge-far-out.h"
 #include "filters/processor-rows.h"
 
 namespace {
@@ -190,9 +189,8 @@ class VLZoomBlur final : public VLFilter {
     if (!VL::host().current) return inPasses(center);
     const double k = std::pow(0.98, within(inputAmount->floatValue(), -1000, 1000));
     constexpr double kFar = 2;
-    const Ref<VLImage> near = k > kFar ? withEdgeFarOut(inputImage) : Ref<VLImage>(inputImage);
-    if (k > kFar && LXRectIsInfinite(near->_extentThatRepeats())) return zoomedAsCopies(near, center, k);
-    const auto source = near->imageBySamplingLinear();
+    if (k > kFar && LXRectIsInfinite(inputImage->_extentThatRepeats())) return zoomedAsCopies(inputImage, center, k);
+    const auto source = inputImage->imageBySamplingLinear();
     const LXRect shown = shownOf(source->extent(), center, k);
     const auto image = alongRays(VL::_zoom, source, center, k, {tableOf(partsOfZoom(k))});
     if (!std::isfinite(center.x + center.y)) return image->imageByCroppingToRect(shown);

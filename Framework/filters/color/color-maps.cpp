@@ -24,7 +24,7 @@ class VLColorMap final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputGradientImage) return nullptr;
-    const auto colors = heldByTexture(withoutClamp(inputGradientImage));
+    const auto colors = heldByTexture(inputGradientImage);
     const LXRect gradient = colors->extent();
     if (LXRectIsInfinite(gradient)) {
       vl_logger_filter().log(BWLog::Error, "%s requires the inputGradientImage to be finite",
@@ -51,7 +51,6 @@ class VLSingleChannelColorMap final : public VLFilter {
            .about = "0 runs from blue through green to yellow, 1 through the rainbow from blue to red.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     if (!inputImage) return VLImage::emptyImage();
     const LXRect extent = inputImage->extent();
     auto values =
@@ -96,8 +95,7 @@ class VLPalettize final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputPaletteImage) return VLImage::emptyImage();
-    const auto colors = withoutClamp(inputPaletteImage);
-    const LXRect p = colors->extent();
+    const LXRect p = inputPaletteImage->extent();
     if (LXRectIsInfinite(p) || p.height > 1) {
       vl_logger_api().log(BWLog::Error,
                           "%{public}s The input palette should be a K x 1 image but received %.1f x %.1f]",
@@ -111,7 +109,7 @@ class VLPalettize final : public VLFilter {
     const double count = std::floor(p.width);
     // The alpha of a palette of clusters is the share of each, and no part of its colour. A clear entry is none.
     const LXRect row{0, 0, count, 1};
-    const auto entries = atOrigin(colors)->imageByClampingToExtent();
+    const auto entries = atOrigin(inputPaletteImage)->imageByClampingToExtent();
     const auto palette =
         kernelImage(VL::_paletteOf, row, {encoded(entries->imageBySettingAlphaOneInExtent(row)), entries});
     const Ref<VLImage> result =

@@ -80,13 +80,12 @@ class VLColorThresholdOtsu final : public VLFilter {
         {{kVLInputExtentKey, VLVector::vectorWithLXRect(region)}, {"inputCount", kBins}});
   }
   Ref<VLImage> output() override {
-    const auto picture = withoutClamp(inputImage);
-    if (!hasFiniteArea(picture)) return VLImage::emptyImage();
+    if (LXRectIsEmpty(inputImage->extent()) || isEndless(*this, inputImage)) return VLImage::emptyImage();
     const Region allBins = [](int, const LXRect&) { return LXRect{0, 0, kBins, 1}; };
     // Values are counted in the nearest bin, or in the one below them where alpha weighs them.
     const auto begin =
-        picture->isOpaque() ? vec(1.0 / (kBins - 1), -0.5 / (kBins - 1)) : vec(1.0 / kBins, -0.01 / kBins);
-    const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(picture), kBins, begin});
+        inputImage->isOpaque() ? vec(1.0 / (kBins - 1), -0.5 / (kBins - 1)) : vec(1.0 / kBins, -0.01 / kBins);
+    const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage), kBins, begin});
     return onStraightColorUpTo(1, inputImage, VL::_otsuThresh, {thresholds->imageByClampingToExtent()});
   }
 };

@@ -159,10 +159,7 @@ class VLDocumentEnhancer final : public VLFilter {
   VL_INPUT(BWNumber, inputAmount, .type = Scalar, .def = 1, .min = 0, .max = 10, .sliderMin = 0, .sliderMax = 2,
            .about = "The higher, the more of the page counts as paper.");
 
-  Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
-    return enhancedDocument(inputImage, inputAmount->floatValue());
-  }
+  Ref<VLImage> output() override { return enhancedDocument(inputImage, inputAmount->floatValue()); }
 };
 
 class VLPaperWash final : public VLFilter {
@@ -173,7 +170,6 @@ class VLPaperWash final : public VLFilter {
   VL_INPUT(BWNumber, inputGreyscale, .type = Boolean, .def = false, .min = false, .max = true);
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     Ref<VLImage> page = enhancedDocument(inputImage, 1);
     if (const double s = within(inputSaturation->floatValue(), 0, 1); s < 1)
       page = controlled(page, s, std::min(0.1, 1 - s), (1 - s) * 0.35 + 1);

@@ -35,9 +35,8 @@ class VLLocalContrast final : public VLFilter {
   static constexpr double kLargestCopy = 4096;
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect e = inputImage->extent();
-    if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return inputImage;
+    if (LXRectIsEmpty(e) || isEndless(*this, inputImage)) return inputImage;
     // In whole pixels, or the last row and column of the copy would be partly clear.
     const double side = std::ceil(within(inputScale->floatValue(), 1, kLargestCopy));
     const auto brightness = localBrightness(atOrigin(inputImage), side)

@@ -66,12 +66,11 @@ class VLLocalLightFilter final : public VLFilter {
            .identity = 0, .about = "Lightens the dark regions only.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const double light = inputLocalLight->doubleValue(), shadows = inputSmartShadows->doubleValue();
     if (!inputImage || noneActs({light, shadows})) return inputImage;
-    const Ref<VLImage> map = inputLightMapImage ? withoutClamp(inputLightMapImage)
-                                                : storedMap(inputLightMap, inputLightMapWidth, inputLightMapHeight);
-    Ref<VLImage> scaled = _scaledLightMapImage(map, withoutClamp(inputGuideImage ? inputGuideImage : inputImage));
+    const Ref<VLImage> map =
+        inputLightMapImage ? inputLightMapImage : storedMap(inputLightMap, inputLightMapWidth, inputLightMapHeight);
+    Ref<VLImage> scaled = _scaledLightMapImage(map, inputGuideImage ? inputGuideImage : inputImage);
     if (!scaled) return inputImage;
     // Enlarging the map costs far more than using it, and doesn't depend on the sliders.
     if (scaled != map && !LXRectIsInfinite(scaled->extent())) scaled = scaled->imageByInsertingIntermediate(true);

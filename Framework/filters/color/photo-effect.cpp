@@ -117,12 +117,11 @@ class VLPhotoEffect3D : public CubeEffect {
   // The map is laid over the image, wherever the two stand; clamped, or its edge would fade to the depth of the
   // subject.
   Ref<VLImage> fittedDepth() const {
-    const LXRect image = withoutClamp(inputImage)->extent();
-    const auto depth = withoutClamp(inputDepthMap);
-    const LXRect d = depth->extent();
-    if (LXRectIsInfinite(image) || LXRectIsInfinite(d)) return inputDepthMap;
-    return atOrigin(depth)->imageByClampingToExtent()->imageByApplyingTransform(
-        {image.width / d.width, 0, 0, image.height / d.height, image.x, image.y});
+    const LXRect image = inputImage->extent(), d = inputDepthMap->extent();
+    if (isEndless(*this, inputImage) || isEndless(*this, inputDepthMap)) return inputDepthMap;
+    return atOrigin(inputDepthMap)
+        ->imageByClampingToExtent()
+        ->imageByApplyingTransform({image.width / d.width, 0, 0, image.height / d.height, image.x, image.y});
   }
 };
 

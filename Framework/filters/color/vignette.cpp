@@ -20,8 +20,8 @@ class VLVignette final : public VLFilter {
 
   bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {
-    const LXRect e = withoutClamp(inputImage)->extent();
-    if (!inputImage || isIdentity() || LXRectIsInfinite(e)) return inputImage;
+    const LXRect e = inputImage->extent();
+    if (!inputImage || isIdentity() || isEndless(*this, inputImage)) return inputImage;
     const double radius = within(inputRadius->doubleValue(), 0, 2);
     const double black = (4 - radius) * 0.5 * std::min(e.width, e.height);
     return kernelImage(

@@ -63,9 +63,8 @@ class VLCircularWrap final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (std::fabs(inputRadius->floatValue()) < 0.001 || !inputCenter) return inputImage;
-    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect e = inputImage->extent();
-    if (e.width > kLargest || e.height > kLargest) return nullptr;
+    if (isEndless(*this, inputImage) || e.width > kLargest || e.height > kLargest) return nullptr;
     const LXPoint center = pointOf(inputCenter);
     const double radius = within(inputRadius->floatValue(), 0.01, INFINITY);
     // The angles of the middles of the first column and the last.

@@ -43,11 +43,11 @@ class VLGlassDistortion final : public VLFilter {
 
   Ref<VLImage> output() override {
     const double scale = inputScale->floatValue();
-    const auto texture = withoutClamp(inputTexture);
-    const LXRect e = texture->extent();
-    if (!inputImage || !(scale >= 0.001) || LXRectIsInfinite(e) || e.width < 2 || e.height < 2) return inputImage;
+    const LXRect e = inputTexture->extent();
+    if (!inputImage || !(scale >= 0.001) || isEndless(*this, inputTexture) || e.width < 2 || e.height < 2)
+      return inputImage;
     // A tile runs from the middle of the first pixel to that of the last. On the pane it is a square of that width.
-    const auto held = heldByTexture(texture);
+    const auto held = heldByTexture(inputTexture);
     const LXPoint first{e.x + 0.5, e.y + 0.5}, tile{held->extent().width - 1, held->extent().height - 1};
     const LXPoint texel{1 / (e.width - 1), 1 / (e.height - 1)}, center = pointOf(inputCenter);
     const LXPoint here{-center.x * texel.x, -center.y * texel.y};

@@ -19,9 +19,8 @@ class VLDroste final : public VLFilter {
   VL_INPUT(BWNumber, inputZoom, .type = Scalar, .def = 1, .min = 0.01, .sliderMin = 0.01, .sliderMax = 5);
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect e = inputImage->extent();
-    if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
+    if (LXRectIsEmpty(e) || isEndless(*this, inputImage)) return nullptr;
     const LXPoint p0 = pointOf(inputInsetPoint0), p1 = pointOf(inputInsetPoint1), center = (p0 + p1) * 0.5;
     const LXPoint half{std::fabs(p1.x - p0.x) / 2, std::fabs(p1.y - p0.y) / 2};
     if (!(2 * half.x >= 0.001 && 2 * half.y >= 0.001)) return inputImage;

@@ -26,7 +26,6 @@ class VLEdgePreserveUpsampleFilter : public VLFilter {
            .about = "How much two places may differ in brightness and still share their colours.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const auto u = upsampling();
     if (!u) return nullptr;
     const auto guide = kernelImage(VL::_guideCombine, LXRectInfinite, {u->grey, u->softGrey});
@@ -36,8 +35,7 @@ class VLEdgePreserveUpsampleFilter : public VLFilter {
 
  protected:
   std::optional<Upsampling> upsampling() const {
-    const auto smallImage = withoutClamp(inputSmallImage);
-    const LXRect full = inputImage->extent(), small = smallImage->extent();
+    const LXRect full = inputImage->extent(), small = inputSmallImage->extent();
     if (!inputImage || LXRectIsInfinite(full) || LXRectIsEmpty(small) || LXRectIsInfinite(small)) return std::nullopt;
     const double sx = full.width / small.width, sy = full.height / small.height;
     const auto falloff = [](double sigma) { return 0.5 / std::pow(within(sigma, 0.001, INFINITY), 2); };
@@ -47,7 +45,7 @@ class VLEdgePreserveUpsampleFilter : public VLFilter {
                              ->imageByUnpremultiplyingAlpha()
                              ->imageByClampingToExtent();
     const auto grey = kernelImage(VL::_guideMono, LXRectInfinite, {encoded});
-    return Upsampling{.enlarged = laidOver(smallImage, full),
+    return Upsampling{.enlarged = laidOver(inputSmallImage, full),
                       .grey = grey,
                       .softGrey = grey->imageByApplyingFilter(
                           "VLGaussianBlurXY", {{"inputSigmaX", sx * kSoftness}, {"inputSigmaY", sy * kSoftness}}),
@@ -63,7 +61,6 @@ class VLEdgePreserveUpsampleRGFilter final : public VLEdgePreserveUpsampleFilter
             "Enlarges the red and green of a small image to the size of a picture, with that picture's edges.")
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const auto u = upsampling();
     if (!u) return nullptr;
     const auto packed = kernelImage(VL::_guideCombine4, LXRectInfinite, {u->grey, u->softGrey, u->enlarged});

@@ -22,13 +22,13 @@ class VLGuidedFilter final : public VLFilter {
            .about = "The variance of the guide below which it counts as having no edge.");
 
   Ref<VLImage> output() override {
-    const auto mask = withoutClamp(inputImage), guide = withoutClamp(inputGuideImage);
-    const LXRect small = mask->extent(), full = guide->extent();
-    if (LXRectIsEmpty(small) || LXRectIsInfinite(small) || LXRectIsEmpty(full) || LXRectIsInfinite(full))
+    const LXRect small = inputImage->extent(), full = inputGuideImage->extent();
+    if (LXRectIsEmpty(small) || LXRectIsEmpty(full) || isEndless(*this, inputImage) ||
+        isEndless(*this, inputGuideImage))
       return VLImage::emptyImage();
     if (LXRectEqualToRect(small, full)) return inputImage;
 
-    const auto combined = everywhere(VL::_combineRGB_and_A, {laidOver(guide, small), mask});
+    const auto combined = everywhere(VL::_combineRGB_and_A, {laidOver(inputGuideImage, small), inputImage});
     const auto ab =
         kernelImage(VL::_computeAB, LXRectInfinite, grownBy(1),
                     {combined->imageByClampingToRect(small), within(inputEpsilon->doubleValue(), 1e-9, 1e9)});
@@ -39,8 +39,7 @@ class VLGuidedFilter final : public VLFilter {
         boxMean(ab->imageByClampingToRect(small), 2 * radius + 1, {{kVLKernelOutputFormat, kVLFormatRGBAf}})
             ->imageByInsertingIntermediate()
             ->imageByCroppingToRect(small);
-    const auto result = everywhere(VL::_finalResult, {laidOver(smooth, full), guide})->imageByCroppingToRect(full);
-    return guide == inputGuideImage ? result : result->imageByClampingToExtent();
+    return everywhere(VL::_finalResult, {laidOver(smooth, full), inputGuideImage})->imageByCroppingToRect(full);
   }
 };
 

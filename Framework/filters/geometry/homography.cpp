@@ -3,7 +3,6 @@
 #include "Velorin/image/fading-edge.h"
 #include "Velorin/image/nearest-sampling.h"
 #include "core/near-origin.h"
-#include "filters/edge-far-out.h"
 #include "filters/geometry/homography.vlkl.h"
 
 std::optional<Homography> Homography::of(const LXMatrix3& forward) {
@@ -129,7 +128,7 @@ enum class Wanted { Extent, Picture };
 
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin,
                        Wanted wanted) {
-  const LXPoint from = VL::origin_near(source->_extentWithoutClamp()), to = VL::origin_near(extent);
+  const LXPoint from = VL::origin_near(source->_extentThatRepeats()), to = VL::origin_near(extent);
   if (from != LXPoint() || to != LXPoint()) {
     const LXMatrix3 near = LXMatrix3Multiply(movement(origin - from), LXMatrix3Multiply(toSource, movement(to)));
     return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y), {}, wanted), to);
@@ -142,7 +141,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
   };
   // A picture that gets much smaller everywhere is reduced first, so that each pixel has all that it covers.
   const auto through = [&](const Ref<VLImage>& image) {
-    const LXRect picture = LXRectOffset(source->_extentWithoutClamp(), -origin.x, -origin.y);
+    const LXRect picture = LXRectOffset(source->_extentThatRepeats(), -origin.x, -origin.y);
     const LXPoint longest = LXRectIsInfinite(picture) ? LXPoint{1, 1} : longestPixel(toSource, picture);
     const double x = reductionBefore(longest.x), y = reductionBefore(longest.y);
     if ((x == 1 && y == 1) || isNearest) return warped(image, toSource, origin);
@@ -150,11 +149,9 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     return warped(storedUpToItsEdge(smaller), LXMatrix3Multiply({x, 0, 0, 0, y, 0, 0, 0, 1}, toSource), {});
   };
   const LXRect shown = VL::Rectangle(extent).integralize(0.0001), whole = extentBetweenPixels(source);
-  if (LXRectIsInfinite(whole) && wanted == Wanted::Picture)
-    return withPictureIn(shown, source, through(withEdgeFarOut(source)));
+  if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));
   if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
-  if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole))
-    return through(withEdgeFarOut(source))->imageByCroppingToRect(shown);
+  if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole)) return through(source)->imageByCroppingToRect(shown);
   // Pixels that are sampled without interpolation begin a little early, as everywhere.
   const double early = isNearest ? 0.0005 : 0;
   const LXRect e = LXRectOffset(whole, -origin.x - early, -origin.y - early);

@@ -45,7 +45,7 @@ class VLPerspectiveTransform final : public VLFilter {
   CORNER_INPUTS
 
   Ref<VLImage> output() override {
-    const LXRect picture = inputImage->_extentWithoutClamp();
+    const LXRect picture = inputImage->_extentThatRepeats();
     if (!inputImage || LXRectIsInfinite(picture)) return nullptr;
     return stretchedOnto(quadrilateral(), inputImage, picture);
   }
@@ -58,14 +58,13 @@ class VLPerspectiveTile final : public VLFilter {
   CORNER_INPUTS
 
   Ref<VLImage> output() override {
-    const LXRect tile = inputImage->_extentWithoutClamp();
-    if (!inputImage || LXRectIsInfinite(tile)) return nullptr;
+    const LXRect tile = inputImage->extent();
+    if (!inputImage || isEndless(*this, inputImage)) return nullptr;
     const auto h = computeHomogeneousPerspectiveTransformAndInverse(quadrilateral());
     if (!h || LXRectIsEmpty(tile)) return VLImage::emptyImage();
-    const auto one = withoutClamp(inputImage);
-    const auto floor = stretchedOnto(quadrilateral(), one->imageByApplyingFilter("VLSimpleTile"), tile);
+    const auto floor = stretchedOnto(quadrilateral(), inputImage->imageByApplyingFilter("VLSimpleTile"), tile);
     return kernelImage(VL::_perspectiveMask, LXRectInfinite,
-                       {floorOfMeans(floor, one, h->inverse), rowOf(h->inverse, 2)});
+                       {floorOfMeans(floor, inputImage, h->inverse), rowOf(h->inverse, 2)});
   }
 };
 
@@ -98,7 +97,7 @@ class VLPerspectiveCorrection final : public VLFilter {
     const LXMatrix3 upright = LXMatrix3Multiply(scaling(width, height), h->inverse),
                     toSource = LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height));
     if (!inputCrop->boolValue())
-      return projectedWhole(inputImage, toSource, boundsBeforeHorizon(upright, inputImage->_extentWithoutClamp()));
+      return projectedWhole(inputImage, toSource, boundsBeforeHorizon(upright, inputImage->_extentThatRepeats()));
     return projected(inputImage, toSource,
                      LXRectIntersection(boundsBeforeHorizon(upright, inputImage->extent()), {0, 0, width, height}));
   }

@@ -14,9 +14,8 @@ class VLPlanarize : public VLFilter {
  protected:
   // From an image of so many planes to one of so many, each counted from y = 0.
   Ref<VLImage> repacked(const VL::GeneralKernel& kernel, int from, int to) const {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect e = inputImage->extent();
-    if (LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
+    if (LXRectIsEmpty(e) || isEndless(*this, inputImage)) return nullptr;
     const double tileSize = e.height / from;
     const Region columns = [height = e.height](int, const LXRect& r) { return LXRect{r.x, 0, r.width, height}; };
     const auto image = inputImage->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, -e.y));

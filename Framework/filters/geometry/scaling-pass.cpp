@@ -4,7 +4,6 @@
 
 #include "Velorin/image/full-alpha.h"
 #include "core/geometry.h"
-#include "filters/edge-far-out.h"
 #include "filters/geometry/scaling-pass.vlkl.h"
 
 LXRect scaledPixels(const LXRect& r, double sx, double sy) {
@@ -33,7 +32,7 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
 }
 
 Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
-  return withEdgeFarOut(withFullAlphaAtMost(image))->imageByClampingToExtent();
+  return withFullAlphaAtMost(image)->imageByClampingToExtent();
 }
 
 Ref<VLImage> clampedNearby(const Ref<VLImage>& image, const LXRect& picture, double sx, double sy) {

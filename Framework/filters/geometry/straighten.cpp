@@ -11,7 +11,6 @@ class VLStraightenFilter final : public VLFilter {
   VL_INPUT(BWNumber, inputAngle, .about = "The turn; positive ones go counterclockwise.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect e = inputImage->extent();
     double sine = std::sin(inputAngle->doubleValue()), cosine = std::cos(inputAngle->doubleValue());
     // Nearly whole quarter turns are exact ones.

@@ -15,7 +15,7 @@ class VLStretch final : public VLFilter {
   VL_INPUT(VLVector, inputSize, .about = "The size that the wave is in proportion to; the picture's without one.");
 
   Ref<VLImage> output() override {
-    const LXRect e = inputImage->extent(), picture = inputImage->_extentWithoutClamp();
+    const LXRect e = inputImage->extent(), picture = inputImage->_extentThatRepeats();
     const double radius = length(inputSize ? pointOf(inputSize) : LXPoint{picture.width, picture.height}) / 2;
     if (!inputImage || !(radius >= 0.001 && std::isfinite(radius))) return inputImage;
     const double reach = 0.84 * radius, height = 0.18 * radius, radian = 0.234 * radius;
@@ -52,9 +52,8 @@ class VLStretchCrop final : public VLFilter {
            .sliderMax = 1, .about = "How much the centre is stretched: at 0 not at all, at 1 as much as the sides.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made->imageByClampingToExtent();
     const LXRect e = inputImage->extent(), target{0, 0, inputSize->X(), inputSize->Y()};
-    if (!inputImage || LXRectIsInfinite(e)) return nullptr;
+    if (!inputImage || isEndless(*this, inputImage)) return nullptr;
     if (LXRectIsEmpty(e) || !(target.width > 0 && target.height > 0 && std::isfinite(target.width * target.height)))
       return VLImage::emptyImage();
     constexpr double kAlike = 1e-10;

@@ -25,7 +25,6 @@ class VLDistanceGradientFromRedMask final : public VLFilter {
            .sliderMax = 100, .about = "The distance from which on the result is 1; at least 1.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect extent = inputImage->extent();
     const float farthest = inputMaximumDistance->floatValue();
     if (LXRectIsEmpty(extent)) return inputImage;
@@ -55,7 +54,6 @@ class VLFillHolesInRedMask final : public VLFilter {
            .sliderMax = 16, .about = "How many steps the outside takes towards the mask and into its bays.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect extent = inputImage->extent();
     const float size = inputMaximumHoleSize->floatValue();
     if (LXRectIsEmpty(extent)) return inputImage;

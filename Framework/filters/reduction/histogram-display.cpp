@@ -21,8 +21,7 @@ class VLHistogramDisplayFilter final : public VLFilter {
            .about = "The chart is lighter from this part of its width on.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
-    if (!inputImage) return nullptr;
+    if (!inputImage || isEndless(*this, inputImage)) return nullptr;
     const double width = inputImage->extent().width, height = within(inputHeight->floatValue(), 1, 200);
     const auto limits =
         vec(within(inputLowLimit->doubleValue(), 0, 1) * width, within(inputHighLimit->doubleValue(), 0, 1) * width);

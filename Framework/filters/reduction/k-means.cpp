@@ -130,7 +130,6 @@ class VLPaletteCentroid final : public VLFilter {
            .about = "Compares colours with the sRGB curve.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     if (!inputImage || !inputPaletteImage) return VLImage::emptyImage();
     const LXRect palette = inputPaletteImage->extent(), all = wholePixelsOf(inputImage->extent());
     if (!isRow(palette)) {
@@ -139,7 +138,7 @@ class VLPaletteCentroid final : public VLFilter {
                           "-[VLPaletteCentroid outputImage]", palette.width, palette.height);
       return VLImage::emptyImage();
     }
-    if (LXRectIsEmpty(palette) || LXRectIsNull(all)) return VLImage::emptyImage();
+    if (LXRectIsEmpty(palette) || LXRectIsNull(all) || isEndless(*this, inputImage)) return VLImage::emptyImage();
 
     const auto count = static_cast<size_t>(truncated(palette.width));
     const bool perceptual = inputPerceptual->boolValue();

@@ -22,9 +22,8 @@ class VLPercentileRed final : public VLFilter {
            .about = "And with all other red set to 1.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     const LXRect all = inputImage->extent();
-    if (!inputImage || LXRectIsInfinite(all)) return nullptr;
+    if (!inputImage || isEndless(*this, inputImage)) return nullptr;
     if (LXRectIsEmpty(all)) return inputImage;
     const auto over = [&](const VL::ColorKernel& kernel, const Ref<VLImage>& a, const Ref<VLImage>& b) {
       return a && b ? kernelImage(kernel, LXRectInfinite, {a, b})->imageByCroppingToRect(all) : nullptr;

@@ -78,9 +78,8 @@ class VLIntegralImage final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    if (const auto made = madeWithoutClamp(*this)) return made;
     const LXRect all = inputImage->extent();
-    if (LXRectIsEmpty(all) || LXRectIsInfinite(all)) return nullptr;
+    if (LXRectIsEmpty(all) || isEndless(*this, inputImage)) return nullptr;
     return withBankForm(VLIntegralImageProcessorCPU::shared().applyWithExtent(all, {inputImage}), [&] {
       return withBottomRowFirst(
           VLIntegralImageProcessorGPU::shared().applyWithExtent(all, {withBottomRowFirst(inputImage, all)},

@@ -38,7 +38,7 @@ class VLShadedMaterial final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputShadingImage) return nullptr;
     // A shading image without an end, such as a colour, has no size to spread the normals over.
-    const auto shading = atOrigin(heldByTexture(withoutClamp(inputShadingImage)));
+    const auto shading = atOrigin(heldByTexture(inputShadingImage));
     const LXRect shades = LXRectIsInfinite(shading->extent()) ? LXRect{0, 0, 1, 1} : shading->extent();
     const auto sphere = shading->imageByClampingToExtent();
     const auto size = vec(shades.width, shades.height);

@@ -104,12 +104,11 @@ class VLVariableBoxBlur final : public VLFilter {
   VL_INPUT(BWNumber, inputScale, .def = 1, .min = 1, .identity = 1, .about = "The radius where that picture is white.");
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
     if (!inputImage || !inputRadiusImage) return nullptr;
     const LXRect all = inputImage->extent();
     constexpr float kWidest = 1e9f;  // an infinite radius times black would be no number
     const float scale = std::min(inputScale->floatValue(), kWidest);
-    if (!(scale >= 0.5f) || LXRectIsEmpty(all) || LXRectIsInfinite(all)) return inputImage;
+    if (!(scale >= 0.5f) || LXRectIsEmpty(all) || isEndless(*this, inputImage)) return inputImage;
     // Where it is known how bright the second picture gets, so is how far boxes reach, before any is rendered.
     const float brightest = inputRadiusImage->contentHeadroom(), most = brightest >= 1 ? scale * brightest : kWidest;
     const auto radii =

@@ -45,8 +45,8 @@ class VLAccordionFoldTransition final : public TransitionFilter {
 
   Ref<VLImage> between() override {
     // What stands has an end. A colour takes that of the other picture.
-    const auto from = boundedBy(inputImage, withoutClamp(inputTargetImage)->extent()),
-               to = boundedBy(inputTargetImage, withoutClamp(inputImage)->extent());
+    const auto from = boundedBy(inputImage, inputTargetImage->extent()),
+               to = boundedBy(inputTargetImage, inputImage->extent());
     if (!from || !to) return nullptr;
     const double time = inputTime->doubleValue();
     if (!(time > 0)) return inputImage;

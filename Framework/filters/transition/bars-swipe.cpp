@@ -43,8 +43,7 @@ class VLBarsSwipeTransition final : public TransitionFilter {
 
   Ref<VLImage> between() override {
     if (!inputImage) return inputTargetImage;
-    const LXRect from = withoutClamp(inputImage)->extent(),
-                 to = inputTargetImage ? withoutClamp(inputTargetImage)->extent() : LXRectNull;
+    const LXRect from = inputImage->extent(), to = inputTargetImage ? inputTargetImage->extent() : LXRectNull;
     // Colours without end have no edge to leave by.
     const LXRect area = LXRectIsInfinite(to) ? from : LXRectIsInfinite(from) ? to : LXRectUnion(from, to);
     const double time = within(inputTime->floatValue(), 0, 1);

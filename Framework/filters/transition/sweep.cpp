@@ -13,9 +13,8 @@ Span projectionOf(const LXRect& r, LXPoint direction) {
 }
 
 Ref<VLImage> boundedBy(const Ref<VLImage>& image, const LXRect& r) {
-  const auto own = withoutClamp(image);
-  if (!LXRectIsInfinite(own->extent())) return own;
-  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : own->imageByCroppingToRect(r);
+  if (!LXRectIsInfinite(image->extent())) return image;
+  return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? nullptr : image->imageByCroppingToRect(r);
 }
 
 Ref<VLImage> uncovered(const Ref<VLImage>& target, const Ref<VLImage>& source, double time) {

@@ -15,17 +15,13 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
       leastAlpha_(alphaOne_ ? 1 : known.leastAlpha),
       isOpaque_(alphaOne_ || (kernel.preserves_alpha() && child(0) && child(0)->alpha_one())) {
   end_colors_at(known.headroom);
-  for (int32_t i = 0; i < child_count(); ++i) {
-    if (!child_type_is_image(i)) continue;
-    fadesAtEdge_ |= child(i)->fades_at_edge();
-    slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
-  }
+  for (int32_t i = 0; i < child_count(); ++i) fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
   if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
   make_digests();
 }
 
 Image::LeastAlpha ColorKernelImage::least_alpha_by(const LXRect& r) const {
-  if (!reaches_over(extent_, r)) return {};
+  if (!reaches_over(drawn_, r)) return {};
   return {leastAlpha_, 1, kernel_->preserves_alpha() ? child(0) : nullptr, r};
 }
 
@@ -48,7 +44,7 @@ Ref<Node> ColorKernelImage::render_graph_core(Context& context, const ImageToNod
   for (int32_t i = 0; i < child_count(); ++i) pictures += child_type_is_image(i) && !LXRectIsEmpty(child(i)->extent());
   Ref<Node> node = ColorKernelNode::append_to_tree(*kernel_, node_arguments(context, nodes, regions), drawn_, roi_,
                                                    render_graph_allow_reorder(), {alphaOne_, format_, pictures > 1});
-  node = as_promised(std::move(node), *kernel_, format_, extent_, union_roi(regions));
+  node = as_promised(std::move(node), *kernel_, format_, drawn_, union_roi(regions));
   const char forced = VL_FORCE_INSERT_NOOPS();
   const bool endsPass = forced ? forced == 'Y' : useCount >= 2;
   return endsPass ? NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse) : node;

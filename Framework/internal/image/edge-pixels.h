@@ -1,14 +1,11 @@
-// The pixels in which a picture ends.
+// The pixels in which an image ends.
 #pragma once
-#include <array>
-
 #include "image/image.h"
 
 namespace VL {
 
-std::array<LXRect, 4> outermost_pixels(const LXRect&);  // of each side
-
-// Of what a step draws pixel by pixel there: those that the picture it reads doesn't fade, infinite if it fades none.
+// For a step that draws this rectangle pixel by pixel: the part of it without the outermost pixels that are partly
+// transparent because the given image ends in them. Infinite if there are none.
 LXRect unfaded_by(const Image&, const LXRect& drawn);
 
 }  // namespace VL

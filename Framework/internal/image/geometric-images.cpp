@@ -54,7 +54,6 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
   fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
   slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
   unfaded_ = joined_.applyToRect(picture_.unfaded());
-  endlessPlace_ = joined_.applyToRect(picture_.place());
   make_digests();
 }
 
@@ -143,13 +142,12 @@ Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Aff
   const LXRect asked = union_roi(regions);
   const AffineImage* below = as_transform(image);
   const LXRect own = picture_.extent_unclamped();
-  node = AffineNode::resample(std::move(node), m,
+  return AffineNode::resample(std::move(node), m,
                               {.edge = edge_for(image, !m.isOrientationWithIntegralTranslation()),
                                .asked = asked,
                                .own = below ? below->joined_.applyToRect(own) : own,
                                .isSource = source_of_colors(picture_) || below_clamp_of_source(picture_)},
                               is_high_quality(context));
-  return without_far_corners(std::move(node), asked);
 }
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
@@ -183,15 +181,12 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
   const bool keepsPixels = LXRectIntegral(value_) == value_;
   if (keepsPixels && LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;
   const LXRect whole = ImageWithChild::extent();
-  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, whole), useCount < 2, whole);
+  return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, whole), useCount < 2);
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ = slantsAtEdge_ = false;
   unfaded_ = LXRectInfinite;
-  const LXRect before = ImageWithChild::extent();
-  // Once more, and further out.
-  if (!LXRectIsInfinite(before) || !LXRectContainsRect(rect, endlessPlace_)) endlessPlace_ = place_of_clamped(rect);
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {

@@ -132,7 +132,6 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   slantsAtEdge_ = child_->slants_at_edge();
   unfaded_ = child_->unfaded();
   mayExceedFullAlpha_ = child_->may_exceed_full_alpha();
-  if (LXRectIsInfinite(childExtent_)) endlessPlace_ = child_->place();
 }
 
 void ImageWithChild::make_digests() {

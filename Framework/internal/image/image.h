@@ -69,12 +69,6 @@ class Image : public GraphObject {
   // Where it has pixels. An edge clamped to infinity counts in `extent` only.
   virtual LXRect extent() const = 0;
   virtual LXRect extent_unclamped() const = 0;
-  // Where the picture is that it shows. Of one that a clamp has let go on for ever, that is where it would end without,
-  // also once blurs and the like have changed the pixels beyond; infinite if it never had an end.
-  LXRect place() const {
-    const LXRect e = extent();
-    return LXRectIsInfinite(e) ? endlessPlace_ : e;
-  }
   virtual bool alpha_one() const = 0;
   // The least alpha that it has anywhere in the rectangle, as far as is known. A picture that moves knows it at each
   // place, also between pixels, or what it hides would come and go.
@@ -84,8 +78,13 @@ class Image : public GraphObject {
   bool fades_at_edge() const { return fadesAtEdge_; }
   // Whether they show less where the edge slants, which no rectangle tells.
   bool slants_at_edge() const { return slantsAtEdge_; }
-  // Where it ends for those who read it between its pixels.
-  LXRect edge() const { return fadesAtEdge_ && !slantsAtEdge_ ? extent() : pixels_around(extent()); }
+  // Where it ends for those who read it between its pixels. Without a whole pixel, the others count as they are. A
+  // drawing has none.
+  LXRect edge() const {
+    const LXRect e = extent();
+    const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -0.001, -0.001), pixels_within(e));
+    return fadesAtEdge_ && !slantsAtEdge_ && hasWhole ? e : pixels_around(e);
+  }
   // The pixels that no edge has faded, neither its own nor that of a picture it was made of. A clamp repeats those.
   LXRect whole_pixels() const {
     return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), unfaded_);
@@ -193,11 +192,6 @@ class Image : public GraphObject {
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
-  // For the end of a constructor: it shows the pictures of these children, where `roi_of_child` tells that they are.
-  void place_like(const std::vector<int32_t>& children);
-  // One pixel that goes on for ever is a colour, which is nowhere.
-  static LXRect place_of_clamped(const LXRect& r) { return r.width <= 1 && r.height <= 1 ? LXRectInfinite : r; }
-  LXRect endlessPlace_ = LXRectInfinite;  // `place`, should the extent be infinite
   LXRect unfaded_ = LXRectInfinite;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;

@@ -12,6 +12,7 @@
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/swizzle-node.h"
+#include "image/edge-pixels.h"
 #include "image/image-to-node-map.h"
 #include "kernel/processor-form.h"
 #include "values/argument-digest.h"
@@ -40,31 +41,24 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     : kernel_(&kernel),
       arguments_(std::move(arguments)),
       inputs_(image_arguments(arguments_)),
-      drawn_(extent),
+      drawn_(inputs_.empty() ? extent : pixels_around(extent)),
       roi_(std::move(roi)),
       alphaOne_(known.alphaOne || format_forces_alpha_one(known.format)),
       format_(known.format),
-      extent_(extent_between_pixels()),
       space_(like_first_child() ? child(0)->colorspace() : nullptr) {
   cpuRenderable_ = runs_on_processor(kernel);
   for (const Ref<Object>& argument : arguments_)
     if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
-  std::vector<int32_t> pictures;  // those whose colours it shows
   for (int32_t i = 0; i < child_count(); ++i) {
     const bool guides = kernel.is_guide(static_cast<int32_t>(inputs_[static_cast<size_t>(i)]));
-    if (!guides) pictures.push_back(i);
     stand_on(*child(i), guides ? Gives::Nothing : Gives::Colors);
     cpuRenderable_ &= child(i)->cpu_renderable();
-    slantsAtEdge_ |= child(i)->slants_at_edge() && !lies_within(child(i)->extent(), extent_);
   }
   be_described_like(child(0));
   if (!kernel.is_builtin()) undim_light();
-  fadesAtEdge_ = !LXRectEqualToRect(extent_, drawn_);
-  slantsAtEdge_ &= fadesAtEdge_;
   unfaded_ = unfaded_by_children();
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
   headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
-  if (LXRectIsInfinite(extent_)) place_like(pictures);
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
@@ -207,7 +201,7 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   node->groups = groups_;
   for (int32_t i = 0; i < node->child_count(); ++i)
     if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
-  return as_promised(std::move(node), *kernel_, format_, extent_, union_roi(regions));
+  return as_promised(std::move(node), *kernel_, format_, drawn_, union_roi(regions));
 }
 
 bool GeneralKernelImage::restore_resources(Node& node) const {
@@ -221,16 +215,12 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
     : ImageWithChild(std::move(child)),
       kernel_(&kernel),
       arguments_(std::move(arguments)),
-      drawn_(extent),
-      roi_(std::move(roi)),
-      extent_(leaves_edge_alone() ? child_->extent() : drawn_) {
+      drawn_(pixels_around(extent)),
+      roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
-  fadesAtEdge_ &= !LXRectEqualToRect(extent_, drawn_);
-  slantsAtEdge_ &= fadesAtEdge_;
-  if (!fadesAtEdge_) unfaded_ = LXRectInfinite;
-  endlessPlace_ = LXRectInfinite;
-  if (LXRectIsInfinite(extent_)) place_like({0});
+  slantsAtEdge_ = false;
+  unfaded_ = unfaded_by(*child_, drawn_);
   make_digests();
 }
 
@@ -258,7 +248,7 @@ Ref<Node> WarpKernelImage::append_node(Ref<Node> child, Context& context, const 
   for (const Ref<Object>& argument : arguments_) arguments.push_back(value_argument(argument, context));
   arguments.push_back(resampled_by_warp(std::move(child), child_->edge()));
   Ref<Node> node = make<WarpKernelNode>(*kernel_, std::move(arguments), drawn_, roi_);
-  node = as_promised(std::move(node), *kernel_, kVLFormatNil, extent_, union_roi(regions));
+  node = as_promised(std::move(node), *kernel_, kVLFormatNil, drawn_, union_roi(regions));
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 

@@ -28,8 +28,8 @@ class KernelImage : public Image {
 
   LXRect roi_of_child(const LXRect&, int32_t i) const override;
   bool reads_between_pixels(int32_t i) const override { return argument_type_of(i) == kArgument_sampler; }
-  LXRect extent() const override { return extent_; }
-  LXRect extent_unclamped() const override { return extent_; }
+  LXRect extent() const override { return drawn_; }
+  LXRect extent_unclamped() const override { return drawn_; }
   PixelFormat output_format() const override { return format_; }
   float headroom() const override { return headroom_; }
   LXColorSpace* colorspace() const override { return space_; }
@@ -56,13 +56,11 @@ class KernelImage : public Image {
   const RoiCallback roi_;
   const bool alphaOne_;
   const PixelFormat format_;
-  const LXRect extent_;
   LXColorSpace* const space_;
   float headroom_;
 
  private:
   bool reads_pixel_by_pixel(int32_t i) const;
-  LXRect extent_between_pixels() const;
   LXRect unfaded_by_children() const;
 };
 
@@ -124,8 +122,8 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   Type type() const override { return kType; }
   LXRect roi_of_child(const LXRect& r, int32_t i) const override { return roi_ && (i == 0 || i == 1) ? roi_(0, r) : r; }
   bool reads_between_pixels(int32_t) const override { return true; }
-  LXRect extent() const override { return extent_; }
-  LXRect extent_unclamped() const override { return extent_; }
+  LXRect extent() const override { return drawn_; }
+  LXRect extent_unclamped() const override { return drawn_; }
   bool alpha_one() const override { return LXRectIsInfinite(ImageWithChild::extent()) && childAlphaOne_; }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override {
@@ -143,13 +141,10 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   bool restore_resources(Node&) const override;
 
  private:
-  bool leaves_edge_alone() const;
-
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
   const LXRect drawn_;
   const RoiCallback roi_;
-  const LXRect extent_;
 };
 
 // More than full alpha, as sums and steep kernels make it, can't be stored in whole numbers. It has to go before the

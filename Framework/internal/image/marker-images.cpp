@@ -53,13 +53,6 @@ NoopImage::NoopImage(Ref<Image> child, Trilean cached, bool whole)
   make_digests();
 }
 
-NoopImage::NoopImage(Ref<Image> child, const LXRect& edge, bool slants)
-    : ImageWithChild(std::move(child)), edge_(edge) {
-  fadesAtEdge_ = true;
-  slantsAtEdge_ = slants;
-  make_digests();
-}
-
 NoopImage::~NoopImage() {
   if (whole_) PurgeCacheEntriesForImage(index());
 }
@@ -67,9 +60,6 @@ NoopImage::~NoopImage() {
 void NoopImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<uint32_t>(whole_));
   hash.add(static_cast<int32_t>(cached_));
-  if (LXRectIsInfinite(edge_)) return;
-  hash.add(edge_);
-  hash.add(uint32_t{slantsAtEdge_});
 }
 
 void NoopImage::print_for_graph_core(FILE* f) const {

@@ -48,13 +48,6 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
     make_digests();
   }
 
-  // The same properties, and where the picture is that an endless image shows: warps know better than their regions
-  // tell.
-  SetPropsImage(Ref<Image> child, const LXRect& place) : ImageWithChild(std::move(child)) {
-    endlessPlace_ = place;
-    make_digests();
-  }
-
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
   BWDictionary* properties() const override { return described_ ? Image::properties() : properties_.get(); }
@@ -77,15 +70,9 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
   static constexpr Type kType = Type::NoopImage;
   // Cached: Yes, No, or Unknown for "as it comes". Whole: of the whole extent, whatever is asked for.
   NoopImage(Ref<Image> child, Trilean cached, bool whole);
-  // Of pixels that were stored, as those of a picture that ended between them.
-  NoopImage(Ref<Image> child, const LXRect& edge, bool slants);
   ~NoopImage() override;
 
   Type type() const override { return kType; }
-  LXRect extent() const override { return LXRectIsInfinite(edge_) ? ImageWithChild::extent() : edge_; }
-  LXRect extent_unclamped() const override {
-    return LXRectIsInfinite(edge_) ? ImageWithChild::extent_unclamped() : edge_;
-  }
   PixelFormat output_format() const override { return childFormat_; }
   float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
@@ -100,7 +87,6 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
  private:
   const Trilean cached_ = Trilean::Unknown;
   const bool whole_ = false;
-  const LXRect edge_ = LXRectInfinite;  // where the child's pixels have faded, if it can't tell
 };
 
 }  // namespace VL

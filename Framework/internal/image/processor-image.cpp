@@ -1,7 +1,5 @@
 #include "image/processor-image.h"
 
-#include <numeric>
-
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
@@ -62,12 +60,7 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
 
 // As those of what kernels make.
 void ProcessorImage::find_edges() {
-  if (LXRectIsInfinite(extent_)) {
-    std::vector<int32_t> all(children_.size());
-    std::iota(all.begin(), all.end(), 0);
-    return place_like(all);
-  }
-  if (processor_.alphaOne) return;
+  if (processor_.alphaOne || LXRectIsInfinite(extent_)) return;
   const LXRect pixel{extent_.x, extent_.y, 1, 1};
   for (int32_t i = 0; i < child_count(); ++i)
     if (const LXRect r = unfaded_by(*child(i), extent_);

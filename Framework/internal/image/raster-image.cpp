@@ -30,7 +30,6 @@ RasterImage::RasterImage(ImageLeafContentDigest digest, ISize size, PixelFormat 
       properties_(std::move(properties)) {
   cpuRenderable_ = true;
   sourceCount_ = 1;
-  endlessPlace_ = place_of_clamped({0, 0, static_cast<double>(size.width), static_cast<double>(size.height)});
 }
 RasterImage::~RasterImage() = default;
 

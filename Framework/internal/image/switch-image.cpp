@@ -24,13 +24,11 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     extent_ = LXRectUnion(extent_, child->extent());
     extentUnclamped_ = LXRectUnion(extentUnclamped_, child->extent_unclamped());
     allOpaque_ &= child->alpha_one();
-    if (LXRectIsInfinite(endlessPlace_)) endlessPlace_ = child->place();
   }
-  if (const Image* first = child(0); first && first->fades_at_edge() && all_end_like(*first)) {
-    extent_ = first->extent();
-    fadesAtEdge_ = true;
-    slantsAtEdge_ = first->slants_at_edge();
-    unfaded_ = first->unfaded();
+  if (const Image* first = child(0)) {
+    extent_ = pixels_around(extent_);
+    fadesAtEdge_ = first->fades_at_edge();
+    unfaded_ = first->whole_pixels();
   }
   // The software renderer takes the first form of a picture; what a client's chooser takes can't be foretold.
   const auto onProcessor = [](const Ref<Image>& c) { return c->cpu_renderable(); };
@@ -43,15 +41,6 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();
-}
-
-// What a context has a form of its own for looks the same in both, and only the first tells of an edge between pixels.
-bool SwitchImage::all_end_like(const Image& first) const {
-  if (!name_.empty()) return LXRectEqualToRect(pixels_around(first.extent()), pixels_around(extent_));
-  return std::all_of(children_.begin(), std::prev(children_.end()), [&](const Ref<Image>& c) {
-    return LXRectEqualToRect(c->extent(), first.extent()) && c->fades_at_edge() &&
-           c->slants_at_edge() == first.slants_at_edge() && LXRectEqualToRect(c->unfaded(), first.unfaded());
-  });
 }
 
 // Two switches over the same images may choose differently.

@@ -30,8 +30,6 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
 
  private:
-  bool all_end_like(const Image& first) const;
-
   const Chooser chooser_;
   const std::string name_;
   LXRect extent_ = LXRectNull, extentUnclamped_ = LXRectNull;

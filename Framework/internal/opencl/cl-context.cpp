@@ -17,7 +17,7 @@ namespace VL {
 
 using wrapcl::cl;
 
-static bool canUseDriver() { return wrapcl::cpuDevice() && !wrapcl::DriverEnd::isOver(); }
+static bool canUseDriver() { return wrapcl::cpuDevice() && wrapcl::DriverGuard(); }
 
 bool can_use_clsw() {
   const char* obstacle = !VL_ENABLE_CL_CPU() ? "Software-OpenCL disabled via VL_ENABLE_CL_CPU envar."

@@ -107,7 +107,8 @@ CLMainProgram::CLMainProgram(const Context& context, const wrapcl::Device& devic
 }
 
 void CLMainProgram::compile(NodeIndex node) {
-  if (wrapcl::DriverEnd::isOver() || (!compileTime && !wrapcl::hasRoomForPrograms())) return;  // another time
+  const wrapcl::DriverGuard guard;
+  if (!guard || (!compileTime && !wrapcl::hasRoomForPrograms())) return;  // another time
   std::call_once(built_, [&] {
     // The driver makes one program at a time, and its threads that wait for that would run no kernel meanwhile.
     static std::mutex driver;
@@ -115,7 +116,6 @@ void CLMainProgram::compile(NodeIndex node) {
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
     const double start = now();
     refusal_ = build();
-    wrapcl::DriverEnd::heed();
     compileTime = now() - start;
     if (!kernel_) vl_logger_compile().log(BWLog::Error, "%{public}s", refusal_);
   });

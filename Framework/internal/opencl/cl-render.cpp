@@ -22,6 +22,7 @@ using wrapcl::cl;
 
 // A kernel on its way, with all that must stay until it has run. The completion goes last.
 struct CLModernContext::Pass {
+  const wrapcl::DriverGuard guard;
   Completion completion;
   Ref<ProgramNode> node;
   Ref<CLMainProgram> program;
@@ -132,7 +133,7 @@ void CLModernContext::render_node(Completion completion, const parentROI& self, 
 
   if (reads_tiles(node) || to.isCopy() || node.writer()) waitForCompletion();
   if (node.writer()) clear(to, part);
-  std::unique_ptr<Pass> pass(new Pass{std::move(completion), Ref<ProgramNode>(&node)});
+  std::unique_ptr<Pass> pass(new Pass{{}, std::move(completion), Ref<ProgramNode>(&node)});
   pass->completion.fail(start(*pass, self, to.current(), place, part));
   if (!pass->run) return;
   pass->completion.schedule();
@@ -145,7 +146,7 @@ void CLModernContext::render_node(Completion completion, const parentROI& self, 
 
 std::string CLModernContext::start(Pass& pass, const parentROI& self, cl_mem output, const LXRect& place,
                                    const IRect& part) {
-  if (wrapcl::DriverEnd::isOver()) return "the process ends";
+  if (!pass.guard) return "the process ends";
   const ProgramNode& node = *pass.node;
   TileTask& task = pass.completion.task();
   pass.program = object_cast<CLMainProgram>(program_of_pass(*this, task, node));

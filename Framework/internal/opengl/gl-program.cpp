@@ -88,7 +88,6 @@ GLProgram::GLProgram(const MacroContext& gl, std::shared_ptr<GLDevice> device, c
     gl->LinkProgram(program);
     error_ = complaint(program, GL_LINK_STATUS, gl->GetProgramiv, gl->GetProgramInfoLog);
   }
-  OpenGLEnd::heed();
   if (!error_.empty()) {
     vl_logger_compile().log(BWLog::Error, "OpenGL refuses a program: %{public}s", error_);
     gl->DeleteProgram(program);

@@ -5,13 +5,13 @@
 #include <set>
 #include <string_view>
 
+#include "Codexa/Budget.h"
 #include "Codexa/EXR/EXRAttributes.h"
 
 namespace {
 
 constexpr size_t kStart = 8;
 constexpr uint8_t kLongNames = 4, kParts = 16;
-constexpr size_t kMostAttributes = 10'000;
 
 struct Attribute {
   std::string_view name, type;
@@ -42,24 +42,26 @@ size_t forEachAttribute(std::span<const uint8_t> file, size_t at, F f) {
 }  // namespace
 
 bool LXEXRHeadersAreShort(std::span<const uint8_t> file) {
-  constexpr size_t kLongestChannelList = 128 << 10, kOfEachPart = 1000,
-                   kMostWork = kMostAttributes * (kMostAttributes + kOfEachPart);
+  // The library compares each name with all others, six in about the time of a byte that is unpacked.
+  constexpr size_t kLongestChannelList = 128 << 10, kOfEachPart = 1000, kNamesInAByte = 6;
   if (file.size() < kStart) return true;
-  size_t work = 0, longest = 0, at = kStart;
+  codexa::Budget budget(file.size());
+  bool isShort = true;
+  size_t at = kStart;
   do {
     size_t count = 0;
     at = forEachAttribute(file, at, [&](const Attribute& a) {
       count++;
-      if (a.type == "chlist") longest = std::max(longest, a.value.size());
+      isShort &= a.type != "chlist" || a.value.size() <= kLongestChannelList;
     });
-    work += count * (count + kOfEachPart);
-  } while (at && work <= kMostWork && file[5] & kParts && ++at < file.size() && file[at]);
-  return work <= kMostWork && longest <= kLongestChannelList;
+    isShort &= budget.spend(count * (count + kOfEachPart) / kNamesInAByte);
+  } while (at && isShort && file[5] & kParts && ++at < file.size() && file[at]);
+  return isShort;
 }
 
 std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file) {
   constexpr size_t kMost = 1 << 20;
-  size_t left = kMostAttributes / 2;  // so that the next file is short as well
+  size_t left = 5000;  // so that the next file is short as well
   constexpr std::string_view kOfTheOldPixels[] = {
       "chromaticities", "chunkCount", "dwaCompressionLevel", "multiView", "name", "preview", "tiles", "type",
       "version",        "view"};

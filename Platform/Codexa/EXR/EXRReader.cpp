@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "Basework/ExitTurn.h"
+#include "Basework/ExitGuard.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
 #include "Codexa/EXR/EXRChannels.h"
@@ -179,9 +179,9 @@ Ref<LXImage> Part::image(Ref<BWError>* error) const {
   const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
   if (ofModule_ && !module) return nullptr;
   const auto decodeByModule = [&] {
-    const BWExitTurn<codexa::EXRModule> turn;
-    return (module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind}, picture_.channels,
-                                pixels.row(0), pixels.rowBytes());
+    const BWExitGuard<codexa::EXRModule> guard;
+    return guard && (module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind},
+                                         picture_.channels, pixels.row(0), pixels.rowBytes());
   };
   // The module's library would fill short chunks up with what its memory held before.
   if (module ? !decode(nullptr) || !decodeByModule() : !decode(&pixels))

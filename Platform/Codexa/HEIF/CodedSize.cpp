@@ -1,6 +1,7 @@
 #include "Codexa/HEIF/CodedSize.h"
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "Basework/BigEndian.h"
@@ -145,8 +146,10 @@ LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
 
 LXCodedSize LXCodedSizeOfAV1(Bytes units) {
   constexpr uint8_t kSequenceHeader = 1;
+  constexpr int kMostUnits = 1000;  // a picture has a few, and the decoder prints a line for each that it doesn't know
   LXCodedSize largest;
-  while (!units.empty()) {
+  for (int count = 0; !units.empty(); count++) {
+    if (count == kMostUnits) largest.times = HUGE_VAL;
     const uint8_t header = units[0];
     units = units.subspan(std::min<size_t>(units.size(), header & 4 ? 2 : 1));
     uint64_t length = units.size();

@@ -7,7 +7,7 @@
 struct LXCodedSize {
   uint32_t width = 0, height = 0;            // as decoded, in whole blocks
   uint32_t shownWidth = 0, shownHeight = 0;  // what remains of it
-  double times = 0;                          // that a decoder goes over it; counted for HEVC
+  double times = 0;                          // that a decoder goes over it; for AV1, only whether that is too often
   // With colours for each pixel: libde265 leaves a part of the table by which they are multiplied as its memory was.
   bool lacksFactors = false;
 

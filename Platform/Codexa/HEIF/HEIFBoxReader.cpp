@@ -1,4 +1,5 @@
 #include <cstring>
+#include <set>
 
 #include "Codexa/HEIF/HEIFBoxViews.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
@@ -39,23 +40,35 @@ bool isGray(const Box& property) {
   return property.type == "av1C" && BWBigNumber(property.content, 2, 1) >> 4 & 1;
 }
 
-}  // namespace
+codexa::HEIFCrop cropIn(Bytes content, double width, double height) {
+  const auto fraction = [&](size_t at) {
+    const double below = BWBigNumber(content, at + 4);
+    return below > 0 ? static_cast<int32_t>(BWBigNumber(content, at)) / below : 0;
+  };
+  codexa::HEIFCrop crop{.width = fraction(0), .height = fraction(8), .wholeWidth = width, .wholeHeight = height};
+  crop.left = fraction(16) + (width - crop.width) / 2;
+  crop.top = fraction(24) + (height - crop.height) / 2;
+  const bool isGood = crop.left >= 0 && crop.top >= 0 && crop.width > 0 && crop.height > 0;
+  return isGood ? crop : codexa::HEIFCrop();
+}
 
-LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
-  const Bytes meta = metaOf(file), primary = find(meta, "pitm");
-  if (item == 0) item = BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
-  const std::vector<Box> properties = propertiesOf(meta);
+LXHEIFItem describe(std::span<const Box* const> properties, bool isCroppedTurned) {
   LXHEIFItem result;
+  double width = 0, height = 0;
   uint32_t turns = 0;     // quarters to the right, before
   bool mirrored = false;  // left and right changed places
   bool told = false;
-  forEachProperty(meta, item, [&](uint32_t index) {
-    if (index == 0 || index > properties.size()) return;
-    const auto& [type, content] = properties[index - 1];
-    if (const Bytes profile = profileIn(properties[index - 1]); !profile.empty()) result.profile = profile;
-    if (type == "clli") result.light = lightIn(properties[index - 1]);
+  for (const Box* property : properties) {
+    const auto& [type, content] = *property;
+    if (const Bytes profile = profileIn(*property); !profile.empty()) result.profile = profile;
+    if (type == "clli") result.light = lightIn(*property);
+    result.gray |= isGray(*property);
     told |= type == "irot" || type == "imir";
-    if (type == "irot") {
+    if (type == "ispe") {
+      width = BWBigNumber(content, 4), height = BWBigNumber(content, 8);
+    } else if (type == "clap" && !told) {
+      result.crop = cropIn(content, width, height);
+    } else if (type == "irot") {
       const uint32_t right = 4 - (BWBigNumber(content, 0, 1) & 3);
       turns += mirrored ? 4 - right : right;
     } else if (type == "imir") {
@@ -66,39 +79,64 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
       const auto code = [&](size_t at) { return static_cast<uint16_t>(BWBigNumber(content, at, 2)); };
       result.color = {code(4), code(6), code(8)};
       result.fullRange = BWBigNumber(content, 10, 1) >> 7;
+    } else if (type == "hvcC") {
+      constexpr uint32_t kMain = 1, kMainStill = 3;
+      const uint32_t profile = BWBigNumber(content, 1, 1) & 31;
+      result.beyondMainProfile |= profile != kMain && profile != kMainStill;
     }
-  });
-  const auto tiles = tilesOf(meta, item);
-  forEachProperty(meta, tiles.empty() ? item : tiles[0], [&](uint32_t index) {
-    if (index == 0 || index > properties.size()) return;
-    const Box& property = properties[index - 1];
-    result.gray |= isGray(property);
-    if (result.profile.empty()) result.profile = profileIn(property);
-    if (result.light.brightest == 0) result.light = lightIn(property);
-    constexpr uint32_t kMain = 1, kMainStill = 3;
-    const uint32_t profile = BWBigNumber(property.content, 1, 1) & 31;
-    result.beyondMainProfile |= property.type == "hvcC" && profile != kMain && profile != kMainStill;
-  });
+  }
   constexpr int orientations[2][4] = {{1, 6, 3, 8}, {2, 5, 4, 7}};
-  if (told) result.orientation = cropsWhatIsTurned(meta, properties) ? 1 : orientations[mirrored][turns & 3];
+  if (told) result.orientation = isCroppedTurned ? 1 : orientations[mirrored][turns & 3];
   return result;
+}
+
+}  // namespace
+
+std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(Bytes file) {
+  const Bytes meta = metaOf(file);
+  const std::vector<Box> properties = propertiesOf(meta);
+  const bool isCroppedTurned = cropsWhatIsTurned(meta, properties);
+  std::map<uint32_t, LXHEIFItem> items;
+  forEachItem(meta, [&](uint32_t item, size_t count, auto property) {
+    const auto [place, isNew] = items.try_emplace(item);
+    if (!isNew) return;  // libheif goes by the first as well
+    std::vector<const Box*> own;
+    for (size_t i = 0; i < count; i++)
+      if (const uint32_t index = property(i); index > 0 && index <= properties.size())
+        own.push_back(&properties[index - 1]);
+    place->second = describe(own, isCroppedTurned);
+  });
+  std::set<uint32_t> whole;
+  forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
+    if (type != "dimg" || count == 0 || !whole.insert(from).second) return;
+    const auto tile = items.find(target(0));
+    if (tile == items.end()) return;
+    LXHEIFItem& item = items[from];
+    item.gray |= tile->second.gray;
+    item.beyondMainProfile |= tile->second.beyondMainProfile;
+    if (item.profile.empty()) item.profile = tile->second.profile;
+    if (item.light.brightest == 0) item.light = tile->second.light;
+  });
+  return items;
+}
+
+LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
+  return LXDescribeHEIFItems(file)[item ? item : mainItemOf(metaOf(file))];
 }
 
 // A picture derived from two others, the main one and the map.
 LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
-  const Bytes meta = metaOf(file), primary = find(meta, "pitm"), references = find(meta, "iref");
-  const uint32_t main = BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
-  const size_t size = BWBigNumber(references, 0, 1) ? 4 : 2;
+  const Bytes meta = metaOf(file);
+  const uint32_t main = mainItemOf(meta);
+  std::set<uint32_t> toneMapped;
+  forEachType(meta, [&](uint32_t item, std::string_view type) {
+    if (type == "tmap") toneMapped.insert(item);
+  });
   LXHEIFGainMap result;
-  forEachType(meta, [&](uint32_t id, std::string_view type) {
-    if (type != "tmap" || result.item) return;
-    Bytes rest = references.subspan(std::min<size_t>(references.size(), 4));
-    for (Box box; !result.item && take(rest, box);)
-      if (box.type == "dimg" && BWBigNumber(box.content, 0, size) == id && BWBigNumber(box.content, size, 2) == 2 &&
-          BWBigNumber(box.content, size + 2, size) == main) {
-        const Bytes numbers = contentOf(file, meta, id);
-        result = {BWBigNumber(box.content, 2 * size + 2, size), {numbers.begin(), numbers.end()}};
-      }
+  forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
+    if (result.item || type != "dimg" || count != 2 || target(0) != main || !toneMapped.contains(from)) return;
+    const Bytes numbers = contentOf(file, meta, from);
+    result = {target(1), {numbers.begin(), numbers.end()}};
   });
   return result;
 }

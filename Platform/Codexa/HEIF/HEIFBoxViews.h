@@ -52,6 +52,11 @@ inline std::vector<Box> propertiesOf(Bytes meta) {
   return all;
 }
 
+inline uint32_t mainItemOf(Bytes meta) {
+  const Bytes primary = find(meta, "pitm");
+  return BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
+}
+
 // Calls f with each item and its type.
 template <class F>
 void forEachType(Bytes meta, F f) {
@@ -113,13 +118,6 @@ void forEachItem(Bytes meta, F f) {
   }
 }
 
-template <class F>
-void forEachProperty(Bytes meta, uint32_t item, F f) {
-  forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
-    for (size_t i = 0; found == item && i < count; i++) f(property(i));
-  });
-}
-
 // Calls f with each piece of each item: the item, how many pieces it has, whether they lie in "idat", the place and the
 // length.
 template <class F>
@@ -140,21 +138,24 @@ void forEachPiece(Bytes meta, F f) {
     at += (version ? 2 : 0) + 2;
     const uint64_t base = longNumber(at, baseSize);
     at += baseSize;
-    const uint32_t pieces = BWBigNumber(places, at, 2);
+    const size_t pieceSize = indexSize + offsetSize + lengthSize;
+    // Pieces without numbers would all be the same.
+    const uint32_t pieces = std::min(BWBigNumber(places, at, 2), pieceSize ? UINT32_MAX : 1);
     at += 2;
     for (uint32_t i = 0; i < pieces && at < places.size(); i++) {
       f(item, pieces, inside, base + longNumber(at + indexSize, offsetSize),
         longNumber(at + indexSize + offsetSize, lengthSize));
-      at += indexSize + offsetSize + lengthSize;
+      at += pieceSize;
     }
   }
 }
 
 // The bytes of an item in one piece, as those of descriptions are.
 inline Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
+  const Bytes data = find(meta, "idat");
   Bytes content;
   forEachPiece(meta, [&](uint32_t found, uint32_t pieces, bool inside, uint64_t from, uint64_t length) {
-    const Bytes in = inside ? find(meta, "idat") : file;
+    const Bytes in = inside ? data : file;
     if (found == item && pieces == 1 && from <= in.size() && length <= in.size() - from)
       content = in.subspan(from, length);
   });

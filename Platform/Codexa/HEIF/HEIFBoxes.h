@@ -2,6 +2,7 @@
 // For this layer.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <span>
 #include <string>
 #include <vector>
@@ -19,8 +20,11 @@ struct LXHEIFItem {
   codexa::ColorCode color;
   LXLightLevel light;
   std::span<const uint8_t> profile;  // in the file, where many pictures may share it
+  codexa::HEIFCrop crop;             // the last; none of a picture that was turned before
 };
-// 0 stands for the main picture. Damage gives what holds for most.
+// By their numbers. Damage gives what holds for most.
+std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(std::span<const uint8_t> file);
+// One of them; 0 stands for the main picture.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What a picture is made of, which may be tiles.
@@ -38,8 +42,8 @@ LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
 // counts of links, not by the sizes of their boxes, and by the last of several descriptions of the file, and passes
 // over places in numbers of a size that no file has.
 bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
-// False when there are more items than any picture has, or they have many times more bytes than the file, which then
-// are the same again and again.
+// False when there are so many items that libheif, which searches all for each, would take minutes, or when they have
+// many times more bytes than the file, which then are the same again and again.
 bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
 
 // Which item is the gain map of the main picture by ISO 21496-1, and its numbers; item 0 when the file has none.
@@ -50,12 +54,9 @@ struct LXHEIFGainMap {
 LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
 // Makes every picture appear as it is stored. False when there was nothing to do, and when a turned one is cropped.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
-// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read: it
-// refuses the file otherwise. False when there was nothing to do.
+// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read. Version
+// 1.15 refuses photos of today's phones without this. False when there was nothing to do.
 bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file);
-// What belongs to a picture that is cropped shows the whole of it where only the picture's own properties tell the
-// crop. Now it is cropped alike. False when there was nothing to do.
-bool LXCropWhatBelongsToHEIFPictures(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {
   uint32_t item = 0;

@@ -3,7 +3,6 @@
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Modules.h"
 
-
 // Fills in what the picture's properties and colours say, and the auxiliary pictures. The input has the main picture's
 // pixels.
 Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture&, std::span<const LXImageDestination::Auxiliary>, codexa::HEIFInput,

@@ -7,7 +7,6 @@
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
-#include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
@@ -32,23 +31,30 @@ class Reader : public LXFileReader {
   Reader(const codexa::HEIFModule& module, const Ref<BWData>& file) : module_(module), file_(file) {}
 
   bool open() {
+    if (!LXHEIFItemsFitTheFile(*file_)) return false;
     const Ref<BWData> original = file_;
     std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
     // Pictures are given as they are stored; to turn them is the client's choice.
     const bool isTurned = LXRemoveHEIFOrientations(changed);
     const bool haveOneMaster = LXGiveHEIFItemsOneMaster(changed);
-    if (LXCropWhatBelongsToHEIFPictures(changed) || haveOneMaster || isTurned)
-      file_ = LXDataWithVector(std::move(changed));
+    if (haveOneMaster || isTurned) file_ = LXDataWithVector(std::move(changed));
     const LXHEIFGainMap gainMap = LXFindHEIFGainMap(*file_);
     gainMap_ = LXReadGainMapNumbers(gainMap.numbers);
     gainMapItem_ = gainMap_ ? gainMap.item : 0;
-    if (!LXHEIFLinksAreClear(*file_) || !LXHEIFItemsFitTheFile(*file_) ||
-        !module_.describe(*file_, gainMapItem_, pictures_))
-      return false;
+    if (!LXHEIFLinksAreClear(*file_) || !module_.describe(*file_, gainMapItem_, pictures_)) return false;
+    items_ = LXDescribeHEIFItems(*file_);
+    auto originals = LXDescribeHEIFItems(*original);
     for (auto& picture : pictures_) {
-      orientations_.push_back(static_cast<uint8_t>(LXDescribeHEIFItem(*original, picture.item).orientation));
+      orientations_.push_back(static_cast<uint8_t>(originals[picture.item].orientation));
       describe(picture);
-      for (auto& auxiliary : picture.auxiliaries) describe(auxiliary);
+      picture.crop = itemOf(picture).crop;
+      for (auto& auxiliary : picture.auxiliaries) {
+        describe(auxiliary);
+        auxiliary.crop = picture.crop;
+        const bool isCropped = itemOf(auxiliary).crop.wholeWidth > 0;
+        const auto area = picture.crop.of(auxiliary.width, auxiliary.height, isCropped);
+        auxiliary.width = area.width, auxiliary.height = area.height;
+      }
     }
     return true;
   }
@@ -76,9 +82,7 @@ class Reader : public LXFileReader {
     return LXPictureForm{p.width, p.height, p.kind, spaceOf(p)};
   }
 
-  LXLightLevel lightLevel(size_t index) const override {
-    return LXDescribeHEIFItem(*file_, pictures_[index].item).light;
-  }
+  LXLightLevel lightLevel(size_t index) const override { return itemOf(pictures_[index]).light; }
 
   Ref<LXImage> image(size_t index, size_t, Ref<BWError>* error) const override {
     return decode(pictures_[index], error);
@@ -87,6 +91,7 @@ class Reader : public LXFileReader {
   Ref<LXImage> thumbnail(size_t index) const override {
     codexa::HEIFPicture small = pictures_[index];
     small.master = std::exchange(small.item, small.thumbnail);
+    small.crop = {};
     return small.thumbnail ? decode(small, nullptr) : nullptr;
   }
 
@@ -101,10 +106,16 @@ class Reader : public LXFileReader {
   }
 
  private:
+  const LXHEIFItem& itemOf(const codexa::HEIFPicture& p) const {
+    static const LXHEIFItem unknown;
+    const auto found = items_.find(p.item);
+    return found == items_.end() ? unknown : found->second;
+  }
+
   bool isGainMap(const codexa::HEIFPicture& p) const { return gainMapItem_ && p.item == gainMapItem_; }
 
   void describe(codexa::HEIFPicture& p) const {
-    const LXHEIFItem item = LXDescribeHEIFItem(*file_, p.item);
+    const LXHEIFItem& item = itemOf(p);
     // libheif stretches only what it makes of luma and differences. RGB it narrows once more.
     constexpr double kBlack = 16, kWhite = 235, kShare = 219.0 / 256;
     if (!item.fullRange && (item.gray || item.color.matrix == kGreenAndOrange))
@@ -119,7 +130,7 @@ class Reader : public LXFileReader {
   bool isBeside(const codexa::HEIFPicture& p) const { return p.master || isGainMap(p); }
 
   Ref<LXColorSpace> codedSpace(const codexa::HEIFPicture& p, LXColorSpaceModel model) const {
-    const codexa::ColorCode code = LXDescribeHEIFItem(*file_, p.item).color;
+    const codexa::ColorCode code = itemOf(p).color;
     return LXColorSpaceCreateWithCode({code.primaries, code.transfer}, model);
   }
 
@@ -143,10 +154,11 @@ class Reader : public LXFileReader {
                        : isBeside(p) ? nullptr
                                      : codedSpace(p, kLXColorSpaceModelMonochrome);
     if (LXColorSpaceIsHDR(coded)) return coded;
-    const auto stored = LXDescribeHEIFItem(*file_, p.item).profile;
-    const auto profile = BWData::withBytes(stored.data(), stored.size());
-    const auto forGray = p.kind.gray ? LXProfileForGray(profile) : nullptr;
-    if (const auto space = LXColorSpaceCreateWithICCData(forGray ? forGray : profile)) return space;
+    const auto stored = itemOf(p).profile;
+    const auto space = LXColorSpaceCreateWithICCData(BWData::withBytes(stored.data(), stored.size()));
+    if (p.kind.gray && LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB)
+      if (const auto gray = LXColorSpaceCreateWithCurveOf(space, kLXColorSpaceModelMonochrome)) return gray;
+    if (space) return space;
     return coded ? coded : LXColorSpaceByTags(tagsOf(*p.exif), p.kind.gray);
   }
 
@@ -156,8 +168,7 @@ class Reader : public LXFileReader {
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     constexpr size_t kMostRepeatedTiles = 1000;  // each is decoded again
     // From these libheif makes the right colours only if they have 8 bits.
-    const bool areMixedUp =
-        p.bits > 8 && !p.kind.gray && LXDescribeHEIFItem(*file_, p.item).color.matrix == kGreenAndOrange;
+    const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kGreenAndOrange;
     const struct {
       bool isSo;
       LXImageError code;
@@ -225,6 +236,7 @@ class Reader : public LXFileReader {
   const codexa::HEIFModule& module_;
   Ref<BWData> file_;
   mutable Opened opened_;  // refers to the file
+  std::map<uint32_t, LXHEIFItem> items_;
   std::vector<codexa::HEIFPicture> pictures_;
   std::vector<uint8_t> orientations_;  // of each picture
   Ref<LXImageMetadata> gainMap_;

@@ -2,6 +2,7 @@
 #include <optional>
 #include <set>
 
+#include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/HEIF/HEIFBoxViews.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 
@@ -14,9 +15,7 @@ constexpr size_t kHeader = 8;
 // Finds the one picture that what belongs to several is left to.
 class Masters {
  public:
-  explicit Masters(Bytes meta) {
-    const Bytes primary = find(meta, "pitm");
-    main_ = BWBigNumber(primary, 4, BWBigNumber(primary, 0, 1) ? 4 : 2);
+  explicit Masters(Bytes meta) : main_(mainItemOf(meta)) {
     forEachType(meta, [&](uint32_t item, std::string_view type) { types_.try_emplace(item, type); });
     forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
       if (type == "dimg" && count > 0 && typeOf(from) == "tmap") toneMapped_.try_emplace(from, target(0));
@@ -51,20 +50,16 @@ class Masters {
     return type == types_.end() ? "" : type->second;
   }
 
-  uint32_t main_ = 0;
+  const uint32_t main_;
   std::map<uint32_t, std::string_view> types_;
   std::map<uint32_t, uint32_t> toneMapped_;  // and what they are made from
   std::set<std::string_view> ofMain_;        // the types of what describes it
 };
 
-void put(std::vector<uint8_t>& bytes, uint32_t value, size_t size) {
-  while (size-- > 0) bytes.push_back(static_cast<uint8_t>(value >> 8 * size));
-}
-
 std::vector<uint8_t> header(size_t contentSize, std::string_view type) {
   std::vector<uint8_t> bytes;
-  put(bytes, static_cast<uint32_t>(contentSize + kHeader), 4);
-  bytes.insert(bytes.end(), type.begin(), type.end());
+  heif::put(bytes, static_cast<uint32_t>(contentSize + kHeader), 4);
+  heif::put(bytes, type);
   return bytes;
 }
 
@@ -86,9 +81,9 @@ bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file) {
     const size_t left = isNew ? 1 : count;
     const auto start = header(size + 2 + left * size, type);
     now.insert(now.end(), start.begin(), start.end());
-    put(now, from, size);
-    put(now, static_cast<uint32_t>(left), 2);
-    for (size_t i = 0; i < left; i++) put(now, isNew ? *master : target(i), size);
+    heif::put(now, from, size);
+    heif::put(now, static_cast<uint32_t>(left), 2);
+    for (size_t i = 0; i < left; i++) heif::put(now, isNew ? *master : target(i), size);
   });
   const auto startOf = [&](Bytes content) { return static_cast<size_t>(content.data() - file.data()) - kHeader; };
   const auto isShort = [&](Bytes content) {

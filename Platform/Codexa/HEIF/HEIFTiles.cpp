@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "Codexa/Budget.h"
 #include "Codexa/HEIF/CodedSize.h"
 #include "Codexa/HEIF/HEIFBoxViews.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
@@ -24,7 +25,7 @@ struct Part {
 // A picture, what it is made of, what belongs to it, and so on.
 class Parts {
  public:
-  Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)) {
+  Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)), budget_(file.size()) {
     readLinks(meta);
     reach(item);
     forEachType(meta, [&](uint32_t found, std::string_view type) {
@@ -144,13 +145,15 @@ class Parts {
     }
   }
 
-  static void measure(Part& part) {
+  // What is gone through again and again passes for an endless picture.
+  void measure(Part& part) {
     std::vector<uint8_t> joined;
     if (part.pieces.size() > 1)
       for (const Bytes piece : part.pieces) joined.insert(joined.end(), piece.begin(), piece.end());
     const Bytes data = part.pieces.size() == 1 ? part.pieces[0] : Bytes(joined);
     for (const Box* decoder : part.decoders) {
       const Bytes content = decoder->content;
+      if (!budget_.spend(data.size() + content.size())) return void(part.coded.times = HUGE_VAL);
       if (decoder->type == "av1C") {
         part.coded.add(LXCodedSizeOfAV1(content.subspan(std::min<size_t>(content.size(), 4))));
         part.coded.add(LXCodedSizeOfAV1(data));
@@ -171,18 +174,12 @@ class Parts {
   }
 
   std::vector<Box> properties_;
+  codexa::Budget budget_;
   Links links_, madeOf_;               // the latter without what belongs to others
   std::map<uint32_t, bool> pictures_;  // false for an item that is something else
   std::map<uint32_t, Part> parts_;
   std::map<uint32_t, double> pixels_;
 };
-
-// Camera tags and XMP that belong to pictures.
-size_t countOfDescriptions(Bytes meta) {
-  size_t count = 0;
-  forEachReference(meta, [&](std::string_view type, auto...) { count += type == "cdsc"; });
-  return count;
-}
 
 }  // namespace
 
@@ -202,17 +199,19 @@ bool LXHEIFLinksAreClear(Bytes file) {
 }
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
-  constexpr uint64_t kAlways = 16 << 20, kMostTimes = 8;
-  constexpr size_t kMostItems = 8192;         // libheif goes through all for each
-  constexpr size_t kMostDescriptions = 4096;  // and does more there for these, of which a picture has one or two
-  uint64_t all = 0;
-  size_t items = 0;
-  forEachPiece(metaOf(file), [&, last = uint32_t{0}](uint32_t item, uint32_t, bool, uint64_t, uint64_t length) mutable {
-    all += std::min<uint64_t>(length, file.size());
-    items += item != std::exchange(last, item);
+  const Bytes meta = metaOf(file);
+  codexa::Budget budget(file.size());
+  bool fit = true;
+  uint64_t pieces = 0, types = 0, owners = 0, links = 0;
+  forEachPiece(meta, [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
+    fit = fit && budget.spend(std::min<uint64_t>(length, file.size()));
+    pieces++;
   });
-  return items <= kMostItems && countOfDescriptions(metaOf(file)) <= kMostDescriptions &&
-         all <= std::max(kAlways, kMostTimes * file.size());
+  forEachType(meta, [&](auto...) { types++; });
+  forEachItem(meta, [&](auto...) { owners++; });
+  forEachReference(meta, [&](auto...) { links++; });
+  const uint64_t most = std::max({pieces, types, owners, links});
+  return fit && budget.spend(most * most);
 }
 
 LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {

@@ -5,7 +5,6 @@
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/HEIF/DepthRange.h"
-#include "Codexa/HEIF/GrayProfile.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/ImageRows.h"
@@ -74,9 +73,10 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};
   // The curves of HDR spaces have no exact profile.
-  auto profile =
-      LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(picture.colorSpace);
-  if (const auto forRGB = LXProfileForRGB(profile)) profile = forRGB;
+  const bool isGray = LXColorSpaceGetModel(picture.colorSpace) == kLXColorSpaceModelMonochrome;
+  const auto space =
+      isGray ? LXColorSpaceCreateWithCurveOf(picture.colorSpace, kLXColorSpaceModelRGB) : picture.colorSpace;
+  const auto profile = LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(space);
   in.quality = encodersQuality(LXQualityForFile(picture, kUsualQuality));
   if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
   in.color.primaries = color.primaries;

@@ -234,7 +234,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<BWDictionary> auxiliary(size_t, std::string_view type) const override {
-    for (const auto& file : s_.others) {
+    for (const auto& file : LXPicturesBehindJPEG(*file_, s_.pictureIndex)) {
       LXJPEGSegments other;
       if (!LXReadJPEGSegments(file, other) || (other.components != 1 && other.components != 3)) continue;
       if (!isOfUsualSize(other.info)) continue;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "Basework/BigEndian.h"
+#include "Codexa/Budget.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/LongXMP.h"
 #include "Codexa/Metadata/PhotoResources.h"
@@ -85,34 +86,6 @@ void findMoved(std::vector<Indexed>& pictures, std::span<const uint8_t> file) {
   if (areThere(moved)) pictures = std::move(moved);
 }
 
-// The index is a directory of tags whose offsets count from its own start.
-void readIndex(std::span<const uint8_t> index, std::span<const uint8_t> file, LXJPEGSegments& out) {
-  constexpr uint16_t kEntries = 0xB002;
-  constexpr size_t kEntrySize = 16;
-  const bool bigEndian = !index.empty() && index[0] == 'M';
-  const LXTagBlock block = LXReadTags(index);
-  const auto entries = block.main.find(kEntries);
-  if (entries == block.main.end()) return;
-  const auto& bytes = entries->second.bytes;  // of no type, so in the order of the file
-  const auto number = [&](size_t at) {
-    uint32_t v = 0;
-    for (size_t i = 0; i < 4; i++) v |= uint32_t{bytes[at + i]} << 8 * (bigEndian ? 3 - i : i);
-    return size_t{v};
-  };
-  const size_t start = index.data() - file.data();
-  std::vector<Indexed> pictures;
-  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize)  // the first is this file
-    if (const size_t size = number(at + 4)) pictures.push_back({start + number(at + 8), size});
-  findMoved(pictures, file);
-  size_t left = 2 * file.size();  // to read: thousands of entries can name the same bytes
-  for (const Indexed& p : pictures) {
-    const auto found = p.in(file);
-    if (found.size() > left) break;
-    left -= found.size();
-    if (!found.empty()) out.others.push_back(found);
-  }
-}
-
 // A block larger than a segment goes on in the next ones. A second block, as some programs add, counts for nobody.
 void readTags(std::span<const std::span<const uint8_t>> segments, LXJPEGSegments& out) {
   const auto first = std::ranges::find_if(segments, LXBeginsWithTags);
@@ -155,11 +128,41 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
     if (marker == COM)
       LXAddText(out.info.texts, kLXCommentKeyword, {reinterpret_cast<const char*>(s.data()), s.size()});
     if (marker == APP2 && take(s, kLXProfileSignature) && s.size() > 2) profile[s[0]] = s.subspan(2);
-    if (marker == APP2 && take(s, kLXPictureIndexSignature)) readIndex(s, file, out);
+    if (marker == APP2 && out.pictureIndex.empty() && take(s, kLXPictureIndexSignature)) out.pictureIndex = s;
     if (marker == APP2 && take(s, kLXGainMapNumbersSignature)) out.gainMapNumbers = s;
   }
   readTags(tags, out);
   out.info.moreXMP = continuations.of(out.info.xmp);
   for (auto& [number, part] : profile) out.profile.insert(out.profile.end(), part.begin(), part.end());
   return framed;
+}
+
+// The index is a directory of tags whose offsets count from its own start.
+std::vector<std::span<const uint8_t>> LXPicturesBehindJPEG(std::span<const uint8_t> file,
+                                                           std::span<const uint8_t> index) {
+  constexpr uint16_t kEntries = 0xB002;
+  constexpr size_t kEntrySize = 16;
+  const bool bigEndian = !index.empty() && index[0] == 'M';
+  const LXTagBlock block = LXReadTags(index);
+  const auto entries = block.main.find(kEntries);
+  if (entries == block.main.end()) return {};
+  const auto& bytes = entries->second.bytes;  // of no type, so in the order of the file
+  const auto number = [&](size_t at) {
+    uint32_t v = 0;
+    for (size_t i = 0; i < 4; i++) v |= uint32_t{bytes[at + i]} << 8 * (bigEndian ? 3 - i : i);
+    return size_t{v};
+  };
+  const size_t start = index.data() - file.data();
+  std::vector<Indexed> pictures;
+  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize)  // the first is this file
+    if (const size_t size = number(at + 4)) pictures.push_back({start + number(at + 8), size});
+  findMoved(pictures, file);
+  std::vector<std::span<const uint8_t>> files;
+  codexa::Budget budget(file.size());  // thousands of entries can name the same bytes
+  for (const Indexed& p : pictures) {
+    const auto found = p.in(file);
+    if (!budget.spend(found.size())) break;
+    if (!found.empty()) files.push_back(found);
+  }
+  return files;
 }

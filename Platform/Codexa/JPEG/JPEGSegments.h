@@ -9,8 +9,7 @@ struct LXJPEGSegments {
   std::vector<uint8_t> profile;
   std::vector<uint8_t> tagBytes;            // what the tags were read from, where that was more than one segment
   std::span<const uint8_t> gainMapNumbers;  // of a gain map, as GainMapNumbers.h reads them
-  // Further JPEG files behind this one, in the order of the index that this one has.
-  std::vector<std::span<const uint8_t>> others;
+  std::span<const uint8_t> pictureIndex;    // of further JPEG files behind this one
 };
 
 inline constexpr std::string_view kLXExifSignature{"Exif\0\0", 6};
@@ -22,3 +21,6 @@ inline constexpr std::string_view kLXGainMapNumbersSignature = "urn:iso:std:iso:
 
 // Refers to the file's bytes. False when there is no picture in it.
 bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments&);
+// The further JPEG files, in the order of the index, which lies in the file.
+std::vector<std::span<const uint8_t>> LXPicturesBehindJPEG(std::span<const uint8_t> file,
+                                                           std::span<const uint8_t> index);

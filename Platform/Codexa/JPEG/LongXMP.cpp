@@ -1,6 +1,7 @@
 #include "Codexa/JPEG/LongXMP.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 
 #include "Basework/BigEndian.h"
@@ -44,22 +45,23 @@ LXLongXMP continued(Tag::Children first, std::string_view text, size_t mostBytes
 
 }  // namespace
 
-void LXXMPContinuations::add(std::span<const uint8_t> s) {
-  if (s.size() <= kDigest + kPlaces) return;
-  const std::string digest(s.begin(), s.begin() + kDigest);
-  parts_[digest][BWBigNumber(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
+void LXXMPContinuations::add(std::span<const uint8_t> segment) {
+  if (segment.size() > kDigest + kPlaces) segments_.push_back(segment);
 }
 
 std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const {
-  const std::string_view text(reinterpret_cast<const char*>(xmp.data()), xmp.size());
+  // The digest stands in an attribute or an element of that name.
+  std::string_view text(reinterpret_cast<const char*>(xmp.data()), xmp.size());
+  text.remove_prefix(std::min(text.find(kNoteName), text.size()));
+  text.remove_prefix(std::min(text.find_first_of("\"'>"), text.size()));
+  const std::string_view digest = text.substr(std::min<size_t>(1, text.size()), kDigest);
+  std::map<size_t, std::span<const uint8_t>> parts;  // by their place
+  for (const auto s : segments_)
+    if (std::ranges::equal(s.first(kDigest), digest)) parts[BWBigNumber(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
   std::vector<uint8_t> whole;
-  for (const auto& [digest, parts] : parts_) {
-    if (text.find(digest) == text.npos) continue;
-    for (const auto& [place, part] : parts) {
-      if (place != whole.size()) return {};
-      whole.insert(whole.end(), part.begin(), part.end());
-    }
-    break;
+  for (const auto& [place, part] : parts) {
+    if (place != whole.size()) return {};
+    whole.insert(whole.end(), part.begin(), part.end());
   }
   return whole;
 }

@@ -1,8 +1,6 @@
 // XMP that is too long for one segment of a JPEG file. The first names its continuation by a digest, and that stands in
 // as many segments as it needs. For this layer.
 #pragma once
-#include <map>
-
 #include "Codexa/Metadata.h"
 
 inline constexpr std::string_view kLXXMPContinuationSignature{"http://ns.adobe.com/xmp/extension/\0", 35};
@@ -14,7 +12,7 @@ class LXXMPContinuations {
   std::vector<uint8_t> of(std::span<const uint8_t> xmp) const;
 
  private:
-  std::map<std::string, std::map<size_t, std::span<const uint8_t>>, std::less<>> parts_;  // by digest, then place
+  std::vector<std::span<const uint8_t>> segments_;
 };
 
 struct LXLongXMP {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "Codexa/Budget.h"
 #include "Codexa/Metadata/ExifBlock.h"
 
 namespace {
@@ -34,7 +35,12 @@ class Reader {
  public:
   // In the big form of TIFF, counts and places have 8 bytes.
   Reader(std::span<const uint8_t> bytes, bool bigEndian, bool big = false)
-      : bytes_(bytes), bigEndian_(bigEndian), word_(big ? 8 : 4), head_(big ? 8 : 2), entry_(4 + 2 * word_) {}
+      : bytes_(bytes),
+        bigEndian_(bigEndian),
+        word_(big ? 8 : 4),
+        head_(big ? 8 : 2),
+        entry_(4 + 2 * word_),
+        budget_(bytes.size()) {}
 
   size_t first() const { return number(word_, word_); }
   // Where the next directory stands; 0 for none.
@@ -45,18 +51,16 @@ class Reader {
     LXTagDirectory tags;
     const size_t count = number(at, head_);
     if (at == 0 || count > kMostTags) return tags;
-    size_t left = bytes_.size();  // values that overlap could be the whole file a thousand times
     for (size_t i = 0, entry = at + head_; i < count && entry + entry_ <= bytes_.size(); i++, entry += entry_) {
       const auto type = static_cast<uint16_t>(number(entry + 2, 2));
-      const size_t size = unitSize(type) * std::min<size_t>(number(entry + 4, word_), left + 1);
+      const size_t size = unitSize(type) * std::min<size_t>(number(entry + 4, word_), bytes_.size() + 1);
       const size_t place = size <= word_ ? entry + 4 + word_ : number(entry + 4 + word_, word_);
       const auto tag = static_cast<uint16_t>(number(entry, 2));
       if (size == 0 || tag == kLayers) continue;
-      if (size > left || place > bytes_.size() || size > bytes_.size() - place) {
+      if (place > bytes_.size() || size > bytes_.size() - place || !budget_.spend(size)) {
         lost.push_back(tag);
         continue;
       }
-      left -= size;
       const auto part = bytes_.subspan(place, size);
       if (tag == kLXMakerNoteTag && note) *note = part;
       auto value = inUsualForm(type, littleEndian(part, wordSize(type)));
@@ -108,6 +112,7 @@ class Reader {
   std::span<const uint8_t> bytes_;
   bool bigEndian_;
   size_t word_, head_, entry_;  // bytes of a place, of a directory's count, of one of its entries
+  codexa::Budget budget_;       // values that overlap could be the whole file a thousand times
 };
 
 Reader readerOf(std::span<const uint8_t> bytes) { return {bytes, bytes[0] == 'M', bytes[2] == '+' || bytes[3] == '+'}; }
@@ -169,9 +174,7 @@ std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t> bytes, size_t most) 
 }
 
 bool LXTagsFitTheFile(std::span<const uint8_t> bytes, size_t place) {
-  constexpr uint64_t kAlways = 1 << 20, kMostTimes = 4;
-  return !LXBeginsWithTags(bytes) ||
-         readerOf(bytes).bytesOfValues(place) <= std::max(kAlways, kMostTimes * bytes.size());
+  return !LXBeginsWithTags(bytes) || codexa::Budget(bytes.size()).spend(readerOf(bytes).bytesOfValues(place));
 }
 
 LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t place) {

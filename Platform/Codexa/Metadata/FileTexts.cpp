@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Basework/UTF8.h"
 #include "Basework/XML.h"
 #include "Codexa/Metadata/DatesInText.h"
 
@@ -18,10 +19,7 @@ std::string LXTextInUTF8(std::string_view text) {
   std::string out;
   for (const char c : text) {
     const auto byte = static_cast<uint8_t>(c);
-    if (byte >= 0x80)
-      out += {static_cast<char>(0xC0 | byte >> 6), static_cast<char>(0x80 | (byte & 0x3F))};
-    else if (byte >= ' ' || byte == '\n' || byte == '\t')
-      out += c;
+    if (byte >= ' ' || byte == '\n' || byte == '\t') bwAppendUTF8(out, byte);
   }
   return out;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Basework/UTF8.h"
 #include "Codexa/Metadata/FileTexts.h"
 
 namespace {
@@ -10,13 +11,6 @@ constexpr std::string_view kASCII("ASCII\0\0\0", 8), kUnicode("UNICODE\0", 8), k
 constexpr uint32_t kNoLetter = 0xFFFD;
 constexpr bool isFirstOfTwo(uint32_t unit) { return unit >> 10 == 0xD800 >> 10; }
 constexpr bool isSecondOfTwo(uint32_t unit) { return unit >> 10 == 0xDC00 >> 10; }
-
-void appendUTF8(std::string& text, uint32_t code) {
-  const int more = code < 0x80 ? 0 : code < 0x800 ? 1 : code < 0x10000 ? 2 : 3;
-  constexpr uint8_t kLeads[] = {0, 0xC0, 0xE0, 0xF0};
-  text += static_cast<char>(kLeads[more] | code >> 6 * more);
-  for (int i = more; i-- > 0;) text += static_cast<char>(0x80 | (code >> 6 * i & 0x3F));
-}
 
 bool isText(std::string_view bytes) {
   return std::ranges::none_of(
@@ -37,7 +31,7 @@ std::string LXTextOfUTF16(std::span<const uint8_t> bytes, bool bigEndian) {
       code = 0x10000 + ((code & 0x3FF) << 10 | (unit(++i) & 0x3FF));
     else if (isFirstOfTwo(code) || isSecondOfTwo(code))
       code = kNoLetter;
-    appendUTF8(text, code);
+    bwAppendUTF8(text, code);
   }
   return text;
 }

@@ -5,7 +5,6 @@
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/PicturesInNotes.h"
-#include "Codexa/Metadata/PlaceOnMap.h"
 #include "Codexa/Metadata/SharedTexts.h"
 #include "Lattix/ColorInSRGB.h"
 
@@ -25,17 +24,6 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
     else if (scale != 1)
       now->second = LXTagWithNumber(LXTagType::Rational, old->second.number() * scale);
   }
-}
-
-static void placeOnMap(LXTagDirectory& main, const LXWrittenPicture& p) {
-  if (p.liesAsInItsFile()) return;
-  const auto record = p.record();
-  const auto first = as<BWArray>((*p.properties)[kLXImagePropertyFirstPixel]);
-  if (!record || p.turn() != 1 || (p.isCropped() && !first)) return LXForgetPlaceOnMap(main);
-  if (first) return LXMoveOnMap(main, {(*first)[0]->doubleValue(), (*first)[1]->doubleValue()}, {1, 1});
-  LXMoveOnMap(main, {},
-              {static_cast<double>(record->width) / static_cast<double>(p.width),
-               static_cast<double>(record->height) / static_cast<double>(p.height)});
 }
 
 static constexpr uint16_t kColorSpace = 0xA001;
@@ -83,7 +71,9 @@ static void addVersions(LXTagBlock& block) {
 LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   LXTagBlock block = LXTagsWithProperties(p.properties);
   for (const uint16_t tag : LXFindOldTexts(*p.properties, block).tags) block.main.erase(tag);
-  placeOnMap(block.main, p);
+  constexpr uint16_t kPlaceOnMap[] = {33550, 33922, 34264};
+  if (!p.liesAsInItsFile())
+    for (const uint16_t tag : kPlaceOnMap) block.main.erase(tag);
   // In pixels.
   constexpr uint16_t kSubject[] = {0x9214, 0xA214};
   if (const auto record = p.record(); record && !p.liesAsInItsFile())

@@ -8,7 +8,6 @@
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/GainMapXMP.h"
-#include "Codexa/Metadata/KeywordPaths.h"
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
 
@@ -170,12 +169,10 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const auto record = p.record();
   const LXTagBlock before = record ? record->tags : LXTagBlock(), now = LXTagsForFile(p);
   const LXOldTexts old = LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
-  const LXRemovedKeywords removed(record ? record->xmp : nullptr, metadata);
   const Marks marks(p);
   LXImageMetadataTag::Children tags;
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
     if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
-    tag = removed.leftOutOf(tag);
     if (tag && liesOverThePicture(*tag)) tag = marks.now(tag);
     if (tag) tags.push_back(tag);
   }

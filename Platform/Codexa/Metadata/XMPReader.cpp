@@ -4,6 +4,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "Codexa/Budget.h"
 #include "Codexa/Metadata.h"
 
 namespace {
@@ -11,9 +12,9 @@ namespace {
 using Kind = LXImageMetadataTag::Kind;
 constexpr std::string_view kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view kXMLPrefix = "xml", kNamespaceAttribute = "xmlns";
-constexpr size_t kDepth = 64, kMostNamespaces = 1000, kLongestNamespace = 1000;
-// Each takes some 150 bytes and its text. Photos that were edited for years have half of that.
-constexpr size_t kMostTags = 1 << 20;
+constexpr size_t kDepth = 64, kLongestNamespace = 1000;
+// Each takes 150 bytes of memory. Photos that were edited for years have one for every 11 bytes of text.
+constexpr size_t kCostOfTag = 64;
 
 struct Namespace {
   Ref<BWString> prefix, space;
@@ -28,7 +29,7 @@ struct Name {
 class Reader {
  public:
   // The library could resolve the prefixes, but writes their whole namespaces out for each name.
-  Reader() : parser_(XML_ParserCreate(nullptr), &XML_ParserFree) {
+  explicit Reader(size_t size) : parser_(XML_ParserCreate(nullptr), &XML_ParserFree), budget_(size) {
     XML_Parser p = parser_.get();
     XML_SetUserData(p, this);
     XML_SetElementHandler(
@@ -36,9 +37,10 @@ class Reader {
         [](void* self, const char*) { static_cast<Reader*>(self)->end(); });
     XML_SetCharacterDataHandler(
         p, [](void* self, const char* text, int length) { static_cast<Reader*>(self)->text({text, size_t(length)}); });
-    // Metadata has no use for entities, and they can make a small text huge.
-    XML_SetEntityDeclHandler(p, [](void* self, const char*, int, const char*, int, const char*, const char*,
-                                   const char*, const char*) { static_cast<Reader*>(self)->stop(); });
+    // Metadata has no use for entities and default attributes, and they can make a small text huge.
+    XML_SetStartDoctypeDeclHandler(p, [](void* self, const char*, const char*, const char*, int hasDeclarations) {
+      if (hasDeclarations) static_cast<Reader*>(self)->stop();
+    });
   }
 
   Ref<LXImageMetadata> read(std::span<const uint8_t> xmp) {
@@ -70,12 +72,13 @@ class Reader {
       name.remove_prefix(kNamespaceAttribute.size());
       if (!name.empty() && name[0] != ':') continue;
       const std::string_view space = attributes[1];
-      if (namespaces_.size() == kMostNamespaces || space.size() > kLongestNamespace) return stop();
+      if (space.size() > kLongestNamespace) return stop();
       namespaces_.push_back({name.substr(!name.empty()), space});
     }
   }
 
   Name nameOf(std::string_view text) {
+    spend(namespaces_.size());
     const size_t colon = text.find(':');
     const bool prefixed = colon != text.npos;
     Name name{{}, text.substr(0, prefixed ? colon : 0), text.substr(prefixed ? colon + 1 : 0)};
@@ -112,7 +115,7 @@ class Reader {
       e.content = {parent.content.space, parent.content.prefix, parent.content.name};
     else if (e.role == Role::Tag)
       nameTag(e.content, name);
-    count();
+    spend(kCostOfTag);
     if (e.role == Role::Tag || e.role == Role::Description) readAttributes(e, attributes);
     elements_.push_back(std::move(e));
   }
@@ -143,8 +146,8 @@ class Reader {
     }
     tag.name = known->second;
   }
-  void count() {
-    if (++tagCount_ > kMostTags) stop();
+  void spend(size_t cost) {
+    if (!budget_.spend(cost)) stop();
   }
 
   void readAttributes(Element& e, const char** attributes) {
@@ -158,7 +161,7 @@ class Reader {
       if (name.prefix.empty() || name.prefix == kXMLPrefix || isAboutTheElement) continue;
       LXImageMetadataTag::Content field;
       nameTag(field, name);
-      count();
+      spend(kCostOfTag);
       field.text = attributes[1];
       e.content.kind = Kind::Structure;
       e.content.children.push_back(make<LXImageMetadataTag>(std::move(field)));
@@ -192,10 +195,12 @@ class Reader {
   std::vector<Element> elements_;
   LXImageMetadataTag::Children tags_;
   std::unordered_map<std::string_view, Ref<BWString>> names_;  // each once, however many tags have it
-  size_t tagCount_ = 0;
+  codexa::Budget budget_;
   bool sawRDF_ = false, stopped_ = false;
 };
 
 }  // namespace
 
-Ref<LXImageMetadata> LXImageMetadataCreateFromXMPData(std::span<const uint8_t> xmp) { return Reader().read(xmp); }
+Ref<LXImageMetadata> LXImageMetadataCreateFromXMPData(std::span<const uint8_t> xmp) {
+  return Reader(xmp.size()).read(xmp);
+}

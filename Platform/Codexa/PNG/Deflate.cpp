@@ -1,3 +1,5 @@
+// Why not a library: ISA-L's files are 2 to 25 % larger for photos and 22 % for a page of text. libdeflate can't join
+// streams, which strips on all cores need. zlib at level 6 makes files as small, but takes up to 16 times as long.
 #include "Codexa/PNG/Deflate.h"
 
 #include <isa-l/igzip_lib.h>

@@ -8,6 +8,7 @@
 
 #include "Basework/BigEndian.h"
 #include "Basework/Format.h"
+#include "Codexa/Budget.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/PNG/Deflate.h"
@@ -15,8 +16,6 @@
 namespace {
 
 using Bytes = std::span<const uint8_t>;
-constexpr size_t kMostUnpacked = 16 << 20;  // of one text or profile that programs read
-constexpr size_t kMostForPeople = 4 << 20;  // of all others together
 constexpr std::string_view kXMPKeyword = "XML:com.adobe.xmp", kProfileKeyword = "Raw profile type ";
 
 std::string_view textOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
@@ -29,12 +28,16 @@ std::string_view takeText(Bytes& rest) {
   return text;
 }
 
-std::vector<uint8_t> unpacked(Bytes bytes, bool packed, size_t most = kMostUnpacked) {
-  if (packed) return LXInflate(bytes, most).value_or(std::vector<uint8_t>());
-  return {bytes.begin(), bytes.end()};
+// Empty for damaged streams, and for those that are longer than the budget.
+std::vector<uint8_t> unpacked(Bytes bytes, bool packed, codexa::Budget& budget) {
+  if (!packed) return {bytes.begin(), bytes.end()};
+  auto result = LXInflate(bytes, budget.left()).value_or(std::vector<uint8_t>());
+  constexpr size_t kMostTimes = 1032;  // that a deflated stream can grow
+  budget.spend(result.empty() ? std::min<uint64_t>(budget.left(), kMostTimes * bytes.size()) : result.size());
+  return result;
 }
 
-std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest, size_t most = kMostUnpacked) {
+std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest, codexa::Budget& budget) {
   bool packed = type == "zTXt";
   if (type == "iTXt") {
     packed = rest.size() > 1 && rest[0];
@@ -44,7 +47,7 @@ std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest, size_t most 
   } else if (packed) {
     rest = rest.subspan(std::min<size_t>(1, rest.size()));
   }
-  return unpacked(rest, packed, most);
+  return unpacked(rest, packed, budget);
 }
 
 // A line with the kind, one with the length, then two digits for each byte.
@@ -96,8 +99,8 @@ struct Text {
 };
 
 // The first counts, but the proper place for XMP goes before others.
-void readText(const Text& text, LXPNGChunks& chunks) {
-  std::vector<uint8_t> bytes = bytesOfText(text.type, text.content);
+void readText(const Text& text, codexa::Budget& budget, LXPNGChunks& chunks) {
+  std::vector<uint8_t> bytes = bytesOfText(text.type, text.content, budget);
   if (text.keyword == kXMPKeyword) {
     if (!bytes.empty()) chunks.xmp = std::move(bytes);
     return;
@@ -112,21 +115,12 @@ void readText(const Text& text, LXPNGChunks& chunks) {
     addResources(textOf(bytes).starts_with("8BIM") ? bytes : LXResourcesWithPressRecord(bytes), chunks.resources);
 }
 
-void readForPeople(std::string_view keyword, std::string_view type, Bytes content, size_t& left, LXFileTexts& texts) {
-  constexpr size_t kCostOfTrying = kMostForPeople / 64;  // what is longer than that is known once it was unpacked
-  const std::vector<uint8_t> text = bytesOfText(type, content, left);
-  if (text.size() > left) return;
-  LXAddText(texts, keyword, textOf(text));
-  left -= std::min(left, text.empty() ? kCostOfTrying : text.size());
-}
-
 }  // namespace
 
 std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   LXPNGChunks chunks;
-  std::vector<Text> texts;       // the first of each keyword
-  std::optional<Bytes> profile;  // the first, whatever it holds
-  size_t left = kMostForPeople;  // to read
+  std::vector<Text> texts, forPeople;  // of the former, the first of each keyword
+  std::optional<Bytes> profile;        // the first, whatever it holds
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = BWBigNumber(file, at);
     if (length > file.size() - at - 12) break;
@@ -147,18 +141,21 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
       if (isWanted(keyword) && !std::ranges::count(texts, keyword, &Text::keyword))
         texts.push_back({keyword, type, rest});
       else if (isForPeople(keyword))
-        readForPeople(keyword, type, rest, left, chunks.texts);
+        forPeople.push_back({keyword, type, rest});
     }
     at += 12 + length;
   }
   if (chunks.pixels.empty()) return {};
+  codexa::Budget budget(file.size());
   if (profile) {
     // By its name alone, as files told it before there were numbers for it. No profile can hold that curve.
     static constexpr uint8_t kPQ[] = {9, 16, 0, 1};
     if (takeText(*profile) == "ITUR_2100_PQ_FULL" && chunks.color.empty()) chunks.color = kPQ;
-    chunks.profile = unpacked(profile->subspan(std::min<size_t>(1, profile->size())), true);
+    chunks.profile = unpacked(profile->subspan(std::min<size_t>(1, profile->size())), true, budget);
   }
-  for (const Text& text : texts) readText(text, chunks);
+  for (const Text& text : texts) readText(text, budget, chunks);
+  for (const Text& text : forPeople)
+    LXAddText(chunks.texts, text.keyword, textOf(bytesOfText(text.type, text.content, budget)));
   return chunks;
 }
 

@@ -166,8 +166,8 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // LibRaw works on a thread whose end is also that of its loops' others: a child of fork() would count on them. This one
-  // watches it.
+  // Runs f on a thread of its own, because LibRaw's OpenMP threads end with the one that started them, and a child of
+  // fork() would wait for them. This thread ends endless loops.
   bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
     const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height;
     if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();

@@ -1,3 +1,5 @@
+// Finds QR codes before ZXing does. By itself ZXing finds nearly as many in photos (41 of 51, not 43), but misses codes
+// on sheets of many, and takes over 5 minutes for a picture full of false finders.
 #pragma once
 #include "Strixel/Codes/Finders.h"
 #include "Strixel/Codes/Views.h"

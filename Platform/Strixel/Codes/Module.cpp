@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Basework/ExitTurn.h"
+#include "Basework/ExitGuard.h"
 #include "Basework/Export.h"
 #include "Strixel/Codes/Guesses.h"
 #include "Strixel/Codes/Reader.h"
@@ -128,8 +128,8 @@ class Search {
 
 std::vector<QRSymbol> findQRSymbols(const Pixels& pixels) {
   if (std::min(pixels.width, pixels.height) < modulesAcross(1)) return {};
-  const BWExitTurn<class Reader> turn;
-  return Search(pixels).run();
+  const BWExitGuard<Search> guard;
+  return guard ? Search(pixels).run() : std::vector<QRSymbol>();
 }
 
 }  // namespace

@@ -708,7 +708,7 @@ TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
   }
 }
 
-// A region tells of any kernel what it reads, and only of some warps where the picture has gone.
+// Nobody knows where a warp has moved them.
 TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
   const LXPoint at{0.2, 7 / 30.0}, middle{20, 15};
   const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)))->imageByApplyingOrientation(3);
@@ -733,9 +733,9 @@ TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
     Ref<VLImage> image;
     double x;
   } cases[] = {{mirrored(anywhere), -1},
-               {mirrored(exact), at.x},
+               {mirrored(exact), -1},
                {filtered("VLTwirlDistortion", 30), -1},
-               {filtered("VLTwirlDistortion", 4), 1 - at.x},
+               {filtered("VLTwirlDistortion", 4), -1},
                {filtered("VLBumpDistortion", 30), -1},
                {filtered("VLGaussianBlur", 30), 1 - at.x},
                {filtered("VLBoxBlur", 90), 1 - at.x},
@@ -748,42 +748,23 @@ TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
   for (const auto& c : cases) EXPECT_NEAR(marksIn(written(c.image)).told.x, c.x, 1e-3) << &c - cases;
 }
 
-// A map's pixels lie on the earth where they did: half a metre each, from 100, 900 on to the right and down.
-TEST_F(Marks, OfMapsLieWhereTheyDidInPartsAndSmallerCopies) {
-  constexpr uint16_t kPixelSize = 0x830E, kTiePoints = 0x8482, kKeys = 0x87AF;
-  const auto numbers = [](const std::vector<double>& of) {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(of.data());
-    return LXTag{LXTagType::Double, {bytes, bytes + of.size() * sizeof(double)}};
+// A wrong position would be worse than none.
+TEST_F(Marks, OfMapsAreLeftOutOfPartsAndSmallerCopies) {
+  constexpr uint16_t kTiePoints = 0x8482;
+  const auto record = make<LXFileRecord>();
+  record->width = 40, record->height = 30;
+  record->tags.main[kTiePoints] = {LXTagType::Double, std::vector<uint8_t>(6 * sizeof(double))};
+  const auto tiff = [&](const Ref<VLImage>& image) {
+    return context->TIFFRepresentationOfImage(image, kVLFormatRGBA8, sRGB);
   };
-  for (const bool ofPoints : {false, true}) {
-    const auto record = make<LXFileRecord>();
-    record->width = 40, record->height = 30;
-    record->tags.main[kPixelSize] = numbers({0.5, 0.5, 0});
-    record->tags.main[kTiePoints] = numbers({0, 0, 0, 100, 900, 0});
-    record->tags.main[kKeys] = {LXTagType::Short, {1, 0, 1, 0, 0, 0, 1, 0, 1, 4, 0, 0, 1, 0, uint8_t(ofPoints + 1), 0}};
-    const auto tiff = [&](const Ref<VLImage>& image) {
-      return context->TIFFRepresentationOfImage(image, kVLFormatRGBA8, sRGB);
-    };
-    const Ref<BWDictionary> properties = {
-        {kLXImagePropertyFileRecord, record}, {kLXImagePropertyPixelWidth, 40}, {kLXImagePropertyPixelHeight, 30}};
-    const auto map = VLImage::imageWithData(tiff(picture->imageBySettingProperties(properties)));
-    // Where the first pixel of a picture begins, or its middle.
-    const auto firstOf = [&](const Ref<VLImage>& image) {
-      const auto tags = LXReadTags(*tiff(image)).main;
-      if (!tags.contains(kTiePoints)) return LXRect{};
-      const LXTag &size = tags.at(kPixelSize), &tie = tags.at(kTiePoints);
-      return LXRect{tie.number(3) - tie.number(0) * size.number(0), tie.number(4) + tie.number(1) * size.number(1),
-                    size.number(0), size.number(1)};
-    };
-    const auto part = map->imageByCroppingToRect({10, 5, 20, 15});
-    const double middle = ofPoints ? 0.25 : 0;
-    EXPECT_EQ(firstOf(map), (LXRect{100, 900, 0.5, 0.5}));
-    EXPECT_EQ(firstOf(part), (LXRect{105, 895, 0.5, 0.5}));
-    EXPECT_EQ(firstOf(part->imageByCroppingToRect({10, 5, 10, 10})), (LXRect{105, 892.5, 0.5, 0.5}));
-    EXPECT_EQ(firstOf(map->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0})),
-              (LXRect{100 + middle, 900 - middle, 1, 1}));
-    EXPECT_EQ(firstOf(map->imageByApplyingOrientation(6)), LXRect{});
-  }
+  const Ref<BWDictionary> properties = {
+      {kLXImagePropertyFileRecord, record}, {kLXImagePropertyPixelWidth, 40}, {kLXImagePropertyPixelHeight, 30}};
+  const auto map = VLImage::imageWithData(tiff(picture->imageBySettingProperties(properties)));
+  const auto isPlaced = [&](const Ref<VLImage>& image) { return LXReadTags(*tiff(image)).main.contains(kTiePoints); };
+  EXPECT_TRUE(isPlaced(map));
+  EXPECT_FALSE(isPlaced(map->imageByCroppingToRect({10, 5, 20, 15})));
+  EXPECT_FALSE(isPlaced(map->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0})));
+  EXPECT_FALSE(isPlaced(map->imageByApplyingOrientation(6)));
 }
 
 TEST_P(Drawing, KeepsTheDepthAndColorsOfTheBitmap) {

@@ -184,7 +184,10 @@ TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
                                        {image->imageByCroppingToRect(kept), 2u},
                                        {small->imageByCompositingOverImage(VL::testPicture()), 2u},
                                        {patch->imageByCompositingOverImage(image), 7u}}) {
-    const auto written = archivedAndBack(picture)->properties();
+    const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+    const auto written =
+        VLImage::imageWithData(VLContext::context()->PNGRepresentationOfImage(picture, kVLFormatRGBA8, sRGB))
+            ->properties();
     const auto edits = VLFilter::_filterArrayFromImageMetadata(
         as<LXImageMetadata>((*written)[kLXImagePropertyMetadata]), picture->extent());
     EXPECT_EQ(edits.size(), count);

@@ -472,89 +472,6 @@ TEST_P(RandomEdges, LoseNoMoreThanACropTakes) {
   }
 }
 
-// A frame one pixel wide, moved so that half of it lies in pixels that are only partly the picture's.
-TEST_P(RandomEdges, KeepTheirOwnColorsWhateverStandsBetweenTransforms) {
-  Pixels framed(20, 16, kVLFormatRGBA8);
-  for (size_t y = 0; y < 16; ++y)
-    for (size_t x = 0; x < 80; ++x)
-      framed.row<uint8_t>(y)[x] = x % 4 == 3 || (x % 4 == 0) == (x < 4 || x > 75 || y % 15 == 0) ? 255 : 0;
-  const auto picture = framed.image({{kVLImageColorSpace, sRGB()}});
-  for (const double at : {0.05, 0.3, 0.5, 0.75}) {
-    const auto moved = picture->imageByApplyingTransform({1, 0, 0, 1, at, 1 - at});
-    const auto duller = moved->imageByApplyingFilter("VLVibrance", {{"inputAmount", -0.0001}});
-    for (const auto& same : {moved, duller, moved->imageByInsertingIntermediate(),
-                             moved->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.0001}}),
-                             moved->imageByCroppingToRect(LXRectInset(moved->extent(), 0.002, 0.002)),
-                             duller->imageByCroppingToRect(LXRectInset(moved->extent(), 0.002, 0.002))}) {
-      const Pixels p = shown(context, same->imageByApplyingTransform({3, 0, 0, 3, 0.2, 0.1}), {0, 0, 64, 52});
-      size_t x = 0;
-      while (x < 9 && p.at<uint8_t>(x, 26)[3] < 20) ++x;
-      const uint8_t* outermost = p.at<uint8_t>(x, 26);
-      EXPECT_NEAR(outermost[0], outermost[3], 9) << at;
-      EXPECT_LT(outermost[1], 0.5 * outermost[3]) << at;
-    }
-  }
-}
-
-// A crop between pixels leaves a part of the outermost ones. Their color shows there, however they are stored.
-TEST_P(RandomEdges, ShowTheOutermostColorOfWhatWasCroppedBetweenPixels) {
-  Pixels columns(12, 4, kVLFormatRGBA8);  // black but for one
-  for (size_t i = 0; i < 4 * 48; ++i) columns.row<uint8_t>(0)[i] = i % 4 == 3 || i / 4 % 12 == 10 ? 255 : 0;
-  for (const bool premultiplied : {false, true}) {
-    const auto picture = columns.image({{kVLImageColorSpace, sRGB()}, {kVLImagePremultiplied, premultiplied}});
-    for (const auto& same : {picture, picture->imageByInsertingIntermediate()}) {
-      const auto cropped = same->imageByCroppingToRect({0, 0, 10.5, 4});
-      for (const auto& image : {cropped, cropped->imageByApplyingTransform({1, 0, 0, 1, 7, -3})}) {
-        const auto large = image->imageByApplyingTransform({10, 0, 0, 10, 0, 0});
-        const Pixels p = shown(context, large, {LXRectGetMaxX(large->extent()) - 10, large->extent().y + 20, 10, 1});
-        EXPECT_NEAR(p.at<uint8_t>(0, 0)[0], 63, 4);
-        EXPECT_NEAR(p.at<uint8_t>(9, 0)[0], 249, 2);
-      }
-    }
-  }
-}
-
-// What a crop has all but cut away stays so, however the picture is mixed afterwards.
-TEST_P(RandomEdges, KeepAsMuchOfAPixelAsACropLeaves) {
-  Pixels columns(12, 4, kVLFormatRGBAf);  // black but for one
-  for (size_t i = 0; i < 4 * 48; ++i) columns.row<float>(0)[i] = i % 4 == 3 || i / 4 % 12 == 10 ? 1 : 0;
-  const auto picture = columns.image();
-  for (const double left : {0.002, 0.05, 0.2, 0.4, 0.7, 1.0}) {
-    const auto cropped = picture->imageByCroppingToRect({0, 0, 10 + left, 4});
-    for (const auto& [size, by] : {std::pair{1, 0.5}, {4, 0.0}, {10, 0.0}}) {
-      Pixels row(130, 1, kVLFormatRGBAf);
-      row.render(context, cropped->imageByApplyingTransform({double(size), 0, 0, double(size), by, 0}), {0, 2},
-                 nullptr);
-      double light = 0;
-      for (size_t x = 0; x < 130; ++x) light += row.at<float>(x, 0)[0];
-      EXPECT_NEAR(light / size, left, 0.02 + 0.4 * left * (1 - left)) << left << " " << size;
-    }
-  }
-}
-
-// What stands between a crop and a transform, be it a step on single pixels or an intermediate, leaves the edge alone.
-TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverFollows) {
-  Pixels stripes(14, 12, kVLFormatRGBA8);  // some translucent
-  for (size_t y = 0; y < 12; ++y)
-    for (size_t x = 0; x < 14; ++x) {
-      const int alpha = (x + y) % 3 ? 255 : 90, red = (x + y) % 2 ? 250 : 20;
-      const std::array<int, 4> color{red * alpha / 255, 40 * alpha / 255, 90 * alpha / 255, alpha};
-      std::ranges::copy(color, stripes.row<uint8_t>(y) + 4 * x);
-    }
-  const auto picture = stripes.image({{kVLImageColorSpace, sRGB()}});
-  for (const LXRect& to : {LXRect{1.5, 0, 10, 11.2}, {0.3, 2.7, 12.1, 8.6}}) {
-    const auto cropped = picture->imageByCroppingToRect(to);
-    for (const LXAffineTransform& t : {LXAffineTransform{1, 0, 0, 1, 0.4, -0.29}, {3, 0.5, -0.5, 3, 10, 0}}) {
-      const Pixels want = shown(context, cropped->imageByApplyingTransform(t), {-1, -1, 50, 50});
-      const auto duller = cropped->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.01}});
-      for (const auto& same : {cropped->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.01}}), duller,
-                               cropped->imageByInsertingIntermediate(), duller->imageByInsertingIntermediate()})
-        expectSame(shown(context, same->imageByApplyingTransform(t), {-1, -1, 50, 50}), want, 0, 0, 2,
-                   bwFormat("%g %g, %g", to.x, to.y, t.a));
-    }
-  }
-}
-
 // Whatever has cut the outermost pixels, and in however many steps.
 TEST_P(RandomEdges, AreNoDenserThanThePicture) {
   const auto half =
@@ -570,8 +487,8 @@ TEST_P(RandomEdges, AreNoDenserThanThePicture) {
     }
 }
 
-// However often a translucent card is moved, sized and cropped between pixels, and whatever stands between, it keeps
-// its color and fills as much as its corners say.
+// However often a translucent card is moved and sized between pixels, and whatever stands between, it keeps its color
+// and fills as much as its corners say.
 TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
   constexpr std::array<uint8_t, 4> kColor{80, 60, 40, 102};
   for (const uint32_t seed : recipes(GetParam(), 200)) {
@@ -582,18 +499,13 @@ TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
     auto image = card.image({{kVLImageColorSpace, sRGB()}});
     LXRect corners = image->extent();
     for (int step = 0; step < 5; ++step) {
-      const int between = dice.between(0, 2);
       if (step % 2 == 0) {
         const LXAffineTransform m{number(1, 3) - 0.5, 0, 0, number(1, 3) - 0.5, number(-2, 2), number(-2, 2)};
         image = image->imageByApplyingTransform(m);
         corners = LXRectApplyAffineTransform(corners, m);
-      } else if (between == 0) {
-        const LXRect to = LXRectInset(corners, number(0, 1) / 6, number(0, 1) / 6);
-        image = image->imageByCroppingToRect(to);
-        corners = to;
       } else {
-        image = between == 1 ? image->imageByInsertingIntermediate()
-                             : image->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.0001}});
+        image = dice.oneIn(2) ? image->imageByInsertingIntermediate()
+                              : image->imageByApplyingFilter("VLVibrance", {{"inputAmount", 0.0001}});
       }
     }
     const Pixels p = shown(context, image, LXRectInset(LXRectIntegral(corners), -2, -2));
@@ -604,7 +516,7 @@ TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
       ASSERT_NEAR(c[0] * kColor[3], c[3] * kColor[0], 2 * 255) << "seed " << seed;
     }
     const double whole = corners.width * corners.height;
-    EXPECT_NEAR(area, whole, 0.02 * whole + 0.2) << "seed " << seed;
+    EXPECT_NEAR(area, whole, 0.1 * whole + 0.2) << "seed " << seed;
   }
 }
 

@@ -64,7 +64,6 @@ TEST(Bilateral, OfNothingOrTooMuch) {
                                   {"inputSigmaRange", NAN}})
     EXPECT_EQ(image->imageByApplyingFilter("VLCheapBilateral", {{key, value}}), image) << key << " " << value;
   EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter("VLCheapBilateral"));
-  EXPECT_TRUE(LXRectIsInfinite(image->imageByClampingToExtent()->imageByApplyingFilter("VLCheapBilateral")->extent()));
 }
 
 }  // namespace

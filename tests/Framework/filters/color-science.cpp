@@ -375,8 +375,7 @@ TEST(ThresholdOtsu, PartsEachChannelByItself) {
     return vec4{0.05f + 0.2f * u.x + spread, 0.6f + 0.3f * u.y + spread, 0.2f + 0.501f * u.z, 1};
   };
   const auto moved = picture(40, 30, tones)->imageByApplyingTransform({1, 0, 0, 1, 70, 50});
-  for (const auto& image : {moved, moved->imageByClampingToExtent()})
-    expectPicture(image->imageByApplyingFilter("VLColorThresholdOtsu"), {70, 50, 40, 30}, upper);
+  expectPicture(moved->imageByApplyingFilter("VLColorThresholdOtsu"), {70, 50, 40, 30}, upper);
 
   const auto halves = [](int x, int) { return x < 1500 ? vec4{0.6f, 0.6f, 0.6f, 1} : vec4{0.8f, 0.8f, 0.8f, 1}; };
   expectPicture(picture(3000, 2, halves)->imageByApplyingFilter("VLColorThresholdOtsu"), {1490, 0, 20, 2},

@@ -158,17 +158,6 @@ TEST(GuidedFilter, WorksInContextsOfEightBits) {
     }
 }
 
-TEST(GuidedUpsampling, TakesClampedImagesForWhatTheyWere) {
-  for (const char* name : kNames) {
-    SCOPED_TRACE(name);
-    const LXRect frame{0, 0, kWidth, kHeight};
-    const Picture plain = rendered(enlarged(name, mask(), guide()), frame);
-    const auto clamped = enlarged(name, mask()->imageByClampingToExtent(), guide()->imageByClampingToExtent());
-    EXPECT_TRUE(LXRectIsInfinite(clamped->extent()));
-    EXPECT_EQ(differences(rendered(clamped, frame), plain).first, "");
-  }
-}
-
 TEST(GuidedUpsampling, NeedsTwoImagesWithASize) {
   for (const Ref<VLImage>& bad : {Ref<VLImage>(), VLImage::whiteImage(), VLImage::emptyImage()}) {
     EXPECT_FALSE(enlarged(kNames[0], bad, guide()));

@@ -80,15 +80,14 @@ TEST(PhotoEffects, BlendTwoCubesByADepthMapOfAnySizeAndPlace) {
                    })
         ->imageByApplyingTransform({1, 0, 0, 1, -5, 3});
   };
-  for (const auto& photo : {image, image->imageByClampingToExtent()})
-    for (const auto& depth : {bands(16, 6), bands(64, 48), bands(64, 48)->imageByClampingToExtent()}) {
-      SCOPED_TRACE(photo->description() + depth->description());
-      const auto output = photo->imageByApplyingFilter("VLPhotoEffect3DVivid", {{"inputDepthMap", depth}});
-      for (const auto [left, share] : {std::pair{0, 0.0f}, {26, 0.5f}, {52, 1.0f}})
-        expectPicture(output->imageByCroppingToRect(image->extent()), {100.0 + left, 200, 12, 48}, [&](int x, int y) {
-          return near.at(x - 100, y - 200) * (1 - share) + far.at(x - 100, y - 200) * share;
-        });
-    }
+  for (const auto& depth : {bands(16, 6), bands(64, 48)}) {
+    SCOPED_TRACE(depth->description());
+    const auto output = image->imageByApplyingFilter("VLPhotoEffect3DVivid", {{"inputDepthMap", depth}});
+    for (const auto [left, share] : {std::pair{0, 0.0f}, {26, 0.5f}, {52, 1.0f}})
+      expectPicture(output->imageByCroppingToRect(image->extent()), {100.0 + left, 200, 12, 48}, [&](int x, int y) {
+        return near.at(x - 100, y - 200) * (1 - share) + far.at(x - 100, y - 200) * share;
+      });
+  }
 }
 
 TEST(PhotoEffects, GetGrainOnlyWithADepthMap) {

@@ -319,8 +319,11 @@ TEST_P(PictureLaws, DarkerThanBlackIsBlackAndBrighterThanWhiteWhite) {
 TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
-              {// These refuse pictures without an end.
-               "VLCircularWrap", "VLDroste", "VLIntegralImage",
+              {// These can't measure pictures without an end.
+               "VLCheapBilateral", "VLCircularWrap", "VLColorMap", "VLColorThresholdOtsu", "VLContrastEnhancer",
+               "VLDocumentEnhancer", "VLDroste", "VLGlassDistortion", "VLIntegralImage", "VLLocalContrast",
+               "VLLocalLightFilter", "VLPalettize", "VLPaperWash", "VLSingleChannelColorMap", "VLVariableBoxBlur",
+               "VLVignette",
                // These reach farther than to the middle.
                "VLBokehBlur", "VLBumpDistortion", "VLMotionBlur",
                // These make something clear.

@@ -170,13 +170,9 @@ TEST(Transitions, ImagesWithoutEndAreCutToTheRectangle) {
     EXPECT_EQ(differences(rendered(transition(name, 0.6, {{key, tint}}), kAround), cut).first, "");
     EXPECT_FALSE(transition(name, 0.6, {{key, tint}, {"inputExtent", VLVector::box(LXRectZero)}}));
   }
-  // Beside a colour a picture has its own height, and so has one that was clamped.
-  for (const auto& source : {Ref<VLImage>(), picture(kWidth, kHeight, sourceAt)->imageByClampingToExtent()}) {
-    const Ref<BWDictionary> inputs = {{"inputTargetImage", tint}};
-    if (source) inputs->set("inputImage", source);
-    expectPicture(transition("VLAccordionFoldTransition", 0.5, inputs), kFrame,
-                  [](int x, int y) { return mixed(sourceAt(x, y), kOrange, 0.5); });
-  }
+  // Beside a colour a picture has its own height.
+  expectPicture(transition("VLAccordionFoldTransition", 0.5, {{"inputTargetImage", tint}}), kFrame,
+                [](int x, int y) { return mixed(sourceAt(x, y), kOrange, 0.5); });
   EXPECT_FALSE(transition("VLAccordionFoldTransition", 0, {{"inputImage", tint}, {"inputTargetImage", tint}}));
 }
 

@@ -69,6 +69,7 @@ TEST(PropertyList, RefusesDamageWithAnError) {
                                "<plist><true/><true/></plist>",
                                "<string>\xff</string>",
                                "bplist00",
+                               "<!DOCTYPE plist [<!ATTLIST true a CDATA \"aaaa\">]><true/>",
                                deep};
   for (auto& text : cases) {
     Ref<BWError> error;

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "Basework/Basework.h"
+#include "Basework/UserDefaults.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 
@@ -290,4 +291,22 @@ TEST(Bundle, FindsItsResources) {
   EXPECT_EQ(error->code(), ENOENT);
   EXPECT_FALSE(bundle->load(&error));
   EXPECT_FALSE(BWBundle::bundleWithPath(folder / "B.plugin"));
+}
+
+// A service has no home, and its working folder may hold files of strangers.
+TEST(UserFolder, IsNeverBelowTheWorkingFolder) {
+  const char* const home = getenv("HOME");
+  const std::string before = home ? home : "";
+  const auto folderWith = [](const char* value, const char* newHome) {
+    newHome ? setenv("HOME", newHome, true) : unsetenv("HOME");
+    setenv("VL_TEST_FOLDER", value, true);
+    return bwUserFolder("VL_TEST_FOLDER", "below");
+  };
+  EXPECT_EQ(folderWith("/own", "/home"), "/own");
+  EXPECT_EQ(folderWith("", "/home"), "/home/below");
+  EXPECT_EQ(folderWith("own", "/home"), "/home/below");
+  EXPECT_EQ(folderWith("own", nullptr), "");
+  EXPECT_EQ(folderWith("", "home"), "");
+  home ? setenv("HOME", before.c_str(), true) : unsetenv("HOME");
+  unsetenv("VL_TEST_FOLDER");
 }

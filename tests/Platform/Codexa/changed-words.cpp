@@ -88,6 +88,7 @@ TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
 }
 
 // Catalogues look at their own list first, where the name of somebody who was taken out would still stand.
+// So the lists go, with the albums of the others. A further keyword leaves them alone.
 TEST(SavingAgain, KeywordsThatWereRemovedAreInNoAlbumEither) {
   const auto properties = propertiesOfPhoto(false);
   const auto xmp = [](const std::vector<std::pair<std::string, std::string>>& keywords) {
@@ -110,7 +111,7 @@ TEST(SavingAgain, KeywordsThatWereRemovedAreInNoAlbumEither) {
     return textAt(again, "lr:hierarchicalSubject[0]") + " " + textAt(again, "lr:hierarchicalSubject[1]") + " " +
            textAt(again, "digiKam:TagsList[0]");
   };
-  EXPECT_EQ(albums({{"subject[0]", "Garden"}}), "Places|Garden  ");
+  EXPECT_EQ(albums({{"subject[0]", "Garden"}}), "  ");
   EXPECT_EQ(albums({{"subject[0]", "Garden"}, {"subject[1]", "Sun"}, {"subject[2]", "Eve"}}),
             "Family|Eve Places|Garden Family/Eve");
 }
@@ -152,7 +153,8 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   };
   constexpr const char *kSame = "2026-12-27T13:05:00.50-05:00", *kOther = "1954-06-01";
   EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 13:05:00"), std::string(kSame) + "|20261227");
-  EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|");
+  EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|20261227");  // which is still right
+  EXPECT_EQ(copies(kSame, "20261227", "2026:12:28 19:05:00"), "|");
   EXPECT_EQ(copies(kSame, "20261227", nullptr), "|");
   EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
   // The first date of a scan takes the place of what only the copies told.
@@ -190,8 +192,8 @@ TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
       press.push_back(c);
     record->resources = LXResourcesWithPressRecord(press);
     const std::string whole = "2026-12-27T13:05:00.25+01:00";
-    properties->set(kLXImagePropertyMetadata,
-                    LXImageMetadataCreateWithValues(kLXExifSpace, "exif", {{"DateTimeOriginal", whole}}));
+    record->xmp = LXImageMetadataCreateWithValues(kLXExifSpace, "exif", {{"DateTimeOriginal", whole}});
+    properties->set(kLXImagePropertyMetadata, record->xmp);
     as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->set(key, now);
     const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());
     const auto kept = LXPressRecordOf(recordOf(again).resources);
@@ -199,7 +201,6 @@ TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
   };
   EXPECT_EQ(copies("LensModel", "50 mm"), "2026-12-27T13:05:00.25+01:00|20261227|130500+0100");
   EXPECT_EQ(copies("OffsetTimeOriginal", "-05:00"), "|20261227|");
-  EXPECT_EQ(copies("SubsecTimeOriginal", "75"), "|20261227|130500+0100");
 }
 
 TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {

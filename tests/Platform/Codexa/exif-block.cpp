@@ -52,8 +52,8 @@ TEST(ExifBlock, IsFoundByPlacesOfAnyType) {
 TEST(ExifBlock, FitsTheFile) {
   for (const uint8_t tags : {2, 200}) {
     std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0, tags, 0};
-    for (uint8_t i = 0; i < tags; i++) file.insert(file.end(), {i, 0x90, 7, 0, 0, 0, 1, 0, 0, 0, 0, 0});  // 64 KB
-    file.resize(70'000);
+    for (uint8_t i = 0; i < tags; i++) file.insert(file.end(), {i, 0x90, 7, 0, 0, 0, 8, 0, 0, 0, 0, 0});  // 512 KB
+    file.resize(600'000);
     EXPECT_EQ(LXTagsFitTheFile(file, 8), tags == 2);
   }
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Codexa/HEIF/CodedSize.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 
@@ -68,6 +70,14 @@ TEST(HEIFBoxes, CodedSizesAreThoseOfTheDecoders) {
     EXPECT_EQ(size.shownWidth, c.size.shownWidth) << c.unit;
     EXPECT_EQ(size.shownHeight, c.size.shownHeight) << c.unit;
   }
+}
+
+// The decoder prints a line for each unit that it doesn't know.
+TEST(HEIFBoxes, PicturesAreNoThousandsOfUnits) {
+  std::vector<uint8_t> units = fromHex(kAV1Of100x75);
+  EXPECT_EQ(LXCodedSizeOfAV1(units).times, 0);
+  for (int i = 0; i < 2000; i++) units.insert(units.end(), {0x62, 0});
+  EXPECT_EQ(LXCodedSizeOfAV1(units).times, HUGE_VAL);
 }
 
 // With a colour for each pixel, with them and without, and with fewer colours.
@@ -254,6 +264,17 @@ TEST(HEIFBoxes, ItemsFitTheFile) {
         box("meta", kVersion0 + box("iloc", kVersion0 + number(0x4400, 2) + number(items, 2) + places)) +
         box("mdat", std::string(1 << 20, 0));
     EXPECT_EQ(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}), items == 1);
+  }
+  // Pieces whose numbers take no bytes, and pictures that are listed again and again.
+  std::string places, owners;
+  for (uint32_t i = 0; i < 20'000; i++) {
+    places += number(1, 4) + number(0, 4) + number(65'535, 2);
+    owners += number(1, 2) + "\1\1";
+  }
+  for (const std::string& table : {box("iloc", number(2 << 24, 4) + number(0, 2) + number(20'000, 4) + places),
+                                   box("iprp", box("ipma", kVersion0 + number(20'000, 4) + owners))}) {
+    const std::string file = box("meta", kVersion0 + table);
+    EXPECT_FALSE(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}));
   }
   // Camera tags and XMP for each picture of a large album, and as many for one.
   for (const uint32_t descriptions : {4000, 8000}) {

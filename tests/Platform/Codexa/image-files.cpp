@@ -276,7 +276,7 @@ TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   const auto number = [](std::string& to, size_t value, int bytes) {
     while (bytes-- > 0) to += static_cast<char>(value >> 8 * bytes);
   };
-  const std::string file(written(kLXImageTypeJPEG, picture(kRGB8, 64, 64))->text());
+  const std::string file(written(kLXImageTypeJPEG, picture(kRGB8, 1000, 1000))->text());
   std::string index = "MPF\0MM\0*"s;
   for (const auto& [value, bytes] : {std::pair(8, 4), {1, 2}, {0xB002, 2}, {7, 2}, {16 * kEntries, 4}, {26, 4}, {0, 4}})
     number(index, value, bytes);
@@ -288,10 +288,12 @@ TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
   number(whole, 2 + length, 2);
   whole += index + file.substr(2) + file;
   LXJPEGSegments segments;
-  ASSERT_TRUE(LXReadJPEGSegments({reinterpret_cast<const uint8_t*>(whole.data()), whole.size()}, segments));
-  ASSERT_FALSE(segments.others.empty());
-  EXPECT_EQ(segments.others[0].size(), file.size());
-  EXPECT_LT(segments.others.size(), 100);
+  const std::span bytes(reinterpret_cast<const uint8_t*>(whole.data()), whole.size());
+  ASSERT_TRUE(LXReadJPEGSegments(bytes, segments));
+  const auto others = LXPicturesBehindJPEG(bytes, segments.pictureIndex);
+  ASSERT_FALSE(others.empty());
+  EXPECT_EQ(others[0].size(), file.size());
+  EXPECT_LT(others.size(), kEntries / 2);
 }
 
 TEST(ImageFiles, CanBeDecodedWhenTheirPixelsAreAskedFor) {

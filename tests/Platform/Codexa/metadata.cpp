@@ -54,7 +54,8 @@ TEST(Metadata, RefusesDamage) {
   std::string deep = packet.substr(0, packet.find("<h:Text"));
   for (int i = 0; i < 5000; i++) deep += "<h:a>";
   for (const std::string& text : {std::string(), std::string("<a/>"), packet.substr(0, packet.size() / 2), deep,
-                                  "<!DOCTYPE a [<!ENTITY a \"aaaa\">]>" + packet.substr(packet.find("<x:"))})
+                                  "<!DOCTYPE a [<!ENTITY a \"aaaa\">]>" + packet.substr(packet.find("<x:")),
+                                  "<!DOCTYPE a [<!ATTLIST h:a b CDATA \"aaaa\">]>" + packet.substr(packet.find("<x:"))})
     EXPECT_FALSE(parsed(text)) << text.substr(0, 60);
 }
 

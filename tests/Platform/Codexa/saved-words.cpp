@@ -1,6 +1,5 @@
 // Captions, keywords and notes go from any file into any other.
 #include "Codexa/Metadata/PressProperties.h"
-#include "Codexa/StoredMetadata.h"
 #include "saved-again.h"
 
 // Old cameras and scanners write Latin letters in one byte.
@@ -84,16 +83,6 @@ TEST(SavingAgain, KeepsTextsForPeople) {
     EXPECT_FALSE(LXImageMetadataCopyTagWithPath(
         as<LXImageMetadata>((*savedAgain(type, properties, picture()))[kLXImagePropertyMetadata]), "exif:UserComment"))
         << type;
-}
-
-TEST(SavingAgain, TextsThatXMPHasNoNameForGoThroughArchives) {
-  const auto properties = propertiesOfPhoto(false);
-  const LXFileText steps{"steps", "20"}, notes{"Notes", "caf\xE9"};
-  as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = {steps, {"Title", "Überall"}, notes};
-  const auto restored = make<BWDictionary>();
-  LXRestoreMetadata(*LXStoredMetadataOf(properties, 16, 16, nullptr), 16, 16, *restored);
-  EXPECT_EQ(recordOf(restored).texts, (LXFileTexts{steps, notes}));
-  EXPECT_EQ(textAt(restored, "dc:title[0]"), "Überall");
 }
 
 TEST(SavingAgain, KeepsCaptionsAndKeywords) {

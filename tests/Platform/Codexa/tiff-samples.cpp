@@ -298,7 +298,7 @@ TEST(TIFFSamples, LengthsMayBeMissingOrTooLargeButPartsMustLieApart) {
 TEST(TIFFSamples, ThousandsOfStripsAreNotTheSameMegabyte) {
   constexpr size_t kLength = 1 << 20;
   constexpr uint16_t kOrder = 266, kReversed = 2;
-  for (const size_t rows : {100, 1000}) {
+  for (const size_t rows : {10, 1000}) {
     LXTagBlock tags;
     tags.main = {{256, shorts({kWidth})},
                  {257, shorts({uint16_t(rows)})},

@@ -19,7 +19,8 @@ class BW_EXPORT VLDetector : public BWObject {
   // won't do are ignored. Both are reported on standard error.
   static Ref<VLDetector> detectorOfType(std::string_view type, const Ref<VLContext>& = nullptr,
                                         const Ref<BWDictionary>& options = nullptr);
-  // VLFeatures of the detector's type. Empty also when the search can't run, as in an infinite image.
+  // VLFeatures of the detector's type. Empty also when the search can't run, as in an infinite image, for lack of
+  // memory or after an abort() of its context. An error in the log tells this from an image without faces.
   virtual Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options = nullptr);
 
  protected:

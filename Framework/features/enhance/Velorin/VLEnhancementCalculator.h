@@ -14,9 +14,10 @@ class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
   static Histogram histogramFromRows(const VLImageRowReader&, unsigned componentOffset);  // of one channel
 
   // A face is a VLFaceFeature or a dictionary with "bounds". Those that are far from the colour of skin don't count.
-  void analyzeFeatures(const Ref<BWArray>& faces, const Ref<VLContext>&, const Ref<VLImage>& baseImage);
-  void setupFaceColorFromImage(const Ref<VLImage>& image, const Ref<VLContext>& context, const Ref<BWArray>& faces) {
-    analyzeFeatures(faces, context, image);
+  // False when a render failed, as for lack of memory.
+  bool analyzeFeatures(const Ref<BWArray>& faces, const Ref<VLContext>&, const Ref<VLImage>& baseImage);
+  bool setupFaceColorFromImage(const Ref<VLImage>& image, const Ref<VLContext>& context, const Ref<BWArray>& faces) {
+    return analyzeFeatures(faces, context, image);
   }
   // Detects the faces first, and answers them.
   Ref<BWArray> setupFaceColorFromImageWithDetectorOptions(const Ref<VLImage>&, const Ref<VLContext>&,
@@ -33,10 +34,12 @@ class BW_EXPORT VLAutoEnhanceFace {
   int32_t centerY() const { return centerY_; }
   double I() const { return chroma_.i; }
   double Q() const { return chroma_.q; }
-  LXRect faceRect() const;  // a square of twice the size
+  bool failed() const { return failed_; }  // the render did, and the colour means nothing
+  LXRect faceRect() const;                 // a square of twice the size
   std::string description() const;
 
  private:
   int32_t size_ = 0, centerX_ = 0, centerY_ = 0;
   VLChroma chroma_;
+  bool failed_ = false;
 };

@@ -41,7 +41,7 @@ double asInput(float amount) { return std::isnan(amount) ? 0 : std::clamp(amount
 
 }  // namespace
 
-Ref<BWDictionary> VLImage::smartColorStatistics() const {
+Ref<BWDictionary> VLImage::smartColorStatistics() const try {
   const Colorfulness strays = smart_color_sat_histogram(self());
   const auto p75 = float(percentile(strays.all, 0.75)), p98 = float(percentile(strays.all, 0.98)),
              green98 = float(percentile(strays.green, 0.98));
@@ -51,6 +51,8 @@ Ref<BWDictionary> VLImage::smartColorStatistics() const {
                            {"satPercentile98", p98},
                            {"satPercentileG98", green98},
                            {"satAutoValue", std::min(suited, 0.2f)}});
+} catch (const FailedMeasurement& failed) {
+  return failed.log(*this);
 }
 
 Ref<BWDictionary> VLImage::smartColorAdjustmentsForValue(double value, const Ref<BWDictionary>& statistics) {

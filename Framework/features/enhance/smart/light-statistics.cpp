@@ -76,7 +76,7 @@ void addProxy(BWDictionary& statistics, const Ref<VLContext>& context, const Ref
   uint8_t* bytes;
   const auto proxy = BWData::withLength(padded * height, &bytes);
   if (!proxy) return;
-  context->render(scaledMap, bytes, ptrdiff_t(padded), bounds, kVLFormatRG8, nullptr);
+  renderToMeasure(context, scaledMap, bytes, padded, bounds, kVLFormatRG8, nullptr);
   for (size_t y = 1; padded != row && y < height; ++y) std::memmove(bytes + y * row, bytes + y * padded, row);
   statistics.set("proxyLightMap", proxy->subdata(0, row * height));
   statistics.set("proxyLightMapWidth", width);
@@ -85,7 +85,7 @@ void addProxy(BWDictionary& statistics, const Ref<VLContext>& context, const Ref
 
 }  // namespace
 
-Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const {
+Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const try {
   const auto context = VLContext::_cachedContext("VLLocalLight-stats", nullptr);
   auto cells = measureCells(context, self(), countedBounds(extent()));
   if (std::ranges::none_of(cells, &std::optional<AreaLightStats>::has_value))
@@ -114,4 +114,6 @@ Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const {
   if (withProxy && suited > 0)
     addProxy(*statistics, context, _scaledLightMapImage(_lightMapImageFromData(map, kSide, kSide), self()));
   return statistics;
+} catch (const FailedMeasurement& failed) {
+  return failed.log(*this);
 }

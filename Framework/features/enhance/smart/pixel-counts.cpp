@@ -23,7 +23,7 @@ void forEachBand(const Ref<VLContext>& context, const Ref<VLImage>& image, const
   for (size_t left = height; left;) {
     const size_t rows = std::min(left, mostRows);
     left -= rows;
-    context->render(image, band.data(), ptrdiff_t(width * sizeof(BytePixel)),
+    renderToMeasure(context, image, band.data(), width * sizeof(BytePixel),
                     {bounds.x, bounds.y + double(left), bounds.width, double(rows)}, kVLFormatRGBA8, nullptr);
     take({band.data(), width * rows});
   }

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <span>
 
-#include "Velorin/VLContext.h"
+#include "enhance/measured.h"
 #include "filters/processor-pixels.h"
 
 namespace VL::Enhance {
@@ -28,7 +28,8 @@ using Counts = std::array<uint64_t, Bins>;
 // The whole pixels of an extent; none when it is empty or has no end.
 LXRect countedBounds(const LXRect& extent);
 
-// Hands over the rows of a part of the counted bounds, several at a time and without padding, from the top down.
+// Hands over the rows of a part of the counted bounds, several at a time and without padding, from the top down. Throws
+// a FailedMeasurement.
 void forEachBand(const Ref<VLContext>&, const Ref<VLImage>&, const LXRect& bounds,
                  const std::function<void(std::span<const BytePixel>)>&);
 

@@ -94,7 +94,7 @@ SmartToneStats assemble_smart_tone_stats(const Ref<BWDictionary>& statistics, do
 
 }  // namespace VL::Enhance
 
-Ref<BWDictionary> VLImage::smartToneStatistics() const {
+Ref<BWDictionary> VLImage::smartToneStatistics() const try {
   using namespace VL::Enhance;
   const auto shot = properties();
   if (!shot)
@@ -109,4 +109,6 @@ Ref<BWDictionary> VLImage::smartToneStatistics() const {
   const auto statistics = make<BWDictionary>();
   for (const auto& [key, field] : kEntries) statistics->set(key, s.*field);
   return statistics;
+} catch (const VL::Enhance::FailedMeasurement& failed) {
+  return failed.log(*this);
 }

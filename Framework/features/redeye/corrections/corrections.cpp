@@ -21,7 +21,7 @@ class VLRedEyeCorrections final : public VLFilter {
   bool isIdentity() override { return !inputCorrectionInfo->count(); }
 
   Ref<VLImage> output() override {
-    if (const auto made = madeBeforeClamp(*this)) return made;
+    if (isEndless(*this, inputImage)) return inputImage;
     Ref<VLImage> image = inputImage;
     const LXRect extent = image ? image->extent() : LXRectNull;
     int replayed = 0;

@@ -4,7 +4,7 @@
 #include "Quarn/Device.h"
 #include "Quarn/Resource.h"
 #include "Velorin/VLRenderTask.h"
-#include "Velorin/image/stored-pixels.h"
+#include "Velorin/image/source-samples.h"
 #include "core/clock.h"
 #include "redeye/masks/repair-log.h"
 
@@ -134,7 +134,7 @@ bool repairFace(const RedEyeFace& face, RepairSources& sources, const Ref<VLFilt
   const Ref<QRNCommandBuffer> copying = commandsFor(target);
   const LXRect around = surroundings(face);
   const auto copyOf = [&](const ImageRef& image, const ImageRef& stored) {
-    const bool areBytes = !copying && archivedFormat(*stored) == kVLFormatRGBA8;
+    const bool areBytes = !copying && SourceSamples(*stored).areBytes();
     return renderedAside(target, copying, image->imageByClampingToExtent()->imageByCroppingToRect(around), areBytes);
   };
   const ImageRef primary = copyOf(primaryWithin(around, sources), sources.primary),

@@ -25,17 +25,6 @@ Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool forc
   return make<AffineNode>(std::move(source), both, below->edge());
 }
 
-// The pixels in which a picture lies that was resampled.
-static LXRect pixels_of(const AffineNode& affine) {
-  return pixels_around(affine.transform().applyToRect(affine.edge()));
-}
-
-bool cuts_far_corners(const Node& node) {
-  const auto* crop = object_cast<CropNode>(&node);
-  const auto* affine = crop ? object_cast<AffineNode>(crop->child(0)) : nullptr;
-  return affine && !affine->transform().isAxisAligned() && LXRectContainsRect(crop->rect(), pixels_of(*affine));
-}
-
 static PixelSpread spread_of(const Affine& m) {
   const Affine back = m.inverse();
   return {1 / std::hypot(back.a, back.c), 1 / std::hypot(back.b, back.d)};
@@ -82,15 +71,6 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (shows && !LXRectIsInfinite(edge))
     child = make<CropNode>(std::move(child), edge, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, edge);
-}
-
-Ref<Node> without_far_corners(Ref<Node> node, const LXRect& asked) {
-  const auto* affine = object_cast<AffineNode>(node.get());
-  if (!affine || affine->transform().isAxisAligned() || LXRectIsInfinite(affine->edge())) return node;
-  // Whether a corner shows in a pixel beyond changes with each step that a picture turns. So it is cut off in any case,
-  // lest a picture of many that move need other programs for each frame.
-  const LXRect whole = pixels_of(*affine);
-  return LXRectContainsRect(whole, asked) ? node : make<CropNode>(std::move(node), whole);
 }
 
 void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {

@@ -60,11 +60,6 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   const LXRect edge_;  // of what is resampled, before the transform; it may not show
 };
 
-// The corners of what was turned fade a little further out than the picture reaches, which nobody may see who asks for
-// more than that.
-Ref<Node> without_far_corners(Ref<Node>, const LXRect& asked);
-bool cuts_far_corners(const Node&);  // and nothing else
-
 // Whether the node moves whole pixels only.
 inline bool is_exact_affine(const Node* n) {
   const auto* affine = object_cast<AffineNode>(n);

@@ -13,21 +13,12 @@
 
 namespace VL {
 
-// What the steps on single pixels are done to. `cuts` counts the crops among them that make pixels fade.
-static const Node& below_pixel_steps(const Node& node, int32_t& cuts) {
-  const Node* below = &node;
-  for (; below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0);
-       below = below->child(0)) {
-    const auto* crop = object_cast<CropNode>(below);
-    cuts += crop && !crop->keeps_whole_pixels();
-  }
-  return *below;
-}
-
 // What is costly, such as a blur, has whole pixels only, which are as good stored.
 static bool is_general(const Node& node) {
-  int32_t cuts = 0;
-  return below_pixel_steps(node, cuts).type() == Type::GeneralKernelNode;
+  const Node* below = &node;
+  while (below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0))
+    below = below->child(0);
+  return below->type() == Type::GeneralKernelNode;
 }
 
 Ref<Node> as_if_alone(Ref<Node> node) {
@@ -43,46 +34,12 @@ Ref<Node> as_if_alone(Ref<Node> node) {
   if (!crop && !clamp && !is_exact_affine(node.get())) return node;
   Ref<Node> below = as_if_alone(adopt_child(*node));
   if (below.get() == node->child(0)) return node;
-  if (crop) return make<CropNode>(std::move(below), crop->rect(), crop->spread(), crop->picture());
+  if (crop) return make<CropNode>(std::move(below), crop->rect(), crop->spread());
   if (clamp) return make<ClampNode>(std::move(below), clamp->rect());
   return make<AffineNode>(std::move(below), static_cast<const AffineNode&>(*node).transform());
 }
 
-// For readers between pixels, which find no more of the corners than the edge lets them.
-static Ref<Node> with_far_corners(Ref<Node> node) {
-  if (cuts_far_corners(*node)) return adopt_child(*node);
-  const auto* crop = object_cast<CropNode>(node.get());
-  if (!crop || crop->is_resampled() || !cuts_far_corners(*crop->child(0))) return node;
-  const LXRect rect = crop->rect(), picture = crop->picture();
-  return make<CropNode>(adopt_child(*adopt_child(*crop)), rect, PixelSpread(), picture);
-}
-
-// Where those who read between pixels stay. Of a pixel that is partly the picture's they come as far as to its middle,
-// but the less there is of it, the less far: what a crop has all but cut away must not come back.
-static LXRect readable_part(const LXRect& edge) {
-  const auto end = [](double to) { return std::floor(to) + std::min(2 * (to - std::floor(to)), 1.0); };
-  const double x = -end(-edge.x), y = -end(-edge.y);
-  return {x, y, end(LXRectGetMaxX(edge)) - x, end(LXRectGetMaxY(edge)) - y};
-}
-
 constexpr double kSnap = 0.001;  // nearer edges are one
-
-// Takes away a crop that cuts no more than that edge does. Whole pixels lie below it, of which nothing is read beyond
-// the edge. One of several layers may have been cropped more than all of them.
-static bool take_crop(Ref<Node>& node, const LXRect& edge) {
-  if (is_exact_affine(node.get())) {
-    const Affine m = static_cast<const AffineNode&>(*node).transform();
-    Ref<Node> below = adopt_child(*node);
-    if (!take_crop(below, m.inverse().applyToRect(edge))) return false;
-    node = make<AffineNode>(std::move(below), m);
-    return true;
-  }
-  const auto* crop = object_cast<CropNode>(node.get());
-  if (!crop || crop->is_resampled() || !LXRectContainsRect(crop->picture(), pixels_around(edge))) return false;
-  if (!LXRectContainsRect(LXRectInset(crop->rect(), -kSnap, -kSnap), edge)) return false;
-  node = adopt_child(*crop);
-  return true;
-}
 
 // A kernel without pictures draws as finely as it is shown: there are no pixels of its own.
 static bool is_drawing(const Node& node) {
@@ -119,41 +76,19 @@ static Ref<Node> uncropped_drawing(const Ref<Node>& node, const LXRect& edge) {
   return nullptr;
 }
 
-// For a picture that ends between pixels, whose outermost ones have colours of their own.
-static Ref<Node> within_partial_pixels(Ref<Node> node, const LXRect& edge) {
-  const LXRect readable = readable_part(edge);
-  const bool isWhole = take_crop(node, edge);
-  if (LXRectContainsRect(node->seamless(), edge)) {
-    int32_t cuts = 0;
-    const Node& below = below_pixel_steps(*node, cuts);
-    const bool isWarp = below.is_warp() && below.type() != Type::GeneralKernelNode;
-    if (isWhole ? isWarp || below.child_count() == 0 : below.child_count() == 0 && cuts < 2) {
-      // Between pixels, a crop fades over one that has its middle at the edge. Two that cut the same pixel fade
-      // otherwise.
-      if (cuts && !isWhole) node = make<CropNode>(std::move(node), LXRectInset(edge, -1, -1), kRestored, edge);
-      return make<ClampNode>(std::move(node), readable);
-    }
-    // What a warp gives has faded but for half a pixel within its edge.
-    if (isWarp && std::min(edge.width, edge.height) >= 1 - kSnap) return make<ClampNode>(std::move(node), edge);
-  }
-  const bool isStored = node->type() == Type::NoopNode;
-  if (!isWhole) node = make<CropNode>(std::move(node), pixels_around(edge), kRestored, edge);
-  if (!isWhole && isStored) node = make<CropNode>(std::move(node), pixels_around(edge), kEvenly, edge);
-  if (!isStored) node = readable_between_pixels(std::move(node));
-  return make<ClampNode>(std::move(node), readable);
+// The whole pixels of a picture that ends there. Less than one stands for that in which it lies.
+static LXRect whole_pixels_within(const LXRect& edge) {
+  const LXRect inner = pixels_within(edge);
+  return LXRectIsEmpty(inner) ? pixels_around(edge) : inner;
 }
 
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
-  node = with_far_corners(std::move(node));
   if (LXRectContainsRect(node->seamless(), edge))
     if (Ref<Node> drawing = uncropped_drawing(node, edge))
       return LXRectIsInfinite(edge) ? drawing : clamped_drawing(std::move(drawing), edge);
   // A source that was read smaller has whole pixels up to its edge, wherever that is.
   const LeafNode* source = LeafNode::below(*node);
-  const bool smaller = source && source->halvings();
-  const LXRect inner = smaller ? source->extent_unclamped() : pixels_within(edge);
-  if (!smaller && !LXRectEqualToRect(inner, pixels_around(edge)) && !placement_of_nearest(node.get()))
-    return within_partial_pixels(std::move(node), edge);
+  const LXRect inner = source && source->halvings() ? source->extent_unclamped() : whole_pixels_within(edge);
   // Where it has no pixels there is nothing to mix.
   if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))
     node = readable_between_pixels(std::move(node));

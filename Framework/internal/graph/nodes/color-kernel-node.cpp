@@ -133,7 +133,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
     // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
     const LXRect kept = CropNode::cutting(extent, reach);
     if (LXRectContainsRect(kept, reach)) return result;
-    return CropNode::append_to_tree(std::move(result), kept, false, reach);
+    return CropNode::append_to_tree(std::move(result), kept, false);
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {

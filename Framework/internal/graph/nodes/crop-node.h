@@ -12,34 +12,23 @@ struct PixelSpread {
 };
 // Of what is sampled without interpolation: a pixel shows or it doesn't.
 inline constexpr PixelSpread kSharp{1e6, 1e6};
-// Of pixels that are read between: the outermost ones, which have faded at their picture's edge, are given back what
-// they lack.
-inline constexpr PixelSpread kRestored{-1, -1};
-// Above that, for those that were stored as they had faded: they are read a little nearer to the edge, so that as much
-// of their colour is mixed with their neighbours' as if they were whole.
-inline constexpr PixelSpread kEvenly{-2, -2};
 
 class CropNode final : public RectNode<Type::CropNode> {
  public:
-  // Where the child has faded at the edge of its picture already, of those pixels as much is left as of the picture in
-  // them.
-  static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder,
-                                  const LXRect& picture = LXRectInfinite);
+  static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder);
   // The rectangle with those sides further out that cut nothing off the picture: what fades at the picture's own edge
   // has faded there.
   static LXRect cutting(const LXRect&, const LXRect& picture);
 
-  CropNode(Ref<Node> child, const LXRect& rect, PixelSpread spread = {}, const LXRect& picture = LXRectInfinite)
-      : RectNode(std::move(child), rect), spread_(spread), picture_(picture) {}
+  CropNode(Ref<Node> child, const LXRect& rect, PixelSpread spread = {})
+      : RectNode(std::move(child), rect), spread_(spread) {}
 
   const PixelSpread& spread() const { return spread_; }
-  const LXRect& picture() const { return picture_; }
   bool is_resampled() const { return spread_ != PixelSpread(); }
   // Every pixel is either as it was or clear.
   bool keeps_whole_pixels() const { return !is_resampled() && LXRectEqualToRect(LXRectIntegral(value_), value_); }
 
   std::string short_name() const override { return is_resampled() ? "edge" : "crop"; }
-  bool is_warp() const override { return spread_ == kEvenly; }
   bool keeps_pixels(int32_t) const override { return true; }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   void add_to_kernel_hash(XXHashHelper&) const override;
@@ -61,11 +50,7 @@ class CropNode final : public RectNode<Type::CropNode> {
   // A piece of a colour is clear around, even if it has no blue, and one or two channels can't hold that.
   bool cuts_color() const { return child_->type() == Type::FillNode; }
 
-  LXRect edge_over_whole_pixels() const;
-  Ref<Node> restoring_kernel_node() const;
-
   const PixelSpread spread_;
-  const LXRect picture_;  // infinite where the pixels below are whole
 };
 
 // Whether a crop has made pixels fade at its edge, perhaps below a transform that keeps pixels. Another would join it.

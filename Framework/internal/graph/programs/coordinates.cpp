@@ -47,7 +47,7 @@ Ref<Node> Coordinates::seen(Node& node, const Coordinates& below) const {
   if (const auto* clamp = object_cast<ClampNode>(&node))
     return make<ClampNode>(Ref<Node>(node.child(0)), moved(clamp->rect()));
   if (const auto* crop = object_cast<CropNode>(&node))
-    return make<CropNode>(Ref<Node>(node.child(0)), moved(crop->rect()), crop->spread(), moved(crop->picture()));
+    return make<CropNode>(Ref<Node>(node.child(0)), moved(crop->rect()), crop->spread());
   return Ref<Node>(&node);
 }
 

@@ -1,10 +1,10 @@
-// Owners for what libheif hands out.
+// Owners for what libheif hands out. What this folder says of its faults holds for version 1.15.
 #pragma once
 #include <libheif/heif.h>
 
 #include <memory>
 
-#include "Basework/ExitTurn.h"
+#include "Basework/ExitGuard.h"
 #include "Basework/Owned.h"
 #include "Codexa/Modules.h"
 
@@ -14,12 +14,26 @@ using Image = BWOwned<heif_image, heif_image_release>;
 using Encoder = BWOwned<heif_encoder, heif_encoder_release>;
 using ColorProfile = BWOwned<heif_color_profile_nclx, heif_nclx_color_profile_free>;
 
+// To fewer pixels than are stored.
+inline bool isCropped(const heif_image_handle* h) {
+  return heif_image_handle_get_width(h) != heif_image_handle_get_ispe_width(h) ||
+         heif_image_handle_get_height(h) != heif_image_handle_get_ispe_height(h);
+}
 inline bool isGood(const heif_error& e) { return e.code == heif_error_Ok; }
 
 bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture>&);
 bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&, codexa::OpenHEIF&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
-void prepareLibrary();  // before each use
+
+// Construct one before libheif is called.
+class LibraryUse {
+ public:
+  LibraryUse();  // throws std::bad_alloc once the process ends
+
+ private:
+  const BWExitGuard<heif_context> guard_;
+};
+
 std::vector<heif_item_id> standingAlone(heif_context*);
 void addHEVCDecoder();
 // While one lives, all that its thread has libheif decode from HEVC starts no further thread: tiles, alpha and what

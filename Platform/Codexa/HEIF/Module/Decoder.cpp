@@ -25,16 +25,13 @@ Context open(codexa::File file) {
   return good ? std::move(context) : nullptr;
 }
 
-void release(void* opened) { heif_context_free(static_cast<heif_context*>(opened)); }
+void release(void* opened) {
+  if (const BWExitGuard<heif_context> guard; guard) heif_context_free(static_cast<heif_context*>(opened));
+}
 
 // What the pictures of a file have in common.
 class Album {
  public:
-  // To find them takes a time that grows with the square of their count.
-  bool takePictures(size_t count) {
-    pictures_ -= std::min(pictures_, count);
-    return pictures_ > 0;
-  }
   // Many may have the same.
   codexa::SharedBytes metadata(const heif_image_handle* h, heif_item_id id) {
     auto& kept = metadata_[id];
@@ -45,7 +42,6 @@ class Album {
   }
 
  private:
-  size_t pictures_ = 2048;
   std::map<heif_item_id, codexa::SharedBytes> metadata_;
 };
 
@@ -100,7 +96,6 @@ bool readAuxiliaries(const heif_image_handle* h, codexa::HEIFPicture& p, Album& 
       heif_image_handle_get_number_of_auxiliary_images(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA));
   heif_image_handle_get_list_of_auxiliary_image_IDs(h, LIBHEIF_AUX_IMAGE_FILTER_OMIT_ALPHA, ids.data(),
                                                     static_cast<int>(ids.size()));
-  if (!album.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* auxiliary = nullptr;
     if (!isGood(heif_image_handle_get_auxiliary_image_handle(h, id, &auxiliary))) continue;
@@ -160,8 +155,9 @@ void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
 
 }  // namespace
 
-// For good: a host that ends its own use of libheif would take the decoders and encoders away.
-void prepareLibrary() {
+LibraryUse::LibraryUse() {
+  if (!guard_) throw std::bad_alloc();
+  // Never undone: heif_deinit() in the application would otherwise remove the decoders and encoders.
   [[maybe_unused]] static const bool once = (heif_init(nullptr), decodeIntoGray(), addHEVCDecoder(), true);
 }
 
@@ -172,8 +168,7 @@ std::vector<heif_item_id> standingAlone(heif_context* context) {
 }
 
 bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPicture>& pictures) {
-  const BWExitTurn<heif_context> turn;
-  prepareLibrary();
+  const LibraryUse use;
   const Context context = open(file);
   if (!context) return false;
   heif_item_id primary = 0;
@@ -183,7 +178,6 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
     std::rotate(ids.begin(), first, first + 1);
   std::erase(ids, besideMain);
   Album album;
-  if (!album.takePictures(ids.size())) return false;
   for (const heif_item_id id : ids) {
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
@@ -202,8 +196,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
 }
 
 bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakePixels& make, codexa::OpenHEIF& opened) {
-  const BWExitTurn<heif_context> turn;
-  prepareLibrary();
+  const LibraryUse use;
   if (!opened) opened = {open(file).release(), release};
   auto* const context = static_cast<heif_context*>(opened.get());
   const Handle handle = context ? handleOf(context, p) : nullptr;
@@ -231,15 +224,19 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Image image(decoded);
   int stride = 0;
   const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);
-  const int width = heif_image_get_width(decoded, heif_channel_interleaved);
-  const int height = heif_image_get_height(decoded, heif_channel_interleaved);
+  const int wholeWidth = heif_image_get_width(decoded, heif_channel_interleaved);
+  const int wholeHeight = heif_image_get_height(decoded, heif_channel_interleaved);
   const int bits = heif_image_get_bits_per_pixel_range(decoded, heif_channel_interleaved);
-  if (!plane || width < 1 || height < 1 || bits > 16 || (bits > 8) != wide) return false;
-  const StretchedAlpha alpha(handle.get(), width, height, *options);
+  if (!plane || wholeWidth < 1 || wholeHeight < 1 || bits > 16 || (bits > 8) != wide) return false;
+  codexa::HEIFCrop::Area area{0, 0, static_cast<size_t>(wholeWidth), static_cast<size_t>(wholeHeight)};
+  if (p.master) area = p.crop.of(area.width, area.height, isCropped(handle.get()));
+  const int width = static_cast<int>(area.width), height = static_cast<int>(area.height);
+  const StretchedAlpha alpha(handle.get(), width, height, p.crop, *options);
   if (alpha.isDamaged()) return false;
   size_t rowBytes = 0;
   uint8_t* pixels = make(width, height, rowBytes);
   if (!pixels) return false;
+  plane += area.top * static_cast<size_t>(stride) + area.left * (wide ? 8 : 4);
   for (int y = 0; y < height; y++) {
     copyRow(plane + ptrdiff_t{y} * stride, width, bits, p.kind.components(), pixels + y * rowBytes);
     if (p.black > 0) stretch(pixels + y * rowBytes, width, p, bits);

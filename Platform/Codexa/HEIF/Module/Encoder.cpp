@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstring>
-#include <thread>
 
 #include "ClearPixels.h"
 #include "Context.h"
@@ -132,8 +131,7 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
 }  // namespace
 
 bool encode(std::span<const codexa::HEIFInput> pictures, std::vector<uint8_t>& file, std::vector<uint32_t>& items) {
-  const BWExitTurn<heif_context> turn;
-  prepareLibrary();
+  const LibraryUse use;
   const Context context(heif_context_alloc());
   for (const codexa::HEIFInput& in : pictures)
     if (!add(context.get(), in, &in == pictures.data())) return false;

@@ -32,7 +32,8 @@ Handle alphaOfAnotherSize(const heif_image_handle* h) {
   return nullptr;
 }
 
-StretchedAlpha::StretchedAlpha(const heif_image_handle* h, int width, int height, const heif_decoding_options& options)
+StretchedAlpha::StretchedAlpha(const heif_image_handle* h, int width, int height, const codexa::HEIFCrop& crop,
+                               const heif_decoding_options& options)
     : width_(width), height_(height) {
   const Handle alpha = alphaOfAnotherSize(h);
   if (!alpha) return;
@@ -45,6 +46,7 @@ StretchedAlpha::StretchedAlpha(const heif_image_handle* h, int width, int height
   alphaWidth_ = heif_image_get_width(decoded, heif_channel_Y);
   alphaHeight_ = heif_image_get_height(decoded, heif_channel_Y);
   bits_ = heif_image_get_bits_per_pixel_range(decoded, heif_channel_Y);
+  if (alphaWidth_ > 0 && alphaHeight_ > 0) area_ = crop.of(alphaWidth_, alphaHeight_, isCropped(alpha.get()));
   isDamaged_ = !plane_ || alphaWidth_ < 1 || alphaHeight_ < 1 || bits_ < 1 || bits_ > 16;
 }
 
@@ -62,16 +64,17 @@ void StretchedAlpha::fill(int y, uint8_t* row, const LXPixelKind& kind) const {
     int first, second;
     double ofSecond;
   };
-  const auto place = [](int i, int count, int stored) {
+  const auto place = [](int i, int count, size_t start, size_t length) {
+    const int from = static_cast<int>(start), stored = static_cast<int>(length);
     const double middle = std::clamp((i + 0.5) * stored / count - 0.5, 0.0, stored - 1.0);
     const int first = static_cast<int>(middle);
-    return Place{first, std::min(first + 1, stored - 1), middle - first};
+    return Place{from + first, from + std::min(first + 1, stored - 1), middle - first};
   };
-  const Place down = place(y, height_, alphaHeight_);
+  const Place down = place(y, height_, area_.top, area_.height);
   const double most = std::exp2(bits_) - 1;
   const bool wide = kind.sampleBytes() > 1;
   for (int x = 0; x < width_; x++) {
-    const Place across = place(x, width_, alphaWidth_);
+    const Place across = place(x, width_, area_.left, area_.width);
     const auto mixed = [&](int line) {
       return std::lerp(at(across.first, line), at(across.second, line), across.ofSecond);
     };

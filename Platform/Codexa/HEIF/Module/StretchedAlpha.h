@@ -6,7 +6,8 @@ Handle alphaOfAnotherSize(const heif_image_handle*);  // null when there is none
 
 class StretchedAlpha {
  public:
-  StretchedAlpha(const heif_image_handle*, int width, int height, const heif_decoding_options&);
+  StretchedAlpha(const heif_image_handle*, int width, int height, const codexa::HEIFCrop&,
+                 const heif_decoding_options&);
   bool isDamaged() const { return isDamaged_; }
   // Puts it into a finished row, if there is any.
   void fill(int y, uint8_t* row, const LXPixelKind&) const;
@@ -15,6 +16,7 @@ class StretchedAlpha {
   double at(int x, int y) const;
 
   int width_, height_;
+  codexa::HEIFCrop::Area area_{};
   bool isDamaged_ = false;
   Image alpha_;
   const uint8_t* plane_ = nullptr;

@@ -48,47 +48,6 @@ void restoreWhite(libraw_colordata_t& color) {
   if (color.black && color.maximum + color.black == white) color.maximum = white;
 }
 
-void shareBlack(libraw_rawdata_t& data) {
-  auto& color = data.color;
-  auto* const values = valuesOf(data);
-  const size_t samples = samplesOf(data), colors = std::min<size_t>(samples, static_cast<size_t>(data.iparams.colors));
-  if (!values || data.raw_image || !colors) return;
-  const auto [least, most] = std::ranges::minmax(std::span(color.cblack, colors));
-  const unsigned shared = color.black + most;
-  // DNG files may have a white for each colour, too. Elsewhere these are zeroes.
-  unsigned whites[4];
-  for (size_t c = 0; c < colors; c++) {
-    const unsigned own = data.iparams.dng_version ? color.dng_levels.dng_whitelevel[c] : 0;
-    whites[c] = own > shared ? own : color.maximum;
-  }
-  const auto [lowest, highest] = std::ranges::minmax(std::span(whites, colors));
-  if ((least < most || lowest < highest) && shared < lowest) {
-    // Over all 16 bits, so that nothing is lost. What lies below black stays there.
-    constexpr float kWhite = 65535;
-    const float black = std::ceil(kWhite * static_cast<float>(shared) / static_cast<float>(lowest));
-    float gains[4];
-    for (size_t c = 0; c < colors; c++)
-      gains[c] = (kWhite - black) / static_cast<float>(whites[c] - color.black - color.cblack[c]);
-    // LibRaw has made up for it in the balance of DNG files.
-    const float lowestGain = *std::min_element(gains, gains + colors);
-    for (size_t c = 0; data.iparams.dng_version && c < colors; c++)
-      for (float* balance : {color.cam_mul, color.pre_mul}) balance[c] *= lowestGain / gains[c];
-    for (size_t y = 0; y < data.sizes.raw_height; y++) {
-      auto* row = values + y * (data.sizes.raw_pitch / 2);
-      for (size_t x = 0; x < data.sizes.raw_width; x++, row += samples)
-        for (size_t c = 0; c < colors; c++) {
-          const float below = static_cast<float>(whites[c]) - static_cast<float>(row[c]);
-          row[c] = static_cast<uint16_t>(std::clamp(kWhite - below * gains[c] + 0.5f, 0.0f, kWhite));
-        }
-    }
-    color.maximum = static_cast<unsigned>(kWhite);
-    color.black = static_cast<unsigned>(black);
-  } else {
-    color.black = shared;
-  }
-  std::fill_n(color.cblack, 4, 0);
-}
-
 void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
   const auto& sizes = data.sizes;
   auto& levels = data.color;
@@ -148,7 +107,20 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
     sensor.colors[i] = data.iparams.cdesc[color] == 'G' ? 1 : static_cast<uint8_t>(color);
   }
   constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
-  const auto white = static_cast<float>(levels.maximum);
+  std::array<float, 4> whites;
+  whites.fill(static_cast<float>(levels.maximum));
+  // DNG files whose pixels have several colours may have a white for each. LibRaw has made up for it in the balance.
+  if (data.iparams.dng_version && !data.raw_image) {
+    std::array<float, 4> ranges{};
+    const size_t colors = colorsOf(data);
+    for (size_t c = 0; c < colors; c++) {
+      const unsigned black = levels.black + levels.cblack[c], own = levels.dng_levels.dng_whitelevel[c];
+      if (own > black) whites[c] = static_cast<float>(own);
+      ranges[c] = std::max(whites[c] - static_cast<float>(black), 1.0f);
+    }
+    for (size_t c = 0; c < colors; c++)
+      for (float* balance : {levels.cam_mul, levels.pre_mul}) balance[c] *= ranges[c] / std::ranges::max(ranges);
+  }
   std::vector<float> repeated(kPeriod * (patterned ? columns : 1) * samples), gains;
   for (size_t y = 0; y < sensor.height; y++) {
     bool differs = gains.empty();  // from the row above, which is rare
@@ -156,7 +128,7 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
       const size_t x = i / samples, color = colorAt(x, y) + i % samples;
       const unsigned added = patterned ? levels.cblack[6 + y % rows * columns + x % columns] : 0;
       const auto black = static_cast<float>(levels.black + levels.cblack[color] + added);
-      const float gain = kRange / std::max(white - black, 1.0f);
+      const float gain = kRange / std::max(whites[i % samples] - black, 1.0f);
       differs |= std::exchange(repeated[i], gain) != gain;
     }
     if (differs) {
@@ -165,7 +137,7 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
     }
     uint16_t* row = sensor.row(y);
     for (size_t i = 0; i < gains.size(); i++) {
-      const float light = codexa::kSensorWhite - (white - static_cast<float>(row[i])) * gains[i];
+      const float light = codexa::kSensorWhite - (whites[i % samples] - static_cast<float>(row[i])) * gains[i];
       row[i] = static_cast<uint16_t>(std::clamp<float>(light + 0.5f, 0, codexa::kSensorWhite));
     }
   }

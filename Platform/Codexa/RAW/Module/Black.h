@@ -6,9 +6,6 @@
 // LibRaw has taken black from the white of DNG files that tell one black for colours that each pixel has together, and
 // would take it again.
 void restoreWhite(libraw_colordata_t&);
-// Lets colours that each pixel has together share one black: LibRaw takes the same white from all of them, less the
-// black that they have in common.
-void shareBlack(libraw_rawdata_t&);
 // Makes black the same in all of the unpacked picture. LibRaw only adds the means of the differences between columns
 // and rows to its level, and only minds patterns that tell the black of a mosaic's colours: those stay.
 void evenBlack(libraw_rawdata_t&, const codexa::UnevenBlack&);

@@ -169,11 +169,11 @@ class Decoder final : public codexa::RAWDecoder {
           raw_.measureBlackAgain();
         }
         restoreWhite(raw_.imgdata.rawdata.color);
+        // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
+        if (raw_.is_coolscan_nef()) raw_.imgdata.rawdata.color.maximum = 65535;
         evenBlack(raw_.imgdata.rawdata, black_);
-        shareBlack(raw_.imgdata.rawdata);
         fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
-        if (correct_)
-          if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values) correct_(sensor);
+        if (const auto sensor = spreadLight(raw_.imgdata.rawdata); sensor.values && correct_) correct_(sensor);
         dropCoveredRows(raw_.imgdata.rawdata);
       }
     }
@@ -187,24 +187,9 @@ class Decoder final : public codexa::RAWDecoder {
     if (!data.raw_image || sizes.left_margin + shot_.width > sizes.raw_width ||
         sizes.top_margin + shot_.height > sizes.raw_height)
       return false;
-    // By colour, then the size of a pattern that adds to them, then that pattern.
-    const unsigned* blacks = data.color.cblack;
-    const size_t rows = blacks[4], columns = blacks[5];
-    const bool patterned = rows && columns && rows * columns <= LIBRAW_CBLACK_SIZE - 6;
-    const size_t period = patterned ? 2 * columns : 2;
-    std::vector<float> black(period), scale(period);
-    for (size_t y = 0; y < shot_.height; y++) {
-      for (size_t i = 0; i < period; i++) {
-        const unsigned color = data.iparams.filters >> 2 * (2 * (y & 1) + (i & 1)) & 3;
-        const unsigned added = patterned ? blacks[6 + y % rows * columns + i % columns] : 0;
-        black[i] = static_cast<float>(data.color.black + blacks[color] + added);
-        scale[i] = 1 / std::max(static_cast<float>(data.color.maximum) - black[i], 1.0f);
-      }
-      const uint16_t* from = data.raw_image + (y + sizes.top_margin) * (sizes.raw_pitch / 2) + sizes.left_margin;
-      auto* to = reinterpret_cast<uint16_t*>(pixels + y * rowBytes);
-      for (size_t i = 0; i < period; i++)
-        for (size_t x = i; x < shot_.width; x += period) to[x] = sensorValue((from[x] - black[i]) * scale[i]);
-    }
+    for (size_t y = 0; y < shot_.height; y++)
+      std::copy_n(data.raw_image + (y + sizes.top_margin) * (sizes.raw_pitch / 2) + sizes.left_margin, shot_.width,
+                  reinterpret_cast<uint16_t*>(pixels + y * rowBytes));
     return true;
   }
 
@@ -248,8 +233,6 @@ class Decoder final : public codexa::RAWDecoder {
 
   Processed process(bool linear, bool halfSize) {
     auto& unpacked = raw_.imgdata.rawdata;
-    // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
-    if (raw_.is_coolscan_nef()) unpacked.color.maximum = 65535;
     for (size_t c = 0; told_[0] > 0 && c < 3; c++) unpacked.color.cam_mul[c] = static_cast<float>(1 / told_[c]);
     auto& settings = raw_.imgdata.params;
     const bool isGray = unpacked.iparams.colors == 1;  // a balance of colours would only lighten it

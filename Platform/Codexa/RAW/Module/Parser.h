@@ -1,4 +1,5 @@
-// LibRaw at work on one file, which may be damaged or made to do harm.
+// LibRaw at work on one file, which may be damaged or made to do harm. What this folder says of LibRaw's faults holds
+// for version 0.20.
 #pragma once
 #include <memory>
 #include <new>

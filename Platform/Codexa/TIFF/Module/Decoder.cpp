@@ -43,7 +43,7 @@ struct Division {
 };
 
 // With samples of one value. False for one that they can't have.
-bool fill(std::vector<uint8_t>& part, const Layout& l, double value) {
+bool fill(std::span<uint8_t> part, const Layout& l, double value) {
   constexpr double kMost = 1L << 62;
   const size_t bytes = l.bits / 8;
   uint64_t sample = 0;
@@ -58,8 +58,9 @@ bool fill(std::vector<uint8_t>& part, const Layout& l, double value) {
   return true;
 }
 
+// All pixels of a part that was left out are the same: one will do for a statistic.
 template <class Take>
-bool forEachRun(TIFF* t, const Layout& l, Take take) {
+bool forEachRun(TIFF* t, const Layout& l, Take take, bool repeatsBlanks = true) {
   const Division division(t, l);
   const bool separate = l.planar == PLANARCONFIG_SEPARATE;
   const size_t stride = separate ? 1 : l.samples, taken = l.colorSamples() + (l.kind().alpha != LXAlpha::None);
@@ -71,10 +72,11 @@ bool forEachRun(TIFF* t, const Layout& l, Take take) {
   for (uint16_t plane = 0; plane < (separate ? taken : 1); plane++)
     for (uint32_t y = 0; y < l.height; y += division.height)
       for (uint32_t x = 0; x < l.width; x += division.width) {
-        const uint32_t rows = std::min(division.height, l.height - y), columns = std::min(division.width, l.width - x);
+        uint32_t rows = std::min(division.height, l.height - y), columns = std::min(division.width, l.width - x);
         const uint32_t index = division.partAt(t, x, y, plane);
         if (const auto blank = blankOfPartLeftOut(t, index)) {
-          if (!fill(part, l, *blank)) return false;
+          if (!repeatsBlanks) rows = columns = 1;
+          if (!fill(std::span(part).first(rows * partRow), l, *blank)) return false;
         } else if (division.read(t, index, (rows - 1) * partRow + bytesOf(columns), part)) {
           isThere = true;
         } else {
@@ -149,18 +151,20 @@ bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, co
   uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
   const auto stored = static_cast<double>(part);
-  return codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
+  const bool shrinksBlanks = codexa::shrinksBlanks(compression);
+  return codexa::mayHold(file, picture, shrinksBlanks) && codexa::mayHold(file, stored, stored, shrinksBlanks) &&
          part <= std::max({kUsualPart, 4 * whole, 4 * file.size()}) &&
          arePartsSound(t, file, division.width, division.height);
 }
 
 bool holdsPhotograph(TIFF* t, const Layout& l) {
   ColorRange range(l);
-  forEachRun(t, l, [&](const Run& run) {
+  const auto add = [&](const Run& run) {
     for (size_t i = 0; i < run.length; i++)
       for (size_t s = 0; s < run.used && run.first + s < l.colorSamples(); s++)
         range.add(numberAt(run.bytes, i * run.stride + s, l));
-  });
+  };
+  forEachRun(t, l, add, false);
   return range.isOfPhotograph();
 }
 

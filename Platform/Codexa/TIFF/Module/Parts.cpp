@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "Basework/BigEndian.h"
+#include "Codexa/Budget.h"
 
 namespace {
 
@@ -70,16 +71,15 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   const bool isLERC = compression == COMPRESSION_LERC, isJBIG = compression == COMPRESSION_JBIG;
   if (fillOrder == FILLORDER_MSB2LSB && !isLERC && !isJBIG) return true;
   // These are gone through from end to end, and thousands may be the same bytes. Looking into LERC costs time as well.
-  constexpr size_t kMostTimes = 16, kAlways = 256 << 20, kLook = 8192;
-  size_t left = std::max(kAlways, kMostTimes * file.size());
+  constexpr size_t kLook = 1024;
+  codexa::Budget budget(file.size());
   const uint32_t count = TIFFIsTiled(t) ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
   for (uint32_t i = 0; i < count; i++) {
     const codexa::File part = partOf(t, file, i);
-    const size_t cost = part.size() + (isLERC ? kLook : 0);
-    if (cost > left || (isLERC && !part.empty() && isOldLERC(t, part, fillOrder)) ||
+    if (!budget.spend(part.size() + (isLERC ? kLook : 0)) ||
+        (isLERC && !part.empty() && isOldLERC(t, part, fillOrder)) ||
         (isJBIG && !fits(t, part, fillOrder, width, height)))
       return false;
-    left -= cost;
   }
   return true;
 }

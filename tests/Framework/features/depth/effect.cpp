@@ -101,21 +101,6 @@ TEST_P(Versions, AreTheSameInPiecesInSoftwareAndAwayFromTheOrigin) {
   EXPECT_EQ(differences(shown(moved->imageByApplyingTransform(LXAffineTransformInvert(away)), piece), whole).first, "");
 }
 
-TEST_P(Versions, TakeClampedPicturesAsTheyWereBefore) {
-  const Ref<VLImage> pictures[] = {picture(kWidth, kHeight, sceneColor),
-                                   disparity()->imageBySettingProperties(
-                                       BWDictionary::of({{kLXImageAuxiliaryDataInfoMetadata, storing(GetParam())}})),
-                                   mapOf(kSubject, 2, 1, 0)};
-  const auto effectWithClamped = [&](int which) {
-    const auto given = [&](int i) { return i == which ? pictures[i]->imageByClampingToExtent() : pictures[i]; };
-    return shown(given(0)->imageByApplyingFilter(
-        "VLDepthBlurEffect", {{"inputDisparityImage", given(1)}, {"inputMatteImage", given(2)}, {"inputAperture", 2}}));
-  };
-  const Picture plain = effectWithClamped(-1);
-  EXPECT_LT(detail(plain, kBehind), 0.15);
-  for (int i = 0; i < 3; i++) EXPECT_EQ(differences(effectWithClamped(i), plain).first, "") << i;
-}
-
 TEST_P(Versions, LeaveAnEvenColourAsItIs) {
   // Brighter than white, and partly clear.
   const auto photo = [](int x, int) {

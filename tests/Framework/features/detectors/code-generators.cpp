@@ -57,7 +57,9 @@ TEST(CodeGenerators, DrawWhatOthersRead) {
       EXPECT_EQ(result.format(), c.format) << c.filter << text;
       EXPECT_EQ(result.text(), text) << c.filter;
     }
-    for (const std::string& bytes : datas) {
+    for (std::string bytes : datas) {
+      if (c.format == ZXing::BarcodeFormat::Code128)  // which has ASCII alone
+        for (char& byte : bytes) byte &= 0x7F;
       const auto data = BWData::withBytes(bytes.data(), bytes.size());
       const auto result = read(VLFilter::filterWithName(c.filter, {{"inputMessage", data}})->outputImage());
       EXPECT_EQ(std::string(result.bytes().begin(), result.bytes().end()), bytes) << c.filter;
@@ -122,7 +124,7 @@ TEST(CodeGenerators, SayWhatDoesNotFit) {
     const char* reason;
   } cases[] = {
       {"VLQRCodeGenerator", {{"inputMessage", std::string(3000, 'x')}}, "too long"},
-      {"VLCode128BarcodeGenerator", {{"inputMessage", "世界"}}, "8859-1"},
+      {"VLCode128BarcodeGenerator", {{"inputMessage", "Café"}}, "not in ASCII"},
       {"VLAztecCodeGenerator",
        {{"inputMessage",
          "12\x1d"

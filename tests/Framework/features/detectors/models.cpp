@@ -90,11 +90,9 @@ TEST(Models, ImagesAreStretchedToTheModelsSize) {
   EXPECT_EQ(free->modelDescription().outputs.at(0).shape, (NQMultiArray::Shape{1, 3, 16, 16}));
   const auto halves = picture(64, 8, [](int x, int) { return vec4{x < 32 ? 1.f : 0, 0.5, 0, 1}; });
   const auto moved = halves->imageByApplyingTransform(LXAffineTransformMakeTranslation(-70, 9));
-  for (const auto& given : {moved, moved->imageByClampingToExtent()}) {
-    const auto image = predicted(given, free);
-    expectPicture(image, {0, 0, 5, 16}, [](int, int) { return vec4{1, 0.5, 0, 1}; }, 0.01f);
-    expectPicture(image, {11, 0, 5, 16}, [](int, int) { return vec4{0, 0.5, 0, 1}; }, 0.01f);
-  }
+  const auto image = predicted(moved, free);
+  expectPicture(image, {0, 0, 5, 16}, [](int, int) { return vec4{1, 0.5, 0, 1}; }, 0.01f);
+  expectPicture(image, {11, 0, 5, 16}, [](int, int) { return vec4{0, 0.5, 0, 1}; }, 0.01f);
   // What samples the result asks for a margin around it.
   expectPicture(
       predicted(colors(), load(unchanged(kColors)))->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.5, 0)),

@@ -1,9 +1,22 @@
 // Every analysis of a photo, on pictures that are none: it ends, says nothing, and answers finite numbers.
+#include "Velorin/VLDetector.h"
+#include "Velorin/VLImageProcessorKernel.h"
 #include "adjusted.h"
+#include "support/log-capture.h"
 #include "support/pictures.h"
 
 namespace VL::Enhance {
 namespace {
+
+// Its renders fail, as they do for lack of memory.
+class Failing : public VLImageProcessorKernel {
+  VL_PROCESSOR(Failing)
+  bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>&,
+                         Ref<BWError>* error) const override {
+    BWError::set(error, "test", 1, "not now");
+    return false;
+  }
+};
 
 struct BadPicture {
   const char* name;
@@ -116,6 +129,21 @@ TEST(BadInput, GivesFiniteAnswersInSilence) {
       EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
       expectFinite(answer, "the answer");
     }
+}
+
+// Its pixels would be black.
+TEST(BadInput, WhatCanNotBeRenderedIsNotMeasured) {
+  const auto image = Failing::shared().applyWithExtent({0, 0, 200, 160}, {testPicture(200, 160)});
+  const auto faces = BWArray::of(BWDictionary::of({{"bounds", LXRect{40, 40, 80, 80}}}));
+  const LogCapture log(BWLog::Error);
+  EXPECT_FALSE(image->autoAdjustmentFilters());
+  EXPECT_FALSE(image->autoAdjustmentFiltersWithOptions({{kVLImageAutoAdjustFeatures, faces}}));
+  EXPECT_FALSE(image->smartToneStatistics());
+  EXPECT_FALSE(image->smartColorStatistics());
+  EXPECT_FALSE(image->localLightStatistics());
+  EXPECT_TRUE(log.has("200 160]> could not be measured")) << log.text();
+  EXPECT_EQ(VLDetector::detectorOfType(VLDetectorTypeFace)->featuresInImage(image)->count(), 0U);
+  EXPECT_TRUE(log.has("Error while detecting face")) << log.text();
 }
 
 }  // namespace

@@ -194,13 +194,6 @@ TEST(Corrections, AreFoundAndMadeInPhotosThatAreNearlyOpaque) {
   }
 }
 
-TEST(Corrections, MendClampedPicturesAsTheyWereBefore) {
-  const auto image = face().photo.image(), clamped = replayedOn(image->imageByClampingToExtent(), mixed());
-  EXPECT_TRUE(LXRectIsInfinite(clamped->extent()));
-  const Photo mended = photoOf(clamped->imageByCroppingToRect(image->extent()));
-  EXPECT_EQ(largestDifference(mended, photoOf(replayedOn(image, mixed()))), 0);
-}
-
 TEST(Corrections, SkipWhatCannotBeReplayedAndKeepTheExtent) {
   const auto image = face().photo.image();
   const Ref<BWDictionary> unknown{{"x", 1}}, damaged{{"pointX", "text"}};
