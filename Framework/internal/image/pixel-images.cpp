@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "color/color-conversion.h"
-#include "color/matrix.h"
 #include "core/print.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
@@ -130,15 +128,8 @@ Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
   });
 }
 
-// A linear space has no other curve than that of the format.
-static bool has_own_curve(const Ref<LXColorSpace>& space) {
-  double gamma = 0;
-  CMatrix matrix;
-  return space && !(get_colorspace_gamma_and_matrix(space.get(), gamma, matrix) && gamma == kCurveLinear);
-}
-
 Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curve curve, PixelFormat f) {
-  if (!has_own_curve(space) || (f != kVLFormatRGB10WideGamut && f != kVLFormatARGB10WideGamut)) return image;
+  if (!space || (f != kVLFormatRGB10WideGamut && f != kVLFormatARGB10WideGamut)) return image;
   // With alpha no format reads the codes as they are. So light is made of them before neighbours are mixed.
   if (f == kVLFormatARGB10WideGamut && curve == Curve::Encode)
     image = make<NoopImage>(std::move(image), Trilean::Unknown, false);
@@ -146,7 +137,7 @@ Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curv
 }
 
 PixelFormat format_for_codes_of(const Ref<LXColorSpace>& space, PixelFormat f) {
-  return has_own_curve(space) && f == kVLFormatRGB10WideGamut ? kVLFormatRGB10WideLinear : f;
+  return space && f == kVLFormatRGB10WideGamut ? kVLFormatRGB10WideLinear : f;
 }
 
 SwizzleImage::SwizzleImage(Ref<Image> child, SwizzleType t) : ValueImage(std::move(child), t, true) {}

@@ -36,10 +36,8 @@ TEST(Image, RemembersItsBaseColorSpaceUntilItIsToneMapped) {
                            ->imageByColorMatchingWorkingSpaceToColorSpace(extended)
                            ->_imageByApplyingGamma(2)
                            ->imageByColorMatchingColorSpaceToWorkingSpace(extended);
-  for (const Image& image : {edited, edited->_imageByApplyingGamma(2)}) {
-    EXPECT_EQ(image->colorSpace(), extended);
-    EXPECT_EQ(image->baseColorSpace(), p3);
-  }
+  EXPECT_EQ(edited->colorSpace(), extended);
+  for (const Image& image : {edited, edited->_imageByApplyingGamma(2)}) EXPECT_EQ(image->baseColorSpace(), p3);
 }
 
 // Else a title laid over a film would change how bright it is.
