@@ -37,19 +37,11 @@ class Settlement {
   }
 
   void settleFace(SearchedPair& pair) const {
-    const bool knowLids = pair.face.has_value();
-    bool isSearchable = mayTrace_ && !knowLids && pair.places[0] && pair.places[1];
-    const auto found = [&](size_t side, LXPoint pupil) { return search_.pupilOf(pair, side, pupil); };
-    const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
-      if (std::exchange(isSearchable, false)) pair.face = search_.faceOf(pair);
-      return pair.face ? search_.tracedAlong(outline, *pair.face, side, color) : nullptr;
-    };
-    const auto pointedAt = [&](size_t side, LXPoint pupil) {
-      SearchedPair only = search_.onlyEye(side, pupil);
-      settleOnlyEye(only);
-      return only.repairs[side];
-    };
-    judge_.settle(pair, {found, traced, pointedAt, knowLids});
+    judge_.settle(pair, [&](size_t side, const Points& outline, const MeanColor& color) {
+      if (mayTrace_ && !pair.face && pair.places[0] && pair.places[1]) pair.face = search_.faceOf(pair);
+      return pair.face && mayTrace_ ? search_.tracedAlong(outline, *pair.face, side, color)
+                                    : search_.pupilOf(pair, side, HullEngine::meanOf(outline));
+    });
   }
 
   const RedEyeSearch& search_;

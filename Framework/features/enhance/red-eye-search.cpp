@@ -180,18 +180,12 @@ Ref<VLImage> RedEyeSearch::copyFor(double iod) const {
       ->imageByCroppingToRect({0, 0, width, height});
 }
 
-SearchedPair RedEyeSearch::onlyEye(size_t side, LXPoint place) const {
-  return byPoints({faceOfOnlyEye(side, place)})[0];
-}
-
 SearchedPair RedEyeSearch::widePupil(const EyePair& missed) const {
   constexpr double kLargeIOD = 900, kLeastSize = 800;  // smaller pictures have no pupils that are too wide
   const LXRect extent = picture_->extent();
   if (std::max(extent.width, extent.height) < kLeastSize) return {};
   const size_t side = missed.places[0] ? 0 : 1;
-  SearchedPair pair = byPoints({faceOfOnlyEye(side, *missed.pointedAt)}, copyFor(kLargeIOD))[0];
-  pair.isFromCopy = true;
-  return pair;
+  return byPoints({faceOfOnlyEye(side, *missed.pointedAt)}, copyFor(kLargeIOD))[0];
 }
 
 Ref<BWObject> RedEyeSearch::pupilOf(const EyePair& pair, size_t side, LXPoint pupil) const {

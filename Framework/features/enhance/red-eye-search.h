@@ -20,9 +20,7 @@ class RedEyeSearch {
   std::vector<SearchedPair> byHulls(const RedEye::FaceArray&, int orientation, const Ref<BWDictionary>& options) const;
   std::vector<SearchedPair> byPoints(const RedEye::FaceArray&) const;
 
-  // Somebody has pointed at one eye, and nobody told how large its face is.
-  SearchedPair onlyEye(size_t side, LXPoint) const;
-  // The same again, where the picture itself shows no red pupil.
+  // Somebody has pointed at one eye, and the picture itself shows no red pupil there.
   SearchedPair widePupil(const RedEye::EyePair& missed) const;
 
   // A red pupil at this place, of a face whose eyes are known.

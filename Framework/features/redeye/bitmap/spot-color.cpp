@@ -4,8 +4,7 @@
 
 namespace VL::RedEye {
 
-SpotColor::SpotColor(const MeanColor& c)
-    : luminance(lumaOf(c.red, c.green, c.blue)), redness((c.red - std::max(c.green, c.blue)) / std::max(c.red, 1.0)) {
+SpotColor::SpotColor(const MeanColor& c) : luminance(lumaOf(c.red, c.green, c.blue)) {
   const auto [r, g, b] = c;
   const auto [low, high] = std::minmax({r, g, b});
   const double chroma = high - low, sum = high + low;
@@ -14,11 +13,6 @@ SpotColor::SpotColor(const MeanColor& c)
   const double sixths = r == high ? (g - b) / chroma + 2 : g == high ? (b - r) / chroma + 4 : (r - g) / chroma;
   hue = sixths / 6 - std::floor(sixths / 6);
   saturation = std::min(chroma / (sum <= 1 ? sum : 510 - sum), 1.0);
-}
-
-bool SpotColor::isDull() const {
-  if (saturation < 0.12 && redness < 0.25) return luminance < 170;
-  return saturation < kRichSaturation && luminance < 130 && (hue < 0.25 || hue > 0.383);
 }
 
 }  // namespace VL::RedEye

@@ -1,4 +1,4 @@
-// The colour of a spot in an eye. By it both engines tell a pupil that glows from an iris, a lid or a reflection.
+// The mean colour of a spot in an eye.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -37,15 +37,9 @@ inline double tintOf(double red, double green) { return levelOf(green) - levelOf
 struct SpotColor {
   double hue = 0, saturation = 0, lightness = 0;  // 0 to 1
   double luminance = 0;                           // 0 to 255
-  double redness = 0;                             // by how much red exceeds the other two, as a share of it
 
   SpotColor() = default;
   explicit SpotColor(const MeanColor&);
-
-  // Neither shines nor is red, as an iris, a lid, or the white in the shade.
-  bool isDull() const;
 };
-
-inline constexpr double kRichSaturation = 0.48;  // which neither irises nor reflections reach
 
 }  // namespace VL::RedEye

@@ -9,8 +9,6 @@
 #include "filters/processor-pixels.h"
 #include "redeye/bitmap/complaint.h"
 #include "redeye/bitmap/processor-bitmap.h"
-#include "redeye/corrections/pair-of-eyes.h"
-#include "redeye/corrections/pupil-outline.h"
 #include "redeye/hull-engine/engine.h"
 #include "redeye/point-engine/engine.h"
 
@@ -37,17 +35,17 @@ Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 5) {
 
 // A replay on a picture whose corner is at the origin, from the arguments of its processor.
 struct Replay {
-  Ref<BWArray> repairs;  // one, or those of a face's two eyes
+  Ref<BWDictionary> repair;
   std::string cameraModel;
   LXRect picture, support;
 
   explicit Replay(const BWDictionary& arguments)
-      : repairs(as<BWArray>(arguments["repairs"])),
+      : repair(as<BWDictionary>(arguments["repair"])),
         cameraModel(arguments["cameraModel"]->description()),
         picture(as<VLVector>(arguments["imageExtent"])->LXRectValue()),
         support(as<VLVector>(arguments["support"])->LXRectValue()) {}
 
-  bool isHull() const { return formOfRepair((*repairs)[0]) == RepairForm::Hull; }
+  bool isHull() const { return formOfRepair(repair) == RepairForm::Hull; }
   int engineVersion() const { return isHull() ? 3 : 1; }
 
   // On the support rectangle's B, G, R, A bytes.
@@ -55,12 +53,12 @@ struct Replay {
     if (isHull()) {
       VLRedEyeRepair3 engine(pixels.baseAddress, support, pixels.rowBytes,
                              {{"imageExtent", BWArray::of(0, 0, picture.width, picture.height)}});
-      engine.executeRepairs(repairs);
+      engine.executeRepair(repair);
       return engine.repairExternalBuffer();
     }
     swapRedAndBlue(pixels);
     VLRedEyeRepair engine(pixels.baseAddress, support, {picture.width, picture.height}, pixels.rowBytes, cameraModel);
-    engine.executeRepair((*repairs)[0]);
+    engine.executeRepair(repair);
     engine.repairExternalBuffer();
     swapRedAndBlue(pixels);
   }
@@ -73,22 +71,13 @@ void writeChanges(const Bitmap& before, const Bitmap& after, const Replay& repla
   const PixelsInMemory pixels(output);
   if (!pixels || LXRectIsEmpty(shared)) return;
   constexpr uint8_t kOpaque = 250;
-  std::vector<PupilOutline> pupils;
-  for (const Ref<BWObject>& r : *replay.repairs)
-    pupils.emplace_back(r, LXSize{replay.picture.width, replay.picture.height});
   const auto firstColumn = int32_t(shared.x - rect.x), bottomRow = int32_t(LXRectGetMaxY(rect) - 1 - shared.y);
   const auto left = size_t(shared.x - region.x), bottom = size_t(shared.y - region.y);
   for (int32_t y = 0; y < int32_t(shared.height); y++) {
     const uint8_t *was = before.pixel(firstColumn, bottomRow - y), *is = after.pixel(firstColumn, bottomRow - y);
     for (size_t x = 0; x < size_t(shared.width); x++, was += 4, is += 4) {
       if (was[3] < kOpaque || !std::memcmp(was, is, 3)) continue;
-      const LXPoint place{shared.x + double(x), replay.picture.height - 1 - shared.y - y};
-      double share = 0;
-      for (const PupilOutline& pupil : pupils) share = std::max(share, pupil.share(place));
-      if (share == 0) continue;
-      const auto changed = [&](int i) {
-        return float(std::lerp(double(was[i]), double(is[i]), share)) / float(was[3]);
-      };
+      const auto changed = [&](int i) { return float(is[i]) / float(was[3]); };
       const vec4 color{changed(2), changed(1), changed(0), 1};
       pixels.write(left + x, bottom + size_t(y), 1, &color);
     }
@@ -133,7 +122,7 @@ class VLRedEyeCorrection final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputCorrectionInfo) return inputImage;
     if (formOfRepair(inputCorrectionInfo) == RepairForm::Unknown) return nullptr;
-    const Ref<VLImage> changed = repairedPixels(inputImage, BWArray::of(inputCorrectionInfo), inputCameraModel);
+    const Ref<VLImage> changed = repairedPixels(inputImage, inputCorrectionInfo, inputCameraModel);
     return changed ? changed : Ref<VLImage>(inputImage);
   }
 };
@@ -148,33 +137,21 @@ RepairForm formOfRepair(const Any& repair) {
   return RepairForm::Unknown;
 }
 
-Ref<BWArray> repairsOfOneFace(const BWArray& repairs, size_t first, LXSize imageSize) {
-  const Ref<BWObject> repair = repairs[first], next = first + 1 < repairs.count() ? repairs[first + 1] : nullptr;
-  return next && areOfOneFace(repair, next, imageSize) ? BWArray::of(repair, next) : BWArray::of(repair);
-}
-
-Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Ref<BWArray>& repairs, const Ref<BWString>& cameraModel) {
-  const RepairForm form = formOfRepair((*repairs)[0]);
-  // Only the hull engine judges two eyes together.
-  if (repairs->count() == 2 && (form != RepairForm::Hull || formOfRepair((*repairs)[1]) != form)) {
-    const auto changedBy = [&](size_t i) { return repairedPixels(image, BWArray::of((*repairs)[i]), cameraModel); };
-    return bothOrNeither(changedBy(0), changedBy(1));
-  }
+Ref<VLImage> repairedPixels(const Ref<VLImage>& image, const Ref<BWObject>& repair, const Ref<BWString>& cameraModel) {
+  const RepairForm form = formOfRepair(repair);
   const LXRect extent = image->extent(), picture{0, 0, extent.width, extent.height};
   if (form == RepairForm::Unknown || LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
   const LXSize size{extent.width, extent.height};
   const bool isHull = form == RepairForm::Hull;
-  LXRect support = LXRectNull;
-  for (const Ref<BWObject>& r : *repairs)
-    support = LXRectUnion(support, isHull ? VLRedEyeRepair3::supportRectangleWithRepair(r, size)
-                                          : VLRedEyeRepair::supportRectangleWithRepair(r, size));
+  const LXRect support = isHull ? VLRedEyeRepair3::supportRectangleWithRepair(repair, size)
+                                : VLRedEyeRepair::supportRectangleWithRepair(repair, size);
   const LXRect reached = LXRectIntersection(support, picture);
   if (LXRectIsEmpty(reached)) return nullptr;
 
   const auto replayedOn = [&](const Ref<VLImage>& encoded) {
     return RedEyeCorrectionProcessor::shared().applyWithExtent(
         reached, {encoded->imageByCroppingToRect(support)},
-        {{"repairs", deepCopy(repairs)},
+        {{"repair", deepCopy(repair)},
          {"cameraModel", cameraModel ? cameraModel->str() : "undefined"},
          {"imageExtent", picture},
          {"support", support}});

@@ -23,12 +23,9 @@ class VLRedEyeCorrections final : public VLFilter {
   Ref<VLImage> output() override {
     if (isEndless(*this, inputImage)) return inputImage;
     Ref<VLImage> image = inputImage;
-    const LXRect extent = image ? image->extent() : LXRectNull;
     int replayed = 0;
-    for (size_t i = 0; i < inputCorrectionInfo->count();) {
-      const Ref<BWArray> repairs = repairsOfOneFace(*inputCorrectionInfo, i, {extent.width, extent.height});
-      i += repairs->count();
-      const Ref<VLImage> changed = repairedPixels(image, repairs, inputCameraModel);
+    for (const Ref<BWObject>& repair : *inputCorrectionInfo) {
+      const Ref<VLImage> changed = repairedPixels(image, repair, inputCameraModel);
       if (!changed) continue;
       image = changed->imageByCompositingOverImage(image);
       if (++replayed == kMostRepairs) break;

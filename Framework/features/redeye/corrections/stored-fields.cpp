@@ -34,9 +34,6 @@ struct Field {
 };
 using Fields = std::vector<Field>;
 
-// Of either form, where the repair has it.
-constexpr const char* kOutlineField = "po";
-
 // Besides these it has "hb": x and y of each point of "hullBody".
 const Fields& hullFields() {
   static const Fields& fields = *new Fields{
@@ -176,11 +173,6 @@ Ref<BWDictionary> fieldsOfRepair(RepairForm form, const Ref<BWDictionary>& repai
     if (!field.omitsZero || bwDoubleFromText(text) != 0) fields->set(field.name, text);
   }
   if (form == RepairForm::Hull) fields->set("hb", textOfHull(*as<BWDictionary>((*repair)["convexHull"])));
-  if (const Ref<BWArray> outline = as<BWArray>((*repair)[kPupilOutline])) {
-    std::string text;
-    append(text, outline, outline->count());
-    fields->set(kOutlineField, text);
-  }
   return fields;
 }
 
@@ -193,7 +185,6 @@ Ref<BWDictionary> repairOfFields(const BWDictionary& fields) {
   const auto repair = make<BWDictionary>();
   for (const Field& field : fieldsOfForm(hull ? RepairForm::Hull : RepairForm::Point))
     if (!readField(field, fields[field.name], repair)) return nullptr;
-  if (const Ref<BWObject> outline = fields[kOutlineField]) repair->set(kPupilOutline, floatsOf(numbersOf(outline)));
   return !hull || readHull(hull, repair) ? repair : nullptr;
 }
 

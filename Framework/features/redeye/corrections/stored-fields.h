@@ -4,10 +4,6 @@
 
 namespace VL::RedEye {
 
-// In the dictionaries of both engines, where there is one: x and y of each corner, in widths and heights of the picture
-// from its bottom left.
-inline constexpr const char* kPupilOutline = "pupilOutline";
-
 // `complete` is what the engine made of the repair. It has the numbers that a dictionary may leave out.
 Ref<BWDictionary> fieldsOfRepair(RepairForm, const Ref<BWDictionary>& repair, const Ref<BWDictionary>& complete);
 // Nil for a structure of neither form, or with a field that is cut short. A missing field holds zeros.

@@ -43,7 +43,7 @@ OrFailure<RepairMap> mapOfEnlarged(const Bitmap& face, const HullRepair& repair,
   Bitmap after = copyOfBitmap(before);
   copyBitmapToSliceOfBitmap(map->pixels, after, relativeBitmapRect(map->rect, place.subRectangle));
   const BitmapRect& eye = repair.eye().rect;
-  RepairMap reduced{copyOfBitmap(face, relativeBitmapRect(eye, repair.face.FR)), eye, map->signs};
+  RepairMap reduced{copyOfBitmap(face, relativeBitmapRect(eye, repair.face.FR)), eye};
   if (!reduced.pixels) return Failure::NoFaceBitmap;
   addReducedChange(before, after, place, reduced.pixels, placementOf(repair, eye));
   return reduced;
@@ -103,19 +103,14 @@ void VLRedEyeRepair3::searchFace(const FaceRecord& face, RepairSettings& setting
   HullRepair known{imageSize_,         *context,          settings, gatherFaceStatistics(pixels),
                    context->FR.mincol, context->FR.minrow};
   undoOrientation(searchedFaces_.emplace_back(known), orientation_);
-  Pupils found;
-  for (const size_t side : {0, 1}) {
-    known.settings.side = int32_t(side);
+  for (const int32_t side : {0, 1}) {
+    known.settings.side = side;
     OrFailure<HullRepair> repair = searchPupil(image, known);
     if (const auto* failure = std::get_if<Failure>(&repair))
       report(*failure);
     else
-      found[side] = std::get<HullRepair>(std::move(repair));
+      undoOrientation(repairs_.emplace_back(std::get<HullRepair>(std::move(repair))), orientation_);
   }
-  completePair(image, found);
-  moveLidsToTwins(found);
-  for (std::optional<HullRepair>& repair : found)
-    if (repair) undoOrientation(repairs_.emplace_back(std::move(*repair)), orientation_);
 }
 
 Ref<BWArray> VLRedEyeRepair3::repairArray() const {
@@ -133,34 +128,20 @@ OrFailure<RepairMap> VLRedEyeRepair3::mapOf(const Any& dictionary) const {
   return enlarged ? mapOfEnlarged(face, *repair, *enlarged) : repairMap(face, *repair);
 }
 
-Failure VLRedEyeRepair3::executeRepair(const Any& dictionary) { return executeRepairs(BWArray::of(dictionary)); }
-
-Failure VLRedEyeRepair3::executeRepairs(const Ref<BWArray>& ofOneFace) {
-  repairMaps_.clear();
-  std::vector<RepairMap> maps;
-  std::vector<PupilSigns> signs;
-  Failure failure = Failure::None;
-  for (const Ref<BWObject>& dictionary : *ofOneFace) {
-    OrFailure<RepairMap> made = mapOf(dictionary);
-    if (auto* map = std::get_if<RepairMap>(&made)) {
-      signs.push_back(map->signs);
-      maps.push_back(std::move(*map));
-    } else {
-      failure = std::get<Failure>(made);
-    }
+Failure VLRedEyeRepair3::executeRepair(const Any& dictionary) {
+  repairMap_.reset();
+  OrFailure<RepairMap> made = mapOf(dictionary);
+  if (const auto* failure = std::get_if<Failure>(&made)) {
+    report(*failure);
+    return *failure;
   }
-  // A crop may have the proportions of the whole picture, and something else in these places.
-  if (failure == Failure::None && !showPupils(signs)) failure = Failure::NoRepair;
-  if (failure == Failure::None)
-    repairMaps_ = std::move(maps);
-  else
-    report(failure);
-  return failure;
+  repairMap_ = std::get<RepairMap>(std::move(made));
+  return Failure::None;
 }
 
 void VLRedEyeRepair3::repairExternalBuffer() {
-  for (const RepairMap& map : repairMaps_)
-    copyBitmapToSliceOfBitmap(map.pixels, fullBitmap_, relativeBitmapRect(map.rect, subRectangle_));
+  if (repairMap_)
+    copyBitmapToSliceOfBitmap(repairMap_->pixels, fullBitmap_, relativeBitmapRect(repairMap_->rect, subRectangle_));
 }
 
 }  // namespace VL::RedEye

@@ -42,8 +42,6 @@ class VLRedEyeRepair3 {
 
   // Works out the repaired pixels, in place of those of an earlier call.
   HullEngine::Failure executeRepair(const Any& repair);
-  // Those of both eyes, or none: a face with one red eye looks worse than with two.
-  HullEngine::Failure executeRepairs(const Ref<BWArray>& ofOneFace);
   // Writes them, if there are any. Alpha stays as it is.
   void repairExternalBuffer();
 
@@ -58,7 +56,7 @@ class VLRedEyeRepair3 {
   BitmapRect subRectangle_;
   Bitmap fullBitmap_;
   std::vector<HullEngine::HullRepair> repairs_, searchedFaces_;
-  std::vector<HullEngine::RepairMap> repairMaps_;
+  std::optional<HullEngine::RepairMap> repairMap_;
 };
 
 }  // namespace VL::RedEye

@@ -5,19 +5,23 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel channel, const Expected& expected,
+std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel channel, LXPoint eyePoint,
                                     const RepairSettings& settings) {
   std::vector<Thread> threads = findThreads(findEdges(images, channel, settings), settings);
   connectThreads(threads, images.colors.bounds(), settings.connectThreshold);
-  return recognizeThreads(threads, images, expected, settings);
+  return recognizeThreads(threads, images, eyePoint, settings);
 }
 
-bool isAsRed(const EyeFacts& a, const EyeFacts& b) {
-  return std::abs(a.hue - b.hue) < 0.07 && a.saturation > b.saturation / 2 && a.luminance < 2 * b.luminance;
+// The recognition map has a hole in each pupil into which a square of a tenth of the eyes' distance fits.
+void coverWholePupil(HullRepair& repair, double diameter) {
+  const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
+  float& iod = repair.settings.IOD;
+  iod = std::min(std::max(iod, float(10 * (diameter + 1))), widest);
 }
 
-// Takes a repair that has all but its pupil, and completes it.
-OrFailure<HullRepair> search(const FaceImage& face, HullRepair repair, const HullRepair* twin) {
+}  // namespace
+
+OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   RepairSettings& settings = repair.settings;
   const Eye& eye = repair.eye();
   if (eye.rect.empty()) return Failure::EmptyEyeRectangle;
@@ -29,86 +33,21 @@ OrFailure<HullRepair> search(const FaceImage& face, HullRepair repair, const Hul
   const double step = 1 / double(settings.scale);
   const LXPoint first{eye.rect.mincol + (step - 1) / 2,
                       eye.rect.maxrow - images->colors.height * step + (step - 1) / 2};
-  Expected expected{(eye.point - first) * double(settings.scale)};
-  if (twin) {
-    expected.twin = &twin->pupil;
-    expected.twinDiameter = majorDiameter(twin->pupil.hull) / double(settings.IOD);
-  }
+  const LXPoint eyePoint = (eye.point - first) * double(settings.scale);
   const EdgeChannel secondTry = settings.IOD < 130 ? EdgeChannel::Yellow : EdgeChannel::Red;
-  std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, expected, settings);
-  if (!pupil || pupil->isDoubtful)
-    if (auto other = prominentPupil(*images, secondTry, expected, settings); other && !(pupil && other->isDoubtful))
-      pupil = std::move(other);
+  std::optional<Pupil> pupil = prominentPupil(*images, EdgeChannel::RedOrWhite, eyePoint, settings);
+  if (!pupil) pupil = prominentPupil(*images, secondTry, eyePoint, settings);
   if (!pupil) return Failure::NoPupil;
   if (const Failure veto = vetoOf(pupil->facts); veto != Failure::None) return veto;
 
   for (LXPoint& p : pupil->hull) p = p * step + first;
   repair.pupil = std::move(*pupil);
+  coverWholePupil(repair, majorDiameter(repair.pupil.hull));
   const LXRect inPicture = imageRectWithBitmapRect(eye.rect, repair.imageSize);
   settings.transform = {step, 0, 0, step, inPicture.x, inPicture.y};
   settings.height = images->colors.height;
   settings.edgeFindingChannel = int32_t(secondTry);  // stored repairs name it whether or not it was needed
   return repair;
-}
-
-bool areTwins(const Pupil& a, const Pupil& b) {
-  return HullEngine::areTwins(a, b, majorDiameter(a.hull) / majorDiameter(b.hull));
-}
-
-// Whether the other pupil leaves no doubt about this one.
-bool isConfirmed(const Pupil& pupil, const std::optional<HullRepair>& other) {
-  if (!pupil.isDoubtful) return true;
-  if (!other) return false;
-  return areTwins(pupil, other->pupil) || (!other->pupil.isDoubtful && isAsRed(pupil.facts, other->pupil.facts));
-}
-
-void dropDoubtful(Pupils& found) {
-  const bool keep[] = {found[0] && isConfirmed(found[0]->pupil, found[1]),
-                       found[1] && isConfirmed(found[1]->pupil, found[0])};
-  for (const size_t side : {0, 1})
-    if (!keep[side]) found[side].reset();
-}
-
-// A pupil in the other eye that is as red, where the usual search has missed it: one that looks just like that, if need
-// be on copies of other sizes, in which other edges hang together.
-std::optional<HullRepair> searchTwin(const FaceImage& face, const HullRepair& twin) {
-  HullRepair known = twin;
-  known.settings.side = 1 - twin.settings.side;
-  for (const float size : {1.0f, 0.8f, 1.25f, 0.9f, 1.1f}) {
-    known.settings.scale = twin.settings.scale * size;
-    OrFailure<HullRepair> found = search(face, known, &twin);
-    if (auto* repair = std::get_if<HullRepair>(&found); repair && isAsRed(repair->pupil.facts, twin.pupil.facts))
-      return std::move(*repair);
-  }
-  return std::nullopt;
-}
-
-// The recognition map has a hole in each pupil into which a square of a tenth of the eyes' distance fits.
-void coverWholePupil(HullRepair& repair, double diameter) {
-  const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
-  float& iod = repair.settings.IOD;
-  iod = std::min(std::max(iod, float(10 * (diameter + 1))), widest);
-}
-
-void centerLids(Eye& eye, LXPoint pupil) {
-  eye.point = pupil;
-  const LXPoint off = pupil - meanOf(eye.polygon);
-  for (LXPoint& p : eye.polygon) p = p + off;
-}
-
-}  // namespace
-
-OrFailure<HullRepair> searchPupil(const FaceImage& face, const HullRepair& repair) {
-  return search(face, repair, nullptr);
-}
-
-void completePair(const FaceImage& face, Pupils& found) {
-  if (found[0] && found[1]) dropDoubtful(found);
-  for (const size_t side : {0, 1})
-    if (!found[side] && found[1 - side]) found[side] = searchTwin(face, *found[1 - side]);
-  dropDoubtful(found);
-  for (std::optional<HullRepair>& repair : found)
-    if (repair) coverWholePupil(*repair, majorDiameter(repair->pupil.hull));
 }
 
 HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor& color) {
@@ -144,11 +83,6 @@ HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t si
   repair.settings.transform = {step, 0, 0, step, inPicture.x, inPicture.y};
   repair.settings.height = truncateToInt(inPicture.height / step);
   return repair;
-}
-
-void moveLidsToTwins(Pupils& found) {
-  if (!found[0] || !found[1] || !areTwins(found[0]->pupil, found[1]->pupil)) return;
-  for (const size_t side : {0, 1}) centerLids(found[side]->face.eyes[side], centroidOf(found[side]->pupil.hull));
 }
 
 }  // namespace VL::RedEye::HullEngine

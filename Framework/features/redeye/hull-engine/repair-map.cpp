@@ -17,7 +17,6 @@ uint8_t mixed(int32_t from, int32_t to, int32_t share) {
 struct Masks {
   BitmapRect rect;  // in the picture
   Bitmap pupil, glint;
-  PupilSigns signs;
 };
 
 // The part of the eye in which the masks can have anything, and from which they are worked out.
@@ -28,17 +27,19 @@ BitmapRect surroundings(const HullRepair& repair) {
 }
 
 OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
+  constexpr float kWhite = 150;  // no red pupil is as bright
   const BitmapRect rect = surroundings(repair);
   if (rect.empty()) return Failure::NoRepair;
   OrFailure<RepairImages> rendered = FaceImage(face, repair.face.FR).repairImages(rect, repair.settings);
   auto* images = std::get_if<RepairImages>(&rendered);
   if (!images) return std::get<Failure>(rendered);
-  Masks masks{rect, initBitmap(rect.width(), rect.height()), std::move(images->glint), {}};
+  Masks masks{rect, initBitmap(rect.width(), rect.height()), std::move(images->glint)};
   Bitmap field = initBitmap(rect.width(), rect.height());
   if (!masks.pupil || !field) return Failure::NoFaceBitmap;
 
   const ConvexHull hull = movedBy(repair.pupil.hull, originOf(rect) * -1);
-  masks.signs = pupilSignsUnder(hull, *images, repair.pupil.facts, repair.edge);
+  const bool isWhite = repair.pupil.facts.luminance > kWhite;
+  if (!isWhite && !showsRed(hull, images->colors, repair.edge)) return Failure::NoRepair;
   stretchAcrossHull(images->recognition, hull, masks.pupil);
   applyMaxFilter8(masks.pupil, 3);
   renderHullField(hull, field);
@@ -93,7 +94,7 @@ OrFailure<RepairMap> repairMap(const Bitmap& face, const HullRepair& repair) {
       const uint8_t glint = masks->glint.at(changed.mincol + x, changed.minrow + y);
       for (uint8_t& c : std::span(pixels.pixel(x, y), 3)) c = mixed(mixed(c, dithered, pupil), 255, glint);
     }
-  return RepairMap{std::move(pixels), rect, masks->signs};
+  return RepairMap{std::move(pixels), rect};
 }
 
 }  // namespace VL::RedEye::HullEngine

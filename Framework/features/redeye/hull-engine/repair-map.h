@@ -4,9 +4,8 @@
 namespace VL::RedEye::HullEngine {
 
 struct RepairMap {
-  Bitmap pixels;     // B, G, R, A; those that aren't repaired, and all alphas, are the face's own
-  BitmapRect rect;   // their place in the picture
-  PupilSigns signs;  // by which it is told whether the repair belongs there
+  Bitmap pixels;    // B, G, R, A; those that aren't repaired, and all alphas, are the face's own
+  BitmapRect rect;  // their place in the picture
 };
 
 // The pupil in a dark grey with a little noise, and its glint in white. `face` has the pixels of the repair's face

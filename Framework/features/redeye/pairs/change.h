@@ -16,15 +16,4 @@ struct Change {
 };
 Change changeBetween(const Bitmap& before, const Bitmap& after);
 
-// Without what was no redder than what lies around it, such as skin.
-Points redPartOf(const Change&, const Bitmap& eye);
-
-// The pupil with what else an engine takes for a part of it, if that is as red and makes it rounder: a catch-light may
-// part them.
-Points withRedOf(const Change&, const Points& pupil, const Bitmap& eye);
-
-// So large a part of a pupil may stay red, and looks like a rim.
-inline constexpr double kMostLeft = 0.12;
-bool covers(const Change&, const Points& pupil, double mostLeft = kMostLeft);
-
 }  // namespace VL::RedEye::Pairs

@@ -22,10 +22,6 @@ EyeView EyeViewer::viewOf(const Ref<VLImage>& image, LXPoint eye, double scale) 
   return view;
 }
 
-EyeView EyeViewer::magnified(const Change& change, const EyeView& view, double radius) const {
-  return viewOf(view.inPicture(change.center), view.scale * radius / change.radius);
-}
-
 Change EyeViewer::changeBy(const Ref<BWObject>& repair, const EyeView& view) const {
   if (!repair || !view.pixels) return {};
   const Ref<VLImage> repaired = picture_->imageByApplyingFilter(

@@ -26,8 +26,6 @@ class EyeViewer {
 
   LXSize pictureSize() const { return {picture_->extent().width, picture_->extent().height}; }
   EyeView viewOf(LXPoint eye, double scale) const { return viewOf(picture_, eye, scale); }
-  // So large that the change has this radius.
-  EyeView magnified(const Change&, const EyeView&, double radius) const;
   Change changeBy(const Ref<BWObject>& repair, const EyeView&) const;
 
  private:

@@ -23,25 +23,8 @@ inline double elongationOf(const Points& region) {
 // What is longer than any pupil is the red edge of a lid.
 inline bool isEdgeOfLid(const Points& region) { return elongationOf(region) > 2; }
 
-// How far pixels are spread about their middle: 1 for a disc, more for any other shape.
-double spreadOf(const Points&);
-
 // A convex one. The margin runs from the middle of a region's outermost pixels, usually to where a soft edge ends.
 Points outlineAround(const Points& region, double margin = 0.9);
 
-// Whether the whole reaches hardly beyond its part on one of any two opposite sides. What a brown iris adds to a pupil
-// lies all around it, or on two sides between the lids.
-bool growsToOneSide(const Points& part, const Points& whole);
-
-// What lies right beside a region, from where a soft edge ends.
-Points besideOf(const Points& region, const Bitmap& eye);
-
 MeanColor colorOf(const Points&, const Bitmap& eye);
-double lumaAt(const Bitmap& eye, LXPoint);
-// By how much red exceeds the other colours.
-double rednessAt(const Bitmap& eye, LXPoint);
-double usualRednessOf(const Points&, const Bitmap& eye);
-// So large a part of what lies right beside has nearly as much red, and as much light.
-double redBeside(const Points& region, const Bitmap& eye);
-
 }  // namespace VL::RedEye::Pairs

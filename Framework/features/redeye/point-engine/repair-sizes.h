@@ -7,10 +7,6 @@ namespace VL::RedEye::PointEngine {
 
 inline constexpr float kMaxIOD = 4000;
 
-// A pupil's middle from the eye's point, as a share of the distance between the eyes. Further out are lids and brows.
-inline constexpr float kFarthestFromEyePoint = 0.14f;
-inline constexpr float kFarthestSpot = 0.16f;  // which may be on the pupil's edge
-
 inline float upperRepairSize(float IOD, bool phoneModel) {
   return float(phoneModel ? 0.136 : 25 / (IOD + 20.0) + 0.13) * IOD;
 }

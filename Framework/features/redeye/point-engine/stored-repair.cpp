@@ -91,7 +91,7 @@ BitmapRect placedRectangle(float minX, float minY, float maxX, float maxY, const
 
 // On a very small thumbnail, nothing is left of the pupil.
 bool isScaledDownTooFar(const StoredPointRepair& r, const RepairData& data, const Placement& place) {
-  constexpr double kMostReduced = 16;
+  constexpr double kMostReduced = 4;
   if (r.fullImageWidth && r.fullImageHeight)
     return *r.fullImageWidth > kMostReduced * place.fullWidth || *r.fullImageHeight > kMostReduced * place.fullHeight;
   return data.IOD == 0 ? data.CR.height() < 20 : data.IOD < 45;
@@ -113,24 +113,6 @@ Ref<BWDictionary> repairDictionary(const StoredPointRepair& repair) {
   const auto dictionary = make<BWDictionary>();
   forEachField(repair, [&](const char* key, const auto& member) { dictionary->set(key, boxed(member)); });
   return dictionary;
-}
-
-Ref<BWObject> repairOfShade(const Ref<BWObject>& dictionary, int32_t brightest) {
-  std::optional<StoredPointRepair> repair = checkedRepair(dictionary);
-  if (!repair) return dictionary;
-  if (!repair->pupilShadeAlignment) {
-    repair->pupilShadeAlignment = true;
-    repair->pupilShadeLow = storedLevel(kStandardTemplate.lo);
-    repair->pupilShadeMedium = storedLevel(kStandardTemplate.med);
-    repair->pupilShadeHigh = storedLevel(kStandardTemplate.hi);
-    repair->pupilShadeAverage = storedLevel(kStandardTemplate.average);
-  }
-  // As far below the highest as above the lowest, the median becomes the middle of the template.
-  const float shade = storedLevel(brightest);
-  repair->existingPupilLow = std::min(repair->existingPupilLow, shade);
-  repair->existingPupilMedium = shade;
-  repair->existingPupilHigh = std::min(2 * shade - repair->existingPupilLow, 1.f);
-  return repairDictionary(*repair);
 }
 
 float storedSize(const RepairRecord& record, const Placement& place) {

@@ -36,10 +36,6 @@ struct StoredPointRepair {
 std::optional<StoredPointRepair> checkedRepair(const Any& dictionary);
 Ref<BWDictionary> repairDictionary(const StoredPointRepair&);
 
-// The same repair for a pupil whose brightest shade is this, but for a catch-light. However overexposed it is, all of
-// it turns as dark as the template's lower half. A repair of the other form stays as it is.
-Ref<BWObject> repairOfShade(const Ref<BWObject>& dictionary, int32_t brightest);
-
 StoredPointRepair storedRepair(const RepairRecord&, const Placement&);
 // A pupil's size in the stored form.
 float storedSize(const RepairRecord&, const Placement&);

@@ -293,39 +293,19 @@ class FaceRepair {
     eye.mask = fitToRed(eye.mask, colors_, eye.rect, kMostRadius * maxLong_);
   }
 
-  // Where the masks miss a red pupil it is found without them. None goes beyond it, onto an iris.
   void settleMasks() {
-    const SettledMasks masks = settledMasks(primary_, photo_, {eyes_[0].mask, eyes_[1].mask}, {eyes_[0], eyes_[1]});
-    areGood_ = masks.areGood;
-    for (const size_t side : {0, 1}) {
-      Eye& eye = eyes_[side];
-      const ImageRef own = eye.mask;
-      const ImageRef pupil = eye.cropped(masks.pupils[side]->imageByCompositingOverImage(VLImage::blackImage()))
-                                 ->_imageByRenderingToIntermediate();
-      eye.mask = pupil;
-      fitMaskToRed(eye);
-      eye.mask = eye.cropped(RRminimumRh(ifGood(eye, own, eye.mask), pupil));
-    }
-  }
-  ImageRef ifGood(const Eye& eye, const ImageRef& own, const ImageRef& instead) const {
-    return kernelImage(_drr_choose, eye.rect, {areGood_, own, instead});
+    const auto masks = masksWithinPupils(primary_, photo_, {eyes_[0].mask, eyes_[1].mask}, {eyes_[0], eyes_[1]});
+    for (const size_t side : {0, 1}) eyes_[side].mask = masks[side];
   }
 
-  // Small eyes have too few pixels to show where their highlight is: it is taken to be in the middle. So it is where
-  // the pupil had to be found in another way.
+  // Small eyes have too few pixels to show where their highlight is: it is taken to be in the middle.
   void placeHighlight(Eye& eye) const {
-    constexpr float kUsualSize = 0.18f;  // that of small eyes, in short axes
-    const auto around = [&](const ImageRef& center, float radius) {
-      return RRradialCenterMask(center, maxShort_, std::max(radius, 2 / maxShort_), -0.5f);
-    };
     if (p_.centerHighlight > 0) {
-      eye.highlight = around(eye.center, p_.centerHighlight);
+      eye.highlight = RRradialCenterMask(eye.center, maxShort_, std::max(p_.centerHighlight, 2 / maxShort_), -0.5f);
     } else {
       if (n_.inputSpecMax > 0) eye.highlight = RRcloseByDilation(eye.highlight, maxLong_ * 0.5f * n_.inputSpecMax);
       eye.highlight = withRadius(eye.highlight, "VLBoxBlur", 3);
     }
-    const ImageRef middle = eye.mask->imageByApplyingFilter("VLAreaRedCentroid", {{kVLInputExtentKey, eye.rect}});
-    eye.highlight = ifGood(eye, eye.highlight, around(middle->imageByClampingToExtent(), kUsualSize));
     eye.highlight = RRmultiplyRh(eye.highlight, eye.mask);
   }
 
@@ -379,7 +359,6 @@ class FaceRepair {
   const int view_;
   ImageRef detectionProtection_, scleraProtection_, skinProtection_;  // nil without segments
   ImageRef redness_, brightness_;
-  ImageRef areGood_;  // the masks that the responses gave, in red
 };
 
 }  // namespace

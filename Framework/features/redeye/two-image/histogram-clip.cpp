@@ -38,8 +38,6 @@ bool log(std::string_view format, const A&... a) {
 // The tunings were fitted with levels that wrap around.
 uint8_t wrapped(double level) { return uint8_t(truncateToInt(level)); }
 
-constexpr double kOpenness = 0.7;  // height to width, of a rectangle around an open eye
-
 class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
   VL_PROCESSOR(PercentileClipProcessor_RGBA8_CPU)
 
@@ -102,15 +100,9 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
                value(right), right.repairLevel / 2);
   }
 
-  // The shorter side, by which areas around a centre are measured; but of narrow eyes the one that they would have wide
-  // open, as the area would else lie wholly in the pupil, where nothing stands out.
-  static float openSide(const Eye& eye) {
-    const auto [shorter, longer] = std::minmax(eye.rect.width, eye.rect.height);
-    return float(std::max(shorter, kOpenness * longer));
-  }
-
   static bool isDenseEnough(const Eye& eye, const Pupil& pupil) {
-    const int32_t radius = truncateToInt(number(eye, "densityRadius") * openSide(eye));
+    const int32_t radius =
+        truncateToInt(number(eye, "densityRadius") * float(std::min(eye.rect.width, eye.rect.height)));
     const float density =
         computeDensity(eye.pixels[0], pupil.repairByte, pupil.repairLevel, pupil.center, radius).value_or(0);
     const float least = number(eye, "minDensity"), most = number(eye, "maxRelDensity");
@@ -121,10 +113,10 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
   }
 
   static bool contrastsAgree(const Eye& eye, const Pupils& pupils) {
-    const auto reach = float(0.14 * openSide(eye) / std::min(eye.rect.width, eye.rect.height));
+    constexpr float kReach = 0.14f;  // in shorter sides
     std::array<float, 2> contrasts;
     for (size_t i = 0; i < pupils.size(); i++) {
-      contrasts[i] = sampleUnderCentroid(eye.pixels[pupils[i].detectionInput], pupils[i].center, reach);
+      contrasts[i] = sampleUnderCentroid(eye.pixels[pupils[i].detectionInput], pupils[i].center, kReach);
       if (contrasts[i] < number(eye, "minInterDispersion"))
         return log("[abort] Minimum dispersion not reached (%s): %.3f", pupils[i].letter, contrasts[i]);
     }

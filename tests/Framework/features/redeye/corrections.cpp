@@ -6,7 +6,6 @@
 #include "Lattix/Image.h"
 #include "core/metadata-property.h"
 #include "core/settings.h"
-#include "redeye/corrections/pupil-outline.h"
 #include "support/log-capture.h"
 #include "support/renderers.h"
 #include "support/repaired-face.h"
@@ -138,38 +137,17 @@ TEST(Corrections, AtAPointGrowNoLargerWhereColorsAreSmeared) {
   }
 }
 
-// A face with one red eye looks worse than with two.
-TEST(Corrections, MendNeitherEyeOfAFaceWhereOneShowsNoPupil) {
+// The other eye was darkened in another program.
+TEST(Corrections, MendEachEyeByItself) {
   Photo other = face().photo;
   const auto [x, y] = face().record.rightEye.center;
   for (int row = int(y) - 12; row <= int(y) + 12; row++)
     for (int column = int(x) - 12; column <= int(x) + 12; column++)
       std::copy_n(other.pixel(int(x), int(y) + 40), 4, other.pixel(column, row));
   for (const auto& repairs : {hulls(), points(), mixed()}) {
-    EXPECT_EQ(largestDifference(other, photoOf(replayedOn(other.image(), repairs))), 0);
-    EXPECT_GT(largestDifference(other, photoOf(replayedOn(other.image(), BWArray::of((*repairs)[0])))), 30);
-  }
-}
-
-// Engines follow edges and shades, also onto the iris and the lids.
-TEST(Corrections, ChangeNothingBeyondTheOutlineOfTheirPupil) {
-  const Photo& before = face().photo;
-  for (const auto& repairs : {hulls(), points()}) {
-    const LXPoint eye = face().record.leftEye.center;
-    const double half = 0.02 * distanceOfEyes(face().record);
-    const Points square{eye + LXPoint{-half, -half}, eye + LXPoint{half, -half}, eye + LXPoint{half, half},
-                        eye + LXPoint{-half, half}};
-    const Ref<BWObject> repair = (*repairs)[0],
-                        limited = repairWithinOutline(repair, square, {double(before.width), double(before.height)});
-    const Photo whole = photoOf(replayedOn(before.image(), BWArray::of(repair))),
-                part = photoOf(replayedOn(before.image(), BWArray::of(limited)));
-    for (int y = 0; y < before.height; y++)
-      for (int x = 0; x < before.width; x++) {
-        const double beyond = std::max(std::abs(x - eye.x), std::abs(y - eye.y)) - half;
-        if (beyond <= 0) EXPECT_EQ(std::memcmp(part.pixel(x, y), whole.pixel(x, y), 3), 0) << x << " " << y;
-        if (beyond > 1) EXPECT_EQ(std::memcmp(part.pixel(x, y), before.pixel(x, y), 3), 0) << x << " " << y;
-      }
-    EXPECT_GT(largestDifference(part, whole), 20);
+    const Photo after = photoOf(replayedOn(other.image(), repairs));
+    EXPECT_GT(largestDifference(other, after), 30);
+    EXPECT_LE(largestDifference(after, photoOf(replayedOn(other.image(), BWArray::of((*repairs)[0])))), 1);
   }
 }
 
@@ -278,22 +256,6 @@ TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
     for (size_t i = 0; i < 2; i++)
       for (const auto& [key, value] : *as<BWDictionary>((*repairs)[i]))
         EXPECT_EQ((*repairsIn(filter))[i]->valueForKey(key)->floatValue(), value->floatValue()) << key;
-  }
-}
-
-TEST(StoredCorrections, KeepTheOutlinesOfPupils) {
-  const auto photo = face().photo.image();
-  for (const auto& features : {faceWithContours(face().record), faceWithEyePoints(face())}) {
-    const auto filter = photo->autoRedEyeFilterWithFeatures(BWArray::of(features));
-    const std::string xmp = xmpOf(repairsIn(filter));
-    const Photo shown = photoOf(filter->outputImage());
-    EXPECT_LE(largestDifference(photoOf(filterOf(xmp)->outputImage()), shown), 1);
-    const auto older = std::regex_replace(xmp, std::regex("<re:po>[^<]*</re:po>"), "");
-    EXPECT_GT(largestDifference(photoOf(filterOf(older)->outputImage()), shown), 1);
-    for (const char* damaged : {"", "0.5", "0.1 0.1 0.2 0.2 0.3 0.3", "nan nan 1e99 0 0 1e99"}) {
-      std::string broken = std::regex_replace(xmp, std::regex("<re:po>[^<]*<"), std::string("<re:po>") + damaged + "<");
-      EXPECT_EQ(largestDifference(photoOf(filterOf(broken)->outputImage()), face().photo), 0) << damaged;
-    }
   }
 }
 

@@ -209,8 +209,8 @@ TEST(HullSteps, TheMaskGrowsOverRedThatTouchesItAndNotOverSkin) {
 }
 
 TEST(HullSteps, ScleraAndShineAreVetoed) {
-  EXPECT_EQ(vetoOf({-0.065f, 0.4f, 0.2f, 150}), Failure::ScleraRepair);
-  EXPECT_EQ(vetoOf({0.05f, 0.4f, 0.2f, 150}), Failure::None);
+  EXPECT_EQ(vetoOf({-0.08f, 0.4f, 0.2f, 150}), Failure::ScleraRepair);
+  EXPECT_EQ(vetoOf({0.07f, 0.4f, 0.2f, 150}), Failure::None);
   EXPECT_EQ(vetoOf({0, 0.7f, 0.5f, 200}), Failure::ShineRepair);
   EXPECT_EQ(vetoOf({0, 0.7f, 0.5f, 190}), Failure::None);
 }

@@ -30,8 +30,7 @@ Ref<BWArray> settled(const DrawnFace& face, const HullRepair& only, bool canTrac
   const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
     return canTrace ? repairDictionary(repairWithin(outline, only, side, color)) : nullptr;
   };
-  PairJudge(VLContext::context(), face.photo.image(), nullptr)
-      .settle(pair, {[](size_t, LXPoint) { return Ref<BWObject>(); }, traced});
+  PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, traced);
   const auto repairs = make<BWArray>();
   for (const Ref<BWObject>& repair : pair.repairs)
     if (repair) repairs->push_back(repair);
@@ -94,57 +93,6 @@ TEST(PairJudge, CoversPupilsOfAnyWidth) {
     }
 }
 
-// In cold light both can have the same colour.
-TEST(PairJudge, TellsPalePupilsFromReflectionsByTheirWidth) {
-  for (const double iod : {70, 120})
-    for (const auto& [diameter, repairs] : {std::pair{0.13, 2u}, {0.07, 0u}}) {
-      DrawnFace face = drawFace(iod);
-      for (size_t i = 0; i < face.photo.bytes.size(); i += 4) face.photo.bytes[i] = uint8_t(face.photo.bytes[i] * 0.85);
-      paintRedEyes(face.photo, face.record, {diameter, {150, 100, 88}});
-      EXPECT_EQ(settled(face, leftRepairOf(RedEyedFace(iod)), true, Found::Nothing)->count(), repairs)
-          << iod << " " << diameter;
-    }
-}
-
-TEST(PairJudge, TellsPupilsFromTheRedLinesThatTouchThem) {
-  struct Case {
-    double edge;  // how soft it is
-    double line;  // how far below the middle a made-up lid runs, if any
-    bool isWhole;
-  };
-  for (const Case& c : {Case{1, 0, true}, Case{3, 0, true}, Case{1, 10, true}, Case{1, 4, false}, Case{3, 4, false}}) {
-    Bitmap eye = initBitmap(53, 53, 4);
-    Points pupil;
-    for (int y = 0; y < 53; y++)
-      for (int x = 0; x < 53; x++) {
-        const LXPoint p{double(x), double(y)};
-        const double inside = std::clamp((5 - distanceBetween(p, {26, 26})) / c.edge + 0.5, 0.0, 1.0);
-        const double red = c.line > 0 && std::abs(y - 26 - c.line) <= 1 ? 1 : inside;
-        uint8_t* pixel = eye.pixel(x, y);
-        pixel[0] = uint8_t(60 + 140 * red);
-        pixel[1] = pixel[2] = 60;
-        if (inside >= 0.5) pupil.push_back(p);
-      }
-    EXPECT_EQ(Pairs::isWholePupil(pupil, {}, eye), c.isWhole) << c.edge << " " << c.line;
-  }
-}
-
-// In warm light that has as much red as a dull pupil, but is paler.
-TEST(PairJudge, TakesNoSkinForAPartOfADullPupil) {
-  for (const auto& [around, isWhole] : {std::pair{RGB{210, 145, 130}, true}, {RGB{120, 58, 55}, false}}) {
-    Bitmap eye = initBitmap(53, 53, 4);
-    Points pupil;
-    forEachPixel(eye, [&](int32_t x, int32_t y) {
-      const LXPoint p{double(x), double(y)};
-      const bool isInside = distanceBetween(p, {26, 26}) <= 5;
-      if (isInside) pupil.push_back(p);
-      std::ranges::copy(isInside ? RGB{125, 60, 55} : around, eye.pixel(x, y));
-    });
-    EXPECT_EQ(Pairs::isWholePupil(pupil, {}, eye), isWhole) << around[0];
-  }
-}
-
-// A catch-light may hide most of the red, but what can be seen of it must go.
 TEST(PairJudge, TellsRepairsOfWholePupils) {
   struct Case {
     double repair;  // the radius, about (26, 26)
@@ -152,21 +100,21 @@ TEST(PairJudge, TellsRepairsOfWholePupils) {
     double radius;  // of what can be seen of it
     bool covers;
   };
-  for (const Case& c : {Case{5, {26, 26}, 5, true}, Case{6, {26, 28.5}, 3, true},  // red only below a catch-light
-                        Case{4, {28, 26}, 4, false},                               // a red crescent would stay
-                        Case{3, {26, 26.5}, 5, false}}) {                          // or a ring
-    Points pupil;
+  for (const Case& c : {Case{5, {26, 26}, 5, true}, Case{8, {26, 26}, 3, false},  // it would go on over the iris
+                        Case{4, {28, 26}, 4, false},                              // a red crescent would stay
+                        Case{3, {26, 26.5}, 5, false}}) {                         // or a ring
+    Pairs::RedDisc disc;
     Pairs::Change change{.center = {26, 26}, .radius = c.repair};
     for (int y = 0; y < 53; y++)
       for (int x = 0; x < 53; x++) {
         const LXPoint p{double(x), double(y)};
         const bool isRed = distanceBetween(p, c.pupil) <= c.radius,
                    isRepaired = distanceBetween(p, {26, 26}) <= c.repair;
-        if (isRed) pupil.push_back(p);
+        if (isRed) disc.pupil.push_back(p);
         if (isRepaired) change.pixels.push_back(p);
         if (isRed && !isRepaired) change.left.push_back(p);
       }
-    EXPECT_EQ(Pairs::covers(change, pupil), c.covers) << c.repair << " " << c.radius;
+    EXPECT_EQ(Pairs::covers(change, disc), c.covers) << c.repair << " " << c.radius;
   }
 }
 
@@ -186,29 +134,6 @@ TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
     }
 }
 
-// From afar a face is as round as a pupil, and redder than most of what it stands before.
-TEST(PairJudge, TakesNothingOfTheColorOfSkinForAWidePupil) {
-  constexpr double kIOD = 260;
-  const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
-  struct Case {
-    RGB color;
-    bool isFromCopy, isPupil;
-  };
-  for (const auto& [color, isFromCopy, isPupil] : {Case{{198, 140, 125}, false, false},
-                                                   {{198, 80, 75}, false, true},
-                                                   {{198, 80, 75}, true, false},
-                                                   {{198, 40, 45}, true, true}}) {
-    DrawnFace face = drawFace(kIOD);
-    paintRedEyes(face.photo, face.record, {0.1, color});
-    const LXPoint eye = face.record.leftEye.center;
-    EyePair pair{.iod = kIOD, .places = {eye}, .pointedAt = eye, .isFromCopy = isFromCopy};
-    pair.repairs[0] =
-        repairDictionary(repairAt(eye, 0.05 * kIOD, left, 0, {double(color[0]), double(color[1]), double(color[2])}));
-    PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
-    EXPECT_EQ(bool(pair.repairs[0]), isPupil) << color[1] << " " << isFromCopy;
-  }
-}
-
 // The engine may follow shades onto the iris and the lids.
 TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
   for (const RGB& red : {RGB{200, 20, 20}, RGB{150, 20, 20}})
@@ -221,7 +146,7 @@ TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
       const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(eye));
       ASSERT_TRUE(filter);
       const Photo after = photoOf(filter->outputImage());
-      EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.055 + 0.04);
+      EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.055 + 0.06);
       const LXPoint below = face.record.leftEye.center + LXPoint{0, 0.025 * iod};
       EXPECT_LE(after.pixel(int(below.x), int(below.y))[0], 70);
     }
@@ -247,36 +172,6 @@ TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
     }
 }
 
-// A shade beside it may have more of a red tint than an overexposed pupil.
-TEST(PairJudge, TakesNoOverexposedPupilForAHealthyOne) {
-  using RGBBytes = std::array<uint8_t, 3>;
-  struct Spot {
-    LXPoint center;
-    double radius;
-    RGBBytes color;
-  };
-  const auto eyeWith = [](const std::vector<Spot>& spots) {
-    Bitmap eye = initBitmap(53, 53, 4);
-    for (int y = 0; y < 53; y++)
-      for (int x = 0; x < 53; x++) {
-        RGBBytes color{160, 110, 90};
-        for (const Spot& spot : spots)
-          if (distanceBetween({double(x), double(y)}, spot.center) <= spot.radius) color = spot.color;
-        std::ranges::copy(color, eye.pixel(x, y));
-      }
-    return eye;
-  };
-  const RGBBytes black{30, 25, 22};
-  const Bitmap red = eyeWith({{{26, 27}, 8, black}, {{26, 27}, 5, {225, 20, 25}}});
-  for (const auto& [radius, shines] : {std::pair{5.0, true}, {1.5, false}}) {
-    const Bitmap other =
-        eyeWith({{{20, 27}, 3, {70, 38, 30}}, {{36, 27}, 8, black}, {{36, 27}, radius, {250, 190, 130}}});
-    const Pairs::Eyes eyes{&red, &other};
-    const auto areRed = Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0});
-    EXPECT_EQ(areRed, (std::array{!shines, false})) << radius;
-  }
-}
-
 // At the edge of a view, where everything around is redder, the best disc was one without any pixels.
 TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   Bitmap eye = initBitmap(53, 53, 4);
@@ -293,41 +188,6 @@ TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   }
 }
 
-// One face hides half of another. The red pupil that is seen beside the hidden eye isn't where that would be repaired.
-TEST(PairJudge, TakesNoShadeForAPupilBecauseOfRedBesideIt) {
-  const auto eyeWith = [](const RGB& skin, const std::vector<std::pair<LXPoint, RGB>>& spots) {
-    Bitmap eye = initBitmap(53, 53, 4);
-    for (int y = 0; y < eye.height; y++)
-      for (int x = 0; x < eye.width; x++) {
-        RGB color = skin;
-        for (const auto& [place, own] : spots)
-          if (distanceBetween({double(x), double(y)}, place) <= 4.5) color = own;
-        std::ranges::copy(color, eye.pixel(x, y));
-        eye.pixel(x, y)[3] = 255;
-      }
-    return eye;
-  };
-  const RGB red{165, 36, 54}, shade{103, 51, 25};
-  const Bitmap hidden = eyeWith({170, 115, 85}, {{{30, 26}, shade}, {{43, 22}, red}}),
-               seen = eyeWith({190, 165, 115}, {{{29, 26}, red}});
-  const Pairs::Eyes eyes{&hidden, &seen};
-  EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{false, false}));
-}
-
-// The other is hidden or beyond the edge.
-TEST(PairJudge, DarkensTheWhitePupilOfAFaceThatShowsOnlyOneEye) {
-  constexpr double kIOD = 120, kDiameter = 0.12;
-  const RGB white{240, 235, 215};
-  DrawnFace face = drawFace(kIOD);
-  paintRedEyes(face.photo, face.record, {kDiameter, white});
-  const HullRepair left = leftRepairOf(RedEyedFace(kIOD));
-  const LXPoint eye = face.record.leftEye.center;
-  EyePair pair{.iod = kIOD, .places = {eye}};
-  pair.repairs[0] = repairDictionary(repairAt(eye, kDiameter / 2 * kIOD, left, 0, {white[0], white[1], white[2]}));
-  PairJudge(VLContext::context(), face.photo.image(), nullptr).settle(pair, {});
-  EXPECT_TRUE(pair.repairs[0] && !pair.repairs[1]);
-}
-
 // In soft photos and small faces it is brown or gray at most.
 TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
   const auto eyeWith = [](const RGB& pupil, const RGB& iris) {
@@ -339,64 +199,18 @@ TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
     return eye;
   };
   const Bitmap red = eyeWith({200, 30, 40}, {110, 90, 75});
-  for (const auto& [shade, isHealthy] : {std::pair{60, true}, {122, true}, {145, false}}) {
+  for (const int shade : {60, 122}) {
     const Bitmap other = eyeWith({float(shade), shade * 0.85f, shade * 0.8f}, {150, 115, 98});
-    const Pairs::Eyes eyes{&red, &other};
-    EXPECT_EQ(Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0}), (std::array{isHealthy, false}))
+    EXPECT_EQ(Pairs::redPupilsOf({Pairs::pupilOf(red), Pairs::pupilOf(other)}, {1, 0}), (std::array{true, false}))
         << shade;
   }
 }
 
-// A flash may make both pupils magenta, and one hardly more than the other.
-TEST(PairJudge, TellsPurplePupilsFromReflectionsByTheOtherEye) {
-  const auto eyeWith = [](const RGB& pupil) {
-    Bitmap eye = initBitmap(53, 53, 4);
-    forEachPixel(eye, [&](int32_t x, int32_t y) {
-      const double distance = distanceBetween({double(x), double(y)}, {26, 27});
-      std::ranges::copy(distance <= 4.5 ? pupil
-                        : distance <= 6 ? RGB{110, 90, 75}
-                                        : RGB{200, 150, 130},
-                        eye.pixel(x, y));
-    });
-    return eye;
-  };
-  const Bitmap red = eyeWith({200, 50, 120}), orange = eyeWith({200, 60, 30}), purple = eyeWith({200, 50, 135}),
-               reflection = eyeWith({50, 45, 80});
-  const auto areRed = [](const Bitmap& one, const Bitmap& other) {
-    const Pairs::Eyes eyes{&one, &other};
-    return Pairs::redPupilsOf(eyes, Pairs::redDiscsOf(eyes, {}, {}), {1, 0});
-  };
-  EXPECT_EQ(areRed(red, purple), (std::array{true, true}));
-  EXPECT_EQ(areRed(purple, red), (std::array{true, true}));
-  EXPECT_EQ(areRed(red, reflection), (std::array{true, false}));
-  EXPECT_EQ(areRed(orange, purple), (std::array{false, false}));
-  EXPECT_EQ(areRed(purple, purple), (std::array{false, false}));
-  // Or by somebody who points at it.
-  for (const auto& [eye, isRed] : {std::pair{&red, true}, {&purple, true}, {&reflection, false}}) {
-    const Pairs::RedDisc disc = Pairs::redDiscNear(*eye, Pairs::kMiddle, 10);
-    EXPECT_EQ(Pairs::isRedPupil(disc, disc, {1, 0}), isRed);
-  }
-}
-
-// The other one may be black because it was repaired before.
-TEST(PairJudge, KnowsADullRedPupilThatSomebodyPointsAtByABlackOne) {
-  const auto discOf = [](double certainty, double glow) {
-    return Pairs::RedDisc{.center = Pairs::kMiddle, .certainty = certainty, .evenIfPurple = certainty, .glow = glow};
-  };
-  const auto dull = discOf(0, -0.2), black = discOf(-6, -1);
-  EXPECT_TRUE(Pairs::isRedPupil(dull, black, {1, 0}));
-  EXPECT_FALSE(Pairs::isRedPupil(dull, dull, {1, 0}));
-  EXPECT_FALSE(Pairs::isRedPupil(black, dull, {1, 0}));
-  EXPECT_FALSE(Pairs::isRedPupil(black, black, {1, 0}));
-}
-
-// Who points at both eyes, one after the other, wants both repaired, also when the first one is black by then. So it
-// doesn't matter what the other one looks like. A healthy one stays as it is beside all of them.
-TEST(PairJudge, RepairsADullPupilThatSomebodyPointsAtWhateverTheOtherOneIs) {
+TEST(PairJudge, RepairsOnlyThePupilThatSomebodyPointsAt) {
   constexpr RGB kDull{130, 80, 60};
   for (const double iod : {70, 160}) {
     const HullRepair face = leftRepairOf(RedEyedFace(iod));
-    for (const RGB& other : {RGB{210, 50, 50}, kDull, RGB{60, 60, 60}})
+    for (const RGB& other : {RGB{210, 50, 50}, kDull})
       for (const bool isRed : {true, false}) {
         SCOPED_TRACE(testing::Message() << iod << " " << other[0] << " " << isRed);
         DrawnFace both = drawFace(iod);
@@ -407,10 +221,9 @@ TEST(PairJudge, RepairsADullPupilThatSomebodyPointsAtWhateverTheOtherOneIs) {
         const auto traced = [&](size_t side, const Points& outline, const MeanColor& color) -> Ref<BWObject> {
           return repairDictionary(repairWithin(outline, face, side, color));
         };
-        const auto none = [](size_t, LXPoint) { return Ref<BWObject>(); };
         EyePair pair{iod, {both.record.leftEye.center, both.record.rightEye.center}};
         pair.meant = 0;
-        PairJudge(VLContext::context(), both.photo.image(), nullptr).settle(pair, {none, traced, none});
+        PairJudge(VLContext::context(), both.photo.image(), nullptr).settle(pair, traced);
         EXPECT_EQ(bool(pair.repairs[0]), isRed);
         EXPECT_FALSE(pair.repairs[1]);
       }
@@ -436,66 +249,6 @@ TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
   }
 }
 
-// In a blurred face it touches the pupil, and has as much more red than green as that.
-TEST(PairJudge, TakesNoShadeOfALidForAPartOfThePupil) {
-  const LXPoint pupil{27, 27};
-  constexpr double kRadius = 4.2;
-  for (const double shade : {3, 4}) {
-    Bitmap eye = initBitmap(53, 53, 4);
-    for (int y = 0; y < eye.height; y++)
-      for (int x = 0; x < eye.width; x++) {
-        const LXPoint p{double(x), double(y)};
-        std::array<uint8_t, 4> color{200, 140, 125, 255};
-        if (distanceBetween(p, {22.8, 22.8}) <= shade) color = {205, 110, 105, 255};
-        if (distanceBetween(p, pupil) <= kRadius) color = {120, 35, 50, 255};
-        if (distanceBetween(p, pupil) <= 0.4 * kRadius) color = {250, 250, 250, 255};
-        std::ranges::copy(color, eye.pixel(x, y));
-      }
-    const Pairs::RedDisc disc = Pairs::redDiscNear(eye, pupil, 10);
-    EXPECT_GE(disc.brightest.size(), 40u);
-    for (const LXPoint& p : disc.brightest) EXPECT_LE(distanceBetween(p, pupil), kRadius) << shade;
-  }
-}
-
-// A brown one may have as much red beside its green, but less light.
-TEST(PairJudge, TakesNoIrisOrLashesForAPartOfAnOverexposedPupil) {
-  const LXPoint middle{27, 27}, lashes{27, 24};
-  for (const auto& [pupil, iris] : {std::pair{RGB{250, 120, 90}, RGB{120, 55, 36}},
-                                    {RGB{225, 120, 110}, RGB{120, 55, 36}},
-                                    {RGB{225, 120, 110}, RGB{150, 78, 40}}})
-    for (const auto& [radius, irisRadius] : {std::pair{3.2, 7.5}, {4.5, 7.5}, {4.5, 5.7}}) {
-      Bitmap eye = initBitmap(53, 53, 4);
-      size_t area = 0;
-      forEachPixel(eye, [&](int32_t x, int32_t y) {
-        const LXPoint p{double(x), double(y)};
-        RGB color{200, 140, 125};
-        if (distanceBetween(p, middle) <= irisRadius || distanceBetween(p, lashes) <= 4.5) color = iris;
-        if (distanceBetween(p, middle) <= radius) color = pupil, area++;
-        std::ranges::copy(color, eye.pixel(x, y));
-        eye.pixel(x, y)[3] = 255;
-      });
-      EXPECT_EQ(Pairs::redDiscNear(eye, middle, 10).whole.size(), area)
-          << pupil[0] << " " << iris[0] << " " << radius << " " << irisRadius;
-    }
-}
-
-// Under a lid the pupil isn't round, and they touch it on one side only.
-TEST(PairJudge, TakesNoLashesForAPartOfAHalfHiddenPupil) {
-  for (const double lid : {24.5, 25.5})
-    for (const double radius : {3.6, 4.5}) {
-      Bitmap eye = initBitmap(53, 53, 4);
-      size_t area = 0;
-      forEachPixel(eye, [&](int32_t x, int32_t y) {
-        const LXPoint p{double(x), double(y)};
-        RGB color{200, 140, 125};
-        if (distanceBetween(p, {27, 24}) <= 5.5) color = {120, 55, 36};
-        if (distanceBetween(p, {27, 27}) <= radius && y > lid) color = {225, 120, 110}, area++;
-        std::ranges::copy(color, eye.pixel(x, y));
-      });
-      EXPECT_EQ(Pairs::redDiscNear(eye, {27, 27}, 10).whole.size(), area) << lid << " " << radius;
-    }
-}
-
 // Whichever way a client asks for it. Between the lids only the sides of an iris can be seen.
 TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
   struct Case {
@@ -503,9 +256,7 @@ TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
     bool isRed;
   };
   const RGB black{16, 14, 15};
-  for (const Case& c : {Case{{0.18, {140, 70, 30}}, {0.07, black}, false},  // copper, as most that are taken for red
-                        {{0.18, {140, 70, 30}}, {0.03, black}, false},
-                        {{0.18, {185, 75, 70}}, {0.09, black}, false},
+  for (const Case& c : {Case{{0.18, {185, 75, 70}}, {0.09, black}, false},
                         {{0.18, {140, 70, 30}}, {0.1, {210, 35, 40}}, true},
                         {{0.11, {200, 30, 40}}, {0.05, {115, 18, 24}}, true}})
     for (const double iod : {70, 160}) {

@@ -1,7 +1,6 @@
 #include "redeye/point-engine/face/face-search.h"
 
 #include "redeye/point-engine/face/prominence.h"
-#include "redeye/point-engine/face/red-pupil.h"
 #include "redeye/point-engine/geometry.h"
 #include "redeye/point-engine/repair-at-point.h"
 #include "redeye/point-engine/repair-sizes.h"
@@ -43,15 +42,7 @@ bool isConvincing(const RepairRecord& repair, const Prominence& spot) {
          confidenceOf(repair, height) >= kWorthKeeping;
 }
 
-// However prominent its spot was, the repair may have snapped to something else.
-bool liesInEye(const RepairRecord& repair, IPoint eye) {
-  const BitmapRect& area = repair.data.CR;
-  const vec2 middle = toVector(LXPoint{repair.BI.centroid.x + area.mincol, repair.BI.centroid.y + area.minrow});
-  return std::trunc(distanceBetween(middle, toVector(eye))) <= kFarthestFromEyePoint * repair.data.IOD;
-}
-
 struct EyeSpots {
-  IPoint eye;
   std::optional<Prominence> red, white;
 };
 
@@ -61,7 +52,7 @@ std::optional<EyeSpots> findSpots(const RedEyeFrame& frame, const Face& face, IP
   if (area.empty()) return std::nullopt;
   const Planes planes = ConvertREDEYEFORMATtoYCbCr(constructSliceBitmap(frame.pixels, area));
   const ProminenceSearch search{area, eye, face.IOD, roundToInt(upperRepairSize(face.IOD, frame.info.phoneModel))};
-  return EyeSpots{eye, reddestProminence(planes, search),
+  return EyeSpots{reddestProminence(planes, search),
                   frame.info.phoneModel ? brightestProminence(planes, search) : std::nullopt};
 }
 
@@ -71,17 +62,12 @@ Mended repairEye(RedEyeFrame& frame, const EyeSpots& spots, PointRequest request
   const auto repairAt = [&](const Prominence& spot, Channel channel) {
     request.point = spot.at;
     request.force = channel;
-    std::optional<RepairRecord> repair = redEyeRemovalWithPoint(frame, request);
-    if (repair && !liesInEye(*repair, spots.eye)) repair.reset();
-    return repair;
+    return redEyeRemovalWithPoint(frame, request);
   };
   const bool isRed = spots.red && spots.red->confidence > kWorthTrying;
   if (isRed) {
     std::optional<RepairRecord> repair = repairAt(*spots.red, kRedness);
-    if (repair && isConvincing(*repair, *spots.red) &&
-        looksLikeRedPupil(*repair, spots.eye, frame.pixels, confidenceOf(*repair, heightOf(*repair, *spots.red))) &&
-        frame.keep(std::move(repair)))
-      return Mended::RedSpot;
+    if (repair && isConvincing(*repair, *spots.red) && frame.keep(std::move(repair))) return Mended::RedSpot;
   }
 
   if (!spots.white || spots.white->confidence <= (isRed ? kWorthKeeping : kWorthTrying)) return Mended::Nothing;

@@ -58,10 +58,7 @@ Prominence prominenceOf(const Bitmap& channel, IPoint spot, const Valleys& valle
   }
   p.distance = std::trunc(distanceBetween(toVector(p.at), toVector(search.eye))) / search.IOD;
   const float limit = upperRepairDistanceFraction(search.IOD) * (0.5f * p.confidence + 1);
-  const float weight = p.distance > kFarthestSpot   ? 0
-                       : p.distance < limit         ? 1
-                       : p.distance < 1.25f * limit ? 5 - 4 * p.distance / limit
-                                                    : 0;
+  const float weight = p.distance < limit ? 1 : p.distance < 1.25f * limit ? 5 - 4 * p.distance / limit : 0;
   p.score = weight * p.confidence;
   return p;
 }
