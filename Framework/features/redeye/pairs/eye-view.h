@@ -17,14 +17,12 @@ struct EyeView {
     for (LXPoint& p : outline) p = inPicture(p);
     return outline;
   }
-  LXPoint inView(LXPoint p) const { return kMiddle + (p - eye) * scale; }
 };
 
 class EyeViewer {
  public:
   EyeViewer(Ref<VLContext>, const Ref<VLImage>& picture, Ref<BWString> cameraModel);
 
-  LXSize pictureSize() const { return {picture_->extent().width, picture_->extent().height}; }
   EyeView viewOf(LXPoint eye, double scale) const { return viewOf(picture_, eye, scale); }
   Change changeBy(const Ref<BWObject>& repair, const EyeView&) const;
 

@@ -10,7 +10,8 @@ using namespace Pairs;
 
 namespace {
 
-// The point engine seeks white pupils in the photos of some phones, and knows them by itself.
+// The point engine tells white pupils by itself, but only in the photos of phones whose flash makes pupils white.
+// Elsewhere, white spots are catch-lights.
 bool isOfWhitePupil(const Ref<BWObject>& repair) {
   return formOfRepair(repair) == RepairForm::Point && repair->valueForKey("imageSpecialValue")->boolValue() &&
          repair->valueForKey("finalEyeCase")->intValue() == PointEngine::kWhiteCancellation;
@@ -51,8 +52,6 @@ void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
 
 Ref<BWObject> PairJudge::repairOf(size_t side, const RedDisc& disc, const EyeView& view, const Ref<BWObject>& given,
                                   const PupilRepair& another) const {
-  constexpr size_t kLeastArea = 4;  // smaller ones are colour fringes beside catch-lights
-  if (disc.pupil.size() < kLeastArea || isEdgeOfLid(disc.pupil)) return nullptr;
   const auto fits = [&](const Ref<BWObject>& repair) { return repair && covers(viewer_.changeBy(repair, view), disc); };
   if (fits(given)) return given;
   if (!another) return nullptr;
