@@ -23,6 +23,7 @@ class EyeViewer {
  public:
   EyeViewer(Ref<VLContext>, const Ref<VLImage>& picture, Ref<BWString> cameraModel);
 
+  LXSize pictureSize() const { return {picture_->extent().width, picture_->extent().height}; }
   EyeView viewOf(LXPoint eye, double scale) const { return viewOf(picture_, eye, scale); }
   Change changeBy(const Ref<BWObject>& repair, const EyeView&) const;
 

@@ -10,11 +10,15 @@ using namespace Pairs;
 
 namespace {
 
-// The point engine tells white pupils by itself, but only in the photos of phones whose flash makes pupils white.
-// Elsewhere, white spots are catch-lights.
-bool isOfWhitePupil(const Ref<BWObject>& repair) {
-  return formOfRepair(repair) == RepairForm::Point && repair->valueForKey("imageSpecialValue")->boolValue() &&
-         repair->valueForKey("finalEyeCase")->intValue() == PointEngine::kWhiteCancellation;
+// The point engine looks for white pupils, but only in the photos of phones whose flash makes pupils white.
+// Catch-lights are smaller.
+bool isOfWhitePupil(const Ref<BWObject>& repair, double iod, LXSize picture) {
+  constexpr double kLeastRadius = 0.037, kMostRadius = 0.07;  // in distances of the eyes
+  if (formOfRepair(repair) != RepairForm::Point || !repair->valueForKey("imageSpecialValue")->boolValue() ||
+      repair->valueForKey("finalEyeCase")->intValue() != PointEngine::kWhiteCancellation)
+    return false;
+  const double radius = repair->valueForKey("size")->doubleValue() * std::hypot(picture.width, picture.height) / iod;
+  return radius >= kLeastRadius && radius <= kMostRadius;
 }
 
 }  // namespace
@@ -23,8 +27,9 @@ PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BW
     : viewer_(std::move(context), picture, std::move(cameraModel)) {}
 
 void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
-  if (std::ranges::any_of(pair.repairs, [](const auto& r) { return r && isOfWhitePupil(r); })) return;
   if (!(pair.iod > 0)) return;
+  const auto isWhite = [&](const auto& r) { return r && isOfWhitePupil(r, pair.iod, viewer_.pictureSize()); };
+  if (std::ranges::any_of(pair.repairs, isWhite)) return;
   const bool isAlone = pair.pointedAt && !pair.meant;  // nobody knows its face
   std::array<EyeView, 2> views;
   std::array<RedDisc, 2> discs;
