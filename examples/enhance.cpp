@@ -64,13 +64,9 @@ static LXRect filledBy(const Ref<VLFilter>& filter, const LXRect& photo) {
 }
 
 static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
-  const auto result = image->autoPerspectiveResultWithOptions();
-  const auto filter = as<VLFilter>((*result)["filter"]);
+  const auto filter = image->autoPerspectiveFilterWithOptions();  // turns no portraits and landscapes
   const auto angle = [&](const char* key) { return degrees(filter->valueForKey(key)->doubleValue()); };
-  std::printf("Pitch %.1f°, yaw %.1f°, roll %.1f°, confidence %.2f\n", angle("inputPitch"), angle("inputYaw"),
-              angle("inputRoll"), (*result)["confidence"]->doubleValue());
-  // Portraits and landscapes have straight lines, too, which tell nothing.
-  if ((*result)["confidence"]->doubleValue() < 0.5) return image;
+  std::printf("Pitch %.1f°, yaw %.1f°, roll %.1f°\n", angle("inputPitch"), angle("inputYaw"), angle("inputRoll"));
   const LXRect filled = filledBy(filter, image->extent());
   return filter->outputImage()
       ->imageByCroppingToRect(filled)

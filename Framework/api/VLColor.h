@@ -38,7 +38,7 @@ class VLColor : public BWObject {
   double green() const { return component(1); }
   double blue() const { return component(2); }
   double alpha() const { return LXColorGetAlpha(color_); }
-  std::string stringRepresentation() const;  // in sRGB, from which a wide colour may reach out
+  std::string stringRepresentation() const;  // red, green, blue and alpha
 
   std::string description() const override;
   bool isEqual(const BWObject& other) const override;

@@ -1,4 +1,7 @@
 #pragma once
+#include <filesystem>
+#include <optional>
+
 #include "Velorin/VLFilter.h"
 
 // Keys of an exported key's entry in a saved generator.
@@ -42,9 +45,9 @@ class VLFilterGeneratorConnection : public BWObject {
 // A filter made of others without code: a graph of filters and plain values, and the keys of them that the whole has as
 // its own. It can be changed, saved, and registered under a name; filter() makes a filter of it as it is then.
 //
-// A text or an address that flows through a connection becomes the picture in that file, if there is one. Not so in a
-// generator from a file or an archive, whose author would choose the files, nor with what these set as inputs of the
-// program's own generators.
+// A text or an address that flows through a connection becomes the image in that file, if there is one. A generator
+// that was read from a file finds images beside that file and in the folders below, also by relative paths. One from an
+// archive opens no files, nor do paths that an archive sets as inputs of the program's own generators.
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;
@@ -87,7 +90,8 @@ class VLFilterGenerator : public BWObject {
     if (!isNil()) userInfo_ = std::move(info);
   }
 
-  bool loadsFiles() const { return loadsFiles_; }
+  // The path of the file that a text in it means. Empty where it opens none.
+  std::string _fileNamed(const std::string&) const;
 
   Ref<VLFilter> filter() const;
   void registerFilterName(std::string_view name);
@@ -110,5 +114,5 @@ class VLFilterGenerator : public BWObject {
   Ref<BWDictionary> customAttributes_ = make<BWDictionary>();
   Ref<BWDictionary> classAttributes_;
   Ref<BWObject> userInfo_;
-  bool loadsFiles_ = true;
+  std::optional<std::filesystem::path> folder_{std::in_place};  // of the files that it opens; empty: all, none: none
 };

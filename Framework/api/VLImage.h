@@ -259,13 +259,14 @@ class VLImage : public BWObject {
 
   // Finds from the straight lines of this upright image how the camera was turned: a VLPerspectiveRotate filter over it
   // that undoes it. An angle that can't be measured, or is beyond its limit, is 0. The options are the
-  // kVLAutoPerspective ones of VLImageOptions.h. Where the confidence of version 2 is below 0.5, as in most portraits
-  // and landscapes, all angles are 0. Nil for a focal length that is not positive and finite.
+  // kVLAutoPerspective ones of VLImageOptions.h. All angles are 0 for most portraits and landscapes, whose lines tell
+  // little of the camera. Nil for a focal length that is not positive and finite.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
-  // The same under "filter", whatever the "confidence", which is there from 0 to 1, a "debugImage" if one was asked
-  // for, and a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its limit, 2 too few lines, 3 they cover
-  // too little of the picture, 4 their roll is beyond its limit. Version 1 adds "pitchCorrectionAreaCoverage" and
-  // "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and "unlimitedRoll".
+  // Returns the angles that were measured, in a "filter", and a "confidence" from 0 to 1: how well they suit the lines.
+  // Also a "debugImage" if one was asked for, a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its
+  // limit, 2 too few lines, 3 they cover too little of the picture, 4 their roll is beyond its limit. Version 1 adds
+  // "pitchCorrectionAreaCoverage" and "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and
+  // "unlimitedRoll".
   BW_EXPORT Ref<BWDictionary> autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options = nullptr) const;
 
   // One slider for many settings. The statistics read all pixels once and can be stored; the adjustments turn them and

@@ -10,10 +10,11 @@ class VLImageAccumulator : public BWObject {
   BW_CLASS(VLImageAccumulator)
   VLImageAccumulator();  // the stand-in for no accumulator
 
-  // With 8-bit, half-float or float pixels of four channels, for a painted mask too. The options may hold
-  // "color_space", the space of the stored colours where that matters (one that can't hold them, such as a gray
-  // photo's, is ignored), "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it,
-  // and options of VLContext. The extent is rounded down to whole pixels.
+  // With 8-bit, half-float or float pixels of four channels, for a painted mask too. The extent is rounded down to
+  // whole pixels. The options may hold options of VLContext, and:
+  // - "color_space", the space of the stored colours. One that can't hold them, such as a gray photo's, is ignored.
+  //   Strokes are then mixed in linear light; without this option their sRGB values are mixed, as painting programs do.
+  // - "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it.
   // A space for films, with the curve PQ or HLG, makes a film of all that is stored: an ordinary display shows white as
   // 229, and compresses what is brighter. In a linear one white stays white, and what is brighter is cut there.
   // Nil, with a message in the log, for other formats, for an empty extent, and for one of more than 32,768 pixels to a
@@ -30,8 +31,7 @@ class VLImageAccumulator : public BWObject {
   Ref<LXColorSpace> colorSpace() const;
   Ref<VLImage> image() const;
   // Replaces the pixels that lie wholly inside the rectangle; where the image has none they become clear. An image that
-  // can't be rendered changes nothing, with a message in the log. Nil is an empty image; without a rectangle it clears
-  // all.
+  // can't be rendered changes nothing, with a message in the log. Nil clears all, whatever the rectangle.
   void setImage(const Ref<VLImage>&, const LXRect& dirtyRect = LXRectInfinite);
   void clear();
   void commitUpdates();  // returns when every update so far is done

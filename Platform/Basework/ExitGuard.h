@@ -7,28 +7,28 @@
 
 // Put this around each use of another library that destroys static objects at exit, so that exit() waits for the uses
 // under way, for ten seconds at most. Afterwards it is false: don't call the library, and leave alone what it gave you.
-// `Library` is any type that stands for it.
+// exit() doesn't wait for the first use. `Library` is any type that stands for it.
 template <class Library>
 class BWExitGuard {
  public:
-  BWExitGuard() { users_++, registerWait(); }
-  ~BWExitGuard() { registerWait(), users_--; }
+  BWExitGuard() { users_++; }
+  ~BWExitGuard() {
+    // exit() calls the latest handler first, and the library registers more as it is used. So this registers again
+    // whenever the number of uses has doubled.
+    if (std::has_single_bit(++uses_)) std::atexit(wait);
+    users_--;
+  }
   BWExitGuard(const BWExitGuard&) = delete;
   BWExitGuard& operator=(const BWExitGuard&) = delete;
   explicit operator bool() const { return !isOver_; }
 
  private:
-  // exit() calls the latest handler first, and the library registers more as it is used. So this registers again
-  // whenever the number of uses has doubled.
-  static void registerWait() {
-    if (std::has_single_bit(++calls_)) std::atexit(wait);
-  }
   static void wait() {
     if (isOver_.exchange(true)) return;
     for (int i = 0; i < 10'000 && users_; i++) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
-  static inline std::atomic<uint64_t> calls_ = 0;
+  static inline std::atomic<uint64_t> uses_ = 0;  // that have ended
   static inline std::atomic<int> users_ = 0;
   static inline std::atomic<bool> isOver_ = false;
 };

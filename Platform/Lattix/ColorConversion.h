@@ -32,7 +32,7 @@ enum LXColorTRCType : int32_t {
   kLXColorTRCSampled = 5,     // a table over 0 to 1, read linearly
   kLXColorTRCPQ = 6,          // from PQ to light; 1 becomes f
   kLXColorTRCPQInverse = 7,   // from light to PQ; f brings the brightest to 1
-  kLXColorTRCHLGInverse = 8,  // from HLG to scene light; 1 becomes 12·d
+  kLXColorTRCHLGInverse = 8,  // from HLG to scene light; 1 becomes 12·d, and is the brightest unless e is 0
   kLXColorTRCHLG = 9,         // from scene light to HLG; e brings the brightest to 1
 };
 enum LXColorGammaID : int32_t { kLXColorGammaOther = 0, kLXColorGammaSRGB = 1, kLXColorGammaSRGBInverse = 4 };

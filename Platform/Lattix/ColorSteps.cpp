@@ -30,15 +30,17 @@ class Builder {
   }
   void transform(Ref<LXColorNxMTransform> t) { steps_.push_back({.transform = std::move(t)}); }
 
-  // Linear light in multiples of white, or of 1 cd/m² when it is to be tone-mapped.
-  void decode(const Definition& from, float unit) {
+  // Linear light in multiples of white, or of 1 cd/m² when it is to be tone-mapped. Beyond the signal 1 the light of
+  // HLG grows so fast that white with a trace of a hue would become a colour on an ordinary display.
+  void decode(const Definition& from, float unit, bool toneMap) {
     const float peak = static_cast<float>(kLXPQPeak) / unit, scale = options_.hlgOpticalScale;
     switch (from.transfer) {
       case LXTransfer::Curve: return curves(from.decode);
       case LXTransfer::PQ: return curve(make<LXColorTRC>(LXColorTRCFunction{.type = kLXColorTRCPQ, .f = peak}));
       case LXTransfer::HLG:
-        curve(make<LXColorTRC>(LXColorTRCFunction{
-            .type = kLXColorTRCHLGInverse, .d = (scale == 0 ? 1 : scale * options_.referenceWhite / unit) / 12}));
+        curve(make<LXColorTRC>(LXColorTRCFunction{.type = kLXColorTRCHLGInverse,
+                                                  .d = (scale == 0 ? 1 : scale * options_.referenceWhite / unit) / 12,
+                                                  .e = toneMap ? 1.0f : 0}));
         if (scale == 0) transform(lxLuminancePower(from.luminance, kLXHLGSystemGamma - 1, kLXHLGPeak / unit));
     }
   }
@@ -116,7 +118,7 @@ bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConv
   const float white = options.referenceWhite;
   const bool toneMap = near.transfer != LXTransfer::Curve && far.transfer == LXTransfer::Curve && !far.extended;
   const bool inNits = toneMap && !(options.targetHeadroom > 1);
-  build.decode(near, inNits ? 1 : white);
+  build.decode(near, inNits ? 1 : white, toneMap);
   // Compressed in the widest colours, a picture looks the same whichever space it comes from.
   const Definition& light =
       toneMap && !near.isGray() ? LXColorSpaceCreateWithName(kLXColorSpaceLinearITUR_2020)->definition() : near;

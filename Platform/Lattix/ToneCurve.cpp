@@ -17,13 +17,10 @@ double lxLightFromLightness(double lightness) {
   return lightness > 0.08 ? std::pow((lightness + 0.16) / 1.16, 3) : lightness * 27 / 243.89;
 }
 
-// HLG of ITU-R BT.2100, on scene light from 0 to 1.
+// HLG of ITU-R BT.2100.
 static constexpr double kA = 0.17883277, kB = 0.28466892, kC = 0.55991073;
 static double hlgFromLight(double y) { return y < 1 / 12.0 ? std::sqrt(3 * y) : kA * std::log(12 * y - kB) + kC; }
-static double lightFromHLG(double signal) {
-  const double x = std::min(signal, 1.0);  // as no screen is brighter
-  return x < 0.5 ? x * x / 3 : (std::exp((x - kC) / kA) + kB) / 12;
-}
+static double lightFromHLG(double x) { return x < 0.5 ? x * x / 3 : (std::exp((x - kC) / kA) + kB) / 12; }
 
 static double readSamples(std::span<const float> samples, double x) {
   if (samples.empty()) return x;
@@ -49,7 +46,9 @@ double lxEvaluateCurve(const LXColorTRCFunction& k, double x) {
     case kLXColorTRCSampled: return readSamples(k.samples, x);
     case kLXColorTRCPQ: return std::copysign(lxLightFromPQ(std::fabs(x)) * k.f, x);
     case kLXColorTRCPQInverse: return std::copysign(lxPQFromLight(std::fabs(x) * k.f), x);
-    case kLXColorTRCHLGInverse: return std::copysign(lightFromHLG(std::fabs(x)) * 12 * k.d, x);
+    case kLXColorTRCHLGInverse:
+      if (k.e != 0) x = std::clamp(x, 0.0, 1.0);
+      return std::copysign(lightFromHLG(std::fabs(x)) * 12 * k.d, x);
     case kLXColorTRCHLG: return std::copysign(hlgFromLight(std::fabs(x) * k.e), x);
   }
   return x;

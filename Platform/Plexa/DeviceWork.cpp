@@ -54,3 +54,5 @@ void PlexaWaitForDevices(const Ref<Plexa>& s, uint32_t options) {
 void PlexaSetWhole(const Ref<Plexa>& part, const Ref<Plexa>& whole) {
   if (part) part->contents->owner = whole;
 }
+
+uint32_t PlexaGetIDOfWhole(const Ref<Plexa>& s) { return s->contents->ofMemory().id; }

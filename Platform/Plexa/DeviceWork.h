@@ -28,3 +28,4 @@ void PlexaAddDeviceWork(const Ref<Plexa>&, bool writes, const std::shared_ptr<co
 void PlexaWaitForDevices(const Ref<Plexa>&, uint32_t options);
 // For a new surface that shows memory of another: it keeps the other, and what is done to either is done to both.
 void PlexaSetWhole(const Ref<Plexa>& part, const Ref<Plexa>& whole);
+uint32_t PlexaGetIDOfWhole(const Ref<Plexa>&);  // its own ID, if it is no part

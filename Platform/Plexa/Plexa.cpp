@@ -53,11 +53,11 @@ Ref<Plexa> PlexaCreateInPlaceOf(const Ref<Plexa>& spent, PlexaProperties p) {
   }
   auto surface = make<Plexa>();
   auto& c = *surface->contents;
-  if (!p.clientAddress)
+  if (!p.clientAddress && !p.withoutMemory)
     c.pages = PlexaGetCapacity(spent) >= p.allocSize ? spent->contents->pages
                                                      : std::make_shared<PlexaPurgeablePages>(p.allocSize);
   c.base = p.clientAddress ? static_cast<char*>(p.clientAddress) : c.pages->base();
-  if (!c.base) return nullptr;
+  if (!c.base && !p.withoutMemory) return nullptr;
   static std::atomic<uint32_t> lastID = 0;
   c.id = ++lastID;
   c.whole = {.width = p.width,
@@ -122,6 +122,7 @@ const PlexaPlane& PlexaGetPlane(const Ref<Plexa>& s, size_t plane) {
 PlexaStatus PlexaSetPurgeable(const Ref<Plexa>& s, uint32_t request, PlexaPurgeable* previous) {
   if (!s) return kPlexaBadArgument;
   const PlexaPurgeable was = s->contents->pages->exchange(request);
+  if (request & kPlexaForNewPixels) s->contents->ofMemory().seed++;
   if (previous) *previous = was;
   return kPlexaSuccess;
 }

@@ -22,6 +22,7 @@ struct PlexaProperties {
   uint64_t allocSize = 0;          // 0 for height times bytesPerRow
   std::vector<PlexaPlane> planes;  // none for pixels that lie together
   void* clientAddress = nullptr;   // memory of the caller's, which outlives the surface
+  bool withoutMemory = false;      // stands for pixels that are kept elsewhere; its address is null
   uint64_t protectionOptions = 0;  // none is supported: anything but 0 is refused
 };
 

@@ -50,7 +50,7 @@ LXRect VLBitmapContext::bounds() const { return bitmap_ ? bounds_ : LXRectNull; 
 void VLBitmapContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const LXRect& fromRect) {
   constexpr const char* kMethod = "drawImage";
   const LXRect in = LXRectStandardize(inRect), from = LXRectStandardize(fromRect);
-  if (!bitmap_ || !image || LXRectIsEmpty(in) || LXRectIsEmpty(from)) return;
+  if (!bitmap_ || LXRectIsEmpty(in) || LXRectIsEmpty(LXRectIntersection(from, image->extent()))) return;
   if (LXRectIsInfinite(in) || LXRectIsInfinite(from)) {
     vl_logger_api().log(BWLog::Error, "%{public}s given an infinite rect", kMethod);
     return;

@@ -120,7 +120,7 @@ Ref<BWData> VLContext::createColorCubeDataForFilters(const std::vector<Ref<VLFil
   uint8_t *colors = nullptr, *results = nullptr;
   const auto cube = BWData::withLength(n * n * n * 4, &colors), result = BWData::withLength(n * n * n * 4, &results);
   if (!cube || !result) return nullptr;
-  const auto level = [&](size_t i) { return static_cast<uint8_t>((i * 255 + (n - 1) / 2) / (n - 1)); };
+  const auto level = [&](size_t i) { return static_cast<uint8_t>(i * 255 / (n - 1)); };
   for (size_t b = 0; b < n; ++b)
     for (size_t g = 0; g < n; ++g)
       for (size_t r = 0; r < n; ++r)

@@ -35,10 +35,10 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
   // A frame may be tagged with a space that nothing can be converted into.
   if (destination->colorSpace() && !LXColorSpaceSupportsOutput(destination->colorSpace()))
     return refuse(3, "unsupported colorspace.");
-  // A blend can change what lies beside the image, too: a mask that has left the frame hides all of it.
-  if (image)
-    image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, withSharedChroma(*destination, inRect));
-  if (LXRectIsEmpty(image->extent())) return refuse(4, "The image extent and destination extent do not intersect.");
+  const LXRect bounds{0, 0, static_cast<double>(destination->width()), static_cast<double>(destination->height())};
+  if (LXRectIsEmpty(LXRectIntersection(image->extent(), bounds)))
+    return refuse(4, "The image extent and destination extent do not intersect.");
+  image = storedIn(*destination, std::move(image), purpose != Purpose::Clear, withSharedChroma(*destination, inRect));
 
   using enum VL::Context::RenderMode;
   const auto task = renderInBestContext(*this, *image, *destination, inRowsOf(*destination, LXRectIntegral(inRect)),

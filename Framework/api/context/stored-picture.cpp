@@ -46,15 +46,16 @@ Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
       ->imageByPremultiplyingAlpha();
 }
 
-// Over what the destination holds in the rectangle. Where the image is clear, kernels like "source in" clear that too.
+// Over what the destination holds in the rectangle, as far as the kernel's extent reaches.
 Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                      const LXRect& inRect) {
   Ref<VLImage> back = d.imageRepresentation();
   if (!back) return image;
+  if (d.blendKernel()->isBackIfForeIsClear()) back = back->imageByCroppingToRect(image->extent());
   if (d.isCompressed()) back = back->imageByInsertingIntermediate(false);
-  back = back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
-  const LXRect changed = d.blendKernel()->isBackIfForeIsClear() ? image->extent() : whole(d);
-  return d.blendKernel()->applyWithExtent(LXRectIntersection(changed, LXRectIntegral(inRect)), {image, back});
+  return d.blendKernel()
+      ->applyWithForeground(image, back->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space))
+      ->imageByCroppingToRect(LXRectIntegral(inRect));
 }
 
 }  // namespace

@@ -126,9 +126,16 @@ Ref<BWObject> VLFilterGenerator::copy() const {
     for (const auto& e : entries) to->exportKey(e.key, copyOf(e.object), name);
   to->customAttributes_ = as<BWDictionary>(customAttributes_->copy());
   to->classAttributes_ = as<BWDictionary>(classAttributes_->copy());
-  to->loadsFiles_ = loadsFiles_;
+  to->folder_ = folder_;
   to->sortConnections();
   return to;
+}
+
+std::string VLFilterGenerator::_fileNamed(const std::string& name) const {
+  if (!folder_ || folder_->empty()) return folder_ ? name : "";
+  std::error_code error;
+  const auto path = std::filesystem::weakly_canonical(*folder_ / name, error);
+  return std::ranges::mismatch(*folder_, path).in1 == folder_->end() ? path.string() : "";
 }
 
 std::string VLFilterGenerator::description() const {

@@ -7,6 +7,7 @@
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
 #include "Basework/XML.h"
+#include "Lattix/ColorInSRGB.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"
@@ -55,7 +56,8 @@ static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key,
   const auto text = as<BWString>(value);
   if (as<BWNumber>(value) || as<BWData>(value) || (text && bwIsXMLText(*text))) return value;
   if (const auto vector = as<VLVector>(value)) return BWString::box(textOf(*vector));
-  if (const auto color = as<VLColor>(value)) return BWString::box(color->stringRepresentation());
+  if (const auto color = as<VLColor>(value))
+    return BWString::box(VLColor::colorWithLXColor(LXColorCreateCopyInSRGB(color->lxColor()))->stringRepresentation());
   if (const auto space = as<LXColorSpace>(value)) return storedColorSpace(space);
   const auto transform = as<BWAffineTransform>(value);
   if (!transform) {
@@ -273,7 +275,7 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
   const auto version = as<BWNumber>(archive["archive_version"]);
   if (!version || version->integerValue() != kVersion) raise("Invalid version of the filter generator archive");
   if (partsIn(archive) > kMostParts) raise("Too many parts in the filter generator archive");
-  loadsFiles_ = false;
+  folder_ = std::nullopt;
   const auto stored = as<BWDictionary>(archive["objects"]);
   bool unknown = false;
   std::vector<Ref<BWObject>> objects;  // with empty places, so that numbers stay what they are
@@ -321,11 +323,13 @@ Ref<VLFilterGenerator> VLFilterGenerator::filterGeneratorWithContentsOfURL(const
   Ref<BWError> error;
   const auto data =
       url->isFileURL() ? BWData::withContentsOfFile(url->path(), BWData::Reading::Copied, &error) : nullptr;
-  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data, &error)) : nullptr)
+  if (const auto archive = data ? as<BWDictionary>(bwPropertyListFromData(*data, &error)) : nullptr) {
     generator->read(*archive);
-  else
+    generator->folder_ = std::filesystem::canonical(std::filesystem::absolute(url->path()).parent_path());
+  } else {
     vl_logger_filter().log(BWLog::Error, "No filter generator can be read from %@: %s", url,
                            error->localizedDescription());
+  }
   return generator;
 }
 

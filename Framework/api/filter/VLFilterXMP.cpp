@@ -148,7 +148,7 @@ void StoredFilters::add(VLFilter& f, Ref<BWString> line) {
   const bool places = isFilter(f, "VLAffineTransform") || isFilter(f, "VLCrop");
   if (line) (places || isFilter(f, "VLRedEyeCorrections") ? placing : lines)->push_back(line);
   if (line || (own && fits)) names.push_back(nameInOrder(f, line && !f.isEnabled()));
-  needSize |= own->count() && (places || hasRadius(f));
+  needSize |= own->count() && places;
   areRepeated |= !fits;
 }
 

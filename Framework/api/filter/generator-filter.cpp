@@ -84,12 +84,14 @@ void VLFilterGeneratorVLFilter::distrustInputs() {
     for (const auto& e : entries) distrust(e.object);
 }
 
-// A text or an address is a picture's file, if there is one.
-static Ref<BWObject> loaded(const Ref<BWObject>& value) {
-  const auto path = as<BWString>(value);
-  const auto url = path ? BWURL::fileURLWithPath(*path) : as<BWURL>(value);
-  const bool plainText = path && access(path->str().c_str(), F_OK) != 0;
-  const auto image = url && !plainText ? VLImage::imageWithContentsOfURL(url) : nullptr;
+// A text or an address is an image's file, if there is one.
+static Ref<BWObject> loaded(const VLFilterGenerator& generator, const Ref<BWObject>& value) {
+  const auto text = as<BWString>(value);
+  const auto url = as<BWURL>(value);
+  if (!text && !url->isFileURL()) return value;
+  const std::string path = generator._fileNamed(text ? text->str() : url->path());
+  const bool exists = !path.empty() && access(path.c_str(), F_OK) == 0;
+  const auto image = exists ? VLImage::imageWithContentsOfURL(BWURL::fileURLWithPath(path)) : nullptr;
   return image ? Ref<BWObject>(image) : value;
 }
 
@@ -126,7 +128,7 @@ void VLFilterGeneratorVLFilter::propagateConnections() const try {
   for (const auto& c : generator_->connections()) {
     const bool isOwn = c->sourceKey().empty();  // part of the graph, which no input changes
     auto value = values.read(c->sourceObject(), c->sourceKey());
-    if (generator_->loadsFiles() && (isOwn || trustsInputs_)) value = loaded(value);
+    if (isOwn || trustsInputs_) value = loaded(*generator_, value);
     const auto& target = c->targetObject();
     if (!value || !target || !mayTake(target, value)) continue;
     values.willChange(target.get());

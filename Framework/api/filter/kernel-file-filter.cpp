@@ -104,13 +104,13 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
     return withRegisteredName(as<BWDictionary>(bwDeepCopy(attributes_)));
   }
   void setDefaults() override {
-    for (const auto& key : keys_) setValue(nullptr, key);
+    for (const auto& key : keys_) setValue(defaultOf(key), key);
   }
   void setValue(Any value, std::string_view key) override {
     if (std::ranges::find(keys_, key) == keys_.end()) return setValueForUndefinedKey(std::move(value), key);
-    // A kernel needs all its arguments.
-    if (!value) value = (*as<BWDictionary>((*attributes_)[key]))[kVLAttributeDefault];
-    inputs_->set(key, std::move(value));
+    // A kernel needs all its arguments. An image is let go of, all else stays.
+    if (!value && !as<VLImage>((*inputs_)[key])) return;
+    inputs_->set(key, value ? std::move(value) : Any(defaultOf(std::string(key))));
     changed(key);
   }
   Ref<BWObject> valueForKey(std::string_view key) const override {
@@ -128,6 +128,9 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
   }
 
  private:
+  Ref<BWObject> defaultOf(const std::string& key) const {
+    return (*as<BWDictionary>((*attributes_)[key]))[kVLAttributeDefault];
+  }
   void become(const VLComposedFilter& filter) override {
     const auto& other = static_cast<const VLPlugInStandardFilter&>(filter);
     file_ = other.file_;

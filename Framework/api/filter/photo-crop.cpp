@@ -60,11 +60,6 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
 
 bool isFilter(const VLFilter& f, std::string_view name) { return f.isa().name == name || f.name() == name; }
 
-static constexpr double kLargestRadius = 1000;  // the sizes come from a file
-bool hasRadius(const VLFilter& f) {
-  return isFilter(f, "VLHighlightShadowAdjust") && f.valueForKey(kVLInputRadiusKey)->doubleValue() > 0;
-}
-
 namespace {
 
 // What an edit has left of the preview that it was made with, and of the whole photo.
@@ -108,15 +103,11 @@ struct Parts {
 void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview, const LXRect& extent, bool cropFits) {
   const auto [width, height] = preview;
   const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
-  if (!sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
+  if (cropFits || !sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
 
   const double scale = std::sqrt(extent.width / width * (extent.height / height));
   Parts left{{extent.x / scale, extent.y / scale, width, height}, extent, scale};
   for (const auto& f : filters) {
-    if (hasRadius(*f))
-      f->setValue(std::min(scale * f->valueForKey(kVLInputRadiusKey)->doubleValue(), kLargestRadius),
-                  kVLInputRadiusKey);
-    if (cropFits) continue;
     Parts after = left;
     if (isFilter(*f, "VLAffineTransform"))
       after.turn(*f);

@@ -10,9 +10,8 @@ bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
 
 // Of that class, whatever its client calls it; or one that a client has made to stand for it.
 bool isFilter(const VLFilter&, std::string_view name);
-bool hasRadius(const VLFilter&);
 LXRect keptBy(const VLFilter& crop);  // everything without a rectangle
 
-// Edits are stored with a preview and applied to the whole photo: radii grow with it, and so do crop and turn, each in
-// the picture that the one before it leaves. Another program's crop fits already.
+// Edits are stored with a preview and applied to the whole photo: crop and turn grow with it, each in the picture that
+// the one before it leaves. Another program's crop fits already.
 void fitToPhoto(const std::vector<Ref<VLFilter>>&, const LXSize& preview, const LXRect& extent, bool cropFits);

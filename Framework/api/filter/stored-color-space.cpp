@@ -21,15 +21,14 @@ static constexpr struct {
 Ref<BWObject> storedColorSpace(const Ref<LXColorSpace>& space) {
   for (const auto& device : kDevices)
     if (device.type == LXColorSpaceGetType(space)) return BWString::box(device.word);
-  const auto form = LXColorSpaceCopyPropertyList(space);
-  const auto list = as<BWArray>(form);
   for (const auto& [type, count] : kNumbered)
-    if (list && type == LXColorSpaceGetType(space)) {
+    if (type == LXColorSpaceGetType(space)) {
+      const auto list = as<BWArray>(LXColorSpaceCopyPropertyList(space));
       auto numbers = make<BWArray>();
       for (size_t i = 1; i <= count; ++i) numbers->push_back((*list)[i]);
       return numbers;
     }
-  return form;
+  return LXColorSpaceCopyICCData(space);
 }
 
 Ref<LXColorSpace> restoredColorSpace(const Ref<BWObject>& form) {
@@ -42,5 +41,5 @@ Ref<LXColorSpace> restoredColorSpace(const Ref<BWObject>& form) {
       for (const auto& number : *numbers) list->push_back(number);
       return LXColorSpaceCreateWithPropertyList(list);
     }
-  return LXColorSpaceCreateWithPropertyList(form);
+  return LXColorSpaceCreateWithICCData(as<BWData>(form));
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "Basework/Null.h"
 #include "Plexa/Plexa.h"
@@ -49,11 +50,15 @@ struct VLImageAccumulator::Store {
   Ref<VLBlendKernel> blendKernel;
   const std::shared_ptr<work::Queue> queue = work::Queue::create("VLImageAccumulator");
 
-  Ref<Plexa> current, other;
+  struct Older {
+    Ref<Plexa> surface;
+    LXRect dirty;  // where it differs from the current one, counted from their bottom left corner
+  };
+  Ref<Plexa> current;
+  std::vector<Older> older;  // at most two: one that a frame shows while another is drawn into
   bool cleared = true;
-  bool hasColors = false;     // or only numbers, such as masks, that are the same in every working space
-  LXRect dirty = LXRectNull;  // where the two differ, counted from their bottom left corner
-  Ref<VLImage> before;        // during an update, for code of the client's that runs in it, on any thread
+  bool hasColors = false;  // or only numbers, such as masks, that are the same in every working space
+  Ref<VLImage> before;     // during an update, for code of the client's that runs in it, on any thread
 
   // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB; without
   // colour matching, both hold numbers as they are.
@@ -72,15 +77,13 @@ struct VLImageAccumulator::Store {
   // Images show their surface in place, and an update may fail, so each goes into another surface than the last; one
   // that an image holds is never drawn into again. What is about to be replaced, counted from the bottom left corner,
   // needn't go along.
-  bool goOnInAnotherSurface(const LXRect& replaced) {
-    const bool isFree = other && bwRetainCount(other.get()) == 1;
-    Ref<Plexa> next = isFree ? other : makeSurface();
-    if (!next) return false;
-    const LXRect differing = next == other ? dirty : whole();
-    if (!cleared && !LXRectContainsRect(replaced, differing)) copyPixels(current, next, differing);
-    dirty = LXRectNull;
-    other = std::exchange(current, std::move(next));
-    return true;
+  Ref<Plexa> nextSurface(const LXRect& replaced) {
+    const auto free = std::ranges::find_if(older, [](const Older& o) { return bwRetainCount(o.surface.get()) == 1; });
+    Older next = free == older.end() ? Older{makeSurface(), whole()} : *free;
+    if (free != older.end()) older.erase(free);
+    if (next.surface && !cleared && !LXRectContainsRect(replaced, next.dirty))
+      copyPixels(current, next.surface, next.dirty);
+    return next.surface;
   }
 
   uint64_t id() const { return reinterpret_cast<uint64_t>(this); }
@@ -105,25 +108,25 @@ struct VLImageAccumulator::Store {
     const auto update =
         blendKernel ? blendKernel->applyWithForeground(given, before)->imageByCroppingToRect(given->extent()) : given;
     const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
-    if (!update || !goOnInAnotherSurface(blendKernel ? LXRectNull : place)) return;
-    // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask, or colours
-    // aren't matched.
-    const VL::Image& recipe = *given->_internalRepresentation();
-    const bool isPaint = !recipe.source_count() && storedSpace();
-    const bool hadColors = std::exchange(hasColors, recipe.follows_working_space() || (cleared ? isPaint : hasColors));
-    const bool wasCleared = std::exchange(cleared, false);
-    if (wasCleared) {
-      ClearSurface(current);
-      dirty = whole();
-    }
-    const auto destination = VLRenderDestination::withPlexa(current);
+    Ref<Plexa> next = update ? nextSurface(blendKernel ? LXRectNull : place) : nullptr;
+    if (!next) return;
+    if (cleared) ClearSurface(next);
+    const auto destination = VLRenderDestination::withPlexa(next);
     destination->setColorSpace(storedSpace());
     const bool done = isRendered(update, r, destination, {place.x, place.y});
-    dirty = LXRectUnion(dirty, LXRectIntersection(LXRectIntegral(place), whole()));
-    if (done) return;
-    std::swap(current, other);
-    cleared = wasCleared;
-    hasColors = hadColors;
+    const LXRect drawn = cleared ? whole() : LXRectIntersection(LXRectIntegral(place), whole());
+    if (done) {
+      // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask, or colours
+      // aren't matched.
+      const VL::Image& recipe = *given->_internalRepresentation();
+      const bool isPaint = !recipe.source_count() && storedSpace();
+      hasColors = recipe.follows_working_space() || (cleared ? isPaint : hasColors);
+      cleared = false;
+      std::swap(current, next);
+      for (Older& o : older) o.dirty = LXRectUnion(o.dirty, drawn);
+    }
+    older.push_back({std::move(next), drawn});
+    if (older.size() > 2) older.erase(older.begin());
   }
 
   // Nobody waits for an update who could catch what a client's code throws in it.
@@ -170,6 +173,8 @@ static VL::PixelFormat storedFormat(VLFormat f) {
 
 static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   auto own = BWDictionary::of({{kVLContextName, "VLImageAccumulator"}});
+  // Strokes are mixed by their stored values then, as painting programs do.
+  if (!(*given)[kColorSpace]) own->set(kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   own->addEntriesFrom(*given);
   own->set(kVLContextEnableBlending, false);  // updates replace what is there
   // Colours can't be stored in a space without being matched to it.
@@ -242,7 +247,7 @@ static LXRect wholePixelsInside(const LXRect& rect) {
 
 void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirtyRect) {
   if (!store_) return;
-  if (!image) return LXRectIsInfinite(dirtyRect) ? clear() : setImage(VLImage::emptyImage(), dirtyRect);
+  if (!image) return clear();
   LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
   // Where the image has no pixels, such a blend changes nothing.
   if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());

@@ -62,10 +62,10 @@ Ref<QRNDevice> VLImageProcessorInOut::device() const {
 Ref<QRNTexture> VLImageProcessorInOut::quarnTexture() {
   constexpr const char* kMethod = "quarnTexture";
   if (isEmpty()) return nullptr;
-  if (texture_) return texture_;
   if (PlexaGetPlaneCount(surface_) > 1)
     return refuse("%{public}s A biplanar VLProcessor%{public}s cannot be accessed via a Quarn texture.", kMethod,
                   side());
+  if (texture_) return texture_;
   const uint32_t f = VLQuarnFormatForFormat(static_cast<VL::PixelFormat>(format()), false);
   if (!(writes_ ? formatIsWritable(device(), f) : formatIsReadable(device(), f)))
     return refuse(

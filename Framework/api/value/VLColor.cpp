@@ -72,10 +72,7 @@ double VLColor::component(size_t i) const {
   return rgb ? rgb->components()[i] : 0;
 }
 
-std::string VLColor::stringRepresentation() const {
-  const auto c = LXColorCreateCopyInSRGB(color_);
-  return c ? bwFormat("%g %g %g %g", c->components()[0], c->components()[1], c->components()[2], alpha()) : "";
-}
+std::string VLColor::stringRepresentation() const { return bwFormat("%g %g %g %g", red(), green(), blue(), alpha()); }
 
 std::string VLColor::description() const {
   std::string numbers;

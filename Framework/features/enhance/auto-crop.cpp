@@ -35,7 +35,7 @@ std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAf
 
 // The head with its hair and ears, for a face from the brows to the chin.
 LXRect headAround(const LXRect& face) {
-  return {LXRectGetMidX(face) - 0.75 * face.width, face.y, 1.5 * face.width, 1.6 * face.height};
+  return {LXRectGetMidX(face) - 0.75 * face.width, face.y, 1.5 * face.width, 1.7 * face.height};
 }
 
 }  // namespace

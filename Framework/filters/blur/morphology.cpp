@@ -13,59 +13,52 @@ namespace {
 
 constexpr int kWidestSearch = 4;  // smaller radii are searched pixel by pixel
 
-// Larger discs are copies of one that is a third as wide: one in the middle, and so many on a circle around it that
-// they leave no gap, and the rim is round to a pixel.
-struct Ring {
-  Ring(int radius, int disc) : radius(radius) {
-    const bool dense = radius * (1.0 + static_cast<double>(radius) / disc) > 20;
-    const int count = dense ? 4 : 2;
-    for (int i = 0; i < count; ++i) {
-      const double y = std::round(radius * std::sin((i + 0.5) / count * M_PI / 4));
-      places.push_back({std::round(std::sqrt(radius * radius - y * y)), y});
-    }
-  }
-  int radius;
-  std::vector<LXPoint> places;  // those of an eighth of the circle, which the others mirror
+// Larger discs are made in passes, which copy what the last one has made to eight places around it. Each triples the
+// width, but for the last. Copies half as far away fill the gaps within.
+struct Pass {
+  double far, farDiagonal, half, halfDiagonal;
 };
-struct Disc {
-  explicit Disc(int radius) : core(radius) {
-    while (core > kWidestSearch) {
-      const int copy = (7 * core + 19) / 20;  // less would leave gaps
-      rings.emplace_back(std::exchange(core, copy) - copy, copy);
-    }
+std::vector<Pass> passesFor(int radius) {
+  std::vector<Pass> passes;
+  for (int width = 1, whole = 2 * radius + 1; width < whole; width *= 3) {
+    const double step = 3 * width < whole ? width : (whole - width) / 2;
+    passes.push_back({step, std::round(step * M_SQRT1_2), std::round(step / 2), std::round(step / 2 * M_SQRT1_2)});
   }
-  int core;
-  std::vector<Ring> rings;  // the widest first
-};
+  return passes;
+}
 
-Ref<VLImage> discByKernels(Ref<VLImage> image, const Disc& disc, bool minimum) {
-  const auto pass = [&](const VL::GeneralKernel& kernel, int reach, Arguments arguments) {
-    arguments.insert(arguments.begin(), image);
-    image = kernelImage(kernel, LXRectInset(image->extent(), -reach, -reach), grownBy(reach), arguments);
+Ref<VLImage> discByKernels(Ref<VLImage> image, int radius, bool minimum) {
+  const auto pass = [&](const VL::GeneralKernel& kernel, double reach, const Any& argument) {
+    image = kernelImage(kernel, LXRectInset(image->extent(), -reach, -reach), grownBy(reach), {image, argument});
   };
-  pass(minimum ? VL::_minDisk : VL::_maxDisk, disc.core, {disc.core});
-  for (const auto& [radius, p] : disc.rings | std::views::reverse) {
-    const auto two = [&](size_t i) { return vec(p[i].x, p[i].y, p[i + 1].x, p[i + 1].y); };
-    if (p.size() == 2)
-      pass(minimum ? VL::_minRing16 : VL::_maxRing16, radius, {two(0)});
-    else
-      pass(minimum ? VL::_minRing32 : VL::_maxRing32, radius, {two(0), two(2)});
-  }
+  if (radius <= kWidestSearch)
+    pass(minimum ? VL::_minDisk : VL::_maxDisk, radius, radius);
+  else
+    for (const auto& [far, farDiagonal, half, halfDiagonal] : passesFor(radius))
+      pass(minimum ? VL::_minCopies : VL::_maxCopies, far, vec(far, farDiagonal, half, halfDiagonal));
   return image;
 }
 
-Stencils discStencils(const Disc& disc, bool minimum) {
+Stencils discStencils(int radius, bool minimum) {
   Stencils stencils(minimum ? QKBImageStencils::Minimum : QKBImageStencils::Maximum);
-  for (const Ring& ring : disc.rings) {
+  if (radius <= kWidestSearch) {
     stencils.beginStage();
-    stencils.read(0, 0);
-    for (auto [x, y] : ring.places)
-      for (int i = 0; i < 4; ++i, x = std::exchange(y, -x)) stencils.read(x, y), stencils.read(y, x);
+    for (int y = -radius; y <= radius; ++y)
+      for (int x = -radius; x <= radius; ++x)
+        if (x * x + y * y <= radius * radius) stencils.read(x, y);
+    return stencils;
   }
-  stencils.beginStage();
-  for (int y = -disc.core; y <= disc.core; ++y)
-    for (int x = -disc.core; x <= disc.core; ++x)
-      if (x * x + y * y <= disc.core * disc.core) stencils.read(x, y);
+  auto passes = passesFor(radius);
+  std::ranges::sort(passes, std::greater(), &Pass::far);
+  for (const auto& [far, farDiagonal, half, halfDiagonal] : passes) {
+    stencils.beginStage();
+    for (const double x : {-1, 0, 1})
+      for (const double y : {-1, 0, 1}) {
+        const bool diagonal = x != 0 && y != 0;
+        for (const double d : {diagonal ? farDiagonal : far, diagonal ? halfDiagonal : half})
+          stencils.read(x * d, y * d);
+      }
+  }
   return stencils;
 }
 
@@ -85,10 +78,9 @@ Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
   if (!image || LXRectIsEmpty(image->extent())) return nullptr;
   const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
   if (r == 0) return image;
-  const Disc disc(std::abs(r));
-  const auto passes = [&](const Ref<VLImage>& i) { return discByKernels(i, disc, r > 0); };
+  const auto passes = [&](const Ref<VLImage>& i) { return discByKernels(i, std::abs(r), r > 0); };
   const auto result = r > 0 ? leastBy(image, passes) : passes(image);
-  return withBankForm(result, [&] { return discStencils(disc, r > 0).appliedTo(image, result->extent()); });
+  return withBankForm(result, [&] { return discStencils(std::abs(r), r > 0).appliedTo(image, result->extent()); });
 }
 
 class VLMorphology : public VLFilter {
@@ -140,7 +132,7 @@ class VLCheapMorphology final : public VLMorphology {
 class VLMorphologyMinimum final : public VLMorphology {
   VL_FILTER(VLMorphologyMinimum, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
             "Gives each channel its least value in a disc around the pixel, so that dark parts spread. From a radius "
-            "of 5 on, the disc is round to about a pixel.")
+            "of 5 on, the disc is nearly an octagon.")
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
 
   Ref<VLImage> output() override { return eroded(std::max(inputRadius->floatValue(), 0.f)); }
@@ -149,7 +141,7 @@ class VLMorphologyMinimum final : public VLMorphology {
 class VLMorphologyMaximum final : public VLMorphology {
   VL_FILTER(VLMorphologyMaximum, VLFilter, "11", "10.13", {Blur, Video, StillImage, BuiltIn},
             "Gives each channel its greatest value in a disc around the pixel, so that light parts spread. From a "
-            "radius of 5 on, the disc is round to about a pixel.")
+            "radius of 5 on, the disc is nearly an octagon.")
   VL_INPUT(BWNumber, inputRadius, .type = Distance, .def = 0, .sliderMin = 0, .sliderMax = 50, .identity = 0);
 
   Ref<VLImage> output() override { return dilated(std::max(inputRadius->floatValue(), 0.f)); }

@@ -41,7 +41,7 @@ class VLColorMap final : public VLFilter {
 class VLSingleChannelColorMap final : public VLFilter {
   VL_FILTER(VLSingleChannelColorMap, VLFilter, "14", "11.0",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, BuiltIn, TavrinPrivate},
-            "Shows the values of one channel in false colours.")
+            "Shows the values of one channel, as they are multiplied with alpha, in false colours.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputChannelIndex, .type = Integer, .def = 0, .min = 0, .max = 3,
            .about = "0 for red, 1 for green, 2 for blue, 3 for alpha.");
@@ -53,9 +53,9 @@ class VLSingleChannelColorMap final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage) return VLImage::emptyImage();
     const LXRect extent = inputImage->extent();
-    auto values =
-        kernelImage(VL::_vlExtractChannel, extent,
-                    {inputImage->imageByUnpremultiplyingAlpha(), std::clamp(inputChannelIndex->intValue(), 0, 3)});
+    auto values = kernelImage(VL::_vlExtractChannel, LXRectInfinite,
+                              {inputImage, std::clamp(inputChannelIndex->intValue(), 0, 3)})
+                      ->imageByCroppingToRect(extent);
     if (inputShouldNormalize->boolValue()) {
       // The very numbers that were measured are stretched, or a flat picture would show the rounding between the two.
       values = values->_imageByRenderingToIntermediate();
@@ -64,9 +64,9 @@ class VLSingleChannelColorMap final : public VLFilter {
       values = kernelImage(VL::_vlStretchChannel, extent, {values, pixelOfRow(greatest, 0)});
     }
     const auto map = falseColorMap(inputColorMapIndex->intValue() > 0 ? FalseColors::Jet : FalseColors::Parula);
-    return kernelImage(VL::_vlSingleChannelColorMap, extent, wholeSecond(map->extent()), {values, map}, upToWhite())
-        ->imageByCroppingToRect(extent)
-        ->imageByPremultiplyingAlpha();
+    return kernelImage(VL::_vlSingleChannelColorMap, LXRectInfinite, wholeSecond(map->extent()), {values, map},
+                       upToWhite())
+        ->imageByCroppingToRect(extent);
   }
 };
 

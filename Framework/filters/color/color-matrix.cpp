@@ -138,7 +138,7 @@ class VLOpacity final : public VLFilter {
            .identity = 1, .about = "The factor for alpha.");
 
   Ref<VLImage> output() override {
-    const double opacity = within(inputOpacity->floatValue(), 0, 1);  // an animation may overshoot
+    const double opacity = within(inputOpacity->floatValue(), 0, 1e30);  // an animation may end below 0
     if (!inputImage || opacity == 1) return inputImage;
     if (opacity == 0) return VLImage::nullImage();
     return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, opacity)}});

@@ -29,10 +29,9 @@ class VLContrastEnhancer final : public VLFilter {
     const float amount = 2 * intensity;
     const auto seen = curved(inputImage, "VLLinearToSRGBToneCurve");
     const float before = seen->contentHeadroom(), headroom = amount >= 1 ? amount : std::lerp(before, 1.f, amount);
-    // Some parts are all fog: stretched many times over, they would show the steps of 8 bits and the blocks of JPEGs.
-    const double encoding = inputPerceptual->boolValue() ? 1 : 0.5, enough = inputLocal->boolValue() ? 0.25 : 0.06;
+    const double encoding = inputPerceptual->boolValue() ? 1 : 0.5;
     const auto stretched = onStraightColorUpTo(before > 1 || amount >= 1 ? headroom : before, seen, VL::_CEstretch,
-                                               {levelsOf(inputImage), amount, encoding, enough});
+                                               {levelsOf(inputImage), amount, encoding});
     return curved(stretched, "VLSRGBToneCurveToLinear");
   }
 

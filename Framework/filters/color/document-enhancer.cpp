@@ -114,18 +114,14 @@ LXRect smallCopyOf(const Ref<VLImage>& page) {
 Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLImage>& image = nullptr) {
   const LXRect all = page->extent();
   const auto small = fitted(page, smallCopyOf(page));
-  // With less than this, hardly anything would count as paper. Less of the wash shows instead.
-  constexpr float kLeastForPaper = 0.8f;
-  const auto paper = paperOf(small, 0.8 * std::max(amount, kLeastForPaper));
+  const auto paper = paperOf(small, 0.8 * amount);
   const auto washed = kernelImage(VL::_DEWash, all, {page, fitted(paper, all)});
 
   // Paper that is white already needs no wash, and a dark page would not bear one.
   const auto plain = page->imageByApplyingFilter(
       "VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputSoftness", 1}, {"inputIntensity", 0.55}});
   const auto dimness = meanOfPage(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent(), image);
-  const auto ifLight =
-      kernelImage(VL::_DEblendByDimness, all,
-                  {washed, controlled(plain, 1, 0, 1.03), dimness, 0.2, std::min(amount / kLeastForPaper, 1.0f)});
+  const auto ifLight = conditionallyFilteredMaxThreshold(washed, controlled(plain, 1, 0, 1.03), dimness, 0.2);
   const auto unlessDark =
       conditionallyFilteredMaxThreshold(ifLight, clearerDarkPage(plain), lightShare(page, image), 0.25);
   constexpr double kSpots = 0.00002;  // reflections are no writing

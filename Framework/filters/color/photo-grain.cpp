@@ -4,6 +4,7 @@
 #include "Basework/LeakedSingleton.h"
 #include "Basework/Module.h"
 #include "core/hash.h"
+#include "filters/color/known-headroom.h"
 #include "filters/color/photo-grain.vlkl.h"
 #include "filters/filter-kit.h"
 #include "filters/tile/padded-tile.h"
@@ -56,7 +57,8 @@ class VLPhotoGrain final : public VLFilter {
     const auto iso = float(within(inputISO->floatValue(), kSpeeds[0].iso, kSpeeds[3].iso));
     const auto grain = paddedTileRepeated(kernelImage(VL::_blendGrains, tile->extent(), {tile, std::log10(iso)}))
                            ->imageByApplyingTransform(shiftFor(inputSeed->doubleValue()));
-    return onStraightColor(inputImage, VL::_grainBlendAndMix, {grain, contrastAt(iso), amount});
+    const float brightest = std::lerp(std::max(inputImage->contentHeadroom(), 1.f), 1.f, std::min(amount, 1.f));
+    return onStraightColorUpTo(brightest, inputImage, VL::_grainBlendAndMix, {grain, contrastAt(iso), amount});
   }
 };
 

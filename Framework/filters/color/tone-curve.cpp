@@ -51,13 +51,6 @@ std::array<Piece, 5> spline(const std::array<LXPoint, 5>& p) {
   return s;
 }
 
-// A curve that ends at white takes bright films as ordinary files have them, compressed, or its first touch would cut
-// off their highlights.
-Ref<VLImage> asFilesShow(const Ref<VLImage>& image) {
-  if (!(image->contentHeadroom() > 1)) return image;
-  return inColorSpace(image, LXColorSpaceCreateWithName(kLXColorSpaceSRGB), [](const auto& shown) { return shown; });
-}
-
 class VLToneCurve final : public VLFilter {
   VL_FILTER(
       VLToneCurve, VLFilter, "5", "10.7",
@@ -91,10 +84,7 @@ class VLToneCurve final : public VLFilter {
     }
     const bool goesOn = inputExtrapolate->boolValue();
     curve.push_back(goesOn ? 1.0 : 0.0);
-    double highest = 1;
-    for (const LXPoint& p : points()) highest = std::fmax(highest, p.y);
-    const Ref<VLImage> image = goesOn ? inputImage : asFilesShow(inputImage);
-    return onStraightColorUpTo(goesOn ? 0 : highest, image->imageByApplyingFilter("VLLinearToSRGBToneCurve"),
+    return onStraightColorUpTo(goesOn ? 0 : 1, inputImage->imageByApplyingFilter("VLLinearToSRGBToneCurve"),
                                VL::_toneCurve, curve)
         ->imageByApplyingFilter("VLSRGBToneCurveToLinear");
   }

@@ -10,8 +10,8 @@ namespace {
 class VLVignette final : public VLFilter {
   VL_FILTER(
       VLVignette, VLFilter, "5", "10.9", {ColorEffect, Video, Interlaced, StillImage, HighDynamicRange, BuiltIn},
-      "Darkens or brightens a picture towards its corners, in a circle: a full effect makes the ends of a panorama "
-      "black.")
+      "Darkens or brightens a picture towards its corners, in a circle. From an intensity of 0.5 on, the ends of a "
+      "panorama are black.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputIntensity, .type = Scalar, .def = 0, .min = -1, .max = 1, .sliderMin = -1, .sliderMax = 1,
            .identity = 0);
@@ -43,8 +43,7 @@ class VLVignetteEffect final : public VLFilter {
   VL_INPUT(BWNumber, inputFalloff, .type = Scalar, .def = 0.5, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
            .about = "How soft the circle's edge is.");
 
-  // To brighten, even a hundredth does much.
-  bool isIdentity() override { return inputIntensity->doubleValue() == 0; }
+  bool isIdentity() override { return std::fabs(inputIntensity->doubleValue()) < 0.01; }
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const double intensity = within(inputIntensity->doubleValue(), -1, 1);

@@ -70,12 +70,9 @@ class VLTemperatureAndTint final : public VLFilter {
     if (alike(from, to) || !isWhite(from) || !isWhite(to)) return inputImage;
     const LXMatrix3 inXYZ = adaptation(LXChromaticityToXYZ(from), LXChromaticityToXYZ(to));
     const LXMatrix3 m = LXMatrix3Multiply(inverseOf(kRGBToXYZ), LXMatrix3Multiply(inXYZ, kRGBToXYZ));
-    const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);  // of which the matrix is
-    return inColorSpace(inputImage, linear, [&](const Ref<VLImage>& image) {
-      return image->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(m[0], m[1], m[2])},
-                                                            {"inputGVector", vec(m[3], m[4], m[5])},
-                                                            {"inputBVector", vec(m[6], m[7], m[8])}});
-    });
+    return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(m[0], m[1], m[2])},
+                                                               {"inputGVector", vec(m[3], m[4], m[5])},
+                                                               {"inputBVector", vec(m[6], m[7], m[8])}});
   }
   // A light without luminance can't be adapted to, nor from.
   static bool isWhite(const LXChromaticity& c) { return std::isfinite(c.x) && c.y >= 1e-20; }

@@ -38,7 +38,7 @@ VL_COMPOSITE(
     "Lays the picture over the background, within the background's shape. The extent covers both, and is clear "
     "around that shape.")
 VL_COMPOSITE(VLAdditionCompositing, componentAdd, true,
-             "Adds the colours of picture and background. Their alpha ends at 1: a sum of more wants a blend kernel.")
+             "Adds picture and background in all four channels, so that a sum of many can be divided into their mean.")
 VL_COMPOSITE(VLMultiplyCompositing, componentMultiply, false, "Multiplies picture and background in all four channels.")
 VL_COMPOSITE(VLMinimumCompositing, componentMin, false,
              "Takes the lesser of picture and background in all four channels.")

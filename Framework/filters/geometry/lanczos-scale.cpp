@@ -99,9 +99,9 @@ class VLLanczosScaleTransform final : public VLFilter {
 
   bool isIdentity() override { return inputScale->doubleValue() == 1 && inputAspectRatio->doubleValue() == 1; }
   Ref<VLImage> output() override {
-    if (!inputImage || isIdentity()) return inputImage;
-    const auto finite = [](double factor) { return std::isfinite(factor) ? factor : 0; };
-    double sy = finite(inputScale->doubleValue()), sx = finite(sy * inputAspectRatio->doubleValue());
+    const auto factor = [](double f) { return !std::isfinite(f) ? 0 : std::fabs(f - 1) <= 1 - kWhole ? 1 : f; };
+    double sy = factor(inputScale->doubleValue()), sx = factor(sy * inputAspectRatio->doubleValue());
+    if (!inputImage || (sx == 1 && sy == 1)) return inputImage;
     if (sx < 1e-6f || sy < 1e-6f) return inputImage->imageByApplyingTransform({sx, 0, 0, sy, 0, 0});
     const LXRect extent = scaledPixels(inputImage->extent(), sx, sy);
     Ref<VLImage> endless = withEndlessEdge(inputImage);

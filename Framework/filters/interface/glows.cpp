@@ -50,7 +50,8 @@ class SKFInnerGlowOrShadowFilter final : public GlowOrShadow {
 class SKFOuterGlowOrShadowFilter final : public GlowOrShadow {
   VL_FILTER(SKFOuterGlowOrShadowFilter, VLFilter, .about = "Makes the layer of a glow or a shadow behind a shape.")
   VL_INPUT(BWNumber, inputRadius, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
-           .sliderMax = 10.0, .about = "The radius of the blur where the size is null. At 0 there is no effect.");
+           .sliderMax = 10.0,
+           .about = "The radius of the blur where the size is null and the effect is moved. At 0 there is no effect.");
   VL_INPUT(BWNumber, inputSize, .type = Scalar, .def = 5.0, .min = 0.0, .max = 50.0, .sliderMin = 0.0,
            .sliderMax = 10.0, .about = "How far the effect reaches, in whole pixels.");
   VL_INPUT(BWNumber, inputSpread, .type = Scalar, .def = 0.0, .min = 0.0, .max = 100.0, .sliderMin = 0.0,
@@ -62,7 +63,7 @@ class SKFOuterGlowOrShadowFilter final : public GlowOrShadow {
     const double radius = within(inputRadius->doubleValue(), 0, kLargestEffectSize);
     const uint32_t size = inputSize ? wholePartOf(inputSize->doubleValue())  //
                                     : static_cast<uint32_t>(radius * kSizePerRadius);
-    if (!shows(radius > 0 && size > 0, inputColor.object())) return nullptr;
+    if (!shows(radius > 0 && inputSize && size > 0, inputColor.object())) return nullptr;
     const auto blurred = blurredShape(size, inputSize ? wholePartOf(inputSpread->doubleValue(), 100) : 0);
     return kernelImage(VL::_outerGorS, LXRectUnion(inputImage->extent(), blurred->extent()),
                        {blurred, inputColor, range()});

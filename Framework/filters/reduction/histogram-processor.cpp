@@ -64,7 +64,9 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
 
 Ref<VLImage> inNumbersOfBins(const Ref<VLImage>& image, int bins) {
   if (bins == kByteValues) return image;
-  return kernelImage(VL::_VLAreaHistogramBin, image->extent(), {image, bins, unitOfBins(bins)});
+  // Fewer bins than a byte has values are counted as for bytes, of which white is the last.
+  const double steps = bins < 256 ? bins * 255 / 256.0 : bins;
+  return kernelImage(VL::_VLAreaHistogramBin, image->extent(), {image, steps, bins - 1, unitOfBins(bins)});
 }
 
 Ref<VLImage> bankHistogram(const Ref<VLImage>& image, const LXRect& region, int bins, double scale) {

@@ -50,20 +50,16 @@ class VLAreaAlphaWeightedHistogram final : public VLAreaHistogram {
 };
 
 class VLAreaLogarithmicHistogram final : public VLAreaHistogram {
-  VL_FILTER(VLAreaLogarithmicHistogram, VLAreaHistogram, "16", "13.0",
-            {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
-            "Answers the histogram of a rectangle in stops, for pictures of high dynamic range.")
+  VL_FILTER(
+      VLAreaLogarithmicHistogram, VLAreaHistogram, "16", "13.0",
+      {Reduction, Video, StillImage, HighDynamicRange, BuiltIn},
+      "Answers the histogram of a rectangle in stops, for pictures of high dynamic range. Its data count plain values.")
   VL_INPUT(BWNumber, inputMinimumStop, .type = Scalar, .def = -10, .sliderMin = -12, .sliderMax = -4,
            .about = "Where the first bin begins, in doublings from white.");
   VL_INPUT(BWNumber, inputMaximumStop, .type = Scalar, .def = 4, .sliderMin = 0, .sliderMax = 8,
            .about = "Where the last bin ends, in doublings from white.");
 
-  Ref<VLImage> output() override { return histogramOfStops()->outputImage(); }
-
- private:
-  Ref<BWData> countsAsData() const override { return as<BWData>(histogramOfStops()->valueForKey("outputData")); }
-
-  Ref<VLFilter> histogramOfStops() const {
+  Ref<VLImage> output() override {
     const float low = inputMinimumStop->floatValue(), high = inputMaximumStop->floatValue();
     if (!(low < high)) {
       vl_logger_filter().log(BWLog::Error, "%{public}@: inputMinimumStop must be less than inputMaximumStop.",
@@ -72,10 +68,8 @@ class VLAreaLogarithmicHistogram final : public VLAreaHistogram {
     }
     if (!inputImage) return nullptr;
     const auto stops = kernelImage(VL::_logHistogram, inputImage->extent(), {inputImage, low, high});
-    return VLFilter::filterWithName("VLAreaHistogram", {{kVLInputImageKey, stops},
-                                                        {kVLInputExtentKey, inputExtent},
-                                                        {"inputScale", inputScale},
-                                                        {"inputCount", inputCount}});
+    return stops->imageByApplyingFilter(
+        "VLAreaHistogram", {{kVLInputExtentKey, inputExtent}, {"inputScale", inputScale}, {"inputCount", inputCount}});
   }
 };
 

@@ -108,7 +108,7 @@ class VLKMeans final : public VLReductionFilter {
     return rowOfPixels(images);
   }
 
-  // Seeds that are alike would stay so for ever, and so would those without pixels.
+  // Seeds that are alike would stay so for ever.
   static Ref<VLImage> defuse(const Ref<VLImage>& seeds, size_t count, int pass) {
     const LXRect row = rowOf(count);
     const auto random = VLFilter::filterWithName("VLRandomGenerator")

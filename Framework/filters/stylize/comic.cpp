@@ -29,10 +29,10 @@ class VLLineOverlay final : public VLFilter {
     const auto smooth = withLessNoise(inputImage->imageByClampingToExtent(), inputNRNoiseLevel->floatValue(),
                                       inputNRSharpness->floatValue());
     const auto edges =
-        kernelImage(VL::_sobelEdges, LXRectInfinite, grownBy(1), {smooth, inputEdgeIntensity->floatValue()});
-    return kernelImage(VL::_colorControls, LXRectInfinite,
-                       {edges, inputThreshold->floatValue(), inputContrast->floatValue()}, upToWhite())
-        ->imageByCroppingToRect(inputImage->extent());
+        kernelImage(VL::_sobelEdges, LXRectInfinite, grownBy(1), {smooth, inputEdgeIntensity->floatValue()})
+            ->imageByCroppingToRect(inputImage->extent());
+    return kernelImage(VL::_colorControls, LXRectInset(edges->extent(), -1, -1),
+                       {edges, inputThreshold->floatValue(), inputContrast->floatValue()}, upToWhite());
   }
 };
 
@@ -70,12 +70,13 @@ class VLSpotColor final : public VLFilter {
       return 1 / (1.000001f - std::min(contrast->floatValue(), 1.f));
     };
     return kernelImage(
-        VL::_spotColor, inputImage->extent(),
-        {inputImage, color(inputCenterColor1), color(inputReplacementColor1), color(inputCenterColor2),
-         color(inputReplacementColor2), color(inputCenterColor3), color(inputReplacementColor3),
-         vec(inputCloseness1->floatValue(), inputCloseness2->floatValue(), inputCloseness3->floatValue(), 0),
-         vec(slope(inputContrast1), slope(inputContrast2), slope(inputContrast3), 0)},
-        upToWhite());
+               VL::_spotColor, LXRectInfinite,
+               {inputImage, color(inputCenterColor1), color(inputReplacementColor1), color(inputCenterColor2),
+                color(inputReplacementColor2), color(inputCenterColor3), color(inputReplacementColor3),
+                vec(inputCloseness1->floatValue(), inputCloseness2->floatValue(), inputCloseness3->floatValue(), 0),
+                vec(slope(inputContrast1), slope(inputContrast2), slope(inputContrast3), 0)},
+               upToWhite())
+        ->imageByCroppingToRect(inputImage->extent());
   }
 };
 
@@ -85,11 +86,13 @@ class VLComicEffect final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
+    if (!inputImage) return nullptr;
     const auto dots = kernelImage(VL::_shown, inputImage->extent(), {inputImage})
                           ->imageByApplyingFilter("VLSpotColor")
                           ->imageByApplyingFilter("VLCMYKHalftone", {{"inputSharpness", 0.9}, {"inputWidth", 7.0}});
-    return kernelImage(VL::_inked, dots->extent(),
-                       {dots, inputImage->imageByApplyingFilter("VLLineOverlay"), inputImage}, upToWhite());
+    return inputImage->imageByApplyingFilter("VLLineOverlay")
+        ->imageByCompositingOverImage(dots)
+        ->imageByCroppingToRect(dots->extent());
   }
 };
 

@@ -43,34 +43,22 @@ class VLHighlightShadowAdjust final : public VLFilter {
 
   static constexpr MetadataName kShadows{kAdjustmentSpace, kAdjustmentPrefix, "Shadows"};
   static constexpr MetadataName kHighlights{kAdjustmentSpace, kAdjustmentPrefix, "Highlights"};
-  static constexpr MetadataName kVersion{kAdjustmentSpace, kAdjustmentPrefix, "ShadowsVersion"};
-  static constexpr MetadataName kRadius{kAdjustmentSpace, kAdjustmentPrefix, "ShadowsRadius"};
   Ref<BWArray> _outputProperties() const override {
     const double s = shadows(), h = highlights();
     if (std::fabs(s) < 0.005 && h > 0.995) return nullptr;
-    auto properties =
-        BWArray::of(metadataPropertyWithBool({kCameraRawSpace, kCameraRawPrefix, "AlreadyApplied"}, false),
-                    metadataPropertyWithDouble(kShadows, s), metadataPropertyWithDouble(kHighlights, h),
-                    metadataPropertyWithDouble({kCameraRawSpace, kCameraRawPrefix, "FillLight"}, s > 0 ? s * 25 : 0));
-    if (const int version = compatibilityVersion(); version > 0) {
-      properties->push_back(metadataPropertyWithDouble(kVersion, version));
-      properties->push_back(metadataPropertyWithDouble(kRadius, inputRadius->doubleValue()));
-    }
-    return properties;
+    return BWArray::of(
+        metadataPropertyWithBool({kCameraRawSpace, kCameraRawPrefix, "AlreadyApplied"}, false),
+        metadataPropertyWithDouble(kShadows, s), metadataPropertyWithDouble(kHighlights, h),
+        metadataPropertyWithDouble({kCameraRawSpace, kCameraRawPrefix, "FillLight"}, s > 0 ? s * 25 : 0));
   }
-  // The amounts of photos that tell no version are those of the first, which has no radius.
-  static constexpr double kLargestStoredRadius = 1000;
+  // A photo holds the amounts alone, and they are those of the first version, which has no radius.
   bool _initFromProperties(const Ref<BWArray>& properties) override {
     const auto s = metadataPropertyArrayGetDouble(properties, kShadows.space, kShadows.name);
     const auto h = metadataPropertyArrayGetDouble(properties, kHighlights.space, kHighlights.name);
     if (!s || !h) return false;
     setValue(*s, "inputShadowAmount");
     setValue(*h, "inputHighlightAmount");
-    const auto number = [&](const MetadataName& n) {
-      return metadataPropertyArrayGetDouble(properties, n.space, n.name).value_or(0);
-    };
-    setValue(static_cast<int>(within(number(kVersion), 0, _maxVersion())), kVLInputVersionKey);
-    setValue(within(number(kRadius), 0, kLargestStoredRadius), kVLInputRadiusKey);
+    setValue(0, kVLInputVersionKey);
     return true;
   }
 };

@@ -79,7 +79,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     });
   }
 
-  // Only the part of a box that lies within the picture counts. Around that all is clear.
+  // Around the picture all is clear.
   static void blurRun(const SummedAreas& table, LXSize size, LXPoint pixel, std::span<const float> radii, vec4* to) {
     for (const double radius : radii) {
       if (pixel.x < 0 || pixel.y < 0 || pixel.x >= size.width || pixel.y >= size.height) {
@@ -88,7 +88,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
         const double left = std::max(0.0, pixel.x - radius), right = std::min(size.width, pixel.x + 1 + radius);
         const double bottom = std::max(0.0, pixel.y - radius), top = std::min(size.height, pixel.y + 1 + radius);
         *to = table.sum(table.column(left), table.row(bottom), table.column(right), table.row(top)) /
-              static_cast<float>((right - left) * (top - bottom));
+              static_cast<float>((2 * radius + 1) * (2 * radius + 1));
       }
       ++to, ++pixel.x;
     }

@@ -67,8 +67,8 @@ class VLBarsSwipeTransition final : public TransitionFilter {
     };
     return kernelImage(VL::_barsSwipe, LXRectInfinite, region, source,
                        {vec(across.x, across.y, -first), vec(slide), progress})
-        ->imageByCompositingOverImage(uncovered(inputTargetImage, source, time))
-        ->imageByCroppingToRect(area);
+        ->imageByCompositingOverImage(inputTargetImage)
+        ->imageByCroppingToRect(source->extent());
   }
 };
 

@@ -44,12 +44,10 @@ class VLPageCurlTransition final : public TransitionFilter {
     const LXRect page = inputExtent->LXRectValue();
     const auto front = boundedBy(inputImage, page), shading = heldByTexture(boundedBy(inputShadingImage, page));
     if (!front || (inputShadingImage && !shading)) return nullptr;
-    const double time = inputTime->doubleValue();
-    if (time >= 1) return orEmpty(inputTargetImage);  // by then the roll lies beside the page
     const LXRect flat = front->extent(), ball = shading->extent();
     const auto back = inputBacksideImage ? inputBacksideImage->imageByCroppingToRect(flat) : front;
 
-    const Curl curl(page, inputAngle->doubleValue(), time, inputRadius->doubleValue());
+    const Curl curl(page, inputAngle->doubleValue(), inputTime->doubleValue(), inputRadius->doubleValue());
     const bool shaded = !LXRectIsEmpty(ball);
     return rolledOff(shaded ? VL::_pageCurlTransition : VL::_pageCurlTransNoEmap, curl.extentOf(flat),
                      pageCurlROI(curl, flat, ball),
@@ -57,7 +55,7 @@ class VLPageCurlTransition final : public TransitionFilter {
                                       curl.arguments(),
                                       {VLVector::vectorWithLXRect(ball)}})
                             : joined({{front, back}, curl.arguments()}),
-                     uncovered(inputTargetImage, front, time));
+                     inputTargetImage);
   }
 };
 
@@ -80,11 +78,10 @@ class VLPageCurlWithShadowTransition final : public TransitionFilter {
   Ref<VLImage> between() override {
     const auto front = boundedBy(inputImage, inputExtent->LXRectValue());
     if (!front) return nullptr;
-    const double time = inputTime->doubleValue();
-    if (time >= 1) return orEmpty(inputTargetImage);
     const LXRect flat = front->extent();
     const auto orFlat = [&](const LXRect& r) { return LXRectIsEmpty(r) ? flat : LXRectStandardize(r); };
-    const Curl curl(orFlat(inputExtent->LXRectValue()), inputAngle->doubleValue(), time, inputRadius->doubleValue());
+    const Curl curl(orFlat(inputExtent->LXRectValue()), inputAngle->doubleValue(), inputTime->doubleValue(),
+                    inputRadius->doubleValue());
 
     // Without a picture of its own the back is pale paper.
     constexpr double kBright = 0.764706, kDark = 0.701961;
@@ -104,8 +101,7 @@ class VLPageCurlWithShadowTransition final : public TransitionFilter {
     const bool shadowed = amount > 0.001;
     return rolledOff(shadowed ? VL::_pageCurlWithShadowTransition : VL::_pageCurlNoShadowTransition,
                      LXRectInset(curl.extentOf(flat), -margin, -margin), pageCurlROI(curl, flat),
-                     joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}),
-                     uncovered(inputTargetImage, front, time));
+                     joined({sides, curl.arguments(), shadowed ? shadow : Arguments{}, sheen}), inputTargetImage);
   }
 };
 

@@ -12,7 +12,3 @@ Span projectionOf(const LXRect&, LXPoint direction);
 // The image as it was before it was clamped, and cropped to the rectangle if it has no end then. Nil when that leaves
 // nothing.
 Ref<VLImage> boundedBy(const Ref<VLImage>&, const LXRect&);
-
-// The target as it lies under the source. Where that isn't opaque, around it and within, the target would show before
-// anything is taken away from it, and so it comes in with the time.
-Ref<VLImage> uncovered(const Ref<VLImage>& target, const Ref<VLImage>& source, double time);

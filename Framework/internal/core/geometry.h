@@ -59,10 +59,13 @@ struct Affine {
 bool is_near_integral(const LXRect&, double epsilon);  // origin and size are whole numbers, nearly
 inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }
 
+// Edges that are nearer to each other, or to a whole number, are one: transforms round.
+inline constexpr double kSnap = 0.001;
+
 // The whole pixels that a rectangle touches, at least one; edges that close to a whole number count as whole.
-LXRect pixels_around(const LXRect&, double tolerance = 0.001);
+LXRect pixels_around(const LXRect&, double tolerance = kSnap);
 // Those that lie in it altogether. A side without any has the one in which its middle lies.
-LXRect pixels_within(const LXRect&, double tolerance = 0.001);
+LXRect pixels_within(const LXRect&, double tolerance = kSnap);
 
 // A rectangle for a chain of steps, each of which leaves no rectangle and the infinite one as they are.
 class Rectangle {

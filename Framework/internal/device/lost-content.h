@@ -1,4 +1,4 @@
-// What the surface cache has given up lately. Content that is asked for afterwards was worth keeping.
+// Ghost list: digests of surfaces that the cache has evicted. A hit here means that one was evicted too early.
 #pragma once
 #include <array>
 #include <cstddef>

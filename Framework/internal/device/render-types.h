@@ -38,7 +38,6 @@ struct parentROI {
   int32_t roiIndex = -1, tileIndex = -1, childIndex = -1, regionIndex = -1;
   uint64_t pathLoad = 0, maxLoad = 0;  // bytes, kept by the tiling
   uint32_t distance = 0;               // links up to the render's own request
-  uint32_t turn = 0;                   // which part of its input the last processor above needs it for, from 1
 
   LXRect roi() const;  // the tile that asks
   bool sameTile(const parentROI& o) const {

@@ -17,6 +17,7 @@ uint64_t SurfaceContent::digest() const {
   hash.add<uint64_t>(rect.height);
   hash.add<uint64_t>(properties.protectionOptions);
   hash.add<uint64_t>(properties.allocateFromSuperbuffer);
+  hash.add<uint64_t>(properties.withoutMemory);
   hash.addstr(identifier);
   return hash.digest();
 }

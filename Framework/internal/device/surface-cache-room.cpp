@@ -1,4 +1,10 @@
-// Which surfaces of the cache take new content, and which go.
+// Which surfaces of the cache take new content, and which go. Unused surfaces are kept in the order of their last use,
+// and new content takes the memory of an old one of its size. Content that was asked for again stays longer.
+//
+//   without                          four frames in turn take CPU time, or recipes take memory
+//   LostContent, or a learned reach  15 ms for 3 (1080p), 64 ms for 14 (12 megapixels)
+//   takeMemory()                     up to 25 % more memory
+//   the trim of isSpare              10 to 20 % more memory in two of four heavy recipes
 #include <algorithm>
 #include <cassert>
 #include <functional>
@@ -21,9 +27,9 @@ constexpr size_t kRoomCount = 4096;     // up to this many, new surfaces are mad
 constexpr size_t kImageCount = 6144;    // from here on, images lose content that they still have
 constexpr size_t kLargestCount = 8192;  // and from here on, whatever may go does
 
-// An intermediate stays while a few more of its size are made, and for some times longer than it has taken until it was
-// asked for again: those of a video go after a frame or two, so that the next ones find their memory in the processor's
-// caches, while a slider keeps what lies before it.
+// An intermediate's lifetime, in bytes rendered since its last use: four times the last reuse distance, and at least
+// three times its size. Those of a video go after a frame or two, so that the next frame's find their memory in the
+// CPU's caches, while a slider keeps what lies before it.
 constexpr uint64_t kFew = 3, kSmall = 64 << 10;
 uint64_t reachOf(const SurfaceCacheEntry& e) {
   constexpr uint64_t kPatience = 4, kLeast = 4 << 20;
@@ -94,7 +100,6 @@ void trimUnused(SurfaceCache& cache) {
     return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(round, 2 * reachOf(e));
   };
   trim(cache, unusedBytes(cache, isSpare), kSpare, isSpare);
-  trim(cache, foundBytes(cache), mostFoundBytes(), isWorth(cache, SurfaceCache::Worth::Found));
   for (const auto worth : kWorths) trim(cache, cache.sums().unusedBytes, mostUnusedBytes(), isWorth(cache, worth));
   cache.nextTrim = cache.clock + cache.sums().unusedBytes + least / kStep;
 }
@@ -114,16 +119,10 @@ void trimContext(SurfaceCache& cache, const SurfaceContent& content) {
     });
 }
 
-// For one more surface: also once those in use are given back, or only until then.
-enum class Room { None, Scarce, Ample };
-
-Room roomFor(const SurfaceCache& cache, const SurfaceContent& content, uint64_t bytes) {
-  const uint64_t total = bytes + cache.sums().bytes;
-  const bool any =
-      total < VL_SURFACE_CACHE_CAPACITY() && cache.entries.size() < kRoomCount &&
-      bytes + cache.sums().unusedBytes <= mostUnusedBytes() &&
-      (!content.contextLimit || bytes + bytesOfContext(cache, content.contextIndex) <= content.contextLimit);
-  return !any ? Room::None : total > mostUnusedBytes() ? Room::Scarce : Room::Ample;
+bool hasRoomFor(const SurfaceCache& cache, const SurfaceContent& content, uint64_t bytes) {
+  return bytes + cache.sums().bytes < VL_SURFACE_CACHE_CAPACITY() && cache.entries.size() < kRoomCount &&
+         bytes + cache.sums().unusedBytes <= mostUnusedBytes() &&
+         (!content.contextLimit || bytes + bytesOfContext(cache, content.contextIndex) <= content.contextLimit);
 }
 
 bool canHold(const SurfaceCacheEntry& e, const SurfaceContent& content, ISize most) {
@@ -132,7 +131,8 @@ bool canHold(const SurfaceCacheEntry& e, const SurfaceContent& content, ISize mo
          e.content.properties == content.properties;
 }
 
-// The work of one context runs in order, so what only waits for the last reader's end can be written after it.
+// The work of one context runs in order, so a surface whose last read is queued already may be overwritten by later
+// work.
 bool canFollow(const SurfaceCacheEntry& e, const SurfaceContent& content) {
   return VL_USE_INFLIGHT_INTERMEDIATES() && e.inFlight && e.volatility == kSurfaceVolatilityInFlight &&
          e.content.contextIndex == content.contextIndex;
@@ -144,7 +144,7 @@ struct Choice {
 };
 
 // An entry with room for the content, but no larger than `most`; none when a new surface is the better choice.
-Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Room room,
+Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, bool hasRoom,
               const std::vector<Ref<Plexa>>* preferred) {
   SurfaceCacheEntry *inFlight = nullptr, *free = nullptr, *neverFound = nullptr, *ofNoImage = nullptr,
                     *ofAnImage = nullptr;
@@ -176,9 +176,9 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, Ro
     if (!fallback) fallback = e.get();
   }
   SurfaceCacheEntry* entry = inFlight ? inFlight : free;
-  if (!entry && room != Room::Ample) entry = neverFound;
-  if (!entry && room == Room::None) entry = ofNoImage;
-  if (!entry && room == Room::None && content.imageIndex && cache.entries.size() >= kImageCount) entry = ofAnImage;
+  if (!entry && !hasRoom) entry = neverFound;
+  if (!entry && !hasRoom) entry = ofNoImage;
+  if (!entry && !hasRoom && content.imageIndex && cache.entries.size() >= kImageCount) entry = ofAnImage;
   return {entry, inUse};
 }
 
@@ -306,18 +306,18 @@ SurfaceCacheEntry* SurfaceCache::provide(const SurfaceContent& content, ISize si
                                          const std::vector<Ref<Plexa>>* preferred) {
   statistics.missed++;
   const uint64_t bytes = CreateSurfaceMemorySize(size.width, size.height, 0, content.format);
-  const Room room = roomFor(*this, content, bytes);
+  const bool hasRoom = hasRoomFor(*this, content, bytes);
   const uint64_t key = content.digest(), reach = reachOfLost(key, bytes);
   clock += bytes;
   Choice choice;
-  if (preferred) choice = choose(*this, content, size, Room::None, preferred);
-  if (!choice.entry) choice = choose(*this, content, size, room, nullptr);
+  if (preferred) choice = choose(*this, content, size, false, preferred);
+  if (!choice.entry) choice = choose(*this, content, size, hasRoom, nullptr);
   statistics.inUseMisses += choice.inUse;
 
   SurfaceCacheEntry* entry = choice.entry;
   Ref<Plexa> spent;
   if (!entry || (!entry->useCount && worthOf(*entry) > Worth::NeverFound))
-    spent = takeMemory(bytes, room == Room::Ample ? Worth::None : Worth::NeverFound);
+    spent = takeMemory(bytes, hasRoom ? Worth::None : Worth::NeverFound);
   const bool isNew = !entry || spent;
   if (isNew)
     entry = addNew(content, size, key, spent);

@@ -40,9 +40,6 @@ Node::UseCountMap Node::BuildMapToUseCount(const Node* root) {
 namespace {
 
 constexpr double kWorthMerging = 1.1;
-// Where parts of a picture are copied into it, each copy reads what the earlier ones have asked for in two places. From
-// so many requests on, all that cost as little together are merged, or their number would double every few copies.
-constexpr int32_t kMany = 16;
 
 double area(const LXRect& r) { return r.width * r.height; }
 
@@ -59,17 +56,15 @@ class Merger {
         parents_{parent} {}
 
   void run() {
-    const bool many = rois_.count() >= kMany;
     pass([&](const SerialRectArray::roiData& e, double whole) {
       const bool sameRequest = !e.parents.empty() && e.parents.front() == parents_.front();
-      return (sameRequest || (many && !isReadInTurn(e) && fits(e, whole) && leavesMargins(e))) &&
-             whole < kWorthMerging * (area(e.rect) + area(rect_));
+      return sameRequest && whole < kWorthMerging * (area(e.rect) + area(rect_));
     });
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole < kWorthMerging * std::min(area(e.rect), area(rect_));
     });
-    // Who needs the whole and a part of it at once has that part already. Read apart they make another program, for
-    // which a picture would stop while it is uncovered.
+    // A tile that needs the whole and a part of it has that part already. Without this, 32 overlapping patches on a
+    // photo take 3.6 s for 0.17.
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole <= std::max(area(e.rect), area(rect_)) && isReadBySameTile(e);
     });
@@ -116,17 +111,6 @@ class Merger {
     const double smaller = std::min(area(entry.rect), area(rect_));
     return smaller < kWorthMerging * area(LXRectIntersection(entry.rect, rect_)) &&
            whole < kWorthMerging * kFewPieces * smaller;
-  }
-  // A processor that reads an input in parts is done with one, and with all that it was made of, before it needs the
-  // next.
-  bool isReadInTurn(const SerialRectArray::roiData& entry) const {
-    return std::ranges::any_of(entry.parents,
-                               [&](const parentROI& other) { return other.turn != parents_.front().turn; });
-  }
-  // What makes the whole may read more than that, and no texture holds more than the largest.
-  bool leavesMargins(const SerialRectArray::roiData& entry) const {
-    const LXRect whole = LXRectUnion(entry.rect, rect_);
-    return std::max(whole.width, whole.height) <= 0.875 * maxSize_;
   }
   // Whether those who asked for less have memory for the whole.
   bool fits(const SerialRectArray::roiData& entry, double whole) const {

@@ -117,8 +117,8 @@ static Ref<Node> placed(Ref<Node> node, const Image& image) {
   const LeafNode* small = source ? LeafNode::below(*node) : nullptr;
   if (!small || !small->halvings()) return node;
   const auto side = static_cast<double>(small->halvings().side());
-  const IPoint origin = small->halvings().origin(source->size());
-  return make<AffineNode>(std::move(node), Affine(side, 0, 0, side, origin.x, origin.y));
+  const double origin = small->halvings().origin();
+  return make<AffineNode>(std::move(node), Affine(side, 0, 0, side, origin, origin));
 }
 
 // Transforms that follow one another are one, of the picture below them all.
@@ -140,12 +140,9 @@ Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Aff
   node = placed(std::move(node), image);
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(node), m);
   const LXRect asked = union_roi(regions);
-  const AffineImage* below = as_transform(image);
-  const LXRect own = picture_.extent_unclamped();
   return AffineNode::resample(std::move(node), m,
                               {.edge = edge_for(image, !m.isOrientationWithIntegralTranslation()),
                                .asked = asked,
-                               .own = below ? below->joined_.applyToRect(own) : own,
                                .isSource = source_of_colors(picture_) || below_clamp_of_source(picture_)},
                               is_high_quality(context));
 }
@@ -201,7 +198,6 @@ static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
   if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
   const auto side = [](double from, double to, double start, double end, double first, double last) {
-    constexpr double kSnap = 0.001;
     const auto touches = [](double beyond, double partly) {
       return beyond > 0 && beyond < std::max(partly, 1 - 2 * kSnap) + kSnap;
     };

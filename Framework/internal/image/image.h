@@ -31,11 +31,11 @@ using BorrowerMap = std::unordered_map<ImageDigestForRenderGraphCache, const Ima
 
 // Whether the first rectangle ends before the other does, on every side.
 inline bool lies_within(const LXRect& r, const LXRect& other) {
-  return LXRectContainsRect(LXRectInset(other, 0.001, 0.001), r);
+  return LXRectContainsRect(LXRectInset(other, kSnap, kSnap), r);
 }
 // Whether it covers all of the other, but for what transforms may have rounded.
 inline bool reaches_over(const LXRect& r, const LXRect& other) {
-  return LXRectContainsRect(LXRectInset(r, -0.001, -0.001), other);
+  return LXRectContainsRect(LXRectInset(r, -kSnap, -kSnap), other);
 }
 
 // What pictures of high dynamic range lend an image: displays without such a range must make room for it.
@@ -82,7 +82,7 @@ class Image : public GraphObject {
   // drawing has none.
   LXRect edge() const {
     const LXRect e = extent();
-    const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -0.001, -0.001), pixels_within(e));
+    const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -kSnap, -kSnap), pixels_within(e));
     return fadesAtEdge_ && !slantsAtEdge_ && hasWhole ? e : pixels_around(e);
   }
   // The pixels that no edge has faded, neither its own nor that of a picture it was made of. A clamp repeats those.

@@ -13,20 +13,20 @@ SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColors
 }
 
 static LXRect grown(const LXRect& r, double by) { return LXRectIntegral(LXRectInset(r, -by, -by)); }
-constexpr double kHalfPixel = 0.499, kSnap = -0.001;
+constexpr double kHalfPixel = 0.499;
 
 LXRect SampleModeImage::roi_of_child(const LXRect& r, int32_t) const {
   if (value_ == SampleMode::Point) return r;
-  return grown(r, value_ == SampleMode::Linear ? kHalfPixel : kSnap);
+  return grown(r, value_ == SampleMode::Linear ? kHalfPixel : -kSnap);
 }
 LXRect SampleModeImage::extent() const {
   const LXRect e = ImageWithChild::extent();
-  return value_ == SampleMode::Point ? e : grown(e, kSnap);
+  return value_ == SampleMode::Point ? e : grown(e, -kSnap);
 }
 LXRect SampleModeImage::extent_unclamped() const {
   const LXRect e = ImageWithChild::extent_unclamped();
   if (value_ == SampleMode::Point) return e;
-  return grown(e, value_ == SampleMode::Linear ? kHalfPixel : kSnap);
+  return grown(e, value_ == SampleMode::Linear ? kHalfPixel : -kSnap);
 }
 
 void SampleModeImage::print_for_graph_core(FILE* f) const {

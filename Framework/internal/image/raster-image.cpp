@@ -162,8 +162,6 @@ ImageLeafContentDigest RasterImage::digest_of_smaller(const Halvings& halvings) 
   XXHashHelper hash;
   hash.add(contentDigest_);
   hash.add(halvings.count);
-  hash.add(uint32_t{halvings.fromRight});
-  hash.add(uint32_t{halvings.fromTop});
   return hash.digest();
 }
 

@@ -22,7 +22,7 @@ class RasterImage : public Image {
   LXColorSpace* colorspace() const override { return nullptr; }
   // The colour space by whose light the picture can be read smaller; null when it can't.
   virtual const LXColorSpace* light() const { return nullptr; }
-  virtual Halvings halvings(const Halvings& most) const { return {}; }  // with which it comes
+  virtual Halvings halvings(int32_t most) const { return {}; }  // with which it comes
   BWDictionary* properties() const final { return properties_.get(); }
 
   // What belongs to the picture besides its pixels; the image interface attaches it right after construction.

@@ -25,9 +25,7 @@ static const RasterImage* raster(const Image* image) {
 
 const RasterImage* source_of_colors(const Image& image) {
   const auto* match = object_cast<ColorMatchImage>(below_tags(&image));
-  const auto* leaf = match ? raster(below_tags(match->child(0))) : nullptr;
-  const bool isLight = leaf && match->toWorkingSpace() && !match->toneMap && match->source.get() == leaf->light();
-  return isLight ? leaf : nullptr;
+  return match && match->toWorkingSpace() && !match->toneMap ? raster(below_tags(match->child(0))) : nullptr;
 }
 
 // What was only moved by whole pixels, turned by quarters and mirrored; null if more was done.
@@ -58,11 +56,6 @@ static bool mixes_light(const Context& context) {
   return get_colorspace_gamma_and_matrix(context.workingColorSpace().get(), gamma, matrix) && gamma == kCurveLinear;
 }
 
-// For two readers of one source.
-static Halvings common(const Halvings& a, const Halvings& b) {
-  return a.fromRight == b.fromRight && a.fromTop == b.fromTop ? std::min(a, b) : Halvings{};
-}
-
 // What one reader sees: transforms that become one, over a source's colours or over those that go on beyond its edge.
 static void add_reader(const Image* image, const Context& context, HalvingsMap& halvings) {
   image = below_tags(image);
@@ -79,13 +72,16 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
     picks |= affine->quality() == AffineImage::Quality::Pixels;
     image = below_tags(affine->child(0));
   }
-  const bool reduces = last && !picks && last->is_high_quality(context) && source_of_colors(*image);
+  const auto* match = object_cast<ColorMatchImage>(image);
+  const RasterImage* source = source_of_colors(*image);
+  const bool reduces =
+      last && !picks && last->is_high_quality(context) && source && match->source.get() == source->light();
   while (image->type() == Type::ColorMatchImage) image = below_tags(image->child(0));
   const RasterImage* leaf = raster(image);
   if (!leaf || !leaf->has_reducible_source()) return;
   const Halvings own = reduces ? leaf->halvings(halvings_before(placement)) : Halvings{};
   const auto [entry, added] = halvings.try_emplace(leaf->digest(), own);
-  if (!added) entry->second = common(entry->second, own);
+  if (!added) entry->second = std::min(entry->second, own);
 }
 
 HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {

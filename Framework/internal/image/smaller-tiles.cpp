@@ -83,7 +83,7 @@ TileGrid SmallerTiles::grid() const {
   uint64_t side = 128;
   while (side < kWidest && (all.width / side + 1) * (all.height / side + 1) > kMost) side *= 2;
   const auto lengths = [&](uint64_t whole) {
-    std::vector<uint64_t> some{side + halvings_.margin};
+    std::vector<uint64_t> some{side + Halvings::kMargin};
     for (uint64_t sum = some[0]; sum < whole; sum += side) some.push_back(side);
     return some;
   };
@@ -106,11 +106,10 @@ void SmallerTiles::write(uint8_t* memory, uint64_t rowBytes, const IRect& r) con
   const bool keeps = size_.width * size_.height * 4 <= kMostKept;
   const bool isOpaque = whole_->alpha_one();
   const uint64_t side = halvings_.side();
-  const IPoint origin = halvings_.origin(size_);
-  const auto first = [&](int32_t at, int32_t start) { return start + at * static_cast<int64_t>(side); };
+  const auto first = [&](int32_t at) { return halvings_.origin() + at * static_cast<int64_t>(side); };
   std::vector<Light> sums(r.width * r.height);
 
-  const auto left = first(r.x, origin.x), top = first(r.y, origin.y);
+  const auto left = first(r.x), top = first(r.y);
   for (const IRect& tile : whole_->tilesIn(part(left, top, r.width * side, r.height * side))) {
     const Share across(left, r.width * side, size_.width, tile.x, tile.width);
     const Share down(top, r.height * side, size_.height, tile.y, tile.height);

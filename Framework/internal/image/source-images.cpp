@@ -50,14 +50,13 @@ Ref<LXImage> LXImageLeaf::smaller(const Halvings& h) const {
   const Ref<LXImageProvider>& provider = image_->imageProvider();
   // The provider mixes light as its own space has it, and copies can be in another.
   if (!provider || provider->colorSpace() != image_->colorSpace()) return nullptr;
-  const IPoint origin = h.origin(size_);
   const ISize size = h.of(size_);
-  return LXImageProviderCopySmaller(provider, {h.side(), origin.x, origin.y, size.width, size.height});
+  return LXImageProviderCopySmaller(provider, {h.side(), h.origin(), h.origin(), size.width, size.height});
 }
 
-Halvings LXImageLeaf::halvings(const Halvings& most) const {
-  for (int32_t n = most.count; n > 0; n--)
-    if (const auto h = Halvings::of_source(n, most, size_); smaller(h)) return h;
+Halvings LXImageLeaf::halvings(int32_t most) const {
+  for (; most > 0; most--)
+    if (const Halvings h{most}; smaller(h)) return h;
   return {};
 }
 
@@ -120,9 +119,8 @@ void ProviderImage::set_light(Ref<LXColorSpace> space) {
   if (hasReducibleSource_) light_ = std::move(space);
 }
 
-Halvings ProviderImage::halvings(const Halvings& most) const {
-  if (!light_ || most.count < SmallerTiles::kHalvings) return {};
-  return Halvings::of_source(SmallerTiles::kHalvings, most, size_);
+Halvings ProviderImage::halvings(int32_t most) const {
+  return {light_ && most >= SmallerTiles::kHalvings ? SmallerTiles::kHalvings : 0};
 }
 
 // Kept, because the surfaces with its tiles are.

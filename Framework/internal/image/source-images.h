@@ -24,7 +24,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
   const LXColorSpace* light() const override { return has_reducible_source() ? image_->colorSpace().get() : nullptr; }
-  Halvings halvings(const Halvings& most) const override;
+  Halvings halvings(int32_t most) const override;
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
@@ -51,7 +51,7 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
 
   Type type() const override { return kType; }
   const LXColorSpace* light() const override { return light_.get(); }
-  Halvings halvings(const Halvings& most) const override;
+  Halvings halvings(int32_t most) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 

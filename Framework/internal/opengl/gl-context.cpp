@@ -102,8 +102,7 @@ void GLContext::createArguments(const MainProgram&, const ProgramRequest& reques
 
 void GLContext::clear_caches() {
   Context::clear_caches();
-  textures_->remove_all();
-  textures_->purge_intermediates(0);
+  textures_->clear();
   device_->purge(0);
 }
 
@@ -122,13 +121,14 @@ bool GLContext::bind(GLTextureRef texture, SamplerSlot slot) {
 }
 
 bool GLContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SamplerSlot slot) {
-  return image && bind(textures_->texture_for_LXImage(Ref<LXImage>(image), d), slot);
+  return image && bind(textures_->texture_for_LXImage(Ref<LXImage>(image), d, slot.sample), slot);
 }
 
 bool GLContext::bind_surface(Plexa* surface, int32_t plane, const TextureDescriptor& d, bool keep, SamplerSlot slot) {
   if (!surface) return false;
-  return bind(
-      textures_->attach_Plexa(Ref<Plexa>(surface), texture_of_plane(d, plane), static_cast<size_t>(plane), keep), slot);
+  return bind(textures_->attach_Plexa(Ref<Plexa>(surface), texture_of_plane(d, plane), static_cast<size_t>(plane), keep,
+                                      slot.sample),
+              slot);
 }
 
 bool GLContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {

@@ -129,10 +129,10 @@ GLTextureRef GLDevice::new_texture(const GLFormatInfo& format, ISize size) {
   return nullptr;
 }
 
-GLTextureRef GLDevice::upload_texture(const GLFormatInfo& format, ISize size, MemoryRows rows) {
+GLTextureRef GLDevice::upload_texture(const GLFormatInfo& format, ISize size, MemoryRows rows, SampleMode mode) {
   const MacroContext gl(*context);
   if (!gl || !rows.first || rows.rowBytes < size.width * bytes_per_texel(format)) return nullptr;
-  const GLTextureRef made = new_texture(sampled_in_full(format), size);
+  const GLTextureRef made = new_texture(sampled_in_full(format, mode), size);
   if (!made) return nullptr;
   const BoundTexture bound(gl, made->texture());
   transfer_rows(gl, GL_UNPACK_ROW_LENGTH, format, rows, size.height, [&](GLint y, GLsizei count, const uint8_t* from) {
@@ -164,6 +164,17 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   if (!copy) return nullptr;
   const BoundTexture bound(gl, copy->texture());
   gl->CopyTexSubImage2D(GL_TEXTURE_RECTANGLE, 0, 0, 0, 0, 0, width, height);
+  return gl.hadError() ? nullptr : copy;
+}
+
+GLTextureRef GLDevice::copy_of_part(const GLTexture& from, const IRect& r) {
+  const MacroContext gl(*context);
+  const GLTextureRef copy = gl ? new_texture(from.format, {r.width, r.height}) : nullptr;
+  if (!copy) return nullptr;
+  const GLAttachment attachment(gl, from.texture());
+  const BoundTexture bound(gl, copy->texture());
+  gl->CopyTexSubImage2D(GL_TEXTURE_RECTANGLE, 0, 0, 0, r.x, r.y, static_cast<GLsizei>(r.width),
+                        static_cast<GLsizei>(r.height));
   return gl.hadError() ? nullptr : copy;
 }
 

@@ -50,8 +50,9 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
 
   // Null when the driver has no such texture, or no memory for it. The first has any pixels.
   GLTextureRef new_texture(const GLFormatInfo&, ISize);
-  GLTextureRef upload_texture(const GLFormatInfo&, ISize, MemoryRows);
+  GLTextureRef upload_texture(const GLFormatInfo&, ISize, MemoryRows, SampleMode = SampleMode::Linear);
   GLTextureRef rectTexture(const Texture&);  // a copy of a client's
+  GLTextureRef copy_of_part(const GLTexture&, const IRect&);
   bool read_pixels(const GLTexture&, const IRect&, MemoryRows to);
   bool holds_floats(const Texture&) const;
   GLFormatInfo format_of(const Texture&) const;  // none for a name that stands for nothing

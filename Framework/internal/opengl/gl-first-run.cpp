@@ -40,7 +40,8 @@ GLContext::StandIn GLContext::stand_in(const parentROI& pass, const TextureSampl
     if (texture.target != GL_TEXTURE_RECTANGLE) format = sampled_in_full(format);
   } else if (is_image_type(node->type())) {
     const TextureDescriptor& source = static_cast<const LeafNode*>(node)->texture();
-    format = sampled_in_full(gl_format_info_for_format(texture_of_plane(source, type == kArgument_image_chroma)));
+    format = sampled_in_full(gl_format_info_for_format(texture_of_plane(source, type == kArgument_image_chroma)),
+                             slot.sample);
   } else {
     format = target_of(static_cast<const ProgramNode&>(*node), false).formats[0];
   }

@@ -64,7 +64,8 @@ bool gl_writes(PixelFormat f, DestinationType type) {
   return row && row->writes & (type == DestinationType::Surface ? kSurfaces : kBitmaps);
 }
 
-GLFormatInfo sampled_in_full(GLFormatInfo f) {
+GLFormatInfo sampled_in_full(GLFormatInfo f, SampleMode mode) {
+  if (mode == SampleMode::Nearest) return f;
   constexpr struct {
     GLenum narrow, wide;
   } kForms[] = {{GL_RGBA, GL_RGBA16},

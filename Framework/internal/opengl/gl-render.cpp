@@ -204,12 +204,13 @@ bool GLContext::draw_into(const Pass& pass, const GLDrawable&) {
 }
 
 bool GLContext::draw_into(const Pass& pass, GLIntermediate& to) {
-  if (!to.pixels) to.pixels = device_->new_texture(to.format, to.size);
-  if (!to.pixels || !draw(pass.quad, std::array{to.pixels->texture()}, pass.pixels, pass.toProgram,
-                          {.encodes = (to.stored.srgb & kSRGBTexture) != 0, .halves = stores_halves(to.format)}))
+  if (!textures_->texture_to_draw(to) ||
+      !draw(pass.quad, std::array{to.pixels->texture()}, pass.pixels, pass.toProgram,
+            {.encodes = (to.stored.srgb & kSRGBTexture) != 0, .halves = stores_halves(to.format)}))
     return false;
-  return !to.surface || device_->read_pixels(*to.pixels, pass.pixels,
-                                             LockedRows(to.surface.surface(), 0, 0).from(pass.pixels, to.format));
+  const Ref<Plexa>& surface = to.surface.surface();
+  return !surface || !PlexaGetBaseAddress(surface) ||
+         device_->read_pixels(*to.pixels, pass.pixels, LockedRows(surface, 0, 0).from(pass.pixels, to.format));
 }
 
 void GLContext::after_render() {

@@ -1,7 +1,9 @@
 #include "opengl/gl-texture-manager.h"
 
 #include "Lattix/Image.h"
+#include "Plexa/DeviceWork.h"
 #include "core/log.h"
+#include "format/pixel-format-type.h"
 #include "opengl/gl-formats.h"
 #include "render/sampler-binding.h"
 #include "values/bitmap.h"
@@ -9,14 +11,8 @@
 namespace VL {
 namespace {
 
-struct GLSource final : source_info_t {
-  Ref<BWObject> source;
-  uint32_t seed = 0;  // of a surface, when it was copied
-  GLTextureRef pixels;
-};
-
-uint64_t form_of(const TextureDescriptor& d, size_t plane) {
-  return static_cast<uint64_t>(d.format) << 2 | plane << 1 | (d.srgb != 0);
+std::string form_of(const TextureDescriptor& d, size_t plane, SampleMode mode) {
+  return bwFormat("%04X%s%s.%zu", d.format, d.srgb ? "s" : "", mode == SampleMode::Nearest ? "n" : "", plane);
 }
 
 std::shared_ptr<GLIntermediate> without_pixels(const IntermediateDescriptor& d, ISize size) {
@@ -30,7 +26,51 @@ std::shared_ptr<GLIntermediate> without_pixels(const IntermediateDescriptor& d, 
 }  // namespace
 
 GLTextureManager::GLTextureManager(const Context& context, std::shared_ptr<GLDevice> device)
-    : DeviceTextureManager(context), context_(context), device_(std::move(device)) {}
+    : DeviceTextureManager(context),
+      context_(context),
+      device_(std::move(device)),
+      released_(work::Queue::create("VL::GLTextureManager")) {
+  AddReleaseSurfaceBlock(released_, [this](const Ref<Plexa>& place) { keep(place, nullptr); });
+}
+
+GLTextureManager::~GLTextureManager() {
+  RemoveReleaseSurfaceBlock(released_);
+  released_->sync([] {});
+}
+
+void GLTextureManager::clear() {
+  purge_intermediates(0);
+  decltype(kept_) all;
+  const std::lock_guard guard(lock_);
+  all.swap(kept_);
+}
+
+// What nobody will find needs no texture.
+void GLTextureManager::end_render() {
+  copies_.clear();
+  std::vector<Kept> spent;
+  const std::lock_guard guard(lock_);
+  for (auto i = kept_.begin(); i != kept_.end();) {
+    const auto entry = i++;
+    if (SurfaceIsVolatileEmpty(entry->second.place)) spent.push_back(std::move(kept_.extract(entry).mapped()));
+  }
+}
+
+GLTextureRef GLTextureManager::kept(const Ref<Plexa>& place) {
+  const std::lock_guard guard(lock_);
+  const auto found = kept_.find(place.get());
+  return found == kept_.end() ? nullptr : found->second.pixels;
+}
+
+void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels, Ref<BWObject> source) {
+  if (!place) return;
+  Kept last{place, std::move(pixels), std::move(source)};  // outlives the lock: a client may hear of its source's end
+  const std::lock_guard guard(lock_);
+  if (last.pixels)
+    std::swap(kept_[place.get()], last);
+  else if (auto entry = kept_.extract(place.get()))
+    std::swap(entry.mapped(), last);
+}
 
 // Intermediates.
 
@@ -44,36 +84,67 @@ Intermediate GLTextureManager::plain(const IntermediateDescriptor& d, ISize size
   return made->pixels ? made : nullptr;
 }
 
+SurfaceUse GLTextureManager::part_of_kept(const SurfaceContent& content) {
+  if (!content.properties.withoutMemory) return DeviceTextureManager::part_of_kept(content);
+  IRect held;
+  const SurfaceUse around = GetFilledSurfaceAround(content, held);
+  const GLTextureRef all = around ? kept(around.surface()) : nullptr;
+  if (!all) return {};
+  const IRect& r = content.rect;
+  bool isNew = false;
+  SurfaceUse place = GetSurfaceFromCache(content, {1, 1}, 1, isNew);
+  keep(place.surface(), device_->copy_of_part(*all, {r.x - held.x, r.y - held.y, r.width, r.height}));
+  if (kept(place.surface())) return place;
+  ForgetSurfaceContent(place.surface());
+  return {};
+}
+
 GLTextureRef GLTextureManager::texture_for_intermediate(GLIntermediate& i) {
-  if (!i.pixels) i.pixels = upload(i.surface.surface(), 0, i.format, i.size);
+  const Ref<Plexa>& surface = i.surface.surface();
+  if (!i.pixels) i.pixels = PlexaGetBaseAddress(surface) ? upload(surface, 0, i.format, i.size) : kept(surface);
+  return i.pixels;
+}
+
+GLTextureRef GLTextureManager::texture_to_draw(GLIntermediate& i) {
+  if (i.pixels) return i.pixels;
+  const Ref<Plexa>& surface = i.surface.surface();
+  keep(surface, nullptr);  // its memory may serve at once
+  i.pixels = device_->new_texture(i.format, i.size);
+  if (!PlexaGetBaseAddress(surface)) keep(surface, i.pixels);
   return i.pixels;
 }
 
 // Sources.
 
-GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, const GLFormatInfo& format, ISize size) {
-  return device_->upload_texture(format, size, LockedRows(surface, plane, kPlexaLockReadOnly));
+GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, const GLFormatInfo& format, ISize size,
+                                      SampleMode mode) {
+  return device_->upload_texture(format, size, LockedRows(surface, plane, kPlexaLockReadOnly), mode);
 }
 
-GLTextureRef GLTextureManager::remember(const SourceKey& key, Ref<BWObject> source, uint32_t seed, GLTextureRef pixels,
-                                        bool keep) {
-  if (!pixels) return nullptr;
-  const auto entry = std::make_shared<GLSource>();
-  entry->texture = pixels->texture();
-  entry->source = std::move(source);
-  entry->seed = seed;
-  entry->pixels = pixels;
-  if (!keep) ofThisTile_.push_back(key);
-  append_to_lru(key, entry);
+GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor& d,
+                                    ISize size, int32_t volatility, const std::function<GLTextureRef()>& make) {
+  bool isNew = true;
+  const bool caches = VL_INPUT_CACHE_SIZE() > 0 && context_.cacheVolatility() >= 0;
+  SurfaceUse place = GetSurfaceFromCache({.format = PixelFormatType_from_format(d.format),
+                                          .rect = {0, 0, size.width, size.height},
+                                          .identifier = std::move(identifier),
+                                          .contextIndex = context_.index(),
+                                          .contextLimit = context_.memoryLimitMB << 20,
+                                          .properties = {.withoutMemory = true}},
+                                         {1, 1}, caches ? volatility : kSurfaceVolatilityInFlight, isNew);
+  GLTextureRef pixels = isNew ? nullptr : kept(place.surface());
+  if (!pixels) {
+    keep(place.surface(), nullptr);
+    pixels = make();
+    pixels ? keep(place.surface(), pixels, std::move(source)) : ForgetSurfaceContent(place.surface());
+  }
+  sourcesInUse_.push_back(std::move(place));
   return pixels;
 }
 
+// Parts of a surface come as new surfaces, but their memory is the same.
 GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const TextureDescriptor& d, size_t plane,
-                                            bool keep) {
-  const SourceKey key{surface.get(), form_of(d, plane)};
-  const uint32_t seed = PlexaGetSeed(surface);
-  if (const auto known = std::static_pointer_cast<GLSource>(lookup_texture(key)); known && known->seed == seed)
-    return known->pixels;
+                                            bool stays, SampleMode mode) {
   const GLFormatInfo format = gl_format_info_for_format(d);
   if (!format) {
     vl_logger_render().log(BWLog::Error, "GLTextureManager::attach_Plexa unsupported format %s!\n",
@@ -81,31 +152,31 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
     return nullptr;
   }
   const PlexaPlane& p = PlexaGetPlane(surface, plane);
-  const GLTextureRef made = upload(surface, plane, format, {p.width, p.height});
-  if (!made)
+  const ISize size{p.width, p.height};
+  const GLTextureRef texture = copy(bwFormat("surface %u.%u %p %s", PlexaGetIDOfWhole(surface), PlexaGetSeed(surface),
+                                             PlexaGetBaseAddress(surface), form_of(d, plane, mode)),
+                                    nullptr, d, size, stays ? kSurfaceVolatilityKept : 1,
+                                    [&] { return upload(surface, plane, format, size, mode); });
+  if (!texture)
     vl_logger_render().log(BWLog::Error, "VLMBGLContextTexImagePlexa failed for %s!\n", name_for_format(d.format));
-  return remember(key, surface, seed, made, keep);
+  return texture;
 }
 
-GLTextureRef GLTextureManager::texture_for_LXImage(const Ref<LXImage>& image, const TextureDescriptor& d) {
-  const SourceKey key{image.get(), form_of(d, 0)};
-  if (const auto known = std::static_pointer_cast<GLSource>(lookup_texture(key))) return known->pixels;
-  const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, d.format);
-  if (!bitmap) return nullptr;
-  const GLTextureRef made = device_->upload_texture(gl_format_info_for_format(d), {bitmap->width, bitmap->height},
-                                                    {static_cast<uint8_t*>(bitmap->pixels), bitmap->rowBytes});
-  return remember(key, image, 0, made, false);
+GLTextureRef GLTextureManager::texture_for_LXImage(const Ref<LXImage>& image, const TextureDescriptor& d,
+                                                   SampleMode mode) {
+  return copy(bwFormat("image %p %s", static_cast<const void*>(image.get()), form_of(d, 0, mode)), image, d,
+              {image->width(), image->height()}, 1, [&]() -> GLTextureRef {
+                const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, d.format);
+                if (!bitmap) return nullptr;
+                return device_->upload_texture(gl_format_info_for_format(d), {bitmap->width, bitmap->height},
+                                               {static_cast<uint8_t*>(bitmap->pixels), bitmap->rowBytes}, mode);
+              });
 }
 
 GLTextureRef GLTextureManager::copy_of(const Texture& clients) {
   GLTextureRef& copy = copies_[clients.id];
   if (!copy) copy = device_->rectTexture(clients);
   return copy;
-}
-
-void GLTextureManager::end_tile() {
-  for (const SourceKey& key : std::exchange(ofThisTile_, {})) remove_lru(key);
-  remove_all(static_cast<uint64_t>(std::max(VL_INPUT_CACHE_SIZE(), 0)));
 }
 
 }  // namespace VL

@@ -1,7 +1,8 @@
 // The textures of a render: intermediates, and copies of sources. OpenGL can't show a surface's memory, so pixels are
-// copied in and out, and only intermediates that a processor reads or writes have a surface at all.
+// copied in and out. The surface cache says which textures stay for later renders: each takes the place of a surface.
 #pragma once
 #include <map>
+#include <mutex>
 
 #include "Plexa/SurfaceLock.h"
 #include "opengl/gl-device.h"
@@ -23,28 +24,46 @@ struct GLIntermediate final : intermediate_t {
 class GLTextureManager final : public DeviceTextureManager {
  public:
   GLTextureManager(const Context&, std::shared_ptr<GLDevice>);
+  ~GLTextureManager() override;
 
-  // All are null when there can be none. What is to be kept stays for later renders too.
+  // All are null when there can be none.
   GLTextureRef texture_for_intermediate(GLIntermediate&);
-  GLTextureRef attach_Plexa(const Ref<Plexa>&, const TextureDescriptor&, size_t plane, bool keep);
-  GLTextureRef texture_for_LXImage(const Ref<LXImage>&, const TextureDescriptor&);
+  GLTextureRef texture_to_draw(GLIntermediate&);
+  GLTextureRef attach_Plexa(const Ref<Plexa>&, const TextureDescriptor&, size_t plane, bool stays, SampleMode);
+  GLTextureRef texture_for_LXImage(const Ref<LXImage>&, const TextureDescriptor&, SampleMode);
   GLTextureRef copy_of(const Texture& clients);  // as it was when the render first read it
 
-  void end_tile();
-  void end_render() { copies_.clear(); }
+  void clear();
+  void end_tile() { sourcesInUse_.clear(); }
+  void end_render();
 
  private:
   Intermediate over(const Ref<Plexa>&, const IntermediateDescriptor&, ISize) override;
   Intermediate plain(const IntermediateDescriptor&, ISize) override;
-  bool prefers_surfaces() const override { return false; }
+  bool keeps_textures() const override { return true; }
+  SurfaceUse part_of_kept(const SurfaceContent&) override;
 
-  GLTextureRef upload(const Ref<Plexa>&, size_t plane, const GLFormatInfo&, ISize);
-  GLTextureRef remember(const SourceKey&, Ref<BWObject> source, uint32_t seed, GLTextureRef, bool keep);
+  GLTextureRef kept(const Ref<Plexa>& place);
+  // None lets the last one go. The source lives as long, so that its address stays its own.
+  void keep(const Ref<Plexa>& place, GLTextureRef, Ref<BWObject> source = nullptr);
+  // A source's pixels, which are sent to the driver once.
+  GLTextureRef copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor&, ISize, int32_t volatility,
+                    const std::function<GLTextureRef()>& make);
+  GLTextureRef upload(const Ref<Plexa>&, size_t plane, const GLFormatInfo&, ISize, SampleMode = SampleMode::Linear);
 
   const Context& context_;
   const std::shared_ptr<GLDevice> device_;
-  std::vector<SourceKey> ofThisTile_;
+  std::vector<SurfaceUse> sourcesInUse_;     // by the tile
   std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original
+
+  const Queue released_;  // on which the surface cache tells what it has let go
+  std::mutex lock_;
+  struct Kept {
+    Ref<Plexa> place;
+    GLTextureRef pixels;
+    Ref<BWObject> source;
+  };
+  std::map<const Plexa*, Kept> kept_;
 };
 
 // The rows of a plane, whose surface is locked for so long.

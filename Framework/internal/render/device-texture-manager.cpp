@@ -14,15 +14,23 @@ static ISize size_of(const LXRect& region) {
   return {rect.width, rect.height};
 }
 
-bool DeviceTextureManager::prefers_surfaces() const { return VL_PLEXA_INTERMEDIATES(); }
-
 IntermediateDescriptor DeviceTextureManager::as_stored(IntermediateDescriptor d) const {
   d.format = stored_format(d);
   return d;
 }
 
+static bool needs_memory(const IntermediateDescriptor& d) {
+  return d.readByProcessor || d.writtenByProcessor || format_is_ycc_biplanar(d.format);
+}
+
 bool DeviceTextureManager::gets_surface(const IntermediateDescriptor& d) const {
-  return d.readByProcessor || d.writtenByProcessor || format_is_ycc_biplanar(d.format) || prefers_surfaces();
+  return needs_memory(d) || VL_PLEXA_INTERMEDIATES();
+}
+
+SurfaceContent DeviceTextureManager::content(const Request& request) const {
+  SurfaceContent content = content_of(request, owner_);
+  content.properties.withoutMemory = keeps_textures() && !needs_memory(request.descriptor);
+  return content;
 }
 
 // The surface may be larger than the region; the texture is not, so that its edges are those of the region.
@@ -74,7 +82,7 @@ Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
 Intermediate DeviceTextureManager::create_intermediate(const Request& asked) {
   const IntermediateDescriptor stored = as_stored(asked.descriptor);
   const Request request{stored, asked.digest, asked.region, asked.step};
-  const SurfaceContent content = content_of(request, owner_);
+  const SurfaceContent content = this->content(request);
   if (!content.rect.width || !content.rect.height || !content.format) return nullptr;
   if (!gets_surface(request.descriptor)) return in_plain_texture(request);
   bool needsRendering = true;
@@ -94,11 +102,13 @@ Intermediate DeviceTextureManager::find_intermediate(const Request& asked) {
   const Request request{stored, asked.digest, asked.region, asked.step};
   if (LXRectIsEmpty(request.region) || LXRectIsInfinite(request.region) || !gets_surface(request.descriptor))
     return nullptr;
-  const SurfaceContent content = content_of(request, owner_);
+  const SurfaceContent content = this->content(request);
   SurfaceUse kept = GetValidSurfaceFromCache(content, request.descriptor.volatility);
-  if (!kept && may_be_part(stored)) kept = kept_part(content);
+  if (!kept && may_be_part(stored)) kept = part_of_kept(content);
   return in_surface(std::move(kept), request, false);
 }
+
+SurfaceUse DeviceTextureManager::part_of_kept(const SurfaceContent& content) { return kept_part(content); }
 
 void DeviceTextureManager::retire(const Intermediate& i) {
   if (i->surface)

@@ -43,12 +43,16 @@ class DeviceTextureManager : public TextureManager {
   virtual Intermediate plain(const IntermediateDescriptor&, ISize) = 0;
   // Another format, where the device can't keep the one that is asked for.
   virtual PixelFormat stored_format(const IntermediateDescriptor& d) const { return d.format; }
-  // For those that need no surface, as they would for a processor or for two planes.
-  virtual bool prefers_surfaces() const;
+  // Whether the device can't show a surface's memory. The surface cache then keeps textures, of which its surfaces only
+  // take the place, unless a processor reads or writes the pixels.
+  virtual bool keeps_textures() const { return false; }
+  // Of kept content that has more around this.
+  virtual SurfaceUse part_of_kept(const SurfaceContent&);
 
  private:
   IntermediateDescriptor as_stored(IntermediateDescriptor) const;
   bool gets_surface(const IntermediateDescriptor&) const;
+  SurfaceContent content(const Request&) const;
   bool may_be_part(const IntermediateDescriptor&) const;
   Intermediate in_surface(SurfaceUse, const Request&, bool needsRendering);
   Intermediate in_plain_texture(const Request&);

@@ -40,7 +40,6 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
         program.compute_regions_of_child(piece, i, load_.maxSize, {.record = true, .wholeExtent = full});
     for (const LXRect& r : regions) {
       if (context_.abortflag()) throw RecordingAborted();
-      if (regions.size() > 1) asked.turn = static_cast<uint32_t>(asked.regionIndex) + 1;
       input->add_roi(budget_, context_.max_texture_size(), r, asked);
       asked.regionIndex++;
     }
@@ -69,8 +68,7 @@ bool RegionRecorder::record_union(ProgramNode& program) {
                 .tileIndex = 0,
                 .pathLoad = path,
                 .maxLoad = std::max(above + load, links.load),
-                .distance = links.distance + 1,
-                .turn = links.turn},
+                .distance = links.distance + 1},
                true);
   }
   return true;
@@ -96,8 +94,7 @@ void RegionRecorder::record(ProgramNode& program, bool mergeable) {
                   .tileIndex = static_cast<int32_t>(p),
                   .pathLoad = path,
                   .maxLoad = std::max(load, links.load),
-                  .distance = program.rois().maxParentDistance() + 1,
-                  .turn = links.turn},
+                  .distance = program.rois().maxParentDistance() + 1},
                  fullExtents);
   }
 }

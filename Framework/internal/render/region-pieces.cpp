@@ -92,27 +92,9 @@ RegionRecorder::Pieces RegionRecorder::split(ProgramNode& program, int32_t regio
   // Pieces gain nothing where each reads as much as the whole, as from a processor that makes all of its image or none.
   const LXRect all = program.roi(region);
   int32_t& pieces = program.rois()[region].tiles;
-  if (pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false)) {
+  if (pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false))
     pieces = asked;
-  } else if (pieces > asked && are_worth_more_whole(program, region)) {
-    pieces = asked;
-    load = above + load_.of_program(program, all, all, false);
-    budget_ = std::max(budget_, load + context_.bytesLimit());  // also for those that make what it reads
-  }
   return {load, false};
-}
-
-// Several pieces are under way at once. Where they read much of the same, as a warp that turns a picture does, they
-// take more memory than the whole, and far more time.
-bool RegionRecorder::are_worth_more_whole(ProgramNode& program, int32_t region) const {
-  if (context_.memoryLimitMB || VL_RENDER_MB_LIMIT()) return false;
-  const LXRect all = program.roi(region);
-  const uint64_t whole = load_.read_by(program, all, false);
-  if (whole == kImpossibleLoad || load_.of_program(program, all, all, false) > context_.max_device_memory() / 4)
-    return false;
-  uint64_t together = 0;
-  for (const LXRect& piece : program.rois().tiles(region)) together += load_.read_by(program, piece, false);
-  return together > whole + whole / 2;
 }
 
 }  // namespace VL

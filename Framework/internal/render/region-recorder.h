@@ -10,13 +10,12 @@ namespace VL {
 // The largest numbers of those who ask for a region.
 struct LinkMaxima {
   uint64_t path = 0, load = 0;
-  uint32_t distance = 0, turn = 0;
+  uint32_t distance = 0;
   explicit LinkMaxima(const SerialRectArray::roiData& entry) {
     for (const parentROI& link : entry.parents) {
       path = std::max(path, link.pathLoad);
       load = std::max(load, link.maxLoad);
       distance = std::max(distance, link.distance);
-      turn = std::max(turn, link.turn);
     }
   }
 };
@@ -49,7 +48,6 @@ class RegionRecorder {
   bool fit(ProgramNode&, int32_t region, uint64_t above, bool fullExtents, uint64_t& load);
   void split_for_inputs(ProgramNode&, int32_t region, uint64_t above);
   bool allows_full_extents(const ProgramNode&, uint64_t above) const;
-  bool are_worth_more_whole(ProgramNode&, int32_t region) const;
   bool may_split(const ProgramNode&, int32_t region) const;
 
   Context& context_;

@@ -44,6 +44,7 @@ void dump_intermediate(const Context& context, const intermediate_t& made, NodeI
              texture = VL_PRINT_TREE_dump_bqrn_intermediates();
   if (!(picture || raw || texture) || !made.surface || !print_tree_asks_for(context)) return;
   const Ref<Plexa>& surface = made.surface.surface();
+  if (!PlexaGetBaseAddress(surface)) return;  // the pixels are in a texture
   const std::string path = path_of("intermediate", number, made.roi);
   const double width = made.roi.width, height = made.roi.height;
   if (picture) {

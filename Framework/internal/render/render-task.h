@@ -61,7 +61,7 @@ class RenderTask final : public Object {
   Ref<BWError> waitUntilCompleted();  // the first error of the device
   double completionTime() const;      // seconds from the start to the end of the last tile
 
-  // Sums over the tiles, once the render is complete; `compile` is the last one's.
+  // Sums over the tiles, once the render is complete.
   struct Totals {
     double execution = 0, compile = 0, compileWait = 0;  // seconds
     uint64_t cycles = 0, passes = 0, pixelsProcessed = 0, pixelsOverdrawn = 0;

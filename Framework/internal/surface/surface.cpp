@@ -27,6 +27,7 @@ Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlig
   auto layout = PlexaLayout(width, height, rowAlignment, code);
   if (!layout) return nullptr;
   layout->protectionOptions = properties.protectionOptions;
+  layout->withoutMemory = properties.withoutMemory;
   auto surface = PlexaCreateInPlaceOf(spent, std::move(*layout));
   if (!surface) return nullptr;
   setName(surface, properties.allocateFromSuperbuffer ? "VelorinPool" : "Velorin");

@@ -6,6 +6,7 @@
 struct plexa_properties_t {
   uint64_t protectionOptions = 0;        // no surface is made for anything but 0
   uint64_t allocateFromSuperbuffer = 0;  // not 0: the surface belongs to a pool, and is named so
+  bool withoutMemory = false;            // its pixels are in a texture, and are counted as if they were here
   bool operator==(const plexa_properties_t&) const = default;
 };
 

@@ -633,6 +633,32 @@ TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
   }
 }
 
+// Of the video range, which ends at 940 but has codes up to 1019.
+TEST_P(ColorProfiles, HLGKeepsTheLightOfItsHighestCodes) {
+  const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB),
+             pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  for (const auto& [code, light, signal] : {std::tuple{940, 4.926, 0.752}, {980, 6.649, 0.785}, {1019, 8.921, 0.817}}) {
+    const auto frame = DQPixelBufferCreate(4, 4, 'x420');
+    frame->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_2020);
+    frame->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_ITU_R_2020);
+    frame->setAttachment(kDQImageBufferTransferFunctionKey, kDQImageBufferTransferFunction_ITU_R_2100_HLG);
+    PlexaLock(frame->plexa(), 0);
+    auto* const luma = static_cast<uint16_t*>(PlexaGetBaseAddressOfPlane(frame->plexa(), 0));
+    auto* const chroma = static_cast<uint16_t*>(PlexaGetBaseAddressOfPlane(frame->plexa(), 1));
+    std::fill(luma, chroma, static_cast<uint16_t>(code << 6));
+    auto* const end = static_cast<uint8_t*>(PlexaGetBaseAddress(frame->plexa())) + PlexaGetAllocSize(frame->plexa());
+    std::fill(chroma, reinterpret_cast<uint16_t*>(end), static_cast<uint16_t>(512 << 6));
+    PlexaUnlock(frame->plexa(), 0);
+    const auto video = VLImage::imageWithDQPixelBuffer(frame);
+    const auto gray = [&](const Ref<LXColorSpace>& space) {
+      return *Pixels(1, 1, kVLFormatRGBAf).render(context, video, {1, 1}, space).at<float>(0, 0);
+    };
+    EXPECT_NEAR(gray(linear), light, 0.01) << code;
+    EXPECT_NEAR(gray(pq), signal, 1e-3) << code;
+    EXPECT_NEAR(gray(sRGB), 1, 1e-3) << code;
+  }
+}
+
 // Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
 // a composite with it. Frames have room for such signals.
 TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {

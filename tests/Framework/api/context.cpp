@@ -463,7 +463,7 @@ TEST(Destination, MixesOnlyWhereARectangleLands) {
     Pixels p(6, 1, kVLFormatRGBA8);
     const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 6, 1, p.rowBytes, p.format);
     context->startTaskToRender(VLImage::blueImage(), d)->waitUntilCompleted();
-    d->setBlendKernel(VLBlendKernel::sourceIn());
+    d->setBlendKernel(VLBlendKernel::source());
     d->setBlendsInDestinationColorSpace(inOwnSpace);
     context->startTaskToRender(red, {9, 10, 3, 1}, d, {1, 0})->waitUntilCompleted();
     const Bytes blue{0, 0, 255, 255}, clear(4, 0);
@@ -476,29 +476,37 @@ TEST(Destination, MixesOnlyWhereARectangleLands) {
   }
 }
 
-// A mask that moves out of the frame hides all of it.
-TEST(Destination, IsHiddenByMasksThatLieBesideIt) {
+// '#' is opaque, '+' half transparent, 'x' between them and '.' transparent.
+TEST(Destination, IsBlendedAsFarAsTheKernelsExtentReaches) {
+  using Blend = VLBlendKernel;
   const auto context = VLContext::context();
-  const auto mask = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 6, 1});
-  const auto left = [&](const Ref<VLBlendKernel>& blend, const LXRect& from, LXPoint to, bool isDone) {
-    Pixels p(6, 1, kVLFormatRGBA8);
-    const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 6, 1, p.rowBytes, p.format);
-    context->startTaskToRender(VLImage::blueImage(), d)->waitUntilCompleted();
-    d->setBlendKernel(blend);
-    const auto task = context->startTaskToRender(mask, from, d, to);
-    EXPECT_EQ(static_cast<bool>(task), isDone);
-    task->waitUntilCompleted();
-    std::string shown;
-    for (size_t x = 0; x < 6; ++x) shown += pixel(p, x, 0)[3] ? '#' : '.';
-    return shown;
+  const auto stamp = VLImage::withColorR(1, 1, 1, 0.5)->imageByCroppingToRect({2, 0, 2, 1});
+  constexpr const char* kMean = "kernel vec4 f(__sample s, __sample b) { return mix(b, s, 0.5); }";
+  const std::tuple<const char*, Ref<Blend>, const char*> cases[]{
+      {"sourceIn", Blend::sourceIn(), "##++##"},
+      {"sourceOut", Blend::sourceOut(), "##..##"},
+      {"destinationIn", Blend::destinationIn(), "##++##"},
+      {"componentMultiply", Blend::componentMultiply(), "##++##"},
+      {"componentMin", Blend::componentMin(), "##++##"},
+      {"source", Blend::source(), "..++.."},
+      {"foreground's extent", Blend::kernelWithString(kMean, Blend::Foreground), "##xx##"},
+      {"intersection", Blend::kernelWithString(kMean, Blend::Intersection), "##xx##"},
+      {"union", Blend::kernelWithString(kMean), "++xx++"},
   };
-  LogCapture log;
-  const auto in = VLBlendKernel::destinationIn(), over = VLBlendKernel::sourceOver();
-  EXPECT_EQ(left(in, LXRectInfinite, {4, 0}, true), "....##");
-  EXPECT_EQ(left(in, LXRectInfinite, {6, 0}, true), "......");
-  EXPECT_EQ(left(in, {9, 0, 3, 1}, {1, 0}, true), "#...##");
-  EXPECT_EQ(left(in, {0, 0, 6, 1}, {6, 0}, false), "######");
-  EXPECT_EQ(left(over, LXRectInfinite, {6, 0}, false), "######");
+  for (const auto& [name, blend, expected] : cases)
+    for (const bool beside : {false, true}) {
+      Pixels p(6, 1, kVLFormatRGBA8);
+      const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 6, 1, p.rowBytes, p.format);
+      context->startTaskToRender(VLImage::blueImage(), d)->waitUntilCompleted();
+      d->setBlendKernel(blend);
+      Ref<BWError> error;
+      const auto task = context->startTaskToRender(stamp, LXRectInfinite, d, {beside ? 6. : 0, 0}, &error);
+      task->waitUntilCompleted();
+      std::string shown;
+      for (size_t x = 0; x < 6; ++x) shown += ".+x#"[(pixel(p, x, 0)[3] + 32) / 85];
+      EXPECT_EQ(shown, beside ? "######" : expected) << name;
+      EXPECT_EQ(error ? error->code() : 0, beside ? 4 : 0) << name;
+    }
 }
 
 TEST(Destination, DithersBetweenItsSteps) {
@@ -546,7 +554,7 @@ TEST(ColorCube, RunsTheTableThroughTheFilters) {
   const auto plain = context->createColorCubeDataForFilters({}, 2, linear);
   EXPECT_EQ(Bytes(plain->bytes(), plain->bytes() + 12), (Bytes{0, 0, 0, 255, 255, 0, 0, 255, 0, 255, 0, 255}));
   const auto middle = context->createColorCubeDataForFilters({}, 3, linear);
-  EXPECT_EQ(Bytes(middle->bytes(), middle->bytes() + 8), (Bytes{0, 0, 0, 255, 128, 0, 0, 255}));
+  EXPECT_EQ(Bytes(middle->bytes(), middle->bytes() + 8), (Bytes{0, 0, 0, 255, 127, 0, 0, 255}));
   const auto filter = make<Brighter>();
   filter->setValue(VLImage::redImage(), "inputImage");
   const auto cube = context->createColorCubeDataForFilters({filter}, 4, linear);

@@ -546,13 +546,13 @@ TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   own->drawImage(VLImage::whiteImage(), {40, 40, 20, 20}, {0, 0, 10, 10});
   EXPECT_TRUE(log.has("Using default grayscale output colorspace instead."));
   EXPECT_EQ(*p.at<uint8_t>(50, 50, 1), 255);
-  // Somebody scrolls until all of the image lies beside the bitmap.
+  // A rectangle beside the image draws nothing.
   const auto card = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 10, 10});
   for (const double scrolled : {0, 5, 10, 1000}) {
     own->drawImage(VLImage::whiteImage(), {0, 0, 100, 100}, {0, 0, 100, 100});
     own->drawImage(card, {0, 0, 100, 100}, {scrolled, 0, 100, 100});
-    EXPECT_EQ(*p.at<uint8_t>(2, 98, 1), scrolled < 10 ? 255 : 0) << scrolled;
-    EXPECT_EQ(*p.at<uint8_t>(50, 50, 1), 0) << scrolled;
+    EXPECT_EQ(*p.at<uint8_t>(2, 98, 1), 255) << scrolled;
+    EXPECT_EQ(*p.at<uint8_t>(50, 50, 1), scrolled < 10 ? 0 : 255) << scrolled;
   }
   EXPECT_FALSE(own->setBitmap(p.bytes.data(), 16, {0, 0, 1e6, 1}, p.format));
   EXPECT_TRUE(own->setBitmap(nullptr, 0, {}, p.format));

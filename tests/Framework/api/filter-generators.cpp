@@ -385,6 +385,26 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   const auto filter = generator->filter();
   EXPECT_EQ(filter->outputImage()->extent(), kRedPicture);
   EXPECT_EQ(filter->valueForKey("inputText")->description(), "a word");
+  // One that was saved finds them beside or below its own file, and nowhere else.
+  const auto inside = folder / "looks", below = inside + "/textures";
+  std::filesystem::create_directories(below);
+  std::filesystem::copy(path, below + "/red.png");
+  std::filesystem::create_symlink(path, below + "/link.png");
+  const LogCapture log;  // of texts where images should be
+  for (const auto& [file, named, isFound] : {std::tuple{folder / "look.plist", path, true},
+                                             {folder / "look.plist", std::string("looks/textures/red.png"), true},
+                                             {inside + "/look.plist", below + "/red.png", true},
+                                             {inside + "/look.plist", path, false},
+                                             {inside + "/look.plist", std::string("../red.png"), false},
+                                             {inside + "/look.plist", std::string("textures/link.png"), false}}) {
+    const auto look = make<VLFilterGenerator>();
+    look->connectObject(named, "", stored, "inputImage");
+    look->exportKey("outputImage", stored);
+    ASSERT_TRUE(look->writeToURL(BWURL::fileURLWithPath(file)));
+    const auto read = VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(file));
+    EXPECT_EQ(static_cast<bool>(read->filter()->outputImage()), isFound) << file << " " << named;
+    EXPECT_FALSE(archivedAndBack(read)->filter()->outputImage()) << file << " " << named;
+  }
   // One that somebody sends has no say in what is read here.
   const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();
   EXPECT_FALSE(sent->outputImage());

@@ -307,12 +307,13 @@ constexpr Ref<K> (*kBlends[])() = {K::componentAdd,    K::componentMultiply,
                                    K::saturation,      K::color,
                                    K::luminosity};
 
-TEST(BlendKernel, MakesNothingMoreThanOpaque) {
+TEST(BlendKernel, MakesNothingButSumsMoreThanOpaque) {
   constexpr LXRect kFrame{0, 0, 5, 5};
   const auto fore = VL::picture(5, 5, [](int x, int) { return vec4{0.9f, 0.2f, 0.6f, 1} * (float(x) / 4); });
   const auto back = VL::picture(5, 5, [](int, int y) { return vec4{0.7f, 0.8f, 0.1f, 1} * (float(y) / 4); });
   const auto green = VLImage::greenImage()->imageByCroppingToRect(kFrame);
   for (const auto& make : kBlends) {
+    if (make == K::componentAdd || make == K::plusLighter) continue;
     const auto blended = make()->applyWithForeground(fore, back);
     const VL::Picture alone = VL::rendered(blended, kFrame),
                       laid = VL::rendered(blended->imageByCompositingOverImage(green), kFrame);

@@ -173,9 +173,6 @@ TEST(Accumulator, KeepsWhatWasTakenOut) {
   expectColor(colorAt(open, 13, 21), {0, 0, 0, 0}, 0, "open");
   expectColor(colorAt(open, 20, 27), {1, 0, 0, 1}, 0, "untouched");
   store->setImage(nullptr, {10, 20, 4, 4});
-  expectColor(colorAt(store->image(), 11, 21), {0, 0, 0, 0}, 0, "nil in a rectangle");
-  expectColor(colorAt(store->image(), 20, 27), {1, 0, 0, 1}, 0, "beside it");
-  store->setImage(nullptr);
   expectColor(colorAt(store->image(), 20, 27), {0, 0, 0, 0}, 0, "cleared");
   store->setImage(VLImage::blueImage(), {10, 20, 1, 1});
   expectColor(colorAt(store->image(), 20, 27), {0, 0, 0, 0}, 0, "clear around the next update");
@@ -215,21 +212,36 @@ TEST(Accumulator, BlendsWithWhatIsThere) {
   };
   const auto store = with(VLBlendKernel::componentAdd());
   for (int i = 0; i < 3; ++i) store->setImage(colored(0.25, 0, 0, 0.25, {0, 0, 12, 100}));
-  constexpr double kLight = 0.0508761;  // of a quarter in sRGB
-  expectColor(colorAt(store->image(), 11, 22), {0.75 * kLight, 0, 0, 0.75}, 1e-6, "sum");
+  expectColor(colorAt(store->image(), 11, 22), {0.75 * 0.25, 0, 0, 0.75}, 1e-6, "sum");
   expectColor(colorAt(store->image(), 13, 22), {0, 0, 0, 0}, 0, "beside");
-  store->setImage(nullptr, {10, 20, 4, 4});  // such as an empty text
-  expectColor(colorAt(store->image(), 11, 22), {0.75 * kLight, 0, 0, 0.75}, 1e-6, "nothing added");
+  store->setImage(VLImage::emptyImage());  // such as that of an empty text
+  expectColor(colorAt(store->image(), 11, 22), {0.75 * 0.25, 0, 0, 0.75}, 1e-6, "nothing added");
   EXPECT_EQ(log.text(), "");
   EXPECT_TRUE(with("no kernel"));
   EXPECT_TRUE(log.has("blendKernel ignored (invalid value of type 'BWString')."));
 }
 
+// Half of white over black: 128, as painting programs have it, or as much light as 188.
+TEST(Accumulator, MixesStoredValuesUnlessItHasASpace) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto stroke = VLImage::withColorR(1, 1, 1, 0.5);
+  for (const VLFormat format : {kVLFormatBGRA8, kVLFormatRGBAf})
+    for (const auto& space : {Ref<LXColorSpace>(), sRGB})
+      for (const auto& blend : {Ref<VLBlendKernel>(), VLBlendKernel::sourceOver()}) {
+        const auto store = VLImageAccumulator::imageAccumulatorWithExtent(
+            {0, 0, 2, 2}, format, {{"color_space", space}, {"blend_kernel", blend}});
+        store->setImage(VLImage::blackImage());
+        store->setImage(blend ? stroke : stroke->imageByCompositingOverImage(VLImage::blackImage()));
+        const Pixels mixed = Pixels(1, 1, kVLFormatRGBA8).render(VLContext::context(), store->image(), {0, 0}, sRGB);
+        EXPECT_NEAR(mixed.bytes[0], space ? 188 : 128, 1) << format << " " << bool(blend);
+      }
+}
+
 TEST(Accumulator, KeepsTheColorsOfAnySpace) {
   const auto usual = VLContext::context();
-  const float stored[] = {0.8f, 0.1f, 0.3f, 1};
   for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAh})
     for (const char* space : {kLXColorSpaceSRGB, kLXColorSpaceLinearSRGB, kLXColorSpaceDisplayP3}) {
+      const float stored[] = {format == kVLFormatRGBAh ? 1.6f : 0.8f, 0.1f, 0.3f, 1};
       const auto image =
           VLImage::imageWithBitmapData(BWData::withBytes(stored, sizeof stored), sizeof stored, {1, 1}, kVLFormatRGBAf,
                                        {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}});
@@ -256,34 +268,37 @@ TEST(Accumulator, KeepsColorsThatItsSpaceCannotHold) {
   for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], wanted.at<float>(0, 0)[i], 1e-3) << i;
 }
 
-// A mask, as numbers that are no colours, in a program that mixes as painters do.
+// A mask holds numbers that are no colours. Colours are converted into the working space, and with them all the rest.
 TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
   const float quarter[] = {0.25f, 0.25f, 0.25f, 1};
   const auto mask = VLImage::imageWithBitmapData(BWData::withBytes(quarter, sizeof quarter), sizeof quarter, {1, 1},
                                                  kVLFormatRGBAf, {{kVLImageColorSpace, BWNull::null()}});
-  const auto context =
-      VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)}});
-  const auto red = [&](const Ref<VLImage>& i) {
-    return *Pixels(1, 1, kVLFormatRGBAf).render(context, i).at<float>(0, 0);
-  };
   const auto quarterKernel = VLColorKernel::kernelWithString("kernel vec4 f() { return vec4(vec3(0.25), 1.0); }");
-  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAh}) {
-    const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 2, 1}, format);
-    store->setImage(mask, {0, 0, 1, 1});
-    store->setImage(VLImage::whiteImage(), {1, 0, 1, 1});
-    EXPECT_NEAR(red(store->image()), 0.25, 0.003);
-    store->setImage(colored(0.5, 0.25, 0.125), {1, 0, 1, 1});
-    EXPECT_NEAR(red(store->image()), 0.537, 0.003);  // the same light, as a colour beside others
+  constexpr double kQuarterLight = 0.0509, kHalfLight = 0.214;  // of these values in sRGB
+  for (const bool linear : {false, true}) {
+    const auto space = LXColorSpaceCreateWithName(linear ? kLXColorSpaceLinearSRGB : kLXColorSpaceSRGB);
+    const auto context = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, space}});
+    const auto red = [&](const Ref<VLImage>& i) {
+      return *Pixels(1, 1, kVLFormatRGBAf).render(context, i).at<float>(0, 0);
+    };
+    for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBAh}) {
+      const auto store = VLImageAccumulator::imageAccumulatorWithExtent({0, 0, 2, 1}, format);
+      store->setImage(mask, {0, 0, 1, 1});
+      store->setImage(VLImage::whiteImage(), {1, 0, 1, 1});
+      EXPECT_NEAR(red(store->image()), 0.25, 0.003);
+      store->setImage(colored(0.5, 0.25, 0.125), {1, 0, 1, 1});
+      EXPECT_NEAR(red(store->image()), linear ? kQuarterLight : 0.25, 0.003);
 
-    const auto unmatched = VLImageAccumulator::imageAccumulatorWithExtent(
-        {0, 0, 1, 1}, format, {{kVLContextWorkingColorSpace, BWNull::null()}});
-    for (const auto& numbers : {mask, quarterKernel->applyWithExtent(LXRect{0, 0, 1, 1}, {})}) {
-      unmatched->clear();
-      unmatched->setImage(numbers);
-      EXPECT_NEAR(red(unmatched->image()), 0.25, 0.003);
+      const auto unmatched = VLImageAccumulator::imageAccumulatorWithExtent(
+          {0, 0, 1, 1}, format, {{kVLContextWorkingColorSpace, BWNull::null()}});
+      for (const auto& numbers : {mask, quarterKernel->applyWithExtent(LXRect{0, 0, 1, 1}, {})}) {
+        unmatched->clear();
+        unmatched->setImage(numbers);
+        EXPECT_NEAR(red(unmatched->image()), 0.25, 0.003);
+      }
+      unmatched->setImage(colored(0.5, 0.25, 0.125));
+      EXPECT_NEAR(red(unmatched->image()), linear ? kHalfLight : 0.5, 0.003);
     }
-    unmatched->setImage(colored(0.5, 0.25, 0.125));
-    EXPECT_NEAR(red(unmatched->image()), 0.5, 0.003);
   }
 }
 

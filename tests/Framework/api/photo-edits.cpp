@@ -323,12 +323,9 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
 // Each as its version computed, however it was stored.
 TEST(StoredFilter, StaysOfItsVersion) {
   const LXRect photo{0, 0, 100, 50};
-  for (const auto& [name, version] : {std::pair{"VLPhotoEffectMono", 0},
-                                      {"VLPhotoEffectMono", 1},
-                                      {"VLHighlightShadowAdjust", 1},
-                                      {"VLSoftLightBlendMode", 0}}) {
+  for (const auto& [name, version] :
+       {std::pair{"VLPhotoEffectMono", 0}, {"VLPhotoEffectMono", 1}, {"VLSoftLightBlendMode", 0}}) {
     const auto filter = VLFilter::filterWithNameCompatibilityVersion(name, version);
-    if (name == std::string_view("VLHighlightShadowAdjust")) filter->setValue(0.5, "inputShadowAmount");
     const auto generator = make<VLFilterGenerator>();
     generator->exportKey("outputImage", filter);
     std::vector<Ref<VLFilter>> all{archivedAndBack(filter),

@@ -75,7 +75,7 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
   filter->setValue(VL::testPicture(), "inputImage");
   for (const char* key : {"inputImage", "inputAmount"}) filter->setValue(nullptr, key);
   EXPECT_TRUE(LXRectIsEmpty(as<VLImage>(filter->valueForKey("inputImage"))->extent()));
-  EXPECT_EQ(filter->valueForKey("inputAmount")->doubleValue(), 0.25);
+  EXPECT_EQ(filter->valueForKey("inputAmount")->doubleValue(), 0.5);
   EXPECT_FALSE(VLFilter::filterWithName("TestCode"));
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);

@@ -741,6 +741,24 @@ TEST_P(RandomEdges, OfEnlargedDrawingsShowAllUpToThem) {
   }
 }
 
+// While the edge of a crop or a sticker is dragged, the rest of a reduced picture stays still.
+TEST_P(RandomEdges, LeaveTheRestOfAReducedPictureAlone) {
+  Pixels lines(200, 101, kVLFormatRGBA8);
+  for (size_t i = 0; i < lines.bytes.size(); ++i) lines.bytes[i] = i % 4 == 3 || i / 4 % 3 == 0 ? 255 : 0;
+  const auto text = lines.image({{kVLImageColorSpace, sRGB()}});
+  const auto sticker = VLImage::redImage()->imageByCroppingToRect({0, 0, 20, 20});
+  const auto small = [&](const Ref<VLImage>& i) {
+    return shown(context, i->imageByApplyingTransform({0.3, 0, 0, 0.3, 0, 0}), {20, 5, 30, 20});
+  };
+  const Pixels cropped = small(text->imageByCroppingToRect({2, 2, 198, 99})),
+               under = small(sticker->imageByCompositingOverImage(text));
+  for (const double at : {1.0, 3.0, 5.0}) {
+    expectSame(small(text->imageByCroppingToRect({at, at, 200 - at, 101 - at})), cropped, 0, 0, 1, "cropped");
+    const auto moved = sticker->imageByApplyingTransform({1, 0, 0, 1, -at, -at});
+    expectSame(small(moved->imageByCompositingOverImage(text)), under, 0, 0, 1, "under a sticker");
+  }
+}
+
 // Reductions mix pixels from further away than the next one, and the corners of what is turned or skewed fade furthest.
 TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   Pixels white(16, 36, kVLFormatRGBA8);

@@ -120,7 +120,7 @@ class Cook {
 
   Recipe recolored(const Recipe& r) {
     const float bias = dice_.oneIn(2) ? 0.125f : 0, alpha = dice_.oneIn(3) ? 0.5f : 1;
-    const float alphaBias = dice_.oneIn(3) ? 0.25f : 0;
+    const float alphaBias = alpha < 1 && dice_.oneIn(2) ? 0.25f : 0;
     const Ref<BWDictionary> inputs = {{"inputRVector", VLVector::vectorWithX(0.5, 0.25, 0, 0)},
                                       {"inputAVector", VLVector::vectorWithX(0, 0, 0, alpha)},
                                       {"inputBiasVector", VLVector::vectorWithX(0, bias, 0, alphaBias)}};

@@ -141,7 +141,12 @@ TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
       {LXColorSpaceCreateCalibratedRGB(
            {kWhite, {}, {1.8, 2, 2.2}, {0.41, 0.21, 0.02, 0.36, 0.72, 0.12, 0.18, 0.07, 0.95}}),
        "", 18},
-      {LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB), kLXColorSpaceExtendedSRGB, 0},
+      {LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB), "", 0},
+      {LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3), "", 0},
+      {LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB), "", 0},
+      {LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB), "", 0},
+      {LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_HLG), "", 0},
+      {LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), "", 0},
   };
   for (const auto& c : cases) {
     ASSERT_TRUE(c.space);
@@ -152,6 +157,7 @@ TEST(StoredFilter, HasAFormForEachKindOfColorSpace) {
     EXPECT_TRUE(bwEqual(back->valueForKey("inputSpace").get(), c.space.get())) << form->description();
   }
   EXPECT_FALSE(restoredColorSpace(BWArray::of(4, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1)));
+  EXPECT_FALSE(restoredColorSpace(BWArray::of(0.95, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1)));
 }
 
 TEST(StoredFilter, ACopyKeepsItsLists) {

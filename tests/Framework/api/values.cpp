@@ -89,6 +89,8 @@ TEST(Color, ReadsTexts) {
                {"", "0 0 0 1"}};
   for (auto& c : cases) EXPECT_EQ(VLColor::colorWithString(c.text)->stringRepresentation(), c.color);
   EXPECT_EQ(VLColor::clearColor()->stringRepresentation(), "0 0 0 0");
+  const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
+  EXPECT_EQ(VLColor::colorWithRed(1, 0, 0, p3)->stringRepresentation(), "1 0 0 1");
   EXPECT_TRUE(VLColor::whiteColor()->isEqual(*VLColor::colorWithRed(1, 1, 1)));
 }
 

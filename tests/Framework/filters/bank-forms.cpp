@@ -371,7 +371,7 @@ TEST(Histograms, CountEachChannel) {
       std::vector<float> want(4 * n);
       const auto values = pixels(exact, c.image, area);
       for (size_t i = 0; i < values.size(); i++) {
-        const double v = values[i], bin = n == 256 ? v * 255 + 0.5 : v * n;
+        const double v = values[i], bin = n == 256 ? v * 255 + 0.5 : n < 256 ? v * n * 255 / 256 : v * n;
         want[4 * std::clamp(int(std::floor(bin)), 0, n - 1) + i % 4]++;
       }
       const auto filter =

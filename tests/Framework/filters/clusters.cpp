@@ -89,23 +89,15 @@ TEST(KMeans, TiesEmptyClustersAndTheCurve) {
   expectRow(kMeans(stripes(), {{"inputMeans", row(kStripes)}, {"inputPasses", 3}, {"inputPerceptual", true}}), curved);
 }
 
-// The first pass gives most of these pairs to one seed.
-TEST(KMeans, TellsTwoColorsApart) {
-  constexpr vec4 kPairs[][2] = {{{1, 0, 0, 1}, {0, 0, 1, 1}},
-                                {{0.875, 0.75, 0.125, 1}, {0.0625, 0.125, 0.25, 1}},
-                                {{0, 0, 0, 1}, {1, 1, 1, 1}},
-                                {{0.5, 0.25, 0.5, 1}, {0.5, 0.5, 0.5, 1}}};
-  for (const auto& pair : kPairs) {
-    const auto image = picture(40, 10, [&](int x, int) { return pair[x >= 10]; });
-    for (const Renderer renderer : kRenderers) {
-      const Picture p = rendered(renderer, kMeans(image, {{"inputCount", 2}}), {0, 0, 2, 1});
-      const int first = p.at(0, 0).w > 0.5f;
-      for (int k = 0; k < 2; k++) {
-        const vec4 found = p.at(k ^ first, 0), c = pair[k], d = found - vec4{c.x, c.y, c.z, k ? 0.75f : 0.25f};
-        EXPECT_LT(dot(d, d), 1e-6) << &pair - kPairs << " " << k << " " << nameOf(renderer);
-      }
-    }
-  }
+// The first pass gives all pixels to the first seed, whose mean is 0.66.
+TEST(KMeans, ASeedWithoutPixelsIsBlack) {
+  const auto grays = picture(10, 4, [](int x, int) {
+    const float v = x < 5 ? 0.9f : x < 9 ? 0.5f : 0.1f;
+    return vec4{v, v, v, 1};
+  });
+  const auto seeds = BWArray::of(vec(0.6, 0.6, 0.6), vec(5, 5, 5));
+  expectRow(kMeans(grays, {{"inputMeans", seeds}, {"inputPasses", 2}}),
+            {{0.7222f, 0.7222f, 0.7222f, 0.9f}, {0.1f, 0.1f, 0.1f, 0.1f}});
 }
 
 TEST(KMeans, LeavesOutWhatIsNoColor) {

@@ -136,16 +136,18 @@ TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {
               image);
 }
 
-TEST(TemperatureAndTint, IsTheSameInEveryWorkingSpace) {
+TEST(TemperatureAndTint, WorksOnTheValuesOfTheWorkingSpace) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  const auto card = VLImage::imageWithColor(VLColor::colorWithRed(0.575, 0.487, 0.366))  // gray, by a light of 4000 K
-                        ->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", LXPoint{4000, 0}}});
-  for (const char* name : {kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceSRGB, kLXColorSpaceExtendedLinearITUR_2020}) {
-    const auto in = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(name)}});
-    std::array<float, 4> c{};
-    in->render(card, c.data(), sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
-    for (int i = 0; i < 3; i++) EXPECT_NEAR(c[i], 0.5, 5e-3) << name << i;
-  }
+  const auto card =
+      VLImage::imageWithColor(VLColor::colorWithRed(0.2, 0.6, 0.9))
+          ->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", LXPoint{0.3127, 0.329}},
+                                                           {"inputTargetNeutral", LXPoint{0.3457, 0.3585}}});
+  std::array<float, 4> c{};
+  VLContext::contextWithOptions({{kVLContextWorkingColorSpace, sRGB}})
+      ->render(card, c.data(), sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
+  EXPECT_NEAR(c[0], 0.282, 2e-3);
+  EXPECT_NEAR(c[1], 0.595, 2e-3);
+  EXPECT_NEAR(c[2], 0.661, 2e-3);
   // Light that is too bright for a screen is still known as such.
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   const auto film = flat({0.7f, 0.7f, 0.7f, 1})->imageByColorMatchingColorSpaceToWorkingSpace(pq);
@@ -362,8 +364,8 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
 }
 
-TEST(PhotoGrain, LeavesLightThatIsBrighterThanWhite) {
-  expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {4, 3, 2, 1}, 0.01f);
+TEST(PhotoGrain, EndsAtWhite) {
+  expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {1, 1, 1, 1});
 }
 
 TEST(ThresholdOtsu, PartsEachChannelByItself) {

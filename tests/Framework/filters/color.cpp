@@ -41,6 +41,7 @@ TEST(ColorFilters, ComputeTheirFormulas) {
        inColors([](float v) { return v < 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); })},
       {"VLColorInvert", nullptr, [](vec4 c) { return vec4{1 - c.x, 1 - c.y, 1 - c.z, c.w}; }},
       {"VLOpacity", {{"inputOpacity", 0.5}}, [](vec4 c) { return vec4{c.x, c.y, c.z, c.w / 2}; }},
+      {"VLOpacity", {{"inputOpacity", 1.5}}, [](vec4 c) { return vec4{c.x, c.y, c.z, c.w * 1.5f}; }},
       {"VLColorPolynomial",
        {{"inputRedCoefficients", VLVector::vectorWithX(0.1, 0.5, 0.25, 0.125)}},
        [](vec4 c) { return vec4{0.1f + c.x * (0.5f + c.x * (0.25f + c.x / 8)), c.y, c.z, c.w}; }},
@@ -147,8 +148,7 @@ TEST(ColorFilters, CurvesAreMirroredBelowBlack) {
       {"VLGammaAdjust", {{"inputPower", 0.5}}, [](float v) { return std::copysign(std::sqrt(std::fabs(v)), v); }},
       {"VLGammaAdjust", {{"inputPower", 1.001}}, same},
       {"VLFaceBalance", {{"inputStrength", 0.02}, {"inputOrigI", 0.2}}, same},
-      {"VLColorBalance", {{"inputStrength", 0.001}}, same},
-      {"VLToneCurve", {{"inputExtrapolate", true}, {"inputPoint2", LXPoint{0.5, 0.502}}}, same}};
+      {"VLColorBalance", {{"inputStrength", 0.001}}, same}};
   for (const auto& [filter, inputs, formula] : cases) {
     SCOPED_TRACE(filter);
     expectPicture(
@@ -170,7 +170,6 @@ TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
   EXPECT_EQ(image->imageByApplyingFilter("VLHueAdjust", {{"inputAngle", 6.2831853}}), image);
   for (const double fadedOut : {0.0, -0.1})
     EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", fadedOut}}), VLImage::emptyImage());
-  EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 1.1}}), image);
 }
 
 TEST(ColorFilters, DrawNothingAroundThePicture) {
@@ -227,7 +226,7 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
     const auto image = panorama->imageByApplyingFilter("VLVignette", {{"inputIntensity", intensity}});
     return rendered(image, {0, 0, 200, 50}).at(0, 0).x;
   };
-  EXPECT_EQ(farEnd(1), 0);
+  for (const double intensity : {0.5, 1.0}) EXPECT_EQ(farEnd(intensity), 0);
   EXPECT_GT(farEnd(0.02), 0.9) << "a weak vignette has no black rim";
   EXPECT_LT(farEnd(-0.02), 1.1) << "nor a white one";
   EXPECT_LT(farEnd(-1), 120);
@@ -241,8 +240,7 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
   EXPECT_NEAR(glow.at(3, 3).x, 1, 1e-2);
   EXPECT_NEAR(glow.at(40, 5).x, 3, 1e-2);
   ring->set("inputIntensity", -0.005);
-  const auto faint = rendered(white->imageByApplyingFilter("VLVignetteEffect", ring), {0, 0, 80, 60});
-  EXPECT_NEAR(faint.at(40, 5).x, 1.08, 1e-2);
+  EXPECT_EQ(white->imageByApplyingFilter("VLVignetteEffect", ring), white);
 
   const vec4 sepia = pixelOf(flat(0.5, 0.5, 0.5)->imageByApplyingFilter("VLSepiaTone"));
   EXPECT_GT(sepia.x, sepia.y);

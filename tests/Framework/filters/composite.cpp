@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "Velorin/VLBlendKernel.h"
+#include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 #include "support/pixels.h"
@@ -26,7 +27,7 @@ TEST(Compositing, FollowsTheOperators) {
   const auto each = [](auto f) {
     return [=](vec4 s, vec4 d) { return vec4{f(s.x, d.x), f(s.y, d.y), f(s.z, d.z), f(s.w, d.w)}; };
   };
-  const auto sum = [](vec4 s, vec4 d) { return vec4{s.x + d.x, s.y + d.y, s.z + d.z, std::min(s.w + d.w, 1.f)}; };
+  const auto sum = [](vec4 s, vec4 d) { return s + d; };
   const struct {
     const char* name;
     std::function<vec4(vec4, vec4)> formula;
@@ -175,6 +176,38 @@ TEST(Compositing, AddingBlackChangesNoByte) {
       for (size_t y = 0; y < 3; ++y)
         EXPECT_TRUE(std::equal(sum.row<uint8_t>(y), sum.row<uint8_t>(y) + 20, photo.row<uint8_t>(y))) << name;
     }
+}
+
+// Gray 200 and 100 have as much light together as two of 160.
+TEST(Compositing, SumsOfPicturesCanBeDividedIntoTheirMean) {
+  const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  const auto gray = [](double v) {
+    return VLImage::imageWithColor(VLColor::colorWithRed(v / 255, v / 255, v / 255))
+        ->imageByCroppingToRect({0, 0, 4, 4});
+  };
+  const auto white = VLImage::whiteImage();
+  for (const char* name : {"VLAdditionCompositing", "VLPlusLighterCompositing"}) {
+    const auto sum = gray(200)->imageByApplyingFilter(name, {{kVLInputBackgroundImageKey, gray(100)}});
+    const auto laid = [&](const char* how) {
+      return sum->imageByApplyingFilter(how, {{kVLInputBackgroundImageKey, white}});
+    };
+    // Everywhere else such a sum counts as an opaque picture of 219.
+    const std::tuple<const char*, Ref<VLImage>, int> cases[]{
+        {"mean", VLBlendKernel::componentMultiply()->applyWithForeground(sum, VLImage::withColorR(1, 1, 1, 0.5)), 160},
+        {"itself", sum, 219},
+        {"over white", sum->imageByCompositingOverImage(white), 219},
+        {"inverted", sum->imageByApplyingFilter("VLColorInvert"), 148},
+        {"multiplied", laid("VLMultiplyBlendMode"), 219},
+        {"softly lit", sum->imageByApplyingFilter("VLSoftLightBlendMode", {{kVLInputBackgroundImageKey, white}}), 255},
+        {"in", laid("VLSourceInCompositing"), 219},
+        {"shape", white->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, sum}}), 255}};
+    for (const auto& [what, image, expected] : cases)
+      for (const bool software : {false, true}) {
+        const Pixels p = Pixels(1, 1, kVLFormatRGBA8).render(softwareOrDefault(software), image, {1, 1}, sRGB);
+        EXPECT_NEAR(p.bytes[0], expected, 1) << name << " " << what << " " << software;
+        EXPECT_EQ(p.bytes[3], 255) << name << " " << what << " " << software;
+      }
+  }
 }
 
 TEST(BlendModes, ColorsBeyondBlackAndWhiteCountAsThese) {

@@ -57,10 +57,9 @@ TEST(Edges, AreSquaredDiagonalDifferences) {
   expectPicture(
       edges, kAround,
       [&](int x, int y) {
-        const float most = std::max({at(x, y).w, at(x + 1, y - 1).w, at(x, y - 1).w, at(x + 1, y).w});
-        const vec4 a = (at(x, y) - at(x + 1, y - 1)) / most, b = (at(x, y - 1) - at(x + 1, y)) / most;
+        const vec4 a = at(x, y) - at(x + 1, y - 1), b = at(x, y - 1) - at(x + 1, y);
         const vec4 sum = (a * a + b * b) * 1.5f;
-        return inside(x, y) ? vec4{sum.x, sum.y, sum.z, 1} * at(x, y).w : vec4{};
+        return inside(x, y) && at(x, y).w > 0 ? vec4{sum.x, sum.y, sum.z, at(x, y).w} : vec4{};
       },
       8.f / 2048);  // a rounding of half floats, of the largest differences
 }

@@ -67,17 +67,19 @@ TEST(ContrastEnhancer, FadesOutTowardsWhatIsFlat) {
   }
 }
 
-TEST(ContrastEnhancer, HidesTheStepsOfBytesInFog) {
-  const auto fog = picture(512, 320, [](int x, int y) {
-    const float encoded = std::round(130 + float(y) / 5 + float((x * 7 + y * 3) % 5) / 5) / 255;
-    return gray(std::pow((encoded + 0.055f) / 1.055f, 2.4f));
-  });
-  const Picture p =
-      rendered(Renderer::GPU, fog->imageByApplyingFilter("VLContrastEnhancer", {{"inputLocal", true}}), fog->extent());
-  float step = 0;
-  for (int y = 0; y < 320; y++)
-    for (int x = 1; x < 512; x++) step = std::max(step, std::fabs(p.at(x, y).y - p.at(x - 1, y).y));
-  EXPECT_LT(step, 0.04f);
+TEST(ContrastEnhancer, StretchesWhatIsFaintButNotTheStepsOfBytes) {
+  const auto enhanced = [](float step) {
+    const auto texture = picture(240, 160, [=](int x, int y) {
+      const float encoded = 0.5f + step * float((x + y) % 2);
+      return gray(std::pow((encoded + 0.055f) / 1.055f, 2.4f));
+    });
+    const auto image = texture->imageByApplyingFilter("VLContrastEnhancer", {{"inputLocal", true}});
+    return rendered(Renderer::GPU, image, texture->extent());
+  };
+  const Picture texture = enhanced(0.1f), fog = enhanced(1 / 255.f);
+  EXPECT_NEAR(texture.at(120, 80).x, 0, 1e-2);
+  EXPECT_NEAR(texture.at(121, 80).x, 1, 1e-2);
+  EXPECT_NEAR(fog.at(120, 80).x, fog.at(121, 80).x, 0.01);
 }
 
 TEST(Enhancers, LeaveWhatIsFlatOrEndless) {
@@ -183,16 +185,17 @@ TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
     }
 }
 
-TEST(DocumentEnhancer, WashesMoreWithEachStepOfItsAmount) {
-  const auto page = picture(kWidth, kHeight, pageAt);
-  float last = pageAt(100, 137).x;
-  for (int tenths = 2; tenths <= 8; tenths += 2) {
-    const auto image = page->imageByApplyingFilter("VLDocumentEnhancer", {{"inputAmount", tenths / 10.0}});
-    const float paper = rendered(image, {100, 137, 1, 1}).at(100, 137).x;
-    EXPECT_GT(paper, last + 0.02f) << tenths;
-    EXPECT_LT(paper, last + 0.3f) << tenths;
-    last = paper;
-  }
+// A low amount finds no paper, and so none that is dim.
+TEST(DocumentEnhancer, WashesPaperThatIsDimmerThanAFifth) {
+  const auto paper = [](float light, double amount) {
+    const auto page = picture(kWidth, kHeight, [=](int x, int y) { return gray(isInk(x, y) ? 0.02f : light); });
+    const auto image = page->imageByApplyingFilter("VLDocumentEnhancer", {{"inputAmount", amount}});
+    return rendered(image, {100, 137, 1, 1}).at(100, 137).x;
+  };
+  EXPECT_NEAR(paper(0.82f, 1), 0.83, 0.03);
+  EXPECT_NEAR(paper(0.78f, 1), 1, 5e-3);
+  EXPECT_NEAR(paper(0.6f, 1), 1, 5e-3);
+  EXPECT_NEAR(paper(0.6f, 0.1), 0.62, 0.05);
 }
 
 TEST(DocumentEnhancer, SeesAWarpedPageAsItsPixelsAre) {

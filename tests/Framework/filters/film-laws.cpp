@@ -148,6 +148,7 @@ TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
     }
     for (const auto& other : filter->inputKeys()) {
       if (other == key || other == "inputMaskImage" || !as<VLImage>(filter->valueForKey(other))) continue;
+      if (GetParam().starts_with("VLPageCurl")) continue;  // without a page there is no transition
       expectSmooth("the opacity of " + other, [&](double t) {
         const auto f = make();
         f->setValue(as<VLImage>(f->valueForKey(other))->imageByApplyingFilter("VLOpacity", {{"inputOpacity", t}}),
@@ -165,20 +166,16 @@ TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
   });
 }
 
-// Which the first touch of a slider would cut off.
-TEST(CurvesThatEndAtWhite, LeaveTheHighlightsOfFilmsOnOrdinaryDisplays) {
-  const auto shown = [](const Ref<VLImage>& image) {
-    std::vector<uint8_t> bytes(size_t{4} * kWidth * kHeight);
-    VLContext::context()->render(image, bytes.data(), 4 * kWidth, kFrame, ::kVLFormatRGBA8,
-                                 LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-    return bytes;
-  };
-  const auto before = shown(film());
-  for (const char* point : {"inputPoint0", "inputPoint2", "inputPoint4"}) {
-    const auto at = as<VLVector>(VLFilter::filterWithName("VLToneCurve")->valueForKey(point))->X();
-    const auto after = shown(film()->imageByApplyingFilter("VLToneCurve", {{point, LXPoint{at, at - 0.002}}}));
-    for (size_t i = 0; i < before.size(); i++) ASSERT_NEAR(after[i], before[i], 2) << point << ", byte " << i;
-  }
+TEST(CurvesThatEndAtWhite, ChangeNothingBelow) {
+  const Picture before = rendered(film(), kFrame);
+  const auto white = [](float v) { return std::clamp(v, 0.f, 1.f); };
+  expectPicture(
+      film()->imageByApplyingFilter("VLToneCurve", {{"inputPoint2", LXPoint{0.5, 0.502}}}), kFrame,
+      [&](int x, int y) {
+        const vec4 c = before.at(x, y);
+        return vec4{white(c.x), white(c.y), white(c.z), 1};
+      },
+      6e-3f);
 }
 
 // As one frame does that is blended with the next, or with that of another film.

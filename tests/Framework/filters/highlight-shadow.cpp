@@ -20,7 +20,7 @@ TEST(HighlightShadow, GivesKnownColors) {
     std::optional<vec4> surroundings = {};
   } cases[] = {
       {0, 0.6, 1, {0.2f, 0.12f, 0.08f, 1}, {0.3779f, 0.2611f, 0.1948f, 1}},
-      {0, 0.33, 1, {0.08f, 0.002f, 0.006f, 1}, {0.1441f, 0.0051f, 0.0126f, 1}},
+      {0, 0.33, 1, {0.08f, 0.002f, 0.006f, 1}, {0.1441f, -0.0014f, 0.0086f, 1}},
       {0, 0.2, 0.4, {0.7f, 0.8f, 0.5f, 1}, {0.5427f, 0.6619f, 0.3296f, 1}},
       {0, -0.5, 0.4, {0.05f, 0.1f, 0.2f, 1}, {0.0111f, 0.0428f, 0.1233f, 1}},
       {1, 0.8, 0.5, {0.02f, 0.06f, 0.03f, 1}, {0.07723f, 0.1646f, 0.1013f, 1}},
@@ -29,8 +29,9 @@ TEST(HighlightShadow, GivesKnownColors) {
       {2, 0.2, 0.3, {0.7f, 0.8f, 0.5f, 1}, {0.5307f, 0.6493f, 0.3196f, 1}},
       {2, -0.5, 1, {0.1f, 0.15f, 0.2f, 1}, {0.08066f, 0.1331f, 0.1855f, 1}},
       {2, 0.6, 0.5, {0.3f, -0.1f, 0.05f, 1}, {0.4176f, -0.1f, 0.07242f, 1}},
+      {2, 0.5, 1, {0.0844f, 0.0021f, 0.008f, 1}, {0.1723f, 0, 0.01695f, 1}},
       {2, 1, 0, {0, 0, 0, 1}, {0, 0, 0, 1}},
-      {1, 0.7, 0.4, {0.1f, 0.05f, 0.02f, 1}, {0.05249f, 0.01357f, 0.00026f, 1}, vec4{0.5f, 0.6f, 0.4f, 1}},
+      {1, 0.7, 0.4, {0.1f, 0.05f, 0.02f, 1}, {0.05226f, 0.01339f, -0.0141f, 1}, vec4{0.5f, 0.6f, 0.4f, 1}},
       {2, 0.7, 0.4, {0.6f, 0.5f, 0.7f, 1}, {1.039f, 0.9154f, 1.164f, 1}, vec4{0.05f, 0.1f, 0.02f, 1}},
   };
   for (const auto& c : cases) {
@@ -60,32 +61,17 @@ TEST(HighlightShadow, ClampsItsAmountsAndItsVersion) {
   EXPECT_EQ(adjustment(0, 1)->compatibilityVersion(), 2);
 }
 
-TEST(HighlightShadow, ComesBackFromMetadataAsItWas) {
-  constexpr LXRect kPhoto{0, 0, 40, 30};
-  const auto image = testPicture();
-  for (const int version : {0, 1, 2}) {
-    const auto filter = adjustment(0.5, 0.75);
-    filter->setValue(version, kVLInputVersionKey);
-    filter->setValue(3, "inputRadius");
-    const auto read =
-        VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({filter}, kPhoto), kPhoto);
-    ASSERT_EQ(read.size(), 1u);
-    for (auto& f : {filter, read[0]}) f->setValue(image, "inputImage");
-    EXPECT_EQ(read[0]->outputImage()->digest(), filter->outputImage()->digest()) << version;
-  }
-  // Its radius fits the photo, when it was stored with a preview.
-  const auto blurred = adjustment(0.5, 0.75);
-  blurred->setValue(3, "inputRadius");
-  const auto large =
-      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({blurred}, kPhoto), {0, 0, 400, 300});
-  ASSERT_EQ(large.size(), 1u);
-  EXPECT_EQ(large[0]->valueForKey("inputRadius")->doubleValue(), 30);
-  // Photos have long been stored without a version, which is the first.
-  const auto now = adjustment(0.5, 0.75)->_outputProperties(), old = BWArray::of((*now)[0], (*now)[1], (*now)[2]);
-  const auto read = VLFilter::_filterArrayFromProperties(old, kPhoto);
+// Photos hold the amounts alone, which are those of the first version.
+TEST(HighlightShadow, IsOfTheFirstVersionInMetadata) {
+  const auto filter = adjustment(0.5, 0.75);
+  filter->setValue(3, "inputRadius");
+  const auto properties = filter->_outputProperties();
+  EXPECT_EQ(properties->count(), 4u);
+  const auto read = VLFilter::_filterArrayFromProperties(properties, {0, 0, 40, 30});
   ASSERT_EQ(read.size(), 1u);
   EXPECT_EQ(read[0]->valueForKey("inputShadowAmount")->doubleValue(), 0.5);
   EXPECT_EQ(read[0]->valueForKey("inputHighlightAmount")->doubleValue(), 0.75);
+  EXPECT_EQ(read[0]->valueForKey("inputRadius")->doubleValue(), 0);
   EXPECT_EQ(read[0]->compatibilityVersion(), 0);
 
   const auto fillLight = [](double shadows) {

@@ -38,6 +38,7 @@ TEST(Histograms, CountMorePixelsThanHalfFloatsCan) {
     }
 }
 
+// Less than 256 of them are counted as for bytes, so that white lies within the last one.
 TEST(Histograms, HaveBinsOfEqualWidth) {
   constexpr int kSteps = 4096;  // more than half floats tell apart
   const auto value = [](int x) { return (float(x) + 0.5f) / kSteps; };
@@ -45,7 +46,8 @@ TEST(Histograms, HaveBinsOfEqualWidth) {
   for (const int bins : {1, 5, 16, 64, 255, 300, 1000, 2048}) {
     SCOPED_TRACE(bins);
     std::vector<vec4> want(bins);
-    for (int x = 0; x < kSteps; x++) want[int(value(x) * float(bins))].x += 1.f / kSteps;
+    const double steps = bins < 256 ? bins * 255 / 256.0 : bins;
+    for (int x = 0; x < kSteps; x++) want[int(value(x) * steps)].x += 1.f / kSteps;
     want[0].y = want[bins - 1].z = want[bins - 1].w = 1;
     const auto filter = VLFilter::filterWithName(
         "VLAreaHistogram", {{"inputImage", image}, {"inputExtent", vec(0, 0, kSteps, 1)}, {"inputCount", bins}});
@@ -101,12 +103,13 @@ TEST(Histograms, InStops) {
   std::vector<vec4> want(8, {0.125, 0, 0, 0});
   want[0].y = want[7].z = want[7].w = 1;
   expectRow(between(-5, 3)->outputImage(), want);
+  // The data count plain values, of which half of them lie in the first of these bins.
   const auto data = as<BWData>(between(-5, 3)->valueForKey("outputData"));
   ASSERT_EQ(data->length(), 8u * 16);
-  for (int i = 0; i < 8; i++) EXPECT_EQ(reinterpret_cast<const uint32_t*>(data->bytes())[4 * i], 2u) << i;
+  const uint32_t reds[] = {4, 2, 2, 0, 0, 2, 0, 6};
+  for (int i = 0; i < 8; i++) EXPECT_EQ(reinterpret_cast<const uint32_t*>(data->bytes())[4 * i], reds[i]) << i;
   const LogCapture log;
   EXPECT_FALSE(between(3, 3)->outputImage());
-  EXPECT_FALSE(between(3, 3)->valueForKey("outputData"));
   EXPECT_TRUE(log.has("VLAreaLogarithmicHistogram"));
 }
 
@@ -128,11 +131,10 @@ TEST(HistogramDisplay, DrawsBarsAndLimits) {
   });
   EXPECT_EQ(bins->imageByApplyingFilter("VLHistogramDisplayFilter", {{"inputHeight", 500}})->extent().height, 200);
 
-  // Bins that add up to 1 are all low. The highest takes half of the chart then.
   const auto shares = picture(8, 1, [](int x, int) { return vec4{float(x) / 28, 0, 0, 0}; });
   expectPicture(shares->imageByApplyingFilter("VLHistogramDisplayFilter", {{"inputHeight", 28}}), {0, 0, 8, 28},
                 [&](int x, int y) {
-                  const vec3 c = colors[y < 2 * x ? 4 : 0];
+                  const vec3 c = colors[y < x ? 4 : 0];
                   return vec4{c.x, c.y, c.z, 1};
                 });
 }

@@ -79,12 +79,14 @@ TEST(InterfaceEffects, OuterGlowSpreadsThenSoftensThenMoves) {
 }
 
 TEST(InterfaceEffects, OuterGlowWithoutASizeReachesAsFarAsItsRadiusAsks) {
-  const auto glow = [](const Any& size, double radius) {
-    return shape()->imageByApplyingFilter("SKFOuterGlowOrShadowFilter",
-                                          {{"inputSize", size}, {"inputRadius", radius}, {"inputColor", color(kRed)}});
+  const auto glow = [](double radius, double up) {
+    return shape()->filteredImage("SKFOuterGlowOrShadowFilter", {{"inputSize", nullptr},
+                                                                 {"inputRadius", radius},
+                                                                 {"inputOffset", LXPoint{0, up}},
+                                                                 {"inputColor", color(kRed)}});
   };
-  expectPicture(glow(nullptr, 2), kSeen, [&](int x, int y) { return kRed * unit(gaussian(shapeAt, 5)(x, y)); }, 5e-3f);
-  EXPECT_FALSE(glow(nullptr, 0));
+  expectPicture(glow(3, 1), kSeen, [&](int x, int y) { return kRed * unit(gaussian(shapeAt, 8)(x, y - 1)); }, 5e-3f);
+  EXPECT_FALSE(glow(3, 0));
 }
 
 TEST(InterfaceEffects, InnerGlowColoursWhatTheBlurredShapeLeavesWithinItsExtent) {

@@ -40,10 +40,14 @@ TEST(Lookups, MapColors) {
   std::array<uint8_t, 32> bytes;
   for (size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<uint8_t>(kSwap[i] * 255);
   expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(bytes)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
-  for (const auto& [r, g, b] : {std::array{1.5, 0.3, 0.3}, {3, 0.5, 0.2}, {-0.5, 0.9, 2}, {0.2, 0.7, 1}}) {
-    expectColor(filtered("VLColorCube", {{"inputExtrapolate", true}}, r, g, b), r, g, b);
-    expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, r, g, b), b, g,
-                r);
+  // Beyond the cube all of a colour grows.
+  for (const auto& [given, out] : {std::pair(std::array{1.5, 0.5, 0.3}, std::array{1.4698, 0.6342, 0.3}),
+                                   {{1.5, 0.3, 0.3}, {1.5, 0.3, 0.3}},
+                                   {{0.2, 0.7, 1}, {0.2, 0.7, 1}}}) {
+    const auto& [r, g, b] = given;
+    expectColor(filtered("VLColorCube", {{"inputExtrapolate", true}}, r, g, b), out[0], out[1], out[2]);
+    expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(kSwap)}, {"inputExtrapolate", true}}, r, g, b),
+                out[2], out[1], out[0]);
   }
   expectColor(
       filtered("VLColorCubeWithColorSpace",
@@ -180,23 +184,15 @@ TEST(Lookups, ShowOneChannelInFalseColors) {
     }
 }
 
-// As a turned picture has them around it.
-TEST(Lookups, ClearPlacesHaveNoValue) {
-  const auto values = picture(4, 2, [](int x, int) { return vec4{0.3f + 0.1f * float(x), 0, 0, 1}; });
-  const LXRect page{-3, -3, 10, 8};
-  const auto around = values->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect(page));
-  const auto map = [](const Ref<VLImage>& image, int channel) {
-    return image->imageByApplyingFilter("VLSingleChannelColorMap", {{"inputChannelIndex", channel}});
+// Multiplied with alpha, which the colours don't have themselves.
+TEST(Lookups, FalseColorsShowValuesAsTheyAreStored) {
+  const auto map = [](const vec4& c) {
+    return picture(1, 1, [=](int, int) { return c; })
+        ->imageByApplyingFilter("VLSingleChannelColorMap", {{"inputShouldNormalize", false}});
   };
-  const Picture plain = rendered(map(values, 0), page);
-  for (const float alpha : {1.f, 0.5f})
-    expectPicture(
-        map(around->imageByApplyingFilter("VLOpacity", {{"inputOpacity", alpha}}), 0), page,
-        [&](int x, int y) { return plain.at(x, y) * alpha; }, 4e-3f);
-  // But they have an alpha.
-  const Picture alpha = rendered(map(around, 3), page);
-  EXPECT_NEAR(alpha.at(-2, -2).z, 0.3936, 2e-3);
-  EXPECT_NEAR(alpha.at(1, 1).x, 0.9482, 2e-2);
+  const vec4 quarter = rendered(map({0.25f, 0, 0, 1}), {0, 0, 1, 1}).at(0, 0);
+  EXPECT_NEAR(quarter.z, 0.98, 0.01);
+  expectPicture(map({0.25f, 0, 0, 0.5f}), {0, 0, 1, 1}, [&](int, int) { return quarter; });
 }
 
 TEST(Lookups, RefuseWhatIsNoTable) {
@@ -241,6 +237,7 @@ TEST(ToneCurve, GoesThroughItsPoints) {
   expectColor(filtered("VLToneCurve", contrast, 0, 1, 3), 0, 1, 1);
   const Ref<BWDictionary> on{{"inputPoint1", VLVector::vectorWithX(0.25, 0.2)}, {"inputExtrapolate", true}};
   EXPECT_GT(filtered("VLToneCurve", on, 3, 3, 3).x, 2);
+  expectColor(filtered("VLToneCurve", on, -0.2, 0, 0), 0, 0, 0);
 }
 
 // Curves are drawn by hand: points pass their neighbours, stand above them, and lie idle at an end.

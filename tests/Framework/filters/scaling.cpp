@@ -243,6 +243,8 @@ TEST(Scaling, GivesTheExtent) {
 
 // Also for factors that are floats.
 TEST(Scaling, GivesNoColumnTooMany) {
+  const auto same = source();
+  EXPECT_EQ(same->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 1.000005}}), same);
   for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
     for (const int width : {641, 9600, 24000})
       for (int percent = 1; percent < 100; percent++) {

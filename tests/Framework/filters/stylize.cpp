@@ -40,7 +40,7 @@ TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
                                                 {"inputEdgeIntensity", 0.5},
                                                 {"inputThreshold", 0.2},
                                                 {"inputContrast", 1}});
-  EXPECT_EQ(lines->extent(), kPicture);
+  EXPECT_EQ(lines->extent(), LXRectInset(kPicture, -1, -1));
   expectPicture(lines, kRect, [&](int x, int y) {
     const vec4 gx = sum(
                    x, y, 1, [](int dx, int dy) { return dx * (dy ? 1 : 2); }, endlessColorAt),
@@ -81,7 +81,7 @@ TEST(Stylize, SpotColoursAreLaidOverWhiteInTheirOrder) {
       const float cover = ink.w * unit((closeness - std::sqrt(dot(d, d))) / (1 - contrast) + 0.5);
       paper = vec4{ink.x, ink.y, ink.z, 1} * cover + paper * (1 - cover);
     }
-    return inside(kPicture, x, y) ? paper * colorAt(x, y).w : vec4{};
+    return inside(kPicture, x, y) ? vec4{1, 1, 1, 1} + (paper - vec4{1, 1, 1, 1}) * colorAt(x, y).w : vec4{};
   });
   // No edge is harder than a hard one.
   const auto withContrast = [&](double contrast) {
@@ -101,8 +101,8 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
   expectPicture(
       filtered("VLComicEffect", nullptr), kPicture,
       [&](int x, int y) {
-        const vec4 print = dots.at(x, y) * (1 - lines.at(x, y).w / colorAt(x, y).w);
-        return vec4{print.x, print.y, print.z, dots.at(x, y).w};
+        const vec4 print = dots.at(x, y) * (1 - lines.at(x, y).w);
+        return vec4{print.x, print.y, print.z, 1};
       },
       2e-2f);
   // An orange lamp is as orange as a screen shows it.

@@ -31,8 +31,8 @@ vec4 sumOf(const LXRect& box) {
   return {float(sum[0]), float(sum[1]), float(sum[2]), float(sum[3])};
 }
 vec4 blurredAt(int x, int y, double radius, const LXRect& all) {
-  const LXRect box = LXRectIntersection(LXRectInset(LXRectMake(x, y, 1, 1), -radius, -radius), all);
-  return sumOf(box) / float(box.width * box.height);
+  const LXRect box = LXRectInset(LXRectMake(x, y, 1, 1), -radius, -radius);
+  return sumOf(LXRectIntersection(box, all)) / float(box.width * box.height);
 }
 
 TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyPiece) {
@@ -76,12 +76,12 @@ TEST(VariableBoxBlur, StripsOfTallPicturesFitTogether) {
   expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 1.75, kAll); });
 }
 
-TEST(VariableBoxBlur, BoxesWithoutAnEndHoldTheWholePicture) {
+TEST(VariableBoxBlur, OfBoxesWithoutAnEndThePictureIsNoPart) {
   const auto blurred = picture(20, 9, noiseAt)
                            ->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", VLImage::whiteImage()},
                                                                          {"inputScale", HUGE_VAL}});
   constexpr LXRect kAll{0, 0, 20, 9};
-  expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 100, kAll); });
+  expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 1e9, kAll); });
 }
 
 TEST(VariableBoxBlur, WorksInEachFormat) {
@@ -106,7 +106,7 @@ TEST(VariableBoxBlur, KeepsSmallBoxesAmongMillionsOfPixels) {
   const Differences d =
       differences(p, [&](int x, int y) { return x == 1951 ? p.at(x, y) : blurredAt(x, y, 1, kAll); }, 1e-3f);
   EXPECT_EQ(d.count, 0) << d.first;
-  EXPECT_NEAR(p.at(1951, 950).x, 0.498, 1e-3);
+  EXPECT_NEAR(p.at(1951, 950).x, 0.498 * 2000 * 1000 / (6001.0 * 6001), 1e-4);
 }
 
 // Or a render would hold all of a large picture for each of its tiles.

@@ -98,9 +98,41 @@ TEST(Transitions, BeginAndEndWithoutAJump) {
       const Ref<BWDictionary> inputs = {{"inputImage", picture(width, kHeight, from)},
                                         {"inputTargetImage", picture(width, kHeight, to)}};
       if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // where its first spark is
-      expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight}, from);
+      const bool liesOnTarget = name == "VLBarsSwipeTransition" || name.starts_with("VLPageCurl");
+      expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight},
+                    [&](int x, int y) { return liesOnTarget ? over(from(x, y), to(x, y)) : from(x, y); });
       expectPicture(transition(name.data(), 1 - 1e-6, inputs), {0, 0, width, kHeight}, to);
     }
+  }
+}
+
+// A title has nothing around it, and a small picture nothing beside it.
+TEST(Transitions, PagesAndBarsLieOnTheTarget) {
+  const auto title = VLImage::yellowImage()->imageByCroppingToRect({30, 20, 30, 20});
+  const auto page = title->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect(kFrame));
+  for (const char* name : {"VLPageCurlTransition", "VLPageCurlWithShadowTransition", "VLBarsSwipeTransition"})
+    for (const double time : {0.0, 0.1, 0.5, 0.75})
+      for (const auto& source : {page, title}) {
+        const auto image = transition(name, time, {{"inputImage", source}, {"inputAngle", pi / 2}});
+        EXPECT_NEAR(rendered(image, {31, 21, 1, 1}).at(31, 21).w, 1, 1e-3) << name << " " << time;
+        if (source == page) EXPECT_NEAR(rendered(image, {75, 50, 1, 1}).at(75, 50).w, 1, 1e-3) << name << " " << time;
+      }
+  const auto large = picture(kWidth + 40, kHeight + 30, targetAt);
+  EXPECT_EQ(transition("VLBarsSwipeTransition", 0.3, {{"inputTargetImage", large}})->extent(), kFrame);
+}
+
+// What lies beyond the rectangle that it crosses is rolled up only later.
+TEST(PageCurl, GoesOnAfterItsEnd) {
+  const auto wide = picture(600, 40, [](int, int) { return vec4{1, 0, 0, 1}; });
+  for (const char* name : {"VLPageCurlTransition", "VLPageCurlWithShadowTransition"}) {
+    const auto at = [&](double time, int x) {
+      const auto image =
+          transition(name, time, {{"inputImage", wide}, {"inputExtent", VLVector::box({0, 0, 300, 40})}});
+      return rendered(image, {double(x), 20, 1, 1}).at(x, 20).w;
+    };
+    EXPECT_NEAR(at(1.2, 590), 1, 1e-3) << name;
+    EXPECT_NEAR(at(1.2, 370), 0, 1e-3) << name;
+    EXPECT_NEAR(at(3, 590), 0, 1e-3) << name;
   }
 }
 
@@ -202,7 +234,7 @@ vec4 copier(double x, double y, double front, bool returns) {
   const double light = 1.3 * std::min(fromLeadingSide / 0.17, (1 - fromLeadingSide) / 0.83);
   vec4 lit = mixed(between(sourceAt, x, y), between(targetAt, x, y), returns ? 1 : behind) +
              vec4{0.6f, 1, 0.8f, 0} * float(light);
-  lit.w += (1 - lit.w) * float(std::min(light, 1.0));
+  lit.w += float(light);
   return lit;
 }
 

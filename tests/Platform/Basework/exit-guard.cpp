@@ -9,6 +9,9 @@ TEST(ExitGuardDeathTest, MakesExitWaitForUsesUnderWayAndRefusesLaterOnes) {
   static std::atomic<bool> hasBegun = false, hasEnded = false;
   const auto end = [] {
     std::atexit([] { _exit(hasEnded && !Guard() ? 0 : 1); });
+    {
+      const Guard first;
+    }
     std::thread([] {
       const Guard guard;
       hasBegun = true;

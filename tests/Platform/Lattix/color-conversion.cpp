@@ -103,6 +103,13 @@ TEST(ColorConversion, GivesPublishedValues) {
       // The white of both systems, 203 cd/m², by its signal.
       {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceExtendedLinearSRGB, {0.58069, 0.58069, 0.58069}, {1, 1, 1}, 1e-3},
       {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceExtendedLinearSRGB, {0.75, 0.75, 0.75}, {1, 1, 1}, 5e-3},
+      // Brighter than the signal 1: as it is, or as white on an ordinary display.
+      {kLXColorSpaceITUR_2100_HLG,
+       kLXColorSpaceExtendedLinearSRGB,
+       {1.09018, 1.09018, 1.09018},
+       {8.921, 8.921, 8.921},
+       1e-2},
+      {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceSRGB, {1.09, 1.08, 1.07}, {1, 1, 1}, 1e-3},
       {kLXColorSpaceITUR_709_PQ, kLXColorSpaceITUR_709_HLG, {0.58069, 0.58069, 0.58069}, {0.75, 0.75, 0.75}, 1e-3},
       {kLXColorSpaceDisplayP3, kLXColorSpaceLinearGray, {1, 1, 1}, {1, NAN, NAN}, 1e-4},
       {kLXColorSpaceLinearGray, kLXColorSpaceLinearDisplayP3, {0.25, 9, 9}, {0.25, 0.25, 0.25}, 1e-6},

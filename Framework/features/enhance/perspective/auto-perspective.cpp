@@ -38,35 +38,35 @@ EstimatorMaker* makerFor(const BWDictionary& options) {
   return VLPerspectiveAutoCalcDefaultImpl();
 }
 
-Ref<BWDictionary> resultFor(const Ref<VLImage>& image, const BWDictionary& options, bool withDebugImage) {
-  Config config = configOf(options);
-  config.generateDebugImage = withDebugImage;
-  if (!image || !(config.focalLength > 0) || std::isinf(config.focalLength)) return nullptr;
+// Nothing for a lens that no camera has.
+std::unique_ptr<VLPerspectiveAutoCalc> estimatorFor(const Ref<VLImage>& image, const BWDictionary& options,
+                                                    const Config& config) {
+  const bool hasLens = config.focalLength > 0 && std::isfinite(config.focalLength);
+  return image && hasLens ? makerFor(options)(as<VLContext>(options[kVLAutoPerspectiveContext]), image, config)
+                          : nullptr;
+}
 
-  const auto estimator = makerFor(options)(as<VLContext>(options[kVLAutoPerspectiveContext]), image, config);
+}  // namespace
+
+Ref<VLFilter> VLImage::autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options) const {
+  const Config config = configOf(*options);
+  const auto estimator = estimatorFor(self(), *options, config);
+  if (!estimator) return nullptr;
   const Estimate estimate = estimator->compute();
-  const Ref<BWDictionary> result{{"filter", correctionFilter(image, estimate, config.focalLength)},
+  return correctionFilter(self(), estimate.isConvincing ? estimate : Estimate{}, config.focalLength);
+}
+
+Ref<BWDictionary> VLImage::autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options) const {
+  Config config = configOf(*options);
+  config.generateDebugImage = (*options)[kVLAutoPerspectiveGenerateDebugImage]->boolValue();
+  const auto estimator = estimatorFor(self(), *options, config);
+  if (!estimator) return nullptr;
+  const Estimate estimate = estimator->compute();
+  const Ref<BWDictionary> result{{"filter", correctionFilter(self(), estimate, config.focalLength)},
                                  {"confidence", estimate.confidence},
                                  {"debugImage", estimator->debugImage()},
                                  {"pitchFailureReason", estimate.pitchFailureReason},
                                  {"yawFailureReason", estimate.yawFailureReason}};
   estimator->addDiagnostics(*result);
   return result;
-}
-
-}  // namespace
-
-// Portraits and landscapes have some lines, too, which tell little of the camera: their filter turns nothing. The
-// confidence of version 1 is only the area between its guides, and decides nothing.
-Ref<VLFilter> VLImage::autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options) const {
-  constexpr double kLeastConfidence = 0.5;
-  const Ref<BWDictionary> result = resultFor(self(), *options, false);
-  const auto filter = as<VLFilter>((*result)["filter"]);
-  if (makerFor(*options) == makeEstimatorV2 && (*result)["confidence"]->doubleValue() < kLeastConfidence)
-    for (const char* angle : {"inputPitch", "inputYaw", "inputRoll"}) filter->setValue(0.0, angle);
-  return filter;
-}
-
-Ref<BWDictionary> VLImage::autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options) const {
-  return resultFor(self(), *options, (*options)[kVLAutoPerspectiveGenerateDebugImage]->boolValue());
 }

@@ -23,6 +23,7 @@ struct Estimate {
   double pitch = 0, yaw = 0, roll = 0;  // that undo the camera's turn
   double confidence = 0;
   FailureReason pitchFailureReason = FailureReason::TooFewLines, yawFailureReason = FailureReason::TooFewLines;
+  bool isConvincing = true;  // enough to turn a photo without asking
 };
 
 // False for what is no number.

@@ -111,17 +111,28 @@ double LineCost::computeConfidence(const Solution& solution, vec3 angles) const 
   return 1 - t * t * (3 - 2 * t);
 }
 
+// Portraits and landscapes have lines as well, and some turn suits any few of them: shores and clouds, which are level
+// only, or grass that leans in the wind.
+bool LineCost::isConvincing(const Solution& solution, double confidence) const {
+  constexpr double kLeastConfidence = 0.5, kMostRoll = 10 * kDegree;
+  constexpr size_t kFewestLevelLines = 15;  // shelves and blinds have more, landscapes up to ten
+  return confidence >= kLeastConfidence && std::fabs(solution.angles.z) <= kMostRoll &&
+         (solution.byUpright || h_.inliers.size() >= kFewestLevelLines);
+}
+
 LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& config) const {
   const std::vector<Solution> found = solutions();
   if (found.empty()) return {};
   const Solution& best = found.front();
   for (const Solution& solution : std::span(found).first(std::min<size_t>(found.size(), 2))) {
     const auto [pitch, yaw, roll] = solution.angles;
-    if (withinLimit(pitch, config.pitchLimit) && withinLimit(yaw, config.yawLimit) &&
-        withinLimit(roll, config.rollLimit))
-      return {
-          {pitch, yaw, roll, computeConfidence(solution, solution.angles), FailureReason::None, FailureReason::None},
-          best.angles};
+    if (!withinLimit(pitch, config.pitchLimit) || !withinLimit(yaw, config.yawLimit) ||
+        !withinLimit(roll, config.rollLimit))
+      continue;
+    const double confidence = computeConfidence(solution, solution.angles);
+    return {
+        {pitch, yaw, roll, confidence, FailureReason::None, FailureReason::None, isConvincing(solution, confidence)},
+        best.angles};
   }
   return {{0, 0, 0, computeConfidence(best, {}), FailureReason::BeyondLimit, FailureReason::BeyondLimit}, best.angles};
 }

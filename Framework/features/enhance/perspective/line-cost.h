@@ -46,6 +46,7 @@ class LineCost {
   float evaluateCostYZ(vec2 yawAndRoll) const;
   std::vector<Solution> solutions() const;  // the best first
   double computeConfidence(const Solution&, vec3 angles) const;
+  bool isConvincing(const Solution&, double confidence) const;
 
   Family v_, h_;
 };

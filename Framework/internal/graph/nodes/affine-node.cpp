@@ -10,6 +10,7 @@
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/reduction.h"
 #include "graph/nodes/sample-mode-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -36,13 +37,20 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   // What was only moved is read where it was.
   child = as_if_alone(std::move(child));
   Affine rest = m;
-  LXRect edge = frame.edge, own = frame.own;
+  LXRect edge = frame.edge;
+  LXPoint origin{};
   for (const AffineNode* affine; (affine = object_cast<AffineNode>(child.get())) && (frame.isSource || affine->exact());
        child = adopt_child(*affine)) {
     const Affine back = affine->transform().inverse();
     rest = affine->transform() * rest;
     edge = back.applyToRect(edge);
-    own = back.applyToRect(own);
+    origin = LXPointApplyAffineTransform(origin, back);
+  }
+  // That of a source is the first pixel in its memory, also where it is read smaller.
+  if (frame.isSource) {
+    const LeafNode* source = LeafNode::below(*child);
+    const double first = source && source->halvings() ? Halvings::kMargin : 0;
+    origin = {first, first};
   }
   // What next to nothing has moved stays whole pixels also for transforms that follow.
   if (rest.isNearIdentity(1e-6)) rest = Affine();
@@ -50,7 +58,6 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (rest.isOrientationWithIntegralTranslation())
     return append_to_tree(CropNode::append_to_tree(std::move(child), edge, false), rest);
 
-  constexpr double kSnap = 0.001;
   const LXRect seen = rest.inverse().applyToRect(LXRectInset(frame.asked, kSnap, kSnap));
   const bool shows = !LXRectContainsRect(edge, seen);
   // A source ends in clear pixels by itself, over which it fades just as wide where its pixels keep their size.
@@ -67,7 +74,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     rest = *sharp * rest;
   }
   child = within_edge(std::move(child), edge);
-  if (highQuality && !sharp) child = halved(std::move(child), LXRectIsInfinite(edge) ? own : edge, rest, edge);
+  if (highQuality && !sharp) child = halved(std::move(child), origin, rest, edge);
   if (shows && !LXRectIsInfinite(edge))
     child = make<CropNode>(std::move(child), edge, sharp ? kSharp : spread_of(rest));
   return make<AffineNode>(std::move(child), rest, edge);

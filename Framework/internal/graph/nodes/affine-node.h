@@ -15,9 +15,8 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   // then the edge says how much of each pixel shows, unless only what lies inside is asked for. In high quality, one
   // that gets smaller is halved first.
   struct Frame {
-    LXRect edge;                  // before the transform; infinite for a picture without one
-    LXRect asked;                 // after it
-    LXRect own = LXRectInfinite;  // the pixels of a picture without an edge, from the first of which on it is halved
+    LXRect edge;   // before the transform; infinite for a picture without one
+    LXRect asked;  // after it
     // Whether a source may come smaller than it is, below a transform that gives it its size, which joins this one.
     bool isSource = false;
   };

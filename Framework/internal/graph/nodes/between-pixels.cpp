@@ -39,8 +39,6 @@ Ref<Node> as_if_alone(Ref<Node> node) {
   return make<AffineNode>(std::move(below), static_cast<const AffineNode&>(*node).transform());
 }
 
-constexpr double kSnap = 0.001;  // nearer edges are one
-
 // A kernel without pictures draws as finely as it is shown: there are no pixels of its own.
 static bool is_drawing(const Node& node) {
   return node.type() == Type::ColorKernelNode && !LXRectIsNull(node.seamless());

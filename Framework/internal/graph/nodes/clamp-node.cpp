@@ -101,7 +101,6 @@ Ref<Node> ClampToZeroToOneNode::append_to_tree(Ref<Node> child, bool allow_reord
 
 // One axis: the first and the last place that are read. Less than a pixel stands for the one in which its middle lies.
 static std::pair<float, float> centres(double from, double to) {
-  constexpr double kSnap = 0.001;
   if (to - from >= 1 - kSnap) return {static_cast<float>(from + 0.5), static_cast<float>(to - 0.5)};
   const auto only = static_cast<float>(std::floor((from + to) / 2) + 0.5);
   return {only, only};

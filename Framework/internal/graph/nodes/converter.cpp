@@ -116,7 +116,9 @@ class Appender {
       case kLXColorTRCSampled: return tables({k.samples, k.samples, k.samples});
       case kLXColorTRCPQ: return kernel(_pq_eotf, {vector(&k.f, 1)});
       case kLXColorTRCPQInverse: return kernel(_pq_inv_eotf, {vector(&k.f, 1)});
-      case kLXColorTRCHLGInverse: return kernel(_hlg_inv_oetf, {vector(&k.d, 1)});
+      case kLXColorTRCHLGInverse:
+        if (k.e != 0) clamp();
+        return kernel(_hlg_inv_oetf, {vector(&k.d, 1)});
       case kLXColorTRCHLG: return kernel(_hlg_oetf, {vector(&k.e, 1)});
     }
     vl_logger_render().log(BWLog::Error, "Could not support LXColorTRCType type: %d", k.type);

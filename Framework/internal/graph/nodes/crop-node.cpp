@@ -35,7 +35,6 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
 
 LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   if (LXRectIsInfinite(picture)) return rect;
-  constexpr double kSnap = 0.001;
   const LXRect beyond = pixels_around(picture);
   const auto side = [](double from, double to, double start, double end, double below, double above) {
     // One that leaves next to nothing of the outermost pixel has cut it away.
@@ -52,7 +51,6 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
 
 // Rounding moves the edges of crops that have joined a little off whole pixels.
 LXRect CropNode::seamless() const {
-  constexpr double kSnap = 0.001;
   return LXRectIntersection(child_->seamless(), LXRectInset(value_, -kSnap, -kSnap));
 }
 

@@ -164,7 +164,6 @@ LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
 // A client's warp may go on beyond its extent. A crop ends it there, but only where that is asked for, which must not
 // decide how it is read.
 LXRect WarpKernelNode::seamless() const {
-  constexpr double kSnap = 0.001;
   const bool ends = !kernel_->is_builtin() && !LXRectIsInfinite(extent_);
   return ends ? LXRectInset(LXRectIntegral(extent_), -kSnap, -kSnap) : LXRectInfinite;
 }
@@ -223,7 +222,6 @@ void GeneralKernelNode::print_details(FILE* f) const {
 }
 
 Ref<Node> reaching_over(Ref<Node> node, const LXRect& rect) {
-  constexpr double kSnap = 0.001;
   const LXRect own = Rectangle(node->extent()).integralize(kSnap), wanted = Rectangle(rect).integralize(kSnap);
   if (LXRectIsEmpty(wanted) || LXRectContainsRect(own, wanted)) return node;
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, LXRectUnion(own, wanted));

@@ -15,16 +15,8 @@ namespace VL {
 
 static bool is_singular(const Affine& m) { return !(std::fabs(m.a * m.d - m.b * m.c) >= 1e-10); }
 
-// Pixels are halved in pairs from the column that ends up leftmost and the row that ends up lowest, so that a picture
-// comes out the same however it lies in memory, and wherever what it was made of did.
-static bool is_flipped(double along, double across) {
-  return (std::fabs(along) < std::fabs(across) ? across : along) < 0;
-}
-
-Halvings halvings_before(const Affine& m) {
-  if (is_singular(m)) return {};
-  return {std::min(halvings_to(std::hypot(m.a, m.b)), halvings_to(std::hypot(m.c, m.d))), is_flipped(m.a, m.b),
-          is_flipped(m.d, m.c)};
+int32_t halvings_before(const Affine& m) {
+  return is_singular(m) ? 0 : std::min(halvings_to(std::hypot(m.a, m.b)), halvings_to(std::hypot(m.c, m.d)));
 }
 
 bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
@@ -88,7 +80,7 @@ static Ref<Node> mean_of_pixels(const Ref<Node>& node, const Affine& half, const
   return half.d < 1 ? mean(row(-kSide), row(kSide)) : row(0);
 }
 
-Ref<Node> halved(Ref<Node> node, const LXRect& picture, Affine& transform, LXRect& edge) {
+Ref<Node> halved(Ref<Node> node, LXPoint origin, Affine& transform, LXRect& edge) {
   if (!reduces(transform) || is_singular(transform)) return node;
   int32_t x = halvings_to(std::hypot(transform.a, transform.b)), y = halvings_to(std::hypot(transform.c, transform.d));
   const bool halves = x > 0 || y > 0;
@@ -97,19 +89,15 @@ Ref<Node> halved(Ref<Node> node, const LXRect& picture, Affine& transform, LXRec
     node = stored_to_reduce(std::move(node));
     isFine = false;
   }
-  const LXRect all = pixels_around(picture);
-  double column = is_flipped(transform.a, transform.b) ? LXRectGetMaxX(all) : LXRectGetMinX(all);
-  double row = is_flipped(transform.d, transform.c) ? LXRectGetMaxY(all) : LXRectGetMinY(all);
   for (; x > 0 || y > 0; --x, --y) {
-    const double oddX = x > 0 ? std::fabs(std::fmod(column, 2)) : 0;
-    const double oddY = y > 0 ? std::fabs(std::fmod(row, 2)) : 0;
+    const double oddX = x > 0 ? std::fabs(std::fmod(origin.x, 2)) : 0,
+                 oddY = y > 0 ? std::fabs(std::fmod(origin.y, 2)) : 0;
     const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
+    origin = LXPointApplyAffineTransform(origin, half);
     node = isFine ? mean_of_pixels(node, half, edge) : make<AffineNode>(std::move(node), half, edge);
     isFine = false;
     edge = half.applyToRect(edge);
     transform = half.inverse() * transform;
-    if (x > 0) column = (column + oddX) / 2;
-    if (y > 0) row = (row + oddY) / 2;
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);
   }
   return node;

@@ -4,15 +4,14 @@
 #pragma once
 #include "core/geometry.h"
 #include "graph/node.h"
-#include "graph/nodes/sources/halvings.h"
 
 namespace VL {
 
 bool reduces(const Affine&);
-Halvings halvings_before(const Affine&);  // of both sides
+int32_t halvings_before(const Affine&);  // of both sides
 
-// The picture after those, from the first pixel on of the rectangle in which it lies. The transform is then what is
-// left of it for the smaller picture, and the edge is that one's.
-Ref<Node> halved(Ref<Node>, const LXRect& picture, Affine& transform, LXRect& edge);
+// The picture after those, in pairs of pixels about the origin, so that a crop or a sticker doesn't change the others.
+// The transform is then what is left of it for the smaller picture, and the edge is that one's.
+Ref<Node> halved(Ref<Node>, LXPoint origin, Affine& transform, LXRect& edge);
 
 }  // namespace VL

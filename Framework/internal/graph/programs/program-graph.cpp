@@ -63,7 +63,6 @@ class Builder {
  private:
   const char* stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const;
   const char* stop_for_size(const Node&, int32_t depth) const;
-  const char* stop_for_compiler(const Node&) const;
   const char* stop_between_pixels(const Node&, int32_t depth) const;
   const char* stop_below_sampler(const Node&) const;
   void step_down(const Node* parent, int32_t depth, int32_t index);
@@ -76,7 +75,6 @@ class Builder {
   const int64_t maxInputs_;
   int64_t inputs_ = 0;  // textures that the program would read if nothing more was taken in
   int64_t complexity_ = 0;
-  int32_t layers_ = 0;  // nodes that were taken in and join pictures
   const GeneralKernelNode* general_ = nullptr;
   std::vector<bool> between_;     // whether each node down to this one is read between its pixels
   bool belowSampler_ = false;     // below a sampler argument of the general kernel
@@ -138,20 +136,9 @@ const char* Builder::stop_for_size(const Node& node, int32_t depth) const {
                               ? std::max(VL_MAX_PROGRAM_DEPTH(), kDepthForFewChannels)
                               : VL_MAX_PROGRAM_DEPTH();
   if (node.type() != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
-  if (const char* reason = context_.traits().limitsComplexity ? stop_for_compiler(node) : nullptr) return reason;
+  if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
+    return "beyond VL_MAX_CL_COMPLEXITY";
   return inputs_ + more_planes(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
-}
-
-// A compiler that is slow needs most of its time for whatever a program has to have, so few programs are best, and
-// those that others need too. So a program of layers takes in some, and each of them as a whole: if it ended within
-// one, each number and order of layers would need programs of its own, and a pass for what was left of that layer.
-const char* Builder::stop_for_compiler(const Node& node) const {
-  constexpr int32_t kMostLayers = 8;
-  const bool joins = node.child_count() > 1;
-  const int64_t share = joins ? kMostLayers / 2 : layers_ ? kMostLayers : 1;
-  const bool isBeyond = (complexity_ > share * VL_MAX_CL_COMPLEXITY() && !node.is_warp()) ||  //
-                        (joins && layers_ >= kMostLayers);
-  return isBeyond ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
 }
 
 // Stored pixels would be mixed otherwise than what lies between them. Only chains of warps for which a compiler needs
@@ -223,7 +210,6 @@ void Builder::step_down(const Node* parent, int32_t depth, int32_t index) {
 
 void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) {
   inputs_ -= node.plane_count();
-  layers_ += node.child_count() > 1;
   links_ = links;
   if (const BWDictionary* constants = kernel ? kernel->quarnConstants() : nullptr) {
     if (!constants_) constants_ = make<BWDictionary>();

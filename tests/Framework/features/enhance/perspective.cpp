@@ -156,17 +156,29 @@ TEST(AutoPerspective, LevelLinesAloneTellYawAndRoll) {
   }
 }
 
-TEST(AutoPerspective, PortraitsAreNotTurned) {
-  const auto photo = showcase::photo();
-  const auto result = photo->autoPerspectiveResultWithOptions();
-  EXPECT_GT(std::fabs(numberOf((*result)["filter"], "inputPitch")), kDegree);
-  EXPECT_LT(numberOf(result, "confidence"), 0.5);
-  const auto filter = photo->autoPerspectiveFilterWithOptions();
-  expectAngles(filter, {}, 0);
-  EXPECT_EQ(filter->valueForKey(kVLInputImageKey).get(), photo.get());
-  EXPECT_GT(
-      std::fabs(numberOf(photo->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveVersion, "v1"}}), "inputYaw")),
-      kDegree);
+TEST(AutoPerspective, PortraitsAndLandscapesAreNotTurned) {
+  const auto grass = picture(1000, 750, [](int x, int y) {
+    const bool blade = y < 600 && std::fabs(std::remainder(x - 0.25f * y, 110.f)) < 3;
+    return blade ? vec4{0.3f, 0.25f, 0.1f, 1} : vec4{0.6f, 0.7f, 0.9f, 1};
+  });
+  const struct {
+    const char *name, *angle;
+    Ref<VLImage> image;
+    bool suitsItsLines;
+  } cases[] = {{"portrait", "inputPitch", showcase::photo(), false},
+               {"jetty", "inputYaw", jetty(), true},
+               {"grass in the wind", "inputRoll", grass, true}};
+  for (const auto& [name, angle, image, suitsItsLines] : cases) {
+    SCOPED_TRACE(name);
+    const auto result = image->autoPerspectiveResultWithOptions();
+    EXPECT_GT(std::fabs(numberOf((*result)["filter"], angle)), kDegree);
+    EXPECT_EQ(numberOf(result, "confidence") >= 0.5, suitsItsLines);
+    const auto filter = image->autoPerspectiveFilterWithOptions();
+    expectAngles(filter, {}, 0);
+    EXPECT_EQ(filter->valueForKey(kVLInputImageKey).get(), image.get());
+  }
+  const auto byVersion1 = showcase::photo()->autoPerspectiveFilterWithOptions({{kVLAutoPerspectiveVersion, "v1"}});
+  EXPECT_GT(std::fabs(numberOf(byVersion1, "inputYaw")), kDegree);
 }
 
 // Windows over one another. Their lines are few and end at corners: neither may pass for a turn of the camera.
@@ -223,7 +235,7 @@ TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
 
 TEST(AutoPerspective, AFrameTellsNothingOfTheCamera) {
   const auto slope = [](const Ref<VLImage>& image) {
-    return std::tan(numberOf(image->autoPerspectiveFilterWithOptions(), "inputYaw"));
+    return std::tan(numberOf((*image->autoPerspectiveResultWithOptions())["filter"], "inputYaw"));
   };
   const double wider = std::hypot(1100, 850) / std::hypot(1000, 750);  // the view through the same lens
   for (const auto& frame : {VLImage::whiteImage(), VLImage::blackImage()}) {

@@ -38,7 +38,7 @@ double hlgFromLinear(double v) {
 TEST(ColorManagement, TransferFunctions) {
   EXPECT_EQ(cpu::_pq_eotf({0, 1, -1, 0.5}, 1), (vec4{0, 1, -1, 0.5}));
   EXPECT_EQ(cpu::_pq_eotf({1.2f, -1.2f, 9, 1}, 2), (vec4{2, -2, 2, 1}));  // as a damaged frame has it
-  EXPECT_EQ(cpu::_hlg_inv_oetf({1.05f, -1.05f, 9, 1}, 1), cpu::_hlg_inv_oetf({1, -1, 1, 1}, 1));
+  expectNear(cpu::_hlg_inv_oetf({1.05f, -1.05f, 1.09f, 1}, 1 / 12.0f), {1.3149f, -1.3149f, 1.6386f, 1}, 1e-3f);
   for (float v : {0.01f, 0.1f, 0.35f, 0.58f, 0.75f, 0.99f}) {
     const float linear = float(pqToLinear(v));
     expectNear(cpu::_pq_eotf({v, -v, 0, 1}, 2), {2 * linear, -2 * linear, 0, 1}, 2e-4f);

@@ -120,7 +120,6 @@ TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
     parentROI link{.node = reader.get(), .roiIndex = 0, .tileIndex = 0, .childIndex = 0, .regionIndex = 0};
     for (int i = 0; i < kAcross * kAcross; ++i) {
       (isInTurn ? link.regionIndex : link.tileIndex) = i;
-      link.turn = isInTurn ? static_cast<uint32_t>(i) : 0;
       const double x = i % kAcross * kSide, y = i / kAcross * kSide;
       source->add_roi(kBudget, 16384, {x, y, kSide, kSide}, link);
     }

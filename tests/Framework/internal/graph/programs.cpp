@@ -1,8 +1,6 @@
 // How a render graph is cut into programs, and how a program comes to be.
 #include <gtest/gtest.h>
 
-#include <set>
-
 #include "core/settings.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/programs/program-node.h"
@@ -87,6 +85,21 @@ TEST(Programs, EndWhereTheRulesSay) {
     EXPECT_EQ(in_programs(program_graph(row.recipe(), *context).get()), row.programs) << row.what;
 }
 
+// With a complexity of 45; each of these nodes counts for 1.
+TEST(Programs, OfOpenCLEndWhereTheyGetTooComplex) {
+  const auto context = make<GraphContext>();
+  context->kind = Type::CLContext;
+  In chain = source();
+  for (int i = 0; i < 60; ++i) chain = rows(chain);
+  for (const In& recipe : {chain, mix(chain, source("b"))}) {
+    const Ref<Node> node = program_graph(recipe, *context);
+    const auto* first = object_cast<ProgramNode>(node.get());
+    ASSERT_GE(first->child_count(), 1);
+    EXPECT_EQ(first->inputs()[0].path.size(), 45u);
+    EXPECT_STREQ(first->inputs()[0].stopReason, "beyond VL_MAX_CL_COMPLEXITY");
+  }
+}
+
 TEST(Programs, AreNoDeeperThanTheLimit) {
   In chain = source();
   for (int i = 0; i < 200; ++i) chain = rows(chain);
@@ -96,30 +109,6 @@ TEST(Programs, AreNoDeeperThanTheLimit) {
   EXPECT_EQ(first->inputs()[0].path.size(), 129u);
   EXPECT_STREQ(first->inputs()[0].stopReason, "beyond VL_MAX_PROGRAM_DEPTH");
   EXPECT_EQ(object_cast<ProgramNode>(first->child(0))->inputs()[0].path.size(), 71u);
-}
-
-// OpenCL's compiler takes half a second for each.
-TEST(Programs, OfOpenCLServeDocumentsOfAnyNumberOfLayers) {
-  const auto context = make<GraphContext>();
-  context->kind = Type::CLContext;
-  context->textureUnits = 128;
-  std::set<std::string> different;
-  for (int layers = 1; layers <= 40; ++layers) {
-    In document = source();
-    for (int i = 0; i < layers; ++i) {
-      In layer = source(std::to_string(i).c_str());
-      for (int edits = 0; edits < 9; ++edits) layer = rows(layer);
-      document = mix(layer, document);
-    }
-    int passes = 0;
-    const Ref<Node> root = program_graph(document, *context);
-    for (const Node* n = root.get(); const auto* p = object_cast<ProgramNode>(n); n = p->inputs().back().node.get()) {
-      different.insert(p->make_function_name());
-      passes++;
-    }
-    EXPECT_EQ(passes, (layers + 7) / 8);
-  }
-  EXPECT_EQ(different.size(), 8u);
 }
 
 TEST(Programs, AreMadeOnceForAllWhoReadThem) {

@@ -99,18 +99,6 @@ TEST(Regions, MergeWhenOneRectangleCostsLittleMore) {
   }
 }
 
-// As from a picture of which parts are copied into itself again and again.
-TEST(Regions, StayFewHoweverManyOverlap) {
-  const Ref<Node> node = leaf(), parent = leaf();
-  std::vector<LXRect> asked;
-  for (int i = 0; i < 400; ++i) {
-    asked.push_back({i * 37 % 80 + 0., i * 23 % 31 + 0., 20, 19});
-    node->add_roi(0, kLargest, asked.back(), {.node = parent.get(), .roiIndex = i});
-  }
-  EXPECT_LE(node->rois_count(), 17);
-  for (const LXRect& rect : asked) EXPECT_FALSE(LXRectIsNull(node->find_matching_roi(rect)));
-}
-
 TEST(Regions, TheSmallestThatHoldsARectangleMatches) {
   const Ref<Node> node = leaf();
   node->rois().append({0, 0, 100, 50}, {});

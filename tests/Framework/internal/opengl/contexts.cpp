@@ -172,16 +172,44 @@ TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
 }
 
 TEST(GLContext, KeepsASourceOnlyWhileItsPixelsStay) {
-  const Ref<Plexa> surface = CreateSurface(64, 48, 0, 'BGRA', true);
-  const auto image =
-      VLImage::imageWithPlexa(surface, {{kVLImageCacheHint, true}, {kVLImageColorSpace, BWNull::null()}});
+  for (const bool hint : {false, true}) {
+    const Ref<Plexa> surface = CreateSurface(64, 48, 0, 'BGRA', true);
+    const auto image =
+        VLImage::imageWithPlexa(surface, {{kVLImageCacheHint, hint}, {kVLImageColorSpace, BWNull::null()}});
+    const auto context = onOpenGL();
+    for (const uint8_t level : {uint8_t{51}, uint8_t{51}, uint8_t{255}}) {
+      if (level == 255 || !*static_cast<uint8_t*>(PlexaGetBaseAddress(surface)))
+        SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t rowBytes) {
+          std::fill_n(base, height * rowBytes, level);
+        });
+      EXPECT_EQ(wrongIn(context, image, [&](int, int) { return vec4{1, 1, 1, 1} * (level / 255.f); }), "");
+    }
+  }
+}
+
+// A square moves over a blurred picture, and then the picture moves out of sight.
+TEST(GLContext, FindsWhatEarlierFramesHaveMade) {
+  const auto soft = testPicture()->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 8}});
+  const auto square = VLImage::redImage()->imageByCroppingToRect({0, 0, 9, 9});
+  const auto frame = [&](int i) {
+    const auto moved = LXAffineTransformMakeTranslation(i < 4 ? 5 * i : 0, 7);
+    return square->imageByApplyingTransform(moved)->imageByCompositingOverImage(
+        soft->imageByInsertingIntermediate()->imageByApplyingTransform(
+            LXAffineTransformMakeTranslation(i < 4 ? 0 : -5 * i, 0)));
+  };
+  const auto render = [](const Ref<VLContext>& context, const Ref<VLImage>& image, int64_t& passes) {
+    const Picture p = blankPicture(kAll);
+    const auto to = VLRenderDestination::withBitmapData(p.bitmap->pixels, 64, 48, 64 * 16, ::kVLFormatRGBAf);
+    passes = context->startTaskToRender(image, kAll, to, {0, 0})->waitUntilCompleted()->passCount();
+    return p;
+  };
   const auto context = onOpenGL();
-  for (const uint8_t level : {uint8_t{51}, uint8_t{51}, uint8_t{255}}) {
-    if (level == 255 || !*static_cast<uint8_t*>(PlexaGetBaseAddress(surface)))
-      SurfaceApplyPlaneBlock(surface, [&](uint8_t* base, size_t, uint64_t, uint64_t height, uint64_t rowBytes) {
-        std::fill_n(base, height * rowBytes, level);
-      });
-    EXPECT_EQ(wrongIn(context, image, [&](int, int) { return vec4{1, 1, 1, 1} * (level / 255.f); }), "");
+  for (int i = 0; i < 8; ++i) {
+    if (i == 7) context->clearCaches();
+    int64_t passes = 0, fromScratch = 0;
+    const Picture want = render(onOpenGL(), frame(i), fromScratch), got = render(context, frame(i), passes);
+    EXPECT_EQ(passes, i % 7 ? 1 : fromScratch) << i;
+    EXPECT_EQ(differences(got, want, 0).first, "") << i;
   }
 }
 
