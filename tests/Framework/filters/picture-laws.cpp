@@ -169,7 +169,7 @@ TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
   if (isOneOf(GetParam(), {// Their results are numbers.
                            "RedEyeGradient", "VLAreaHistogram", "VLAreaLogarithmicHistogram", "VLIntegralImage",
                            "VLLabDeltaE", "VLLensModelCalculator",
-                           // These add light, or whole pictures.
+                           // These add light.
                            "VLAdditionCompositing", "VLCopyMachineTransition", "VLPlusLighterCompositing",
                            // These sharpen edges, those of the picture too.
                            "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical",

@@ -48,7 +48,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   }
   // That of a source is the first pixel in its memory, also where it is read smaller.
   if (frame.isSource) {
-    const LeafNode* source = LeafNode::below(*child);
+    const LeafNode* source = LeafNode::below(child->type() == Type::ClampNode ? *child->child(0) : *child);
     const double first = source && source->halvings() ? Halvings::kMargin : 0;
     origin = {first, first};
   }
