@@ -39,7 +39,7 @@ foreach(module quarn-compiler quarn-frontend)
   set_target_properties(${module} PROPERTIES PRECOMPILE_HEADERS_REUSE_FROM precompiled-llvm)
   target_include_directories(${module} PRIVATE ${embedded})
   target_include_directories(${module} SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
-  target_link_options(${module} PRIVATE -Wl,--gc-sections -s -Wl,--wrap=__cxa_atexit
+  target_link_options(${module} PRIVATE -Wl,--gc-sections -s
     -Wl,--version-script=${PROJECT_SOURCE_DIR}/Platform/Quarn/exports.map)
 endforeach()
 
