@@ -4,6 +4,9 @@ file(GLOB language CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/Platform/Quarn/Langua
 set(folders ${PROJECT_SOURCE_DIR}/Platform/Quarn/Compiler ${PROJECT_SOURCE_DIR}/Platform/Quarn/Frontend)
 list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
 list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
+foreach(header Code Reflection Serial)  # the form of what they return
+  list(APPEND headers ${PROJECT_SOURCE_DIR}/Platform/Quarn/${header}.h)
+endforeach()
 file(GLOB sources CONFIGURE_DEPENDS ${sources})
 file(GLOB headers CONFIGURE_DEPENDS ${headers})
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${language} ${sources} ${headers})
