@@ -122,6 +122,8 @@ Ref<VLFilter> VLFilter::filterWithName(std::string_view name, const Ref<BWDictio
   auto filter = filterWithNameSetDefaults(name, true);
   if (filter)
     for (const auto& [key, value] : *inputs) filter->setValue(value, key);
+  else  // without inputs, programs only ask whether there is one
+    vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
   return filter;
 }
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "Velorin/VLFilter.h"
-#include "core/log.h"
 
 Ref<VLImage> VLImage::filteredImage(std::string_view name,
                                     std::initializer_list<BWDictionary::Entry> keysAndValues) const {
@@ -16,11 +15,8 @@ Ref<VLImage> VLImage::filteredImage(std::string_view name,
 
 Ref<VLImage> VLImage::imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs) const {
   if (isNil()) return nullptr;
-  const auto filter = VLFilter::filterWithNameSetDefaults(name, true);
-  if (!filter) {
-    vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
-    return nullptr;
-  }
+  const auto filter = VLFilter::filterWithName(name, nullptr);
+  if (!filter) return nullptr;
   const auto& keys = filter->inputKeys();
   if (std::find(keys.begin(), keys.end(), kVLInputImageKey) != keys.end()) filter->setValue(self(), kVLInputImageKey);
   for (const auto& [key, value] : *inputs) filter->setValue(value, key);
