@@ -169,8 +169,8 @@ TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
   if (isOneOf(GetParam(), {// Their results are numbers.
                            "RedEyeGradient", "VLAreaHistogram", "VLAreaLogarithmicHistogram", "VLIntegralImage",
                            "VLLabDeltaE", "VLLensModelCalculator",
-                           // This adds light.
-                           "VLCopyMachineTransition",
+                           // These add light.
+                           "VLAdditionCompositing", "VLCopyMachineTransition", "VLPlusLighterCompositing",
                            // These sharpen edges, those of the picture too.
                            "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical",
                            "VLLanczosScaleTransform"}))
