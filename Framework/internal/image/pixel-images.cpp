@@ -25,7 +25,6 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
 }
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
-  mayExceedFullAlpha_ |= !m.is_alpha_preserving();
   if (brightLight_.is_coded()) return;  // they are no light
   const BrightLight before = brightLight_;
   brightLight_.least = brightLight_.most = 0;
