@@ -37,18 +37,23 @@ using NextRow = std::function<const uint8_t*()>;
 // Whether a file can be long enough for so many stored bytes, which take so many in memory. Most compressions make them
 // at best 4096 times fewer. Others need next to nothing for a blank picture, which is believed up to A0 with 600 dots
 // per inch.
-inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks) {
-  constexpr double kLargestRatio = 4096, kLargestBlank = 600 << 20;
-  return stored <= kLargestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
-}
-inline bool mayHold(File file, const Picture& p, bool shrinksBlanks) {
-  const double count = static_cast<double>(p.width) * static_cast<double>(p.height);
-  return mayHold(file, count * p.bits / 8, count * static_cast<double>(p.kind.bytes()), shrinksBlanks);
+inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks, double largestRatio = 4096) {
+  constexpr double kLargestBlank = 600 << 20;
+  return stored <= largestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
 }
 // Whether a TIFF file's compression is of that kind: fax, JBIG, LERC, LZMA, ZSTD, WebP.
 inline bool shrinksBlanks(int compression) {
   constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
   return std::ranges::count(kKinds, compression) > 0;
+}
+// The same for a TIFF file's picture. Without compression, only sparse files are shorter than their pixels: they leave
+// out blank strips or tiles, of large pictures up to 15 of 16.
+inline bool mayHold(File file, const Picture& p, int compression) {
+  constexpr int kNone = 1;
+  const double count = static_cast<double>(p.width) * static_cast<double>(p.height), stored = count * p.bits / 8,
+               inMemory = count * static_cast<double>(p.kind.bytes());
+  return compression == kNone ? mayHold(file, stored, inMemory, true, 16)
+                              : mayHold(file, stored, inMemory, shrinksBlanks(compression));
 }
 
 struct TIFFModule {

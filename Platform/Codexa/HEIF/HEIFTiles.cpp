@@ -81,7 +81,7 @@ class Parts {
     constexpr int kDeepest = 32;
     constexpr uint32_t kSmallest = 64;  // as costly as this
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
-    if (!isNew || depth > kDeepest || parts_.size() > kMost) return place->second;
+    if (!isNew || depth > kDeepest) return place->second;
     const Part& part = parts_.at(item);
     double sum = part.decoders.empty() ? 0
                                        : std::max(part.coded.times, 1.0) * std::max(part.coded.width, kSmallest) *
@@ -92,7 +92,6 @@ class Parts {
   }
 
  private:
-  static constexpr size_t kMost = 1 << 16;
   using Links = std::vector<std::pair<uint32_t, uint32_t>>;
 
   Links::const_iterator firstOf(uint32_t item) const {
@@ -119,7 +118,7 @@ class Parts {
 
   void reach(uint32_t item) {
     std::vector<uint32_t> next = {item};
-    while (!next.empty() && parts_.size() <= kMost) {
+    while (!next.empty()) {
       const uint32_t found = next.back();
       next.pop_back();
       if (parts_.try_emplace(found).second)
@@ -209,7 +208,7 @@ bool LXHEIFItemsFitTheFile(Bytes file) {
   });
   forEachType(meta, [&](auto...) { types++; });
   forEachItem(meta, [&](auto...) { owners++; });
-  forEachReference(meta, [&](auto...) { links++; });
+  forEachReference(meta, [&](std::string_view, uint32_t, size_t count, auto) { links += count; });
   const uint64_t most = std::max({pieces, types, owners, links});
   return fit && budget.spend(most * most);
 }

@@ -34,7 +34,7 @@ enum Thing {
   Lens,
   LensNumber
 };
-enum In { Main, Exif, Windows, XMP, Press, Keyword };  // camera tags, XMP, IPTC, texts of PNG files
+enum In { Main, Exif, XMP, Windows, Press, Keyword };  // camera tags, XMP, tags of Windows, IPTC, texts of PNG files
 
 struct Place {
   Thing thing;
@@ -201,19 +201,21 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
   const Told before{record->tags, record->xmp, press, record->texts}, now{tags, xmp, press, record->texts};
   const bool isTold[] = {bool(properties[kLXImagePropertyTIFFDictionary]),
                          bool(properties[kLXImagePropertyExifDictionary]),
-                         false,
                          bool(xmp),
+                         false,
                          false,
                          false};
   const auto isChanged = [&](const Place& p) { return isTold[p.in] && before.at(p) != now.at(p); };
-  // What an unchanged place repeats of the old text is old. A first text takes the place of all others.
+  // What an unchanged place repeats of the old text is old. A first text takes the place of all others. One of Dublin
+  // Core also replaces different texts in the places that the properties don't show, where clients can't change them.
   const auto isOld = [&](const Place& copy, const Place& changed) {
     const Texts were = before.at(changed), are = now.at(changed), here = before.at(copy);
     const auto isIn = [&](const Texts& texts) {
       return std::ranges::any_of(
           here, [&](auto& h) { return std::ranges::any_of(texts, [&](auto& t) { return repeats(copy, h, t); }); });
     };
-    return copy.isCode || (!isIn(are) && (were[0].empty() || isIn(were)));
+    const bool replacesAll = were[0].empty() || (changed.space == kDublinCore && copy.in > XMP);
+    return copy.isCode || (!isIn(are) && (replacesAll || isIn(were)));
   };
   for (const Place& changed : kPlaces) {
     if (!isChanged(changed)) continue;

@@ -62,7 +62,7 @@ class Reader : public LXFileReader {
     const int compression = found == info.tags.main.end() ? 1 : static_cast<int>(found->second.number());
     if (!module_.canUnpack(compression))
       return LXImageFail(error, kLXImageErrorUnsupported, "The TIFF file is compressed in a way that can't be read.");
-    if (!codexa::mayHold(*file_, picture, codexa::shrinksBlanks(compression)))
+    if (!codexa::mayHold(*file_, picture, compression))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is too short for its size.");
     const auto noMemory = [&] {
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");

@@ -50,7 +50,7 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
   }
 }
 
-// Of an agency's caption in two languages, the file's other places have one.
+// Of an agency's caption in two languages, the file's other places have one, or that of another program.
 TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
   const auto caption = [](const char* inEnglish, const char* inGerman) {
     Tag::Content texts{kDublinCore, "dc", "description", Tag::Kind::Alternatives, "", {}, ""};
@@ -59,8 +59,9 @@ TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
     return make<LXImageMetadata>(Tag::Children{make<Tag>(std::move(texts))});
   };
   constexpr struct {
-    const char *inTags, *newInTags, *newInEnglish, *newInGerman, *left;
+    const char *inTags, *newInTags, *newInEnglish, *newInGerman, *left, *inPress = "sea";
   } kCases[] = {{"sea", "sea", "lake", "See", "|lake|"},
+                {"sea", "sea", "lake", "See", "|lake|", "fog"},
                 {"sea", "lake", "sea", "Meer", "lake||"},
                 {"sea", "sea", "sea", "die See", "sea|sea|sea"},
                 {"Meer", "Meer", "sea", "See", "|sea|sea"},
@@ -76,7 +77,9 @@ TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
     const auto properties = propertiesOfPhoto(tags);
     const auto record = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord]);
     record->xmp = caption("sea", "Meer");
-    record->resources = LXResourcesWithPressRecord(Bytes{0x1C, 2, 120, 0, 3, 's', 'e', 'a'});
+    Bytes press{0x1C, 2, 120, 0, 3};
+    press.insert(press.end(), c.inPress, c.inPress + 3);
+    record->resources = LXResourcesWithPressRecord(press);
     properties->set(kLXImagePropertyMetadata, caption(c.newInEnglish, c.newInGerman));
     as<BWDictionary>((*properties)[kLXImagePropertyTIFFDictionary])->set("ImageDescription", c.newInTags);
     const auto again = savedAgain(kLXImageTypeJPEG, properties, picture());

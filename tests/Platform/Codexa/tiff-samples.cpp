@@ -151,6 +151,20 @@ TEST(TIFFSamples, PartsThatWereLeftOutAreBlank) {
   EXPECT_EQ(read(withoutStrips({0, 1, 2})), kNone);
 }
 
+// Of its 40,000 rows only the last is there. It would take 1.6 GB.
+TEST(TIFFSamples, SmallFilesAreNoVastMaps) {
+  constexpr uint16_t kSide = 40'000;
+  LXTagBlock tags;
+  tags.main = {{256, shorts({kSide})}, {257, shorts({kSide})},     {258, shorts({8})},
+               {259, shorts({1})},     {262, shorts({Gray})},      {273, {LXTagType::Long, Bytes(8)}},
+               {277, shorts({1})},     {278, shorts({kSide - 1})}, {279, shorts({0, kSide})}};
+  const auto place = static_cast<uint32_t>(LXWriteTags(tags).size());
+  std::memcpy(&tags.main[273].bytes[4], &place, sizeof place);
+  Bytes bytes = LXWriteTags(tags);
+  bytes.resize(place + kSide, 7);
+  EXPECT_EQ(read(bytes)[0], -1);
+}
+
 TEST(TIFFSamples, EachPageOfAStackHasItsOwnPixelsAndTags) {
   constexpr size_t kPages = 10100;
   for (const bool bigEndian : {false, true})

@@ -1,4 +1,5 @@
-// Owners for what libheif hands out. What this folder says of its faults holds for version 1.15.
+// Owners for what libheif hands out. The faults that this folder works around are those of libheif 1.15. Builds with a
+// newer version work around them as well, because nobody has tested yet which of them it still has.
 #pragma once
 #include <libheif/heif.h>
 

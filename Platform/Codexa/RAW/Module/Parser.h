@@ -1,5 +1,6 @@
-// LibRaw at work on one file, which may be damaged or made to do harm. What this folder says of LibRaw's faults holds
-// for version 0.20.
+// LibRaw at work on one file, which may be damaged or made to do harm. The faults that this folder works around are
+// those of LibRaw 0.20. Builds with a newer version work around them as well, because nobody has tested yet which of
+// them it still has.
 #pragma once
 #include <memory>
 #include <new>

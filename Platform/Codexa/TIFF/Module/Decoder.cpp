@@ -68,7 +68,6 @@ bool forEachRun(TIFF* t, const Layout& l, Take take, bool repeatsBlanks = true) 
   const size_t partRow = bytesOf(division.width);
   if (division.width == 0 || division.height == 0 || division.bytes / division.height < partRow) return false;
   std::vector<uint8_t> part(division.bytes);
-  bool isThere = false;  // any of it: a file without any was never finished
   for (uint16_t plane = 0; plane < (separate ? taken : 1); plane++)
     for (uint32_t y = 0; y < l.height; y += division.height)
       for (uint32_t x = 0; x < l.width; x += division.width) {
@@ -77,15 +76,13 @@ bool forEachRun(TIFF* t, const Layout& l, Take take, bool repeatsBlanks = true) 
         if (const auto blank = blankOfPartLeftOut(t, index)) {
           if (!repeatsBlanks) rows = columns = 1;
           if (!fill(std::span(part).first(rows * partRow), l, *blank)) return false;
-        } else if (division.read(t, index, (rows - 1) * partRow + bytesOf(columns), part)) {
-          isThere = true;
-        } else {
+        } else if (!division.read(t, index, (rows - 1) * partRow + bytesOf(columns), part)) {
           return false;
         }
         for (uint32_t row = 0; row < rows; row++)
           take(Run{part.data() + row * partRow, x, y + row, columns, stride, plane, separate ? 1 : taken});
       }
-  return isThere;
+  return true;
 }
 
 void copy(const Run& run, const Target& to) {
@@ -151,8 +148,8 @@ bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, co
   uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
   const auto stored = static_cast<double>(part);
-  const bool shrinksBlanks = codexa::shrinksBlanks(compression);
-  return codexa::mayHold(file, picture, shrinksBlanks) && codexa::mayHold(file, stored, stored, shrinksBlanks) &&
+  return codexa::mayHold(file, picture, compression) &&
+         codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
          part <= std::max({kUsualPart, 4 * whole, 4 * file.size()}) &&
          arePartsSound(t, file, division.width, division.height);
 }

@@ -69,11 +69,14 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
   TIFFGetFieldDefaulted(t, TIFFTAG_FILLORDER, &fillOrder);
   const bool isLERC = compression == COMPRESSION_LERC, isJBIG = compression == COMPRESSION_JBIG;
+  const uint32_t count = TIFFIsTiled(t) ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
+  uint32_t leftOut = 0;
+  while (leftOut < count && blankOfPartLeftOut(t, leftOut)) leftOut++;
+  if (leftOut == count) return false;  // the file was never finished
   if (fillOrder == FILLORDER_MSB2LSB && !isLERC && !isJBIG) return true;
   // These are gone through from end to end, and thousands may be the same bytes. Looking into LERC costs time as well.
   constexpr size_t kLook = 1024;
   codexa::Budget budget(file.size());
-  const uint32_t count = TIFFIsTiled(t) ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
   for (uint32_t i = 0; i < count; i++) {
     const codexa::File part = partOf(t, file, i);
     if (!budget.spend(part.size() + (isLERC ? kLook : 0)) ||
