@@ -19,10 +19,12 @@
 
 namespace VL {
 
-static const AffineImage* as_transform(const Image& image) {
+// The image as a transform that mixes pixels, or null. One that follows mixes them in its place.
+const AffineImage* AffineImage::mixing(const Image& image) {
   const Image* i = &image;
   while (i->type() == Type::SetPropsImage || i->type() == Type::TagColorSpaceImage) i = i->child(0);
-  return object_cast<AffineImage>(i);
+  const auto* affine = object_cast<AffineImage>(i);
+  return affine && affine->mixes_ ? affine : nullptr;
 }
 
 // Where whole pixels end up on whole ones but for some noise, such as that of a quarter turn's cosine, they do so
@@ -36,30 +38,22 @@ static Affine without_noise(const Affine& m, double noise) {
 }
 
 // Nobody reads between pixels that are only moved.
-static LXRect edge_for(const Image& image, bool mixes) {
-  return mixes || !image.fades_at_edge() ? image.edge() : image.extent();
+static LXRect edge_for(const Image& image, bool isMoved) {
+  return isMoved && image.fades_at_edge() ? image.extent() : image.edge();
 }
 
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)),
       transform_(without_noise(m, 1e-6)),
-      picture_(as_transform(*child_) ? as_transform(*child_)->picture_ : *child_),
-      joined_(as_transform(*child_) ? without_noise(as_transform(*child_)->joined_ * m, 1e-5) : transform_),
-      resamples_(!joined_.isOrientationWithIntegralTranslation()),
-      joins_(quality != Quality::Pixels && as_transform(*child_) && as_transform(*child_)->resamples_ &&
-             !transform_.isOrientationWithIntegralTranslation()),
-      extent_(joined_.applyToRect(edge_for(picture_, resamples_))),
+      mixes_(!keeps_pixels() || mixing(*child_)),
+      childEdge_(edge_for(*child_, keeps_pixels() || mixing(*child_))),
+      extent_(transform_.applyToRect(childEdge_)),
       quality_(quality) {
-  sourcePassthrough_ &= transform_.isOrientationWithIntegralTranslation();
-  fadesAtEdge_ = picture_.fades_at_edge() || resamples_;
-  slantsAtEdge_ = picture_.slants_at_edge() || !joined_.isAxisAligned();
-  unfaded_ = joined_.applyToRect(picture_.unfaded());
+  sourcePassthrough_ &= keeps_pixels();
+  fadesAtEdge_ |= !keeps_pixels();
+  slantsAtEdge_ |= !transform_.isAxisAligned();
+  unfaded_ = transform_.applyToRect(unfaded_);
   make_digests();
-}
-
-// Nor does anybody read those of a transform that becomes one with this.
-LXRect AffineImage::edge_of_child() const {
-  return edge_for(*child_, !joins_ && !transform_.isOrientationWithIntegralTranslation());
 }
 
 // With the neighbours of those pixels that it mixes. Reductions begin by halves, whose pixels are up to 0.87 of the
@@ -71,7 +65,7 @@ LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
   const bool halves = std::min(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) < 0.999;
   const LXRect read = halves ? back.applyToRect(LXRectInset(r, -kHalves, -kHalves))
                              : LXRectInset(back.applyToRect(r), -kHalfPixel, -kHalfPixel);
-  return region_within_edge(read, edge_of_child());
+  return region_within_edge(read, childEdge_);
 }
 
 LXRect AffineImage::extent_unclamped() const {
@@ -82,9 +76,8 @@ LXRect AffineImage::extent_unclamped() const {
 }
 
 bool AffineImage::alpha_one() const {
-  if (!picture_.alpha_one()) return false;
-  const LXRect e = extent();
-  return LXRectIsInfinite(e) || (joined_.isAxisAligned() && is_near_integral(e, 1e-5));
+  if (!childAlphaOne_) return false;
+  return LXRectIsInfinite(extent_) || (transform_.isAxisAligned() && is_near_integral(extent_, 1e-5));
 }
 
 PixelFormat AffineImage::output_format() const {
@@ -121,13 +114,20 @@ static Ref<Node> placed(Ref<Node> node, const Image& image) {
   return make<AffineNode>(std::move(node), Affine(side, 0, 0, side, origin, origin));
 }
 
-// Transforms that follow one another are one, of the picture below them all.
+// Transforms that follow one another mix the pixels of the picture below them once.
 Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
-  if (!joins_) return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
-  Ref<Node> node = nodes.node_of(picture_);
+  const AffineImage* below = keeps_pixels() || quality_ == Quality::Pixels ? nullptr : mixing(*child_);
+  if (!below) return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
+  Affine joined = transform_;
+  const Image* picture = child_.get();
+  for (; below; below = mixing(*picture)) {
+    joined = below->transform_ * joined;
+    picture = below->child_.get();
+  }
+  Ref<Node> node = nodes.node_of(*picture);
   if (nodes.node_of(*child_)->isMultiUse()) node->setMultiUse();  // the transform below reads it for others
-  return transformed(std::move(node), picture_, joined_, context, regions);
+  return transformed(std::move(node), *picture, without_noise(joined, 1e-5), context, regions);
 }
 
 Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const RegionMap& regions, int32_t) const {
@@ -141,9 +141,9 @@ Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Aff
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(node), m);
   const LXRect asked = union_roi(regions);
   return AffineNode::resample(std::move(node), m,
-                              {.edge = edge_for(image, !m.isOrientationWithIntegralTranslation()),
+                              {.edge = edge_for(image, m.isOrientationWithIntegralTranslation()),
                                .asked = asked,
-                               .isSource = source_of_colors(picture_) || below_clamp_of_source(picture_)},
+                               .isSource = comes_smaller(image) || below_clamp_of_source(image)},
                               is_high_quality(context));
 }
 

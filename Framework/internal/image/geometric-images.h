@@ -37,19 +37,17 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
   LeastAlpha least_alpha_by(const LXRect& r) const override {
-    return {0, 1, &picture_, joined_.inverse().applyToRect(r)};
+    return {0, 1, child_.get(), transform_.inverse().applyToRect(r)};
   }
 
  private:
-  LXRect edge_of_child() const;
+  static const AffineImage* mixing(const Image&);
+  bool keeps_pixels() const { return transform_.isOrientationWithIntegralTranslation(); }
   Ref<Node> transformed(Ref<Node>, const Image&, const Affine&, Context&, const RegionMap&) const;
 
   const Affine transform_;
-  const Image& picture_;  // below all transforms that become one with this
-  const Affine joined_;   // what they do to it together
-  const bool resamples_;  // so that its pixels are mixed
-  const bool joins_;      // mixes them in place of the transform below, not once more
-  const LXRect extent_;   // of all that the picture shows, which may be more than its own extent
+  const bool mixes_;  // the picture's pixels, or a transform below does
+  const LXRect childEdge_, extent_;
   const Quality quality_;
 };
 

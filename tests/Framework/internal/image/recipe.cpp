@@ -181,18 +181,12 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_TRUE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 3, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 0.5, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 1, -1, 1, 0, 0))->alpha_one());
-  // Transforms are one, so that a picture that is turned back is as it was, however often.
+  // Each transform has the extent of what is below it, so twice 45 degrees leave more room than 90.
   const auto turned = [](In image, double by) {
     return make<AffineImage>(std::move(image), LXAffineTransformMakeRotation(by));
   };
-  In back = opaque;
-  for (const double by : {0.3, -0.3, 1.1, 0.4, -1.5}) back = turned(back, by);
-  EXPECT_EQ(back->extent(), kExtent);
-  EXPECT_TRUE(back->alpha_one());
-  EXPECT_FALSE(back->fades_at_edge());
-  EXPECT_EQ(turned(turned(opaque, 0.3), 0.4)->extent(), turned(opaque, 0.7)->extent());
   const double eighth = std::atan(1.0);
-  EXPECT_EQ(turned(turned(opaque, eighth), eighth)->extent(), (LXRect{-50, 0, 50, 100}));
+  EXPECT_EQ(pixels_around(turned(turned(opaque, eighth), eighth)->extent()), (LXRect{-100, -25, 150, 150}));
   EXPECT_TRUE(make<SwizzleImage>(source(), kSwizzle_rgb1)->alpha_one());
   EXPECT_FALSE(make<SwizzleImage>(opaque, kSwizzle_rrrr)->alpha_one());
 
