@@ -131,7 +131,6 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   fadesAtEdge_ = child_->fades_at_edge();
   slantsAtEdge_ = child_->slants_at_edge();
   unfaded_ = child_->unfaded();
-  mayExceedFullAlpha_ = child_->may_exceed_full_alpha();
 }
 
 void ImageWithChild::make_digests() {

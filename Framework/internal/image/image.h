@@ -90,8 +90,6 @@ class Image : public GraphObject {
     return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), unfaded_);
   }
   const LXRect& unfaded() const { return unfaded_; }  // by pictures below; infinite if none has
-  // Whether a step may have made alpha more than full, as sums and steep kernels do.
-  bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   // How many times brighter than white it gets; 1 is standard range, 0 unknown. Whatever is made of bright images is as
@@ -200,7 +198,7 @@ class Image : public GraphObject {
   BrightLight brightLight_;
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
-       mayExceedFullAlpha_ = false, hasReducibleSource_ = false, followsWorkingSpace_ = false;
+       hasReducibleSource_ = false, followsWorkingSpace_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;
