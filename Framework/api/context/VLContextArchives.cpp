@@ -1,4 +1,4 @@
-// Programs that were compiled ahead of time: files of them become archives with names, which contexts use.
+// Archives of programs that were compiled ahead of time: files are loaded under names, and contexts use them.
 #include <filesystem>
 
 #include "Velorin/VLContext.h"

@@ -1,4 +1,4 @@
-// The pictures that a file carries beside its main one, as the options of VLImageRepresentation.h ask for them.
+// Writes auxiliary images into a file, beside the main one, as the options of VLImageRepresentation.h ask for them.
 #pragma once
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"

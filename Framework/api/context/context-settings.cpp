@@ -16,7 +16,7 @@ static uint64_t megabytes(const BWObject* o) {
   return n ? static_cast<uint64_t>(std::max<int64_t>(n->integerValue(), 0)) : 0;
 }
 
-// Colour spaces. Pictures can't be computed in a gray device space, which stands for "any" here.
+// Colour spaces. Images can't be computed in device gray, so device RGB takes its place.
 static Ref<LXColorSpace> workingSpace(const BWObject* o) {
   Ref<LXColorSpace> space(const_cast<LXColorSpace*>(bwCast<LXColorSpace>(o)));
   if (LXColorSpaceGetType(space) == LXColorSpaceType::DeviceGray) return LXColorSpaceCreateDeviceRGB();
