@@ -45,8 +45,8 @@ void copyInputs(const VLFilter& from, VLFilter& to) {
     if (const auto value = from.valueForKey(key); value && has(to, key)) to.setValue(value, key);
 }
 
-// The classes whose inserted filters are at work on this thread: in those they make what they always do, or a class
-// that is followed by itself would never end.
+// The classes whose inserted filters are running on this thread. Within these, the classes aren't changed: otherwise
+// one that is followed by a filter of its own class would never end.
 struct Changing {
   std::vector<const BWClass*> classes;
 };
@@ -60,7 +60,7 @@ Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
   return inserted.outputImage();
 }
 
-// The filter's images, which filters before it change for one output.
+// Restores the filter's input images, which prepended filters replace for one output.
 struct OwnImages {
   explicit OwnImages(VLFilter& f) : filter(f) {}
   ~OwnImages() {
