@@ -1,4 +1,4 @@
-// Filters whose inputs are a few numbers, in the metadata of a photo.
+// Stores filters whose inputs are a few numbers in the metadata of a photo.
 #pragma once
 #include <optional>
 #include <span>

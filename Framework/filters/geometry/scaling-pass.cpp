@@ -25,13 +25,14 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   const Region region = [=](int, const LXRect& r) {
     return VL::Rectangle(r).scale(backX, backY).inset(-reachX, -reachY).integralize(0);
   };
-  // Many reads lie between pixels, and count on their mean.
+  // Many samples lie between pixels, and rely on bilinear interpolation.
   Arguments arguments{image->imageBySamplingLinear()};
   arguments.insert(arguments.end(), parameters.begin(), parameters.end());
   return kernelImage(kernel, extent, region, arguments);
 }
 
-// An alpha above 1, as sums have it, would be taken for ringing at an edge, which withinPicture() undoes.
+// Alpha is clamped to 1, since withinPicture() takes a larger one, which sums of images can have, for ringing at an
+// edge.
 Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
   return withFullAlphaAtMost(image)->imageByClampingToExtent();
 }
