@@ -71,7 +71,7 @@ Ref<VLImage> applyRecipe(const DiscRecipe& recipe, Ref<VLImage> image) {
   return splineEnlarged(image, 1 << recipe.halvings, 1 << recipe.halvings);
 }
 
-// It plans once, for as many pictures as it is given.
+// Plans the blur once for all images that it gets.
 class PlannedBlur : public VLFilter {
  public:
   VL_INPUT(VLImage, inputImage);
