@@ -99,11 +99,12 @@ class VLMorphology : public VLFilter {
   };
   double upToAll(double radius) const {
     const LXRect e = inputImage->extent();
-    const double all = std::ceil(1.4 * std::hypot(e.width, e.height));  // large discs have dents of a fifth
+    // Large discs are up to a fifth too small in places.
+    const double all = std::ceil(1.4 * std::hypot(e.width, e.height));
     return std::clamp(radius, -all, all);
   }
-  // Wider discs than the bank takes are discs of discs. What lies beyond the picture counts for none of them, since the
-  // way from one pixel to another leads through the picture.
+  // Discs that are too wide for the kernel bank are applied as several smaller ones. In between, the image is cropped
+  // and clamped again: that changes nothing, since the straight way between two of its pixels lies inside it.
   Extremes extremes(double radius) const {
     if (!inputImage || LXRectIsEmpty(inputImage->extent())) return {};
     const LXRect picture = LXRectIntegral(inputImage->extent());

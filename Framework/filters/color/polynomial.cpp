@@ -1,4 +1,4 @@
-// Each component through a polynomial: of itself, backwards, or of all three colours.
+// Computes each component by a polynomial: one of itself, the inverse of such a one, or one of all three colours.
 #include <cmath>
 
 #include "core/log.h"
@@ -39,7 +39,7 @@ class VLColorPolynomial : public VLFilter {
     for (size_t power = 0; power < 4; ++power)
       arguments.push_back(vec(coefficient(*inputRedCoefficients, power), coefficient(*inputGreenCoefficients, power),
                               coefficient(*inputBlueCoefficients, power), coefficient(alpha, power)));
-    // Alpha that comes from nothing is everywhere.
+    // With a constant term, alpha is above 0 outside the image too, so the extent is infinite.
     return kernelImage(changesNothing(alpha) ? kernelRGB() : kernel(),
                        alpha.X() == 0 ? inputImage->extent() : LXRectInfinite, arguments)
         ->imageByPremultiplyingAlpha();
