@@ -11,7 +11,7 @@ class ChainOrCube : public VLFilter {
 
  protected:
   virtual Ref<VLImage> chain() const = 0;
-  virtual int cubeSetting() const = 0;  // can stand in for "inputUseCube"; below 0 it doesn't
+  virtual int cubeSetting() const = 0;  // replaces "inputUseCube", unless one of the two is negative
 
  private:
   int dimension() const;  // the entries along an edge; 0 for no cube
