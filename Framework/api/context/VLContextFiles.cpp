@@ -73,7 +73,7 @@ Ref<VLContext> contextForFile(VLContext& clients) {
   return context;
 }
 
-// Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
+// Pixels are rendered while the encoder asks for them, so that a large image is never in memory as a whole.
 Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VL::PixelFormat format,
                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
   if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;

@@ -50,7 +50,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
   const bool onDemand = deferred == Deferred::Yes ||
                         (deferred == Deferred::Unspecified && std::max(p.width(), p.height()) > kLargestAtOnce);
 
-  // This toolkit relies on getting a copy of the pixels, unless it asks for them to be deferred.
+  // The toolkit named kSkinframe relies on getting a copy of the pixels, unless it asks for a deferred image.
   const bool mustRender = deferred == Deferred::No && context_->clientName() == kSkinframe;
   Ref<LXImage> result = mustRender ? nullptr : unchangedSource(p);
   if (!result || (result->imageProvider() && !onDemand)) {

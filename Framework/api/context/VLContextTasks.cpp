@@ -23,7 +23,7 @@ static std::nullptr_t failForMemory(const char* method, Ref<BWError>* error) {
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
                                    const Ref<VLRenderDestination>& given, Ref<BWError>* error,
                                    const LXRect& inRect) try {
-  // A provider may release the client's last references.
+  // A provider may release the application's last references.
   const Ref<VLContext> kept(this);
   const Ref<VLRenderDestination> destination = given;
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };

@@ -39,7 +39,7 @@ Ref<LXImageMetadata> gainMapMetadata(const VLImage& map, const VLImage& main, co
 }
 
 // Without an alternate headroom in the options, the metadata are those of the map's own file, if any. Nil if one of the
-// values is no number.
+// values isn't a number.
 Ref<LXImageMetadata> toneMapMetadata(const VLImage& map, const BWDictionary& options) {
   const auto own = ownMetadata(map);
   if (!options[kVLImageRepresentationISOGainMapAlternateHeadroom])
@@ -163,7 +163,7 @@ class AuxiliaryWriter {
     return image;
   }
 
-  // The extent, wherever it lies, as values without a colour space.
+  // Renders the image's extent, without colour matching.
   bool render(const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination) const {
     destination->setColorSpace(nullptr);
     return static_cast<bool>(context_.startTaskToRender(image, image->extent(), destination, {})->waitUntilCompleted());
@@ -197,7 +197,7 @@ class AuxiliaryWriter {
                                             {kLXImageAuxiliaryDataInfoMetadata, metadata}});
   }
 
-  // An object of the media library, which knows its type.
+  // Adds an object of the media library, which knows its own type.
   template <class T>
   void add(const Ref<T>& object, Ref<BWDictionary> (*representation)(const Ref<T>&, std::string*)) const {
     std::string type;

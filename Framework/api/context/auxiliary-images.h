@@ -3,6 +3,6 @@
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
 
-// The image and the space are those of the main picture. What can't be written is left out.
+// The image and the colour space are those of the main image. Auxiliary images that can't be written are left out.
 void addAuxiliaryImages(VLContext&, const Ref<LXImageDestination>&, const Ref<VLImage>&, const Ref<LXColorSpace>&,
                         const BWDictionary& options);

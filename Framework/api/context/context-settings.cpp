@@ -69,7 +69,7 @@ std::optional<VL::ContextOptions> readContextOptions(const BWDictionary& options
   return o;
 }
 
-// The settings. A setter answers false for a value that it can't take.
+// The settings. A setter returns false for an unsuitable value.
 namespace {
 
 template <auto set>
@@ -159,7 +159,7 @@ Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const c
   return nullptr;
 }
 
-// Nothing, and a message, for a value that is neither.
+// Reads a switch. Nothing, with a message in the log, for any other value.
 static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, const char* key) {
   const auto value = options[key];
   const auto on = asSwitch(value.get());

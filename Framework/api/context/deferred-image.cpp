@@ -194,7 +194,7 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
     return nullptr;
   }
   p.format = format;
-  if (!p.context->_internalContext()->abortsForGood()) {  // else it is for this picture alone already
+  if (!p.context->_internalContext()->abortsForGood()) {  // otherwise it is a context for this image alone already
     const Ref<VLContext> asked =
         std::exchange(p.context, p.context->_createClone());  // waits for nobody else's renders
     if (!p.context) return nullptr;

@@ -27,7 +27,7 @@ struct RequestedPicture {
   // The peak brightness of the pixels, relative to white; 0 if unknown.
   float headroom(const Ref<LXImage>& finished = nullptr) const;
 
-  // Renders a part of the mirrored image into a destination that is clear, waits, and tells the callback.
+  // Renders a part of the mirrored image into a transparent destination, waits for it, and calls the callback.
   bool render(const LXRect& part, const Ref<VLRenderDestination>&) const;
   // The same into memory, in several pieces where the context renders none so large.
   bool render(const LXRect& part, void* memory, size_t rowBytes) const;

@@ -98,7 +98,7 @@ Ref<VLImage> replaced(VLFilter& f, const Ref<VLImage>& output, const Inserted& b
   return outputAmid(f, *filter);
 }
 
-// Changes what is done with the class, if it is a filter's and interposing is on.
+// Changes the filters that are inserted for a class, if that is a filter class and interposing is on.
 template <class Change>
 Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& arguments, Change apply) {
   if (!VL_ENABLE_FILTER_INTERPOSING() || !filterClassNamed(className)) return nullptr;

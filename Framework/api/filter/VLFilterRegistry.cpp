@@ -1,4 +1,5 @@
-// Filters by name: those that were registered, then the classes of the library, of clients and of filter bundles.
+// Filters by name: those that were registered, then the classes of the library, of the application and of filter
+// bundles.
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -49,7 +50,7 @@ bool mayComeFromOutside(const BWClass& filter) {
   const auto isIn = [name = std::string_view(filter.name)](const auto& names) {
     return std::ranges::find(names, name) != std::ranges::end(names);
   };
-  // Composed filters come back by the name that the program registered for them.
+  // Composed filters are restored by the name that the application registered for them.
   return !filter.library || filter.isSubclassOf(VLComposedFilter::class_) || isIn(builtinFilterNames()) ||
          isIn(kUnlistedFilters);
 }

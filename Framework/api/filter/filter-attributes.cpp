@@ -112,7 +112,7 @@ static Ref<BWDictionary> declared(const VLInputDeclaration& d) {
   return attributes;
 }
 
-// The nearest declaration, from the class up, that says anything.
+// Returns the declaration of the class, or of its nearest base class that has one.
 static const VLFilterDeclaration& declarationOf(const BWClass& c) {
   static constexpr VLFilterDeclaration kNone;
   for (auto* at = &c; at; at = at->super) {

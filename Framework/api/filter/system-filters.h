@@ -15,5 +15,5 @@ std::vector<SystemFilter> loadFilterBundles(const std::vector<std::string>& fold
 
 const std::vector<SystemFilter>& systemFilters();
 Ref<BWBundle> systemFilterBundle(std::string_view className);  // nil for classes of the library and of applications
-// A filter class of the library, of the client or of those bundles; null when there is none.
+// Returns a filter class of the library, of the application or of those bundles; null if there is none.
 const BWClass* filterClassNamed(std::string_view name);

@@ -203,7 +203,7 @@ Ref<VLImage> overLine(Ref<VLImage> image, int reach, LXPoint axis, bool minimum)
                     grownBy(dx, dy), {image, count, vec(axis.x * step, axis.y * step)});
   };
   if (reach >= 6) {
-    // A long line is as many short ones as each of them has pixels; they touch or overlap.
+    // A long line takes two passes: a short line, and then copies of that, which touch or overlap.
     const int length = 2 * reach + 1, count = static_cast<int>(std::sqrt(length) / 2), step = length / (2 * count + 1);
     pass(reach - count * step, 1);
     pass(count, step);

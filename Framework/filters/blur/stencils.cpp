@@ -51,7 +51,7 @@ class VLFarStencilProcessor final : public NeighborhoodProcessor {
 }  // namespace
 
 void Stencils::readFrom(int from, double dx, double dy, double weight) {
-  // What misses a pixel only by rounding would cost a second tap.
+  // Offsets that miss a pixel only by rounding are snapped to it, since they would cost a second tap.
   const auto snapped = [](double v) { return std::fabs(v - std::round(v)) < 1e-5 ? std::round(v) : v; };
   dx = snapped(dx), dy = snapped(dy);
   for (double y = std::floor(dy); y < dy + 1; ++y)

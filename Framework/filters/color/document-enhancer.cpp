@@ -8,7 +8,7 @@
 
 namespace {
 
-// What still counts as paper, as _DEcreateForegroundMask takes it. The greater the strength, the more does.
+// Returns the limits within which _DEcreateForegroundMask takes a pixel for paper. They get wider with the strength.
 Ref<VLVector> paperLimits(double strength) {
   if (strength > 1) {
     const double t = strength - 1;

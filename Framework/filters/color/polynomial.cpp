@@ -54,7 +54,7 @@ class VLColorPolynomialInverse final : public VLColorPolynomial {
             {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate},
             "Undoes a cubic polynomial in each channel.")
 
-  // It must rise or fall all the way; a quadratic is taken for the half that does.
+  // Whether the polynomial is monotonic. Of a quadratic, the monotonic half is used.
   static bool isInvertible(const VLVector& v) {
     if (isNone(v.W())) return !isNone(v.Z()) || !isNone(v.Y());
     return v.Z() * v.Z() <= 3 * v.W() * v.Y();
