@@ -73,8 +73,9 @@ class VLContext : public BWObject {
   // can only fill a texture over a surface, without a command buffer, and wait until that is done.
   void render(const Ref<VLImage>&, const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>&, const LXRect& bounds,
               const Ref<LXColorSpace>&);
-  // OpenGL contexts only. The texture must have its storage. Its target is GL_TEXTURE_2D, or as given
-  // GL_TEXTURE_RECTANGLE. Its first pixel gets the bottom left corner of the bounds. Later commands of your OpenGL
+  // OpenGL contexts only. Renders into a texture whose storage is allocated. The target is GL_TEXTURE_2D by default, or
+  // GL_TEXTURE_RECTANGLE. The texture's first pixel gets the bottom left corner of the bounds. Later commands of your
+  // OpenGL context see the result.
   // context see the result.
   void render(const Ref<VLImage>&, uint32_t texture, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, uint32_t texture, uint32_t target, const LXRect& bounds, const Ref<LXColorSpace>&);

@@ -11,7 +11,7 @@ inline constexpr const char* kAlphaSkip = "kVLImageAlphaSkip";
 inline constexpr const char* kAsStored = "kVLImageAsStored";  // an OpenGL texture's values are never decoded
 inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceFormat";  // for images with a provider
 
-// Whether the option is the object for `true`. Other values, such as 1, don't count.
+// Whether the option is set to `true`. Other values, such as 1, don't count.
 bool optionFlag(const BWDictionary* options, const char* key);
 // The first of these options that is given, as a boolean; it can be a value of any kind.
 bool optionBool(const BWDictionary* options, std::initializer_list<const char*> keys, bool standard);

@@ -79,8 +79,8 @@ Ref<VLImage> reducedByBank(Ref<VLImage> image, const LXRect& picture, double sx,
   return image;
 }
 
-// Returns the size at which a photo that isn't decoded yet is to be decoded, since decoders can halve it at no cost.
-// The last halvings are left to the filter, which then determines the quality.
+// Returns the factor by which the decoder should scale a photo that isn't decoded yet, since decoders can halve images
+// at no cost. The last halvings are left to the filter, which then determines the quality.
 double halvedByDecoder(const Ref<VLImage>& image, double scale) {
   constexpr double kLeft = 0.25, kWorthwhile = 0.25;
   double share = 1;
