@@ -76,7 +76,6 @@ class VLContext : public BWObject {
   // OpenGL contexts only. Renders into a texture whose storage is allocated. The target is GL_TEXTURE_2D by default, or
   // GL_TEXTURE_RECTANGLE. The texture's first pixel gets the bottom left corner of the bounds. Later commands of your
   // OpenGL context see the result.
-  // context see the result.
   void render(const Ref<VLImage>&, uint32_t texture, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, uint32_t texture, uint32_t target, const LXRect& bounds, const Ref<LXColorSpace>&);
 
