@@ -253,7 +253,7 @@ void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirty
   if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());
   if (LXRectIsEmpty(r)) return;
   // Pixels that the image doesn't cover become transparent.
-  const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : amidClear(image, r);
+  const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : paddedTo(image, r);
   store_->queue->async([store = store_, update] { store->update(update); });
 }
 

@@ -14,7 +14,7 @@ static Ref<VLImage> switched(const std::vector<Ref<VLImage>>& images, VL::Switch
   for (const auto& image : images) extent = LXRectUnion(extent, image->extent());
   std::vector<Ref<VL::Image>> children;
   for (const auto& image : images) {
-    const auto whole = LXRectContainsRect(image->extent(), extent) ? image : amidClear(image, extent);
+    const auto whole = LXRectContainsRect(image->extent(), extent) ? image : paddedTo(image, extent);
     children.push_back(whole->_internalRepresentation());
   }
   return VLImage::imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(chooser), name));

@@ -8,4 +8,4 @@ Ref<VLImage> applied(const VL::ColorKernel&, const LXRect& extent, VL::ObjectArr
 // Returns an image of transparent pixels. Unlike the empty image, it has pixels, which renders write.
 Ref<VLImage> clearImage(const LXRect& extent);
 // Pads the image with transparent pixels to the extent.
-Ref<VLImage> amidClear(const Ref<VLImage>&, const LXRect& extent);
+Ref<VLImage> paddedTo(const Ref<VLImage>&, const LXRect& extent);

@@ -88,12 +88,12 @@ class VLBicubicScaleTransform final : public VLFilter {
     for (; sy <= 0.5f; sy *= 2) image = scaled(soFar(), VL::_cubicDownsample2v, down(0.5), {halving});
     if (sx < 1) image = scaled(image, VL::_cubicDownsampleH, across(sx), {vec(1 / sx, 1, sx, 1), near, far});
     if (sy < 1) image = scaled(image, VL::_cubicDownsampleV, down(sy), {vec(1, 1 / sy, 1, sy), near, far});
-    if (sx <= 1 && sy <= 1 && shrinks) return withinPicture(image);
+    if (sx <= 1 && sy <= 1 && shrinks) return withoutRinging(image);
 
     const ScalingPass up{std::max(sx, 1.0f), std::max(sy, 1.0f), kReach, kReach};
     const Ref<VLVector> step = vec(1 / up.sx, 1 / up.sy);
     if (b() == 1 && c() == 0) return scaled(image, VL::_cubicUpsample10, up, {step});
-    return withinPicture(scaled(image, c() == 0 ? VL::_cubicUpsampleX0 : VL::_cubicUpsample, up, {step, near, far}));
+    return withoutRinging(scaled(image, c() == 0 ? VL::_cubicUpsampleX0 : VL::_cubicUpsample, up, {step, near, far}));
   }
 };
 

@@ -48,7 +48,7 @@ Ref<VLImage> tableOf(const std::vector<LXRect>& places) {
 
 }  // namespace
 
-Ref<VLImage> floorOfMeans(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit) {
+Ref<VLImage> withMipmaps(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit) {
   const auto [w, h] = LXSize{tile->extent().width, tile->extent().height};
   if (isSampledNearest(tile) || std::max(w, h) > kLargestTexture) return floor;
   const LXMatrix3 toTile = LXMatrix3Multiply({w, 0, 0, 0, h, 0, 0, 0, 1}, toUnit);

@@ -4,4 +4,4 @@
 
 // Adds mipmapping to `floor`, a plane tiled with `tile` in perspective: where a tile is minified, pixels come from
 // downscaled copies of it. `toUnit` maps a point of the plane to the tile's unit square.
-Ref<VLImage> floorOfMeans(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit);
+Ref<VLImage> withMipmaps(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit);

@@ -111,7 +111,7 @@ class VLLanczosScaleTransform final : public VLFilter {
       picture = VL::Rectangle(picture).scale(share).integralize(0);
       sx /= share, sy /= share;
     }
-    const Ref<VLImage> image = withinPicture(scaledByKernels(endless, picture, sx, sy));
+    const Ref<VLImage> image = withoutRinging(scaledByKernels(endless, picture, sx, sy));
     return withBankForm(image, [&] { return reducedByBank(endless, picture, sx, sy); })->imageByCroppingToRect(extent);
   }
 };

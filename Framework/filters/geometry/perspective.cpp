@@ -64,7 +64,7 @@ class VLPerspectiveTile final : public VLFilter {
     if (!h || LXRectIsEmpty(tile)) return VLImage::emptyImage();
     const auto floor = stretchedOnto(quadrilateral(), inputImage->imageByApplyingFilter("VLSimpleTile"), tile);
     return kernelImage(VL::_perspectiveMask, LXRectInfinite,
-                       {floorOfMeans(floor, inputImage, h->inverse), rowOf(h->inverse, 2)});
+                       {withMipmaps(floor, inputImage, h->inverse), rowOf(h->inverse, 2)});
   }
 };
 

@@ -31,7 +31,7 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   return kernelImage(kernel, extent, region, arguments);
 }
 
-// Alpha is clamped to 1, since withinPicture() takes a larger one, which sums of images can have, for ringing at an
+// Alpha is clamped to 1, since withoutRinging() takes a larger one, which sums of images can have, for ringing at an
 // edge.
 Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
   return withFullAlphaAtMost(image)->imageByClampingToExtent();
@@ -43,6 +43,6 @@ Ref<VLImage> clampedNearby(const Ref<VLImage>& image, const LXRect& picture, dou
   return image->imageByClampingToRect(VL::Rectangle(picture).scale(sx, sy).inset(-kReach, -kReach).integralize(0));
 }
 
-Ref<VLImage> withinPicture(const Ref<VLImage>& image) {
+Ref<VLImage> withoutRinging(const Ref<VLImage>& image) {
   return kernelImage(VL::_withinPicture, image->extent(), {image});
 }

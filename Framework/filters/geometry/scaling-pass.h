@@ -30,4 +30,4 @@ Ref<VLImage> clampedNearby(const Ref<VLImage>&, const LXRect& picture, double sx
 // some blurs end with this step.
 Ref<VLImage> splineEnlarged(const Ref<VLImage>&, double sx, double sy);
 // Removes the ringing that such passes leave at an edge, which would show as a line when the image is composited.
-Ref<VLImage> withinPicture(const Ref<VLImage>&);
+Ref<VLImage> withoutRinging(const Ref<VLImage>&);
