@@ -1,5 +1,5 @@
-// A face as both engines take it: landmarks in pixels of the picture that they see, y downward. Left and right are
-// those of whoever found the face. Nothing here is checked: any number may be far outside, or not finite.
+// The face landmarks that both red-eye engines take, in pixels of the image that they analyse, y downward. Left and
+// right are as the face detector has them. The numbers aren't checked: they may be far outside, infinite or NaN.
 #pragma once
 #include <array>
 #include <optional>

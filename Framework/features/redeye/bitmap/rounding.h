@@ -1,4 +1,4 @@
-// Whole numbers from any number: those beyond 32 bits are held at the limits, and what is not a number counts as 0.
+// Conversions to integers for any number: results beyond 32 bits saturate, and NaN becomes 0.
 #pragma once
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,5 @@
-// Flood fills: the pixels that a test `belongs(x, y)` accepts and that hang together with a seed by their sides. The
-// test is asked only about pixels inside the mask whose bit is still clear.
+// Flood fills: regions of 4-connected pixels around a seed that the test `belongs(x, y)` accepts. The test is only
+// asked about pixels inside the mask whose bit is still clear.
 #pragma once
 #include <utility>
 #include <vector>
@@ -49,8 +49,8 @@ class SpanFill {
   std::vector<Span> pending_;
 };
 
-// Leaves nothing in the mask but the region, to which the seed belongs unasked. False, and the mask is untouched, for a
-// seed outside it.
+// Replaces the mask by the region around the seed. The seed itself isn't tested. Returns false and leaves the mask as
+// it is if the seed lies outside.
 template <class Test>
 bool seedFill(Bitmask& mask, int32_t x, int32_t y, Test belongs) {
   if (!mask.bounds().contains(x, y)) {

@@ -12,7 +12,7 @@ namespace {
 
 struct Key {
   std::string name;
-  size_t arrayOf = 0;  // so many numbers in an array; 0 for a number by itself
+  size_t arrayOf = 0;  // the length of an array; 0 for a single number
   bool isInteger = false;
 
   Key(const char* number) : name(number) {}
@@ -34,7 +34,7 @@ struct Field {
 };
 using Fields = std::vector<Field>;
 
-// Besides these it has "hb": x and y of each point of "hullBody".
+// There is one more field, "hb": x and y of each point of "hullBody".
 const Fields& hullFields() {
   static const Fields& fields = *new Fields{
       {"cfr", "context", {Key("faceRect", 4)}},

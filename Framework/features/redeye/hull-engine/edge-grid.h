@@ -1,4 +1,4 @@
-// Finds the points near a place without looking at all of them.
+// Sorts points into the cells of a grid, to find those near a position without looking at all of them.
 #pragma once
 #include <vector>
 
@@ -9,7 +9,7 @@ namespace VL::RedEye::HullEngine {
 
 class EdgeGrid {
  public:
-  // Over an image that has pixels. Points outside it belong to the cells at its edge.
+  // The image must not be empty. Points outside it belong to the cells at its edge.
   explicit EdgeGrid(const BitmapRect& image)
       : columns_((image.width() + kCellSize - 1) / kCellSize),
         rows_((image.height() + kCellSize - 1) / kCellSize),

@@ -5,7 +5,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// Of bytes as fractions of 255.
+// Multiplies two bytes that stand for 0 to 1.
 int32_t product(int32_t u, int32_t v) { return (u * v * 257) >> 16; }
 
 int32_t channelValue(EdgeChannel channel, int32_t r, int32_t g, int32_t b) {
@@ -63,7 +63,7 @@ std::optional<LXPoint> edgePoint(const Bitmap& colors, EdgeChannel channel, LXPo
     v[k] = channelValue(channel, r, g, b);
   }
 
-  // Each level is two and a half samples.
+  // A level is the weighted sum of two samples: 1.5 times the near one, plus the far one.
   const auto level = [&](int near, int far) { return ((3 * v[near] + 1) >> 1) + v[far]; };
   const auto rise = [&](int k) { return level(k + 1, k + 2) - level(k - 1, k - 2); };
   int steepest = 2;

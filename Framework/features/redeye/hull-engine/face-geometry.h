@@ -12,7 +12,8 @@ struct Eye {
   BitmapRect rect;  // it may leave the picture; empty when the eye is closed or its landmarks are of no use
   LXPoint point;
   std::array<LXPoint, 8> polygon;
-  // Turns an offset onto the eye's axis and stretches it across, so that half the width and the opening count alike.
+  // A 2 × 2 matrix that rotates an offset onto the eye's axis and stretches it across, so that half the eye's width and
+  // its opening count alike.
   std::array<float, 4> distMatrix{};
 };
 

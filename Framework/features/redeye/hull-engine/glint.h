@@ -5,7 +5,7 @@
 
 namespace VL::RedEye::HullEngine {
 
-// Of the one that is drawn where the pupil has no clear one of its own.
+// Radius of the glint that is drawn if the pupil has no clear one of its own.
 inline double artificialGlintRadius(double iod) { return std::max(0.009 * iod, 1.3); }
 
 // Takes a map of what shines on the pupil, and leaves one spot of it: the glint that there is, if it is bright and

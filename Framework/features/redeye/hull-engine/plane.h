@@ -14,7 +14,7 @@ inline LXPoint originOf(const BitmapRect& r) { return {double(r.mincol), double(
 struct Line {
   LXPoint normal;  // of length 1
   double offset = 0;
-  // How far the point lies to the side of the normal.
+  // Signed distance of a point from the line, positive on the side of the normal.
   double operator()(LXPoint p) const { return dot(normal, p) + offset; }
 };
 
@@ -24,7 +24,7 @@ inline Line lineThrough(LXPoint from, LXPoint to) {
   return {normal, -dot(normal, from)};
 }
 
-// The element `steps` further in a closed outline; they may lead backward, and around more than once.
+// The element `steps` further in a closed outline. `steps` may be negative, and lead around more than once.
 auto& around(auto& cycle, size_t index, ptrdiff_t steps) {
   const ptrdiff_t count = std::ssize(cycle), place = (ptrdiff_t(index) + steps) % count;
   return cycle[size_t(place < 0 ? place + count : place)];
@@ -49,7 +49,7 @@ inline Points movedBy(std::span<const LXPoint> points, LXPoint offset) {
   return moved;
 }
 
-// Of a closed outline: the points that are further than the distance from the one kept before them.
+// Removes the points of a closed outline that lie within `distance` of the last point kept.
 inline Points withoutRedundantPoints(const Points& outline, double distance) {
   Points kept;
   for (const LXPoint& p : outline)

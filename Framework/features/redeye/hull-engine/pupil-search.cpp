@@ -12,7 +12,8 @@ std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel chan
   return recognizeThreads(threads, images, eyePoint, settings);
 }
 
-// The recognition map has a hole in each pupil into which a square of a tenth of the eyes' distance fits.
+// Raises `IOD` for large pupils. The recognition map would have a hole in any pupil into which the square of its
+// opening fits, a tenth of `IOD` wide.
 void coverWholePupil(HullRepair& repair, double diameter) {
   const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
   float& iod = repair.settings.IOD;

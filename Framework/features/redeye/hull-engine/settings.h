@@ -18,7 +18,7 @@ struct RepairSettings {
 
   int32_t side = 0;  // 0 for the left eye, 1 for the right
   float scale = 1;   // at which they are searched
-  float IOD = 100;   // the distance between the eyes, were the face seen from the front
+  float IOD = 100;   // interocular distance: that between the eyes, if the face were seen from the front
 
   // These are only stored.
   float downsampleOversizeX = 1.3f, downsampleOversizeY = 1.8f;
@@ -44,7 +44,8 @@ void forEachOption(auto& settings, auto&& visit) {
 RepairSettings settingsWithOptions(const BWDictionary& options);
 LXSize imageSizeWithOptions(const BWDictionary& options);  // that of "imageExtent"; zero without it
 
-// Between a picture's rectangles, with y upward, and rows from its top. Origin and size are rounded, each by itself.
+// Convert between rectangles with y upward and pixel rectangles with rows from the top. Origin and size are rounded
+// separately.
 BitmapRect bitmapRectWithImageSubRectangle(const LXRect&, LXSize imageSize);
 LXRect imageRectWithBitmapRect(const BitmapRect&, LXSize imageSize);
 

@@ -67,7 +67,7 @@ Ref<BWDictionary> contextDictionary(const FaceContext& face, LXSize size) {
 Ref<BWDictionary> hullDictionary(const ConvexHull& hull, LXSize size) {
   const auto body = make<BWArray>();
   for (const LXPoint& p : hull) body->push_back(arrayOf(p, size));
-  // Readers may set that much aside: 64 points, and 32 more at a time.
+  // "maxPoints" is how many points readers should have room for: 64, and then in steps of 32.
   const int count = int(hull.size()), room = std::max((count + 31) / 32 * 32, 64);
   return {{"counterClockwise", false}, {"nPoints", count}, {"maxPoints", room}, {"hullBody", body}};
 }

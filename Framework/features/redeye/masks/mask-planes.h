@@ -6,8 +6,9 @@
 
 namespace VL::RedEye {
 
-// In one channel of four, 255 for the bytes above the threshold: in squares until the budget is spent, which answers
-// how many it has met; or in circles until that fraction of it is.
+// Write 255 for the bytes of a channel above the threshold, and 0 for others, ring by ring from the centre. The first
+// function goes on in squares until it has met `budget` bright bytes, and returns how many it has met. The second goes
+// on in circles until it has met that fraction of the budget.
 uint32_t radialFillRGBA8(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
                          IPoint center);
 void radialFillRGBA8_circular(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,

@@ -1,4 +1,4 @@
-// The eyes of a picture in the size in which they are looked at, however large the face is.
+// Renders the eyes of an image as close-ups of one size, however large the face is.
 #pragma once
 #include "Velorin/VLContext.h"
 #include "redeye/pairs/change.h"

@@ -15,8 +15,8 @@ struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
   std::array<std::optional<LXPoint>, 2> places;  // of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
-  std::optional<LXPoint> pointedAt;              // by somebody who means a single one
-  std::optional<size_t> meant;                   // that one of the two, if its face is known
+  std::optional<LXPoint> pointedAt;  // the eye's position, if only one eye is to be repaired, as after a tap
+  std::optional<size_t> meant;       // the index of that eye, if its face is known
 };
 
 // Repairs a red pupil that the engines have missed or covered in part. May return nil.

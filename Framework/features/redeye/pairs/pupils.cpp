@@ -10,9 +10,10 @@ namespace {
 constexpr double kRedByItself = 2.6, kRedTogether = 1;
 constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // of the less red eye
 
-// A pupil lies in the middle of its eye, and lids open less far than the corners of an eye lie apart.
+// Lowers the odds of discs off the eye's centre. Vertical distances cost more, as lids open less far than the corners
+// of an eye lie apart.
 double logOddsOf(const RedDisc& disc, LXPoint across) {
-  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;  // by the same regression, for a square of pixels
+  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;  // per squared pixel, fitted by the same regression
   const LXPoint off = disc.center - kMiddle;
   const double along = dot(off, across), up = HullEngine::cross(across, off);
   return disc.logOdds + kOfHeight * up * up + kOfWidth * along * along;

@@ -1,12 +1,12 @@
-// What tells red pupils from the rest of an eye, by both eyes of the face. The images of eyes are close-ups, as R, G,
-// B, A bytes in sRGB.
+// Decides whether pupils are red, by comparing both eyes of the face. The images of eyes are close-ups, as RGBA bytes
+// in sRGB.
 #pragma once
 #include "redeye/pairs/change.h"
 #include "redeye/pairs/red-disc.h"
 
 namespace VL::RedEye::Pairs {
 
-// The reddest disc where an eye may have its pupil. An eye without pixels isn't seen, and has none.
+// Returns the reddest disc at a position where the eye may have its pupil; none for an eye without pixels.
 RedDisc pupilOf(const Bitmap& eye);
 
 // Which of a face's eyes are red: both, or one beside a plainly black pupil. Neither where that is in doubt. `across`

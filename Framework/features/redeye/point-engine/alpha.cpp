@@ -46,7 +46,7 @@ void shadeBorder(const Bitmap& channel, const Bitmask& mask, Bitmap& alpha) {
   });
 }
 
-// Of a bell curve, from the middle outward, in 65536ths. The last one takes the whole tail.
+// Returns one half of the kernel, from the centre outward, in 65536ths. The last tap takes the whole tail.
 std::vector<int32_t> gaussianTaps(double sigma) {
   const auto beyond = [&](double distance) { return std::erfc(distance / (sigma * std::numbers::sqrt2)) / 2; };
   const auto tap = [&](int32_t k) { return beyond(k - 0.5) - beyond(k + 0.5); };

@@ -52,7 +52,7 @@ struct Crossing {
   bool rising;
 };
 
-// The path as the chords of one direction meet it: in arcs, each of which crosses a chord once at most.
+// The path, cut into arcs that cross each chord of one direction at most once.
 class Chords {
  public:
   Chords(int32_t index, const std::vector<IPoint>& path, const Bitmap& channel)
@@ -75,7 +75,8 @@ class Chords {
   float across(IPoint p) const { return float(p.y) * direction_.x - float(p.x) * direction_.y; }  // which chord
   float along(IPoint p) const { return float(p.x) * direction_.x + float(p.y) * direction_.y; }   // where on it
 
-  // In order and in pairs, between which the chord is inside the path. None when they don't make such pairs.
+  // Returns the points at which the chord crosses the path, in order. The chord is inside the path between the first
+  // and second, the third and fourth, and so on. Empty if the crossings don't form such pairs.
   std::span<const Crossing> crossings(float chord, const char* caller) {
     crossings_.clear();
     for (const Arc& arc : arcs_)

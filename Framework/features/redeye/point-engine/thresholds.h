@@ -1,5 +1,5 @@
-// Ways to tell how far a region may grow from its seed, as the threshold falls, and still be what is looked for. Each
-// answers the threshold, or nothing.
+// Region growing from a seed: each function lowers the threshold of a flood fill, and returns the one at which the
+// region looks most like what is searched; nothing if none does.
 #pragma once
 #include <optional>
 

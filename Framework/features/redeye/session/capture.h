@@ -14,7 +14,7 @@ struct VLDualRedEyeRepairSession::Capture {
   std::vector<VL::RedEye::RedEyeFace> faces;
 
   Ref<VLImage> imageOf(const Ref<DQPixelBuffer>& buffer, const Ref<QRNTexture>& texture) const {
-    // Chroma that pixels share is not interpolated, so that those which aren't repaired are written back as they were.
+    // The chroma of 4:2:0 isn't interpolated, so that pixels that aren't repaired are written back unchanged.
     const Ref<BWDictionary> options{{kVLImageProperties, imageProperties}, {kVLImageNearestSampling, true}};
     return buffer ? VLImage::imageWithDQPixelBuffer(buffer, options) : VLImage::imageWithQRNTexture(texture, options);
   }

@@ -21,7 +21,8 @@ struct SegmentMasks {
   ImageRef skin, sclera, iris;
 };
 
-// The two rectangles, and clear between them. The primary may go on beyond the edges of its photo. Nothing may be nil.
+// Returns the rectangles of both eyes, transparent between them. The primary may extend beyond `photo`, the extent of
+// its photo. No argument may be nil.
 ImageRef repairedEyes(const ImageRef& primary, const LXRect& photo, const ImageRef& secondary, const EyePair&,
                       const std::optional<SegmentMasks>&, const RepairNumbers&);
 

@@ -12,7 +12,7 @@
 namespace VL::RedEye {
 namespace {
 
-// Where an eye's things are: among the inputs, the B, G, R, A bytes, and the numbers of "threshold" and "area".
+// Where the data of one eye is: indices of its inputs, of its BGRA bytes, and of its numbers in "threshold" and "area".
 struct Side {
   const char *letter, *word, *offsetKey;
   size_t centerInput, detectionInput;
@@ -28,7 +28,7 @@ struct Pupil : Side {
 };
 using Pupils = std::array<Pupil, 2>;
 
-// Answers false, as a test that fails does.
+// Returns false, so that a test that fails can return the result.
 template <class... A>
 bool log(std::string_view format, const A&... a) {
   logRepair("+[PercentileClipProcessor_RGBA8_CPU processWithInputs:arguments:output:error:]", format, a...);

@@ -5,7 +5,7 @@
 
 namespace VL::RedEye {
 
-// Iris is what reaches the first, and stays below the others.
+// A pixel is iris if its probability of iris reaches the first threshold, and the others stay below theirs.
 struct SegmentThresholds {
   float iris, sclera, skin;
 };

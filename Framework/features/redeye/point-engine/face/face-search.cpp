@@ -46,7 +46,7 @@ struct EyeSpots {
   std::optional<Prominence> red, white;
 };
 
-// In the pixels as they came, whatever has been repaired. Nothing when the eye lies outside them.
+// Searches the original pixels, without the repairs made so far. Nothing if the eye lies outside them.
 std::optional<EyeSpots> findSpots(const RedEyeFrame& frame, const Face& face, IPoint eye) {
   const BitmapRect area = searchArea(face, eye, frame.pixels.width, frame.pixels.height);
   if (area.empty()) return std::nullopt;
