@@ -9,7 +9,7 @@ BW_CLASS_IMPLEMENT(VLAztecCodeDescriptor, VLBarcodeDescriptor)
 BW_CLASS_IMPLEMENT(VLPDF417CodeDescriptor, VLBarcodeDescriptor)
 BW_CLASS_IMPLEMENT(VLDataMatrixCodeDescriptor, VLBarcodeDescriptor)
 
-// What symbols of one kind differ in, in the order of their archives.
+// A parameter of one kind of symbol, with the values that it may have.
 struct VLBarcodeDescriptor::Parameter {
   const char* name;
   int64_t least = INT64_MIN, most = INT64_MAX;

@@ -24,9 +24,9 @@ class RenderingDetector : public VLDetector {
   const Ref<VLContext> context_;
 };
 
-// Of the option VLDetectorAccuracy.
+// Compares a value of the option VLDetectorAccuracy.
 bool isAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
-// The same for a detector that is being made: what is neither low nor high is reported.
+// The same for a new detector: also reports a value that is neither low nor high.
 bool isCheckedAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
 // "Unknown <option> specified. Ignoring."
 void reportIgnored(const char* option, const char* fault = "Unknown");

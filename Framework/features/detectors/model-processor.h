@@ -2,7 +2,7 @@
 #include "Neuralis/Model.h"
 #include "Velorin/VLImageProcessorKernel.h"
 
-// How a model's feature travels through a render: a picture as itself, an array with its planes one below the other.
+// How an input or output of a model is laid out in an image. An array has its planes one below the other.
 struct FeatureLayout {
   explicit FeatureLayout(const NQFeatureDescription&);
   LXRect extent() const { return {0, 0, size.width, size.height * channels}; }

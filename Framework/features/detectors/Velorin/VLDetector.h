@@ -8,15 +8,15 @@
 //   auto features = detector->featuresInImage(photo, {{VLDetectorSmile, true}});
 //   for (auto& feature : *features) mark(as<VLFaceFeature>(feature)->bounds());
 //
-// One thread uses a detector at a time; separate detectors are independent. What they stand on is loaded by the first
-// search that needs it.
+// One thread uses a detector at a time; separate detectors are independent. The libraries that detectors need are
+// loaded by the first search that uses them.
 //
 // Positions are pixels of the image as it is given, whatever its orientation, and count from the origin of its extent.
 // Only text and the legacy detector's faces count from the origin of the plane.
 class BW_EXPORT VLDetector : public BWObject {
   BW_CLASS(VLDetector)
-  // The context renders the images; without one a shared context does. Nil for a type that there is not. Options that
-  // won't do are ignored. Both are reported on standard error.
+  // The context renders the images; without one a shared context does. Nil for an unknown type. Invalid options are
+  // ignored. Both are reported on standard error.
   static Ref<VLDetector> detectorOfType(std::string_view type, const Ref<VLContext>& = nullptr,
                                         const Ref<BWDictionary>& options = nullptr);
   // VLFeatures of the detector's type. Empty also when the search can't run, as in an infinite image, for lack of
@@ -37,7 +37,7 @@ class BW_EXPORT VLDetector : public BWObject {
 VL_TEXT(VLDetectorTypeFace)
 VL_TEXT(VLDetectorTypeRectangle)  // the clearest and largest first
 VL_TEXT(VLDetectorTypeQRCode)
-VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil without the modules that read
+VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil if text recognition isn't installed
 
 // Options of a detector. Switches are true or false, not 1 or 0.
 VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, but for the legacy detector

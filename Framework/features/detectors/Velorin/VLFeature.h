@@ -99,7 +99,8 @@ class BW_EXPORT VLRectangleFeature final : public VLQuadrilateralFeature {
   std::string_view type() const override { return VLFeatureTypeRectangle; }
 };
 
-// Its corners are the symbol's own, however that lies. It can be copied and archived.
+// The corners are the symbol's own: `topLeft` is where its top left corner is, even if it lies upside down. The feature
+// can be copied and archived.
 class BW_EXPORT VLQRCodeFeature final : public VLQuadrilateralFeature {
   BW_CLASS(VLQRCodeFeature)
   struct InternalRepresentation {
