@@ -146,7 +146,7 @@ inline bool isStage(const Ref<VLFilter>& filter, std::string_view className) { r
 inline bool hasInput(const VLFilter& filter, std::string_view key) {
   return std::ranges::count(filter.inputKeys(), key) > 0;
 }
-// What the filter makes of the image, which it doesn't keep.
+// Applies the filter to the image, and removes the image from its inputs again.
 inline Ref<VLImage> through(VLFilter& filter, const Ref<VLImage>& image) {
   const bool takesImage = hasInput(filter, kVLInputImageKey);
   if (takesImage) filter.setValue(image, kVLInputImageKey);

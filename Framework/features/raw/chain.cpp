@@ -28,7 +28,8 @@ constexpr Link kLinks[] = {
     {"RAWGamutMap", kVLInputDisableGamutMapKey},
 };
 
-// The curve ends higher, on the line from its tangent at 0.7.
+// Lets the tone curve end beyond white. Its slope there is that of the line from the tangent at 0.5, where this reaches
+// 0.7.
 void extendToneCurve(VLFilter& curve, double amount) {
   const double y3 = curve.valueForKey("inputTRCy3")->doubleValue(), s3 = curve.valueForKey("inputTRCs3")->doubleValue();
   const double y4 = amount * 0.25 + 1;
@@ -36,11 +37,11 @@ void extendToneCurve(VLFilter& curve, double amount) {
   curve.setValue((y4 - (y3 + (1 - 0.8) * s3)) / (1 - 0.7), "inputTRCs4");
 }
 
-// The decoder's curve for a file with a positive baseline exposure, which takes much of the light beyond 1. The curve
-// then only reaches white where the sensor is full, and leaves room for what lies below. The further highlights go
-// beyond white, the less of that is needed.
+// Adapts the tone curve to a positive baseline exposure, which takes much of the highlights beyond 1. The curve then
+// only reaches white where the sensor clips, and leaves room for the highlights below. With an extended dynamic range,
+// less of this is needed.
 void lengthenShoulder(VLFilter& curve, double baseline, double extended) {
-  constexpr double kLeastBaseline = 0.25;  // for all of it
+  constexpr double kLeastBaseline = 0.25;  // from this value on, the slope at 1 changes fully
   baseline = within(baseline, 0, 3);       // with more, or other factors, the curve would fall
   const double share = std::max(1 - extended, 0.0);
   if (baseline == 0 || share == 0) return;

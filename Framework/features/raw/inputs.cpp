@@ -1,4 +1,4 @@
-// What inputs start with, and what changing them makes useless.
+// The defaults of the inputs, and which cached results a change of an input invalidates.
 #include <cmath>
 
 #include "Basework/DeepCopy.h"
@@ -134,7 +134,7 @@ void VLRAWFilterImpl::setInputDecoderVersion(Any version) {
   changed(kVLOutputNativeSizeKey);
 }
 
-// Reading fills caches, which nobody can tell.
+// Reading only fills caches, so this is constant for callers.
 Ref<BWObject> VLRAWFilterImpl::valueForKey(std::string_view key) const {
   return const_cast<VLRAWFilterImpl*>(this)->derivedValue(key);
 }

@@ -39,10 +39,10 @@ Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   return image;
 }
 
-// With its colours as they are, and as the sensor stood.
+// The scaled image before the stages that change colours, as the sensor stood.
 Ref<VLImage> VLRAWFilterImpl::straightImage() { return throughGeometricFilters(scaled(inputImage())); }
 
-// Whatever has made the image wider, as a blur does, turns with the picture.
+// The image turns about the picture itself, even if a filter such as a blur has made it larger.
 Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
   const int64_t orientation = inputImageOrientation->integerValue();
   if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
@@ -50,7 +50,7 @@ Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(picture->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
-// Small pictures have neither noise nor detail to care for.
+// Applies the filters before `stage` to the small image, which needs no noise reduction.
 Ref<VLImage> VLRAWFilterImpl::smallImageBefore(const VLFilter& stage) {
   auto image = smallInputImage();
   for (const auto& filter : filters()) {

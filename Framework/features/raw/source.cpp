@@ -44,7 +44,7 @@ Ref<VLFilter> stageOf(const BWDictionary& description) {
   return stage;
 }
 
-// Kept while the settings change.
+// A small copy, which contexts cache while the settings change.
 Ref<VLImage> reduced(const Ref<VLImage>& image) {
   constexpr double kLongerSide = 1024;
   if (!image) return nullptr;
@@ -100,7 +100,7 @@ Ref<BWObject> VLRAWFilterImpl::copy() const {
   other->baseImageProperties_ = baseImageProperties_;
   other->typeIdentifierHint_ = typeIdentifierHint_;
   for (const char* key : kOptionKeys) other->VLFilter::setValue(VLFilter::valueForKey(key), key);
-  // Both developments write their picture into it, maybe on two threads.
+  // The filter is copied, because both developments set its input image, maybe on two threads.
   if (inputLinearSpaceFilter) other->inputLinearSpaceFilter = as<VLFilter>(inputLinearSpaceFilter->copy());
   return other;
 }

@@ -30,7 +30,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   static Ref<VLRAWFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties);
   static std::vector<std::string> supportedCameraModels();
 
-  // What it was made from. The others are nil, or empty.
+  // The source that the filter was made from; the others are nil or empty.
   const Ref<BWURL>& imageURL() const { return url_; }
   const Ref<BWData>& imageData() const { return data_; }
   const std::string& imageDataHint() const { return hint_; }
@@ -92,20 +92,20 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   float localToneMapAmount() const;
   void setLocalToneMapAmount(float);
 
-  // The light that is to look white, in either of two forms; setting one changes the other.
+  // White balance: the light that is to look white, in either of two forms; setting one changes the other.
   LXPoint neutralChromaticity() const;
   void setNeutralChromaticity(LXPoint);
   float neutralTemperature() const;  // in kelvin
   void setNeutralTemperature(float);
   float neutralTint() const;
   void setNeutralTint(float);
-  // Takes it from a point of the output that should be gray, 9 pixels from the edges at least, and not burnt out. The
-  // point isn't kept.
+  // Takes the white balance from a point of the output that should be gray. It must be 9 pixels from the edges at
+  // least, and not clipped. The point isn't kept.
   LXPoint neutralLocation() const;
   void setNeutralLocation(LXPoint);
 
-  // Applied while colours are still proportional to the light, before the tone curve. Places in it, such as those of a
-  // mask, are in pixels of the scaled picture before it is turned by its orientation.
+  // Applied to linear values, before the tone curve. Positions in it, such as those of a mask, are in pixels of the
+  // scaled image before it is turned by its orientation.
   Ref<VLFilter> linearSpaceFilter() const;
   void setLinearSpaceFilter(const Ref<VLFilter>&);
 
@@ -142,8 +142,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   std::string hint_;
 };
 
-// The same by key, as the filters of VLFilter::filterWithImageURL are driven. kVLInputEVKey and kVLInputBiasKey belong
-// here too.
+// Keys of the same inputs, also for the filters of VLFilter::filterWithImageURL. kVLInputEVKey and kVLInputBiasKey
+// belong here too.
 inline constexpr const char* kVLInputAllowDraftModeKey = "inputDraftMode";
 inline constexpr const char* kVLInputBaselineExposureKey = "inputBaselineExposure";
 inline constexpr const char* kVLInputBoostKey = "inputBoost";

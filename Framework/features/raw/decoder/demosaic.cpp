@@ -55,7 +55,7 @@ class RAWDemosaicFilter final : public VLFilter {
         ->imageByCroppingToRect(extent);
   }
 
-  // Differences of colours are only smooth when gray has equal values, so the light is balanced meanwhile.
+  // White balance is applied while demosaicing, because colour differences are only smooth if gray has equal values.
   Ref<VLImage> demosaiced(const Ref<VLImage>& sensor, const LXRect& crop) const {
     constexpr double kReach = 8;  // of all passes together
     const auto neutral = neutralOf(inputCameraNeutral);

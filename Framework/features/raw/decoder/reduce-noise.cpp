@@ -6,8 +6,8 @@
 
 namespace {
 
-// In square roots of light at ISO 100, and at an amount of 1: the detail that is taken for noise on each level, and the
-// differences at which a neighbour's chroma counts a quarter.
+// In square roots of light at ISO 100, and for an amount of 1: how strong the detail is that counts as noise on each
+// wavelet level, and the differences at which a neighbour's chroma has a weight of a quarter.
 constexpr double kLumaNoise[] = {0.012, 0.006, 0.003, 0};
 constexpr double kLumaEdge = 0.03, kChromaEdge = 0.06;
 // How far blurs reach, in the sensor's pixels.
@@ -36,8 +36,8 @@ class RAWReduceNoise final : public VLFilter {
   VL_INPUT(BWNumber, inputSharpenAmount, .def = 0.0);
   VL_INPUT(BWNumber, inputSharpenEnabled, .type = Boolean, .def = true);
 
-  // What follows is cheap and changes often, so this is the picture to keep. The light that it has lost is measured in
-  // it as it is kept: between the stages, each would be made once for that and once for the picture.
+  // Contexts cache this result, because the later stages are cheap and change often. The lost light is measured in the
+  // cached image: if it were measured between the passes, each of them would run twice.
   Ref<VLImage> output() override {
     if (!hasEdges(inputImage)) return inputImage;
     const auto kept = filtered()->imageByInsertingIntermediate(true);

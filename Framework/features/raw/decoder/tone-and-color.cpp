@@ -21,7 +21,7 @@ class RAWAdjustExposureAndBias final : public VLFilter {
     constexpr double kMostStops = 64;  // what is larger than a float would come out black
     const double bias = inputBias->doubleValue() / 1000;
     if (!inputImage || (stops == 0 && bias == 0)) return inputImage;
-    // Of light, also where a context works in a space that has a curve.
+    // Exposure multiplies linear values, also if the context's working space isn't linear.
     return applyInOutSpace(VL::_rawExposure, inputImage, {bias, std::exp2(std::clamp(stops, -kMostStops, kMostStops))},
                            LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
   }
