@@ -14,7 +14,7 @@ using namespace VL::RedEye;
 
 namespace {
 
-// The judge's word on each pair. It may want more of the engines than they have found at first.
+// Lets the judge decide on the repairs of each pair of eyes. For this it may have the engines search again.
 class Settlement {
  public:
   Settlement(const RedEyeSearch& search, PairJudge judge, FacesAround around, bool mayTrace)

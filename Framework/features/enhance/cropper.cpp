@@ -14,7 +14,8 @@ enum Placement { Whole, FirstThird, SecondThird, Centered };
 constexpr struct Position {
   Placement horizontal, vertical;
   const char* name = nullptr;
-  unsigned refinements[3] = {};  // of a position along one axis: with the other on either third, and centred
+  unsigned refinements[3] = {};  // if only one axis is placed: the positions with the other on either third, and
+                                 // centred
 } kPositions[AutoCropper::kNoCrop + 1] = {
     {Whole, FirstThird, nullptr, {4, 5, 9}},  {Whole, SecondThird, nullptr, {6, 7, 10}},
     {FirstThird, Whole, nullptr, {6, 4, 11}}, {SecondThird, Whole, nullptr, {7, 5, 12}},

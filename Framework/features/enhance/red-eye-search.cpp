@@ -15,7 +15,7 @@ namespace {
 // One buffer holds all faces, however far apart they are.
 constexpr double kMostPixels = 1 << 28;
 
-// False when there is nothing to search, or too much.
+// Empty if there is nothing to search, or too much.
 Bitmap rendered(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& support, VLFormat format,
                 const Ref<LXColorSpace>& space) {
   if (LXRectIsEmpty(support)) return {};
@@ -57,7 +57,8 @@ std::vector<SearchedPair> searchedByHulls(const Ref<VLContext>& context, const R
   options->addEntriesFrom(*clientOptions);
   options->set("imageExtent", BWArray::of(picture.x, picture.y, picture.width, picture.height));
   options->set("orientation", orientation);
-  // Their repairs could not be replayed, and they would blow up the buffer of the others.
+  // Drops faces with wrong landmarks: their repairs couldn't be replayed, and they would blow up the buffer of the
+  // others.
   std::erase_if(faces, [&](const FaceRecord& face) {
     const LXRect r = VLRedEyeRepair3::supportRectangleWithFaceArray({face}, options);
     return !LXRectIntersectsRect(r, picture) || r.width > 2 * picture.width || r.height > 2 * picture.height;
@@ -154,7 +155,7 @@ std::vector<SearchedPair> RedEyeSearch::byPoints(const FaceArray& faces, const R
         }
     if (nearest && !*nearest) *nearest = repair;
   }
-  // How large the face of an only eye is, its pupil tells.
+  // If only one eye is known, the size of its pupil tells that of the face.
   constexpr double kUsualPupil = 0.05;
   const LXRect extent = picture_->extent();
   for (SearchedPair& pair : pairs)
@@ -167,8 +168,8 @@ std::vector<SearchedPair> RedEyeSearch::byPoints(const FaceArray& faces, const R
   return pairs;
 }
 
-// The engines miss pupils of hardly any pixels, and the point engine also those that are wider than 40. They find them
-// in such a copy of the picture, and their repairs suit any size.
+// Scales the image so that the engines find the pupils. They miss pupils of very few pixels, and the point engine also
+// those wider than 40. Repairs fit the image at any size.
 Ref<VLImage> RedEyeSearch::copyFor(double iod) const {
   constexpr double kTooSmall = 19.5, kLeastIOD = 60, kEnlargedIOD = 80, kMostIOD = 400, kReducedIOD = 300;
   if (!(iod > kTooSmall) || (iod >= kLeastIOD && iod <= kMostIOD)) return picture_;

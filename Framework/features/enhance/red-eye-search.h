@@ -20,14 +20,15 @@ class RedEyeSearch {
   std::vector<SearchedPair> byHulls(const RedEye::FaceArray&, int orientation, const Ref<BWDictionary>& options) const;
   std::vector<SearchedPair> byPoints(const RedEye::FaceArray&) const;
 
-  // Somebody has pointed at one eye, and the picture itself shows no red pupil there.
+  // Searches again for the pupil of a single eye, in a downscaled copy of the image, because the engine misses very
+  // wide pupils.
   SearchedPair widePupil(const RedEye::EyePair& missed) const;
 
-  // A red pupil at this place, of a face whose eyes are known.
+  // Returns the repair of a red pupil at this position, in a face whose eyes are known; nil if there is none.
   Ref<BWObject> pupilOf(const RedEye::EyePair&, size_t side, LXPoint) const;
   // A face of which only the middles of both eyes are known, as the hull engine sees it.
   std::optional<RedEye::HullEngine::HullRepair> faceOf(const RedEye::EyePair&) const;
-  // The repair of what an outline of the picture holds, whatever that is.
+  // Returns the repair of all that lies within an outline, without a search.
   Ref<BWObject> tracedAlong(Points outline, const RedEye::HullEngine::HullRepair& face, size_t side,
                             const RedEye::MeanColor&) const;
 

@@ -1,5 +1,5 @@
-// How much a photo's shadows are lifted: a linear model over what its luminance and the steps between its neighbouring
-// pixels are at a few telling levels.
+// How much a photo's shadows are lifted. This is a linear model; its features are taken from two histograms at a few
+// levels: that of the luminance, and that of the steps between neighbouring pixels.
 #include <cmath>
 #include <cstdio>
 #include <numeric>
@@ -12,8 +12,9 @@ namespace {
 using Bins = decltype(VLEnhancementHistogram::values);
 using Analysis = std::array<double, VLEnhancementCalculation::kShadowsAnalysisCount>;
 
-// Fitted so that curve and shadows together bring spoiled copies of good photos back. All others are 0, among them
-// those of the peak: of two that are nearly as high, now one and now the other is the highest in the frames of a film.
+// Fitted so that tone curve and shadows together restore good photos that were spoiled. All other weights are 0, among
+// them those of the histogram's peak: if two peaks are nearly as high, the highest one changes from frame to frame of a
+// video.
 constexpr struct {
   size_t index;
   double weight;

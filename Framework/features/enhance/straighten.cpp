@@ -88,7 +88,8 @@ double detectedAngle(const vision::Module& engines, const SmallCopy& photo, cons
 
 constexpr double kMostDisagreement = 2 * kDegree;
 
-// A copy of a photo is levelled as the photo is: which lines are found depends on the size.
+// Scales photos to one size, which decides on the lines that are found. So a copy of a photo is levelled as the photo
+// is.
 Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
   constexpr uint32_t kLongerSide = 1024;
   const LXRect frame = photo->extent();
@@ -99,8 +100,8 @@ Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
       LXRectApplyAffineTransform(frame, enlarge));
 }
 
-// The lines of a sign, a room or a house front that is seen aslant slope however the camera was held. What stands
-// upright beside them tells. Nothing when it contradicts.
+// Checks the angle against the vertical lines. If a sign, a room or a house front is seen at an angle, its horizontal
+// lines slope, however the camera was held. Returns nothing if the vertical lines contradict.
 std::optional<double> confirmedAngle(const Ref<VLImage>& photo, const Ref<VLContext>& context,
                                      const vision::Module& engines, const SmallCopy& small, double angle) {
   const auto uprights = atOneSize(photo)->autoPerspectiveResultWithOptions(

@@ -4,13 +4,13 @@
 #include "Basework/Export.h"
 #include "Lattix/Geometry.h"
 
-// Proposes crops that put what matters in a picture, mostly faces, on a third or on the middle of them. The picture is
-// the rectangle of the given size at the origin; where no crop is good, that is the answer.
+// Proposes crops by the rule of thirds: the subject, mostly faces, lies on a third or in the middle. The image is the
+// rectangle of the given size at the origin, which is also returned if no crop is good.
 class BW_EXPORT AutoCropper {
  public:
   // Of computeClippingWithinSizeAndImportantRect(): the bottom, or the top, is not cut away.
   bool shouldFavorBottom = false, shouldFavorTop = false;
-  // What "MinCropPercentage" is a part of, when the picture has been cropped before.
+  // The size to which "MinCropPercentage" refers, if the image has been cropped before.
   LXSize originalImageSize{};
 
   // The largest crop of the picture's shape that has the subject's centre at the best of the positions below. The
@@ -31,7 +31,7 @@ class BW_EXPORT AutoCropper {
   unsigned determineBestPositionWithinSize(LXSize, const LXRect& importantRect, const LXRect& restrictRect = {}) const;
   static LXRect rectWithSize(LXSize, LXPoint, unsigned position);  // of the picture's shape
 
-  // About a point in it, until it touches an edge of the picture.
+  // Scales a rectangle about a point in it, until it touches an edge of the image.
   static LXRect scaleRectToFitSize(const LXRect&, LXSize, LXPoint anchor);
   static LXRect scaleRect(const LXRect&, double scale);  // about its centre
   static LXRect expandRect(const LXRect& rect, const LXRect& toContain) { return rectContainingRect(rect, toContain); }

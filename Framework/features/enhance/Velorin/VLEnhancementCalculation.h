@@ -12,7 +12,7 @@ struct VLChroma {
   double i = 0, q = 0;
 };
 
-// Which part of a picture has each of 256 levels.
+// The fraction of an image's pixels at each of 256 levels.
 struct VLEnhancementHistogram {
   std::array<double, 256> values{};
 
@@ -21,15 +21,15 @@ struct VLEnhancementHistogram {
   static VLEnhancementHistogram histogramFromDoubleData(const double* data) { return histogramFromData(data); }
 };
 
-// From the statistics of a photo to the inputs of the filters that enhance it. An answer is nothing while a statistic
-// that it needs is missing. VLEnhancementCalculator measures them.
+// Computes the inputs of the filters that enhance a photo from its statistics, which VLEnhancementCalculator measures.
+// A result is empty while a statistic that it needs is missing.
 class BW_EXPORT VLEnhancementCalculation {
  public:
   using Histogram = std::optional<VLEnhancementHistogram>;
 
   void setLuminanceHistogram(const Histogram& h) { lumHist_ = h; }
   void setRGBSumHistogram(const Histogram& h) { rgbSumHist_ = h; }  // of the three channels together
-  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }  // of the levels that lie between neighbours
+  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }  // how often a level lies between neighbours
   void setSaturationHistogram(const Histogram& h) { satHist_ = h; }
   const Histogram& lumHist() const { return lumHist_; }
   const Histogram& rgbSumHist() const { return rgbSumHist_; }

@@ -6,10 +6,10 @@
 // Measures the statistics that a calculation needs.
 class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
  public:
-  // For whoever makes filters of the answers; the calculator does not look at them.
+  // For the code that makes filters of the results; the calculator itself ignores them.
   bool faceBalanceEnabled = true, vibranceEnabled = true, curvesEnabled = true, shadowsEnabled = true;
 
-  // All four, without the clear pixels. The indexes say where the channels stand within a pixel.
+  // Measures all four histograms, without transparent pixels. The indexes say where the channels stand within a pixel.
   void setupHistogramsUsing(const VLImageRowReader&, int redIndex, int greenIndex, int blueIndex);
   static Histogram histogramFromRows(const VLImageRowReader&, unsigned componentOffset);  // of one channel
 

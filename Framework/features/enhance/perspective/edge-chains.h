@@ -18,7 +18,8 @@ std::vector<EDAnchor> sparseAnchors(const RidgeMap&, const EDLinesParams&);
 using EDChain = std::vector<EDAnchor>;
 // Walks both ways from each anchor, until the ridge fades or meets another chain. Short chains are left out.
 std::vector<EDChain> edgeDrawing(const RidgeMap&, const std::vector<EDAnchor>&, const EDLinesParams&);
-// Where the ridge crosses the chain's pixels. Short edges that lean by less than a pixel would all pass for upright.
+// Returns the chain's pixels moved onto the ridge, with subpixel accuracy. Otherwise short edges that lean by less than
+// a pixel would all pass for vertical.
 std::vector<vec2> ridgeAlong(const RidgeMap&, const EDChain&);
 
 }  // namespace VL::Perspective

@@ -26,7 +26,7 @@ struct Estimate {
   bool isConvincing = true;  // enough to turn a photo without asking
 };
 
-// False for what is no number.
+// False for NaN.
 inline bool withinLimit(double angle, double limit) { return angle == 0 || std::fabs(angle) <= limit; }
 
 }  // namespace VL::Perspective

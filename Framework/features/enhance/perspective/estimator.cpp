@@ -22,8 +22,9 @@ struct RimLine {
   }
 };
 
-// What was drawn around a photo, or its own end, tells nothing of the camera. Some sides of a frame may be lost, as
-// those of a white one are in a bright sky.
+// Removes the lines of a frame around a photo, or of the photo's own edge, because they tell nothing about the camera.
+// A frame is recognised by one level and one upright line: the other sides may be invisible, such as white ones in a
+// bright sky.
 void eraseFrame(Lines& lines, vec2 size) {
   if (std::ranges::any_of(lines, [&](const Line& line) { return RimLine(line, size).level; }) &&
       std::ranges::any_of(lines, [&](const Line& line) { return RimLine(line, size).upright; }))

@@ -11,7 +11,7 @@ namespace VL::Perspective {
 // A VLPerspectiveRotate over the image.
 Ref<VLFilter> correctionFilter(const Ref<VLImage>&, const Estimate&, double focalLength);
 
-// For one picture, once.
+// Estimates the perspective of one image. `compute` may be called once.
 class VLPerspectiveAutoCalc {
  public:
   virtual ~VLPerspectiveAutoCalc() = default;
@@ -22,17 +22,17 @@ class VLPerspectiveAutoCalc {
   virtual void addDiagnostics(BWDictionary& result) const = 0;
 
  protected:
-  // Without a context it makes one. The name begins those of its files.
+  // Without a context it makes one. The names of its debug files begin with `name`.
   VLPerspectiveAutoCalc(const char* name, const Ref<VLContext>&, const Ref<VLImage>&,
                         const VLPerspectiveAutoCalcConfig&);
 
   virtual double scaleFor(double longerSide) const = 0;
   virtual Estimate estimate() = 0;  // from the standardized image
 
-  // Its steps, in this order; each estimator normalizes the gradients in its own way.
+  // The steps of an estimate, in this order; each estimator normalizes the gradients in its own way.
   void createGradientMap(const Ref<VLImage>& source, double sigma);
   void thresholdGradientMap(float gone, float whole);
-  // Those whose slope against the axis of their family is below its limit.
+  // Returns the segments whose slope against their family's axis, vertical or horizontal, is below its limit.
   Families<Lines> extractLineSegments(Families<float> slopeLimits = {INFINITY, INFINITY}) const;
   // A family of too few lines is all outliers.
   Families<Cluster> clusterLineSegments(const Families<Lines>&, size_t mostHypotheses, size_t fewestLines = 0) const;

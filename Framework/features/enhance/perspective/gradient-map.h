@@ -1,5 +1,5 @@
-// The recipes from a picture to the map in which lines are sought: how the picture changes to the right in red, and
-// upwards in green.
+// Recipes for the gradient map in which lines are searched. Red holds how the image changes to the right, and green how
+// it changes upwards.
 #pragma once
 #include "Velorin/VLContext.h"
 
@@ -8,7 +8,8 @@ namespace VL::Perspective {
 // Brighter and with more contrast where it is dark, so that edges in the shadows count too.
 Ref<VLImage> withShadowsEnhanced(const Ref<VLImage>&);
 Ref<VLImage> blurredWithinExtent(const Ref<VLImage>&, double sigma);
-// With a frame of no gradient. Contexts keep it, since it is read for its strongest gradient and again for its lines.
+// Without gradients along the edges of the image. Contexts cache the map, because it is read for its strongest gradient
+// and again for its lines.
 Ref<VLImage> gradientMapOf(const Ref<VLImage>&);
 
 Ref<VLImage> gradDirImage(const Ref<VLImage>& gradients);

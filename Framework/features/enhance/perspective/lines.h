@@ -19,7 +19,7 @@ inline float cross(vec2 a, vec2 b) { return a.x * b.y - a.y * b.x; }
 inline float length(vec2 v) { return std::sqrt(dot(v, v)); }
 inline float length(const Line& line) { return length(line.b - line.a); }
 inline vec2 midpoint(const Line& line) { return (line.a + line.b) / 2; }
-// Of length 1. A line without length has none: its numbers are no numbers, and fail every comparison.
+// A unit vector. For a line without length it is NaN, which fails every comparison.
 inline vec2 direction(const Line& line) { return (line.b - line.a) / length(line); }
 inline Line project(const LXMatrix3& m, const Line& line) { return {project(m, line.a), project(m, line.b)}; }
 

@@ -37,7 +37,7 @@ std::array<Stretch, kSide> cellsAlong(size_t length) {
   return cells;
 }
 
-// Row by row from the top. Nothing for those that are clear.
+// Row by row from the top. Nothing for transparent cells.
 std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
                                                         const LXRect& bounds) {
   const auto width = size_t(bounds.width);

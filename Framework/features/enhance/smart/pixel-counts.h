@@ -15,7 +15,7 @@ namespace VL::Enhance {
 struct BytePixel {
   uint8_t r, g, b, a;
 };
-// Its colours without alpha, by which it is counted then: what is clear shows nothing.
+// Unpremultiplies a pixel. Transparent pixels stay as they are, and must not be counted.
 inline BytePixel straight(BytePixel p) {
   const auto channel = [&](int v) {
     return p.a == 255 ? uint8_t(v) : uint8_t(std::min((v * 255 + p.a / 2) / p.a, 255));
@@ -25,7 +25,7 @@ inline BytePixel straight(BytePixel p) {
 template <size_t Bins>
 using Counts = std::array<uint64_t, Bins>;
 
-// The whole pixels of an extent; none when it is empty or has no end.
+// Returns the extent in whole pixels, or an empty rectangle if it is empty or infinite.
 LXRect countedBounds(const LXRect& extent);
 
 // Hands over the rows of a part of the counted bounds, several at a time and without padding, from the top down. Throws

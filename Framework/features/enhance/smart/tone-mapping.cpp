@@ -1,5 +1,5 @@
-// From the one slider and a picture's statistics to the inputs of VLSmartToneFilter. Statistics come from clients and
-// may hold anything: fmin and fmax pass over what is not a number.
+// Works out the inputs of VLSmartToneFilter from the value of the one slider and the statistics of an image. These come
+// from applications and may hold anything: fmin and fmax ignore NaN.
 #include <algorithm>
 #include <cmath>
 
@@ -25,7 +25,7 @@ constexpr struct Input {
     {"inputHighlights", &SmartToneSettings::highlights}, {"inputBlack", &SmartToneSettings::black},
     {"inputLocalLight", &SmartToneSettings::localLight}, {"inputRawHighlights", &SmartToneSettings::rawHighlights}};
 
-// What both directions of the slider go by.
+// Values that both directions of the slider depend on.
 struct Picture : SmartToneStats {
   double range() const { return fmax(p98 - p02, 1.0 / 255); }
   double key() const { return fmax(fmin(highKey, p98), 0.5); }
