@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-// What the objects that encode work for the device answer. They log nothing.
+// Results of the objects that encode work for the device. These objects log nothing.
 enum class DeviceStatus : int32_t {
   Success = 0,
   NoEncoder = -1,

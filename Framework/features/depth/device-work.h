@@ -23,10 +23,10 @@ void dispatchInWholeGroups(ComputePass&, std::string_view function, uint32_t gri
 // `commands`. Nil unless the whole rectangle is there.
 Ref<QRNTexture> textureOfRect(VLImageProcessorInput&, const LXRect&, const Ref<QRNCommandBuffer>& commands);
 
-// Makes its whole result at once from the whole of each input, whatever their sizes and places.
+// Base class of processors that make their whole result at once, from the whole of each input.
 class WholeMapProcessor : public VLImageProcessorKernel {
  public:
-  // Nil when the extent or an input is empty or endless. Errors are logged.
+  // Nil if the extent or an input is empty or infinite. Errors are logged.
   Ref<VLImage> applyToWholeMaps(const LXRect& extent, std::vector<Ref<VLImage>> inputs,
                                 const Ref<BWDictionary>& arguments) const;
 

@@ -66,7 +66,7 @@ class VLQuarnProcessor final : public VLImageProcessorKernel {
   }
 
  public:
-  // The pixels, with all else that a filter may ask of the model.
+  // Gives the pixels the extent, the properties and the colour space of `model`, as filters may ask for these.
   static Ref<VLImage> like(const Ref<VLImage>& model, Ref<VLImage> pixels) {
     if (!LXRectIsInfinite(model->extent())) pixels = pixels->imageByCroppingToRect(model->extent());
     if (model->properties()->count()) pixels = pixels->imageBySettingProperties(model->properties());
@@ -129,7 +129,7 @@ class VLQuarnWrapper final : public VLFilter {
   }
 
  private:
-  // One for its keys and attributes. A wrapper doesn't wrap itself.
+  // A filter of the wrapped class, for its keys and attributes. A wrapper doesn't wrap itself.
   const Ref<VLFilter>& wrapped() const {
     const std::string& name = inputFilterName->str();
     if (name != sampleName_) sample_ = name == class_.name ? nullptr : VLFilter::filterWithName(name);

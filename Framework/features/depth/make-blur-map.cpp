@@ -99,7 +99,8 @@ class VLDepthEffectMakeBlurMap final : public VLFilter {
   }
 
  private:
-  // Stored by itself, so that no hole is interpolated with its neighbours first.
+  // Replaces infinite holes of the map by 0. It is sampled without interpolation for this, so that holes don't spread
+  // to their neighbours first.
   Ref<VLImage> finiteShifts() const {
     const auto shifts = atOrigin(inputShiftmapImage)->imageBySamplingNearest();
     return kernelImage(VL::_finiteShift, shifts->extent(), {shifts}, {{kVLKernelOutputFormat, kVLFormatRh}})

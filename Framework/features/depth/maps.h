@@ -9,7 +9,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// The effect blurs in this space, which has room for the light of films.
+// The linear colour space in which the effect blurs. It has room for high dynamic range.
 const Ref<LXColorSpace>& linearP3ColorSpace();
 
 // The picture stretched bilinearly over (0, 0, size), with solid edges. One that is there already, or has no finite

@@ -16,12 +16,12 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilter.h"
 
-// Of the tags "RenderingParameters" and "SimulatedAperture" in a disparity's metadata.
+// Namespace and prefix of the tags "RenderingParameters" and "SimulatedAperture" in a disparity's metadata.
 inline constexpr const char* kVLDepthBlurEffectNamespace = "http://ns.velorin.org/depthBlurEffect/1.0/";
 inline constexpr const char* kVLDepthBlurEffectPrefix = "depthBlurEffect";
 
-// For VLContext::loadArchive: the programs of previews, of whole photos and of the portrait bundle, where the product's
-// files have them.
+// For VLContext::loadArchive: archives of compiled programs for previews, for whole photos and for the portrait bundle,
+// if the installed files have them.
 inline constexpr const char* kVLPortraitFilterV2ProxySizeBinaryArchive = "portrait_filters_archive";
 inline constexpr const char* kVLPortraitFilterV2FullSizeBinaryArchive = "portrait_filters_fullsize_archive";
 inline constexpr const char* kVLDAVadirovaBinaryArchive = "davadirova_archive";
@@ -81,8 +81,9 @@ class BW_EXPORT VLDepthBlurEffect final : public VLFilter {
 // The versions that the portrait bundle renders.
 inline constexpr int minSDOFRenderingVersionSupported() { return 4; }
 BW_EXPORT int maxSDOFRenderingVersionSupported();
-// The f-numbers that stored rendering parameters allow, and their version. 0 when they tell them; -1 for a null
-// argument; 1 when they are too short or tell none; 2, 3 or 4 when their marker, version or size is wrong.
+// Reads the f-numbers that stored rendering parameters allow, and their version. Returns 0 on success; -1 for a null
+// argument; 1 if the parameters are too short or have no f-numbers; 2, 3 or 4 if their marker, version or size is
+// wrong.
 BW_EXPORT int32_t getMinMaxSimulatedApertureFrom(const Ref<BWData>&, float* minValue, float* maxValue,
                                                  int32_t* version);
 

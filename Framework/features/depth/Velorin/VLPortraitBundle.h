@@ -1,6 +1,7 @@
-// Portraits of rendering version 4 and up are the business of six classes, which are found by name: first in the bundle
-// at VL_DAVADIROVA_PATH, then in the library. The library's own don't read the stored parameters; they approximate the
-// picture with version 3. A bundle's classes derive from those below and declare themselves with BW_CLASS.
+// Portraits of rendering version 4 and later are rendered by six classes, which are found by name: first in the bundle
+// at VL_DAVADIROVA_PATH, then in the library. The library's own classes don't read the stored parameters; they
+// approximate the image with version 3. A bundle's classes derive from those below and declare themselves with
+// BW_CLASS.
 #pragma once
 #include "Quarn/Command.h"
 #include "Velorin/VLImage.h"

@@ -4,8 +4,9 @@
 #include "depth/bilateral/grid-keys.h"
 #include "depth/bilateral/per-pixel.h"
 
-// A picture as a few vertices: each stands for the pixels that share a cell of position, luma and chroma. Only cells
-// that have pixels exist. Values of pixels are rows without gaps, in the order of the reference's rows.
+// The bilateral grid of an image, as a sparse list of vertices: each stands for the pixels that share a cell of
+// position, luma and chroma. Only cells that have pixels exist. Values of pixels are rows without gaps, in the order of
+// the reference's rows.
 class VLBilateralGridHash {
  public:
   // Four bytes a pixel: the second chroma, the first, luma, and one that isn't read.
@@ -31,7 +32,7 @@ class VLBilateralGridHash {
     std::vector<Vertex> vertices;
     PerPixel<uint32_t> vertexOfPixel;
     std::vector<uint32_t> blurTable;     // the vertices one cell away
-    std::vector<uint32_t> coordIndices;  // with the next: its pixels, as x | y << 16
+    std::vector<uint32_t> coordIndices;  // where each vertex's pixels begin in coordTable, as x | y << 16
     PerPixel<uint32_t> coordTable;
     std::vector<uint32_t> interpIndices, interpTable;  // the other corners of its cube in x, y and luma
     std::vector<uint8_t> interpPad;                    // which corner each is: a bit for each of the three
@@ -56,7 +57,7 @@ class VLBilateralGridHash {
   // From pixels to the sums of each vertex.
   std::vector<float> splat(std::span<const float> pixels) const;
   std::vector<float> splat_w_mul_x(std::span<const float> weights, std::span<const float> pixels) const;
-  // Twice its own value for each dimension, and those of its neighbours.
+  // Returns the vertex's value times twice the number of dimensions, plus the values of its neighbours.
   float blur(std::span<const float> values, size_t vertex) const;
   // From vertices to pixels: the value of its own, or a mix of its cube's.
   void slice(std::span<const float> values, std::span<float> pixels) const;

@@ -14,7 +14,7 @@ namespace {
 
 enum Input : size_t { kReference, kConfidence, kDisparity };
 
-// f(0) … f(count - 1) on all cores, of which each gets long stretches, and so pages of its own to touch.
+// Calls f(0) … f(count - 1) on all cores. Each core gets long runs of indices, and so touches memory pages of its own.
 template <class F>
 void inBands(size_t count, const F& f) {
   constexpr size_t kBands = 16;

@@ -53,7 +53,7 @@ class VLFaceMaskApply final : public VLFilter {
   }
 };
 
-// The one of which most lies in the rectangle; else the first that is there, or 0.
+// Returns the face of which most lies in the rectangle; else the first valid one, or 0.
 int findMostProminentFace(const Faces& faces, const LXRect& focus) {
   int best = -1;
   double largest = 0;

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The lens passes through half floats. Sizes, apertures and dead zones of 0 must still leave numbers there.
+// The lens is stored as half floats. Sizes, apertures and dead zones of 0 must not become infinite or NaN there.
 float storable(float v) { return std::isnan(v) ? 0 : std::clamp(v, -65504.f, 65504.f); }
 
 class VLLensModelCalculator final : public VLFilter {

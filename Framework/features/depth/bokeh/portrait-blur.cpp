@@ -5,7 +5,7 @@
 #include "depth/maps.h"
 #include "depth/stage-image.h"
 
-// Over as much of the surroundings as the widest blur sees.
+// Fills transparent pixels with the colours around them, as far as the widest blur reaches.
 static Ref<VLImage> madeOpaque(const Ref<VLImage>& photo, float maxBlur) {
   if (photo->isOpaque()) return photo;
   const LXRect extent = photo->extent();

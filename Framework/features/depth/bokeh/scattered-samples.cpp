@@ -135,7 +135,7 @@ Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& 
     dump(horizontal ? "/tmp/blur-X-VL.tiff" : "/tmp/blur-Y-VL.tiff");
   }
 
-  // Enlarged with the blur, the grain of a small picture would be too coarse.
+  // For a small preview, grain is added after the blur has been enlarged: otherwise it would be too coarse.
   const bool grainLast = 1 / scale >= 1.5f;
   if (!grainLast) addGrain("/tmp/blur-NoiseAddedHalfRes-VL.tiff");
   image = laidOver(image->imageByCroppingToRect(working)->_imageByRenderingToIntermediate(), photo);

@@ -1,5 +1,6 @@
-// A coarse disparity map climbs a pyramid of the photo, and at each level takes its values from those of its neighbours
-// that have the pixel's colour. Every stage is there as a kernel and as a compute function.
+// Joint bilateral upsampling. A coarse disparity map climbs a pyramid of the photo, and at each level takes its values
+// from those of its neighbours that have the pixel's colour. Every stage is there as a kernel and as a compute
+// function.
 #include <cmath>
 
 #include "Velorin/kernel/generic-quarn-processor.h"

@@ -67,7 +67,7 @@ class VLMattingSolverInternal : public VLFilter {
     Ref<VLImage> photo = inputMainImage;
     if (const auto space = photo->colorSpace(); space && LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB)
       photo = photo->imageByColorMatchingWorkingSpaceToColorSpace(space);
-    // The result shows no more of it than it has pixels itself.
+    // A photo with more pixels than the result would add no detail.
     if (const LXSize size = sizeOf(inputPredicateImage); photo->extent().width > size.width && hasFiniteArea(photo))
       photo = resizedTo(photo, size);
     return VLMattingRGBDProcessor::shared().applyToWholeMaps(inputPredicateImage->extent(),

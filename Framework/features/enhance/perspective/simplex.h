@@ -1,5 +1,5 @@
-// Nelder and Mead's search for the least value of a function, which needs no derivatives. It starts from any number of
-// points, so that a whole grid of them can keep it out of the nearest hollow.
+// Nelder and Mead's search for the minimum of a function, which needs no derivatives. It starts from any number of
+// points; a whole grid of them keeps it out of local minima.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -22,7 +22,7 @@ class NMSimplex {
  public:
   struct NMVertex {
     V point;
-    float value;  // +∞ where the cost is not a number
+    float value;  // +∞ where the cost is NaN
   };
   using CostFunction = std::function<float(const V&)>;
 
