@@ -13,7 +13,7 @@ BW_CLASS_IMPLEMENT(VLDataMatrixCodeDescriptor, VLBarcodeDescriptor)
 struct VLBarcodeDescriptor::Parameter {
   const char* name;
   int64_t least = INT64_MIN, most = INT64_MAX;
-  std::string_view letters = {};  // one of these instead
+  std::string_view letters = {};  // the value must be one of these instead
   bool isTruth = false;
 };
 
@@ -102,7 +102,7 @@ bool VLBarcodeDescriptor::initWithCoder(BWCoder& coder) {
   return isValid();
 }
 
-// In activities
+// Codes as payloads of user activities.
 
 void setDetectedCode(BWUserActivity& activity, const Ref<VLBarcodeDescriptor>& code) {
   const BWUserActivity::Bytes archive = [code] { return bwArchivedData(code); };

@@ -92,7 +92,7 @@ class VLAztecCodeGenerator final : public CodeGenerator {
       return refuse("%{public}s: a compact code has at most %d layers.", isa().name, kMostCompactLayers);
     if (layers) wanted->size = isCompact ? layers : kMostCompactLayers + layers;
     Modules code = STXBWriteSymbol(*wanted);
-    // By itself the encoder takes a compact code wherever one will do.
+    // By itself, the encoder chooses a compact code whenever that is large enough.
     const int compactLayers = (code.width - 11) / 4;
     if (!layers && isStyled && code.problem.empty() && isCompact != (compactLayers <= kMostCompactLayers)) {
       if (isCompact) return refuse("%{public}s: the message is too long for a compact code.", isa().name);

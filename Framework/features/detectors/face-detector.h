@@ -1,7 +1,7 @@
 #pragma once
 #include "detectors/detector.h"
 
-// Faces with landmarks. It keeps nothing from one search to the next.
+// Finds faces with landmarks. It keeps nothing from one search to the next.
 class VLOQFaceDetector final : public RenderingDetector {
   BW_CLASS(VLOQFaceDetector)
   VLOQFaceDetector() = default;

@@ -82,7 +82,7 @@ class VLNeuralisModelFilter final : public VLFilter {
     return inputImage ? Ref<VLImage>(inputImage.get()) : as<VLImage>((*namedImages())[input.name]);
   }
 
-  // Empty if the model's inputs can be fed.
+  // Returns why the model's inputs can't be fed; empty if they can.
   std::string faultOf(const std::vector<NQFeatureDescription>& inputs) const {
     if ((inputImage ? 1 : namedImages()->count()) != inputs.size())
       return "Number of input VLImages does not match the inputModel input count.";

@@ -9,12 +9,12 @@ LXSize sizeWithin(LXSize, double longSide);
 // Stretches an image of finite area to that size, at the origin.
 Ref<VLImage> stretchedTo(const Ref<VLImage>&, LXSize);
 
-// The picture for a request handler: the image's extent as BGRA in sRGB. Nil without a finite area.
+// Renders the image's extent for a request handler, as BGRA in sRGB. Nil without a finite area.
 inline constexpr double kLongestWorkingSide = 2048;
 Ref<DQPixelBuffer> workingPixels(const Ref<VLImage>&, const Ref<VLContext>&, double longSide = kLongestWorkingSide);
 
-// The picture for readers of codes and text: every pixel of the extent, as Y'CbCr. Nil when there can be no such
-// buffer.
+// Renders every pixel of the extent for readers of codes and text, as Y'CbCr. Nil if there can be no buffer of that
+// size.
 Ref<DQPixelBuffer> videoPixels(const Ref<VLImage>&, const Ref<VLContext>&);
 
 // Returns the transform that turns an image upright, moves it to the origin, and scales its longer side to 1024 if that

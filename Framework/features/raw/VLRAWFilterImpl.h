@@ -64,7 +64,7 @@ class VLRAWFilterImpl final : public VLFilter {
   VL_INPUT(BWString, inputRequestedRavelinMode, .about = "The decoder's level, where it has several.");
   VL_OUTPUT(VLVector, outputNativeSize);
 
-  // The options set the inputs of their names, or choose a matte in place of the picture. Nil without a source.
+  // Options set the inputs of the same names, or choose a matte instead of the image. Nil without a source.
   static Ref<VLRAWFilterImpl> withImageSource(const Ref<LXImageSource>&, const Ref<BWDictionary>& options);
   static Ref<VLRAWFilterImpl> withPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
                                               const Ref<BWDictionary>& options);

@@ -83,7 +83,7 @@ class BW_EXPORT VLDataMatrixCodeDescriptor final : public VLBarcodeDescriptor {
   std::span<const Parameter> parameters() const override;
 };
 
-// A code that an activity carries to another program, as an archive under this identifier. Nil removes it.
+// A code that an activity carries to another application, as an archive under this identifier. Nil removes it.
 inline constexpr const char* kVLDetectedBarcodePayloadIdentifier = "org.velorin.DetectedBarcode.UserActivityPayload";
 BW_EXPORT void setDetectedCode(BWUserActivity&, const Ref<VLBarcodeDescriptor>&);
 BW_EXPORT Ref<VLBarcodeDescriptor> detectedBarcodeDescriptor(const BWUserActivity&);

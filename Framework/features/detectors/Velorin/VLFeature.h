@@ -72,7 +72,7 @@ class BW_EXPORT VLFaceFeature final : public VLFeature {
   Details details_;
 };
 
-// What is rectangular in the world, and any shape of four corners in the picture.
+// Something rectangular, which perspective may have turned into any quadrilateral.
 class BW_EXPORT VLQuadrilateralFeature : public VLFeature {
   BW_CLASS(VLQuadrilateralFeature)
   LXRect bounds() const override { return shape_.bounds; }

@@ -32,7 +32,7 @@ BW_EXPORT Ref<BWArray> semanticPupilsForFaceObservation(const Ref<VLImage>&, con
 
 // Both numbers are 0 if there is nothing to measure. `focusStatsForRegion` doesn't use the pixel buffer.
 struct VLFocusStats {
-  float variance = 0;  // of the Laplacian, over the range of the brightness: large when sharp
+  float variance = 0;  // of the Laplacian, divided by the range of the brightness; large if the region is sharp
   uint64_t count = 0;  // how many different Laplacians there are
 };
 BW_EXPORT VLFocusStats focusStatsForRegion(const Ref<DQPixelBuffer>&, const Ref<VLContext>&, const Ref<VLImage>&,

@@ -26,16 +26,16 @@ class BW_EXPORT VLDualRedEyeRepairSession : public BWObject {
   BW_CLASS(VLDualRedEyeRepairSession)
   VLDualRedEyeRepairSession();
 
-  Ref<VLContext> context;  // a repair replaces one whose working format is not RGBAh
+  Ref<VLContext> context;  // a repair replaces it if its working format isn't RGBAh
   Ref<VLDualRedEyeRepairTuning> tuning;
-  Ref<BWDictionary> tuningParametersByPortType;  // a capture setup, in place of that of the metadata
+  Ref<BWDictionary> tuningParametersByPortType;  // the capture setup, instead of that in the metadata
 
   // To repair textures, set all of these and pass nil for every pixel buffer. The repair is committed to the queue and
   // not waited for. The textures hold linear light, bottom row first.
   Ref<QRNCommandQueue> commandQueue;
   Ref<QRNTexture> primaryTexture, secondaryTexture, outputTexture;
 
-  bool prepareRepair();  // sees to it that there is a context
+  bool prepareRepair();  // makes a context if there is none
   bool prepareRepairWithTuningParametersByPortType(const Ref<BWDictionary>&);
   bool prewarm();  // compiles the programs that repairs need, by repairing made-up faces
 

@@ -31,12 +31,12 @@ BitmapRect offsetBitmapRect(const BitmapRect&, int32_t dx, int32_t dy);
 // Returns the first rectangle in coordinates relative to the top left corner of `frame`.
 BitmapRect relativeBitmapRect(const BitmapRect&, const BitmapRect& frame);
 BitmapRect intersectBitmapRects(const BitmapRect&, const BitmapRect&);
-BitmapRect unionBitmapRects(const BitmapRect&, const BitmapRect&);  // an empty one counts like any other
+BitmapRect unionBitmapRects(const BitmapRect&, const BitmapRect&);  // empty ones aren't ignored
 
 // Luma rectangles have even edges, so that each has an exact half in the chroma plane.
 BitmapRect halfBitmapRect(const BitmapRect&);
 BitmapRect twiceBitmapRect(const BitmapRect&);
-BitmapRect evenBitmapRect(const BitmapRect&);  // the smallest around it
+BitmapRect evenBitmapRect(const BitmapRect&);  // the smallest one around it with even edges
 BitmapRect alignedBitmapRectAroundPoint(int32_t x, int32_t y, int32_t radius);
 // Clips to an image of this size, without its last row or column if their number is odd.
 BitmapRect clipBitmapRectToWidthAndHeight(const BitmapRect&, int32_t width, int32_t height);

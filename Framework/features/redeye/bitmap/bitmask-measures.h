@@ -23,7 +23,7 @@ inline LXPoint bitmaskCentroid(const Bitmask& m) { return bitmaskCentroidUsingBo
 // Compares the region with the ellipse that fills the rectangle: 1 if they are equal, less by twice the fraction of the
 // pixels that differ.
 float bitmaskOvalnessUsingBoundingRect(const Bitmask&, const BitmapRect&);
-// Of several that are equally near, the first in the order of the rows.
+// If several are equally near, returns the first one, row by row.
 std::optional<IPoint> closestSetBitInBitmaskUsingBoundingRect(const Bitmask&, const BitmapRect&, LXPoint);
 
 // The bitmap's gradient along the border of the region; 0 if all of the border lies at the bitmap's edge.

@@ -25,8 +25,8 @@ struct FaceRecord {
 };
 using FaceArray = std::vector<FaceRecord>;
 
-// From numbers under "leftEyeX", "leftEyeY", "rightEyelidNWX", "mouthCenterX" and their like. An eye, a
-// mouth or a centre is there when both of its coordinates are; whatever else is missing reads as 0.
+// Reads a face from numbers under "leftEyeX", "leftEyeY", "rightEyelidNWX", "mouthCenterX" and similar keys. An eye, a
+// mouth or a centre exists if both of its coordinates do; other missing numbers read as 0.
 FaceRecord faceRecordFromDictionary(const BWDictionary&);
 
 }  // namespace VL::RedEye

@@ -5,7 +5,7 @@
 
 namespace VL::RedEye {
 
-// Where a bitmap lies in its picture.
+// The part of an image that a bitmap holds, and the size of the whole image.
 struct Placement {
   int32_t fullWidth = 0, fullHeight = 0;
   BitmapRect subRectangle;

@@ -28,7 +28,7 @@ std::vector<Key> polygon(const std::string& side) {
 
 struct Field {
   const char* name;
-  const char* within;  // the dictionary within the repair's that has the keys; null for the repair's own
+  const char* within;  // the nested dictionary that has the keys; null for the repair itself
   std::vector<Key> keys;
   bool omitsZero = false;
 };

@@ -11,14 +11,14 @@
 
 namespace VL::RedEye::HullEngine {
 
-// At the settings' scale.
+// Maps for the search, at the scale in the settings.
 struct SearchImages {
   Bitmap colors;       // B, G, R, A in device RGB
   Bitmap recognition;  // a byte a pixel
-  Bitmap gradient;     // of that, as RedEyeGradient gives it: four floats a pixel, with y upward
+  Bitmap gradient;     // of the recognition map, by RedEyeGradient: four floats a pixel, with y upward
 };
 
-// At full size, the maps with a byte a pixel.
+// Maps for the repair, at full size. The last two have a byte a pixel.
 struct RepairImages {
   Bitmap colors;       // as above
   Bitmap recognition;  // with small gaps closed

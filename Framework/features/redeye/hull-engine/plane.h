@@ -18,7 +18,7 @@ struct Line {
   double operator()(LXPoint p) const { return dot(normal, p) + offset; }
 };
 
-// The normal points to the right of the way, so into a polygon that runs clockwise.
+// The normal points to the right, as seen along the line. So it points into a polygon that runs clockwise.
 inline Line lineThrough(LXPoint from, LXPoint to) {
   const LXPoint along = unit(to - from), normal{-along.y, along.x};
   return {normal, -dot(normal, from)};

@@ -53,7 +53,7 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
 
 HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor& color) {
   constexpr int32_t kUnlikeWhite = 0;  // a `gradientChannel` in which catch-lights don't outshine dark pupils
-  constexpr double kMaskReach = 1;     // solid masks end so far beyond their hull
+  constexpr double kMaskReach = 1;     // how far solid masks reach beyond their hull, in pixels
   HullRepair repair = face;
   repair.settings.side = int32_t(side);
   repair.settings.gradientChannel = kUnlikeWhite;

@@ -83,7 +83,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
                                      const RepairSettings& settings) {
   const double iod = double(settings.IOD) * settings.scale;
   const std::optional<Points> outline = closedOutline(thread, images.gradient);
-  // One that runs anticlockwise goes around something dark.
+  // An outline that runs anticlockwise surrounds something dark.
   if (!outline || !(clockwiseArea(*outline) > 0)) return std::nullopt;
 
   const Shape cleaned = cleanedShape(*outline, 1.5 * settings.scale * settings.scale);

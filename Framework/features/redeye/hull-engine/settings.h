@@ -1,4 +1,4 @@
-// What callers may choose of the search, and what a repair remembers of it.
+// The settings of the pupil search: those that callers may choose, and those that a repair stores.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Lattix/Geometry.h"
@@ -10,14 +10,14 @@ namespace VL::RedEye::HullEngine {
 struct RepairSettings {
   int32_t downsampleType = 1;     // 0 to 3: eyes are searched at 1, 1/2, 1/3 or 1/4 of their size; large ones smaller
   int32_t gradientChannel = 6;    // 0 to 9: the score of redness that the recognition map is made of
-  float minMagnitude = 0.1f;      // the least slope of that map that is an edge
-  float regressionRadius = 2.5f;  // how far the neighbours lie that give an edge point its line
-  float capture = 3.14f;          // how far the next point of a chain may be
+  float minMagnitude = 0.1f;      // the least gradient of that map that counts as an edge
+  float regressionRadius = 2.5f;  // the radius of the neighbours through which the line of an edge point is fitted
+  float capture = 3.14f;          // the largest distance to the next point of a chain
   float alignmentTolerance = 0.72f;  // and how far the two may lie off each other's lines
   float connectThreshold = 7;        // the widest gap over which threads are joined
 
   int32_t side = 0;  // 0 for the left eye, 1 for the right
-  float scale = 1;   // at which they are searched
+  float scale = 1;   // at which the eyes are searched
   float IOD = 100;   // interocular distance: that between the eyes, if the face were seen from the front
 
   // These are only stored.

@@ -21,7 +21,7 @@ Points checkpointsOf(const Shape& shape, const Bitmap& gradient) {
   return checkpoints;
 }
 
-// Takes out the most crowded, until ten at most are left and each has room.
+// Removes the most crowded checkpoints, until at most ten are left and each has enough room.
 void thinOut(Points& checkpoints, double leastRoom) {
   while (checkpoints.size() >= 2) {
     size_t crowded = 0;

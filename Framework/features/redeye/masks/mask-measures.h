@@ -1,4 +1,5 @@
-// What the two-image repair measures of a response before it trusts it. Centres are columns and rows of the bitmap.
+// Measurements by which the two-image repair decides whether to trust a response. Centres are columns and rows of the
+// bitmap.
 #pragma once
 #include <array>
 #include <optional>

@@ -38,7 +38,7 @@ Run runThrough(const Bitmap& plane, uint8_t threshold, int32_t column, int32_t r
   return run;
 }
 
-// The last runs, oldest first. They wait until it is known that they aren't beyond a neck.
+// The last runs, oldest first. A run isn't copied before it is known that it doesn't lie beyond a neck.
 using PendingRuns = std::array<Run, 5>;
 constexpr size_t kMiddle = 2;
 

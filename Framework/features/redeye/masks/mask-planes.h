@@ -20,7 +20,7 @@ void clipRepair(const Bitmap& input, Bitmap& output, int channel, uint8_t thresh
 void radialSplatR8(Bitmap& plane, int32_t area, IPoint center);
 
 // Copies the bright run of each row, up and down from the centre, until it vanishes, gets narrow or passes a neck.
-// Answers how many pixels it has seen, which beyond a neck is more than it has copied.
+// Returns how many pixels it has visited, which are more than it has copied if there is a neck.
 size_t convexFill(const Bitmap& source, Bitmap& destination, uint8_t threshold, IPoint center);
 
 }  // namespace VL::RedEye

@@ -1,4 +1,4 @@
-// What a repair changes of an eye. The pictures of eyes are R, G, B, A bytes in sRGB.
+// The changes that a repair makes in an eye. The images of eyes are RGBA bytes in sRGB.
 #pragma once
 #include "filters/geometry/warp-geometry.h"
 #include "redeye/bitmap/bitmap.h"

@@ -1,6 +1,6 @@
-// The last word on the red eyes of a face, whichever engine has searched them. It looks at both eyes at one scale: an
-// eye keeps its repair only if a red disc of a pupil's size is there, and both eyes keep theirs or neither, unless the
-// other pupil is clearly black.
+// Decides on the red-eye repairs of a face, whichever engine has made them. It looks at both eyes at one scale: an eye
+// keeps its repair only if it has a red disc of a pupil's size, and both eyes keep theirs or neither, unless the other
+// pupil is clearly black.
 #pragma once
 #include <functional>
 

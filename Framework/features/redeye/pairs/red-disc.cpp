@@ -78,7 +78,7 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
       const LXPoint c = start + LXPoint{dx, dy};
       if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // where a disc may hold no pixels
       std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1>
-          gains{};  // by the least radius that has them
+          gains{};  // of the pixels that each larger radius adds
       for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)
         for (int32_t x = int32_t(c.x - kMostRadius); x <= int32_t(c.x + kMostRadius) + 1; x++) {
           const double beyond = std::max(length(LXPoint{double(x), double(y)} - c) - kLeastRadius, 0.0);

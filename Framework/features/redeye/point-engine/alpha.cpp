@@ -7,7 +7,7 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-// Over 3 × 3 pixels, weighted 1, 2, 1 each way.
+// Binomial filter: 3 × 3 pixels, weighted 1, 2, 1 each way.
 int32_t smoothedAt(const Bitmap& plane, int32_t x, int32_t y) {
   const auto inRow = [&](int32_t row) { return plane.at(x - 1, row) + 2 * plane.at(x, row) + plane.at(x + 1, row); };
   return (inRow(y - 1) + 2 * inRow(y) + inRow(y + 1) + 8) >> 4;

@@ -90,7 +90,7 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   const auto sizeError = [&](const RepairRecord& r) {
     return repair.size ? std::abs(storedSize(r, frame.placement) - *repair.size) : 0;
   };
-  // On a reduced copy a pupil can be fainter than the skin beside it, which is then outlined in its stead.
+  // In a downscaled copy, a pupil can be fainter than the skin beside it. Then the replay outlines the skin instead.
   const BitmapRect recorded = repairRectangle(repair, frame.placement);
   const auto ifInPlace = [&](std::optional<RepairRecord> r) {
     if (!r || recorded.empty()) return r;
@@ -104,7 +104,7 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
   const bool fits = best && sizeError(*best) <= 0.1f * repair.size.value_or(0);
   const bool reduced = isReduced(repair, frame.placement);
-  // Of a pupil of few pixels, a lash beside it may have the place and size by chance.
+  // If the pupil has few pixels, an eyelash beside it may have the same position and size by chance.
   const bool mayBeLash = fits && reduced && data->characterizeCase == kRedness && !mendsRedSpot(*best, frame);
   if (fits && !mayBeLash) return inSize(std::move(best));
   if (reduced) {

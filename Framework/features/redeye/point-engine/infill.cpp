@@ -40,7 +40,7 @@ std::vector<IPoint> determineOutsidePath(const Bitmask& mask) {
     path.push_back(p);
     p = {p.x + heading.x, p.y + heading.y};
     if (p == *start) return path;
-    // To the right if possible, else ever further to the left; the way back is always open.
+    // Turns right if possible, else further and further to the left; the way back is always open.
     heading = {-heading.y, heading.x};
     while (!outside.at(p.x + heading.x, p.y + heading.y)) heading = {heading.y, -heading.x};
   }

@@ -22,7 +22,7 @@ class Profile {
 
   size_t last() const { return samples_.size() - 1; }
   float level(size_t j) const { return float(samples_[j]) / (255 * kSampleUnit); }
-  // From the sample before to the one after; 0 where the channel rises.
+  // By how much the channel falls from the sample before to the one after; 0 where it rises.
   int32_t fall(size_t j) const { return std::max(samples_[j ? j - 1 : 0] - samples_[std::min(j + 1, last())], 0); }
 
  private:

@@ -4,7 +4,7 @@
 
 namespace VL::RedEye::PointEngine {
 
-// It never touches the edge of its channel. The mask has its notches closed; the measures are from before that.
+// A region never touches the edge of its channel. The mask has its notches closed; `info` was measured before that.
 struct PupilRegion {
   Bitmask mask;
   BitmaskInfo info;

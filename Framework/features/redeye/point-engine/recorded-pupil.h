@@ -8,7 +8,7 @@ namespace VL::RedEye::PointEngine {
 // Returns whether the image is the recorded one at some size, and not a crop: whether it has the same proportions.
 bool isWholePicture(const StoredPointRepair&, const Placement&);
 
-// Whether a pupil fills the rectangle that was recorded: one as dark as that, and redder than what is around.
+// Returns whether a pupil fills the recorded rectangle: as dark as the recorded one, and redder than its surroundings.
 bool showsPupil(const RedEyeFrame&, const BitmapRect& recorded, const ShadeTemplate&);
 
 }  // namespace VL::RedEye::PointEngine

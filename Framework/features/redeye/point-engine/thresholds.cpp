@@ -8,7 +8,7 @@ namespace {
 // Every search first lowers the threshold in steps of this size, and then one by one.
 constexpr int32_t kCoarseStep = 8;
 
-// The region around the seed, for thresholds that only fall.
+// The region around the seed, which grows as the threshold is lowered.
 class GrowingRegion {
  public:
   explicit GrowingRegion(const Descent& d)

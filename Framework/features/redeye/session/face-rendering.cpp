@@ -67,7 +67,7 @@ ImageRef renderedAside(const RepairTarget& target, const Ref<QRNCommandBuffer>& 
   const LXRect rect = image->extent();
   const auto width = size_t(rect.width), height = size_t(rect.height);
   const auto space = areBytes ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
-  // Sampled as the pictures of a capture are.
+  // Sampled to the nearest pixel, as the images of a capture are.
   const Ref<BWDictionary> options{{kVLImageColorSpace, space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null())},
                                   {kVLImageNearestSampling, true}};
   Ref<VLRenderDestination> aside;

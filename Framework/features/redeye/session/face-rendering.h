@@ -14,8 +14,8 @@ void customizeRepairFilter(const Ref<VLFilter>&, const RedEyeFace&);
 
 struct RepairSources {
   Ref<VLImage> primary, secondary;
-  Ref<VLImage> output;           // unless that is the primary
-  std::vector<LXRect> repaired;  // what has been written there
+  Ref<VLImage> output;           // nil if the primary is repaired in place
+  std::vector<LXRect> repaired;  // the rectangles written there so far
 };
 struct RepairTarget {
   Ref<VLContext> context;

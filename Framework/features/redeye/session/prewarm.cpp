@@ -25,10 +25,10 @@ struct MadeUpCapture {
   double distance = 4.4;  // between the eyes, in axes; if it is small, the close-ups end within the eyes' rectangles
   double segmentsBegin = -40;  // left edge of the segments, in pixels from that of the left eye; from 0 on, it crosses
                                // the eye
-  bool isAsLargeAsMaps = false;  // the face, so that its segments aren't scaled
+  bool isAsLargeAsMaps = false;  // as large as its segment maps, so that these aren't scaled
 
   uint32_t format = 'BGRA';
-  bool isOdd = false;  // in its sides, so that the last chroma belongs to half as many pixels
+  bool isOdd = false;  // odd sides, whose last chroma belongs to half as many pixels
   bool isAtEdge = false;
   bool fullRect = true;
 
@@ -39,7 +39,7 @@ struct MadeUpCapture {
 
 std::vector<MadeUpCapture> madeUpCaptures() {
   std::vector<MadeUpCapture> captures;
-  // Bytes are copied as such, and all other pixels as halves.
+  // Images of bytes are copied as bytes, all others as half floats.
   for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
     const auto add = [&](MadeUpCapture capture) {
       capture.format = format;

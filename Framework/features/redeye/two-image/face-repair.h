@@ -1,5 +1,5 @@
-// The recipe that repairs both eyes of a face. All that depends on pixels is decided when it is rendered, and an eye
-// that isn't repaired then has those of the primary.
+// The recipe that repairs both eyes of a face. Decisions that depend on pixels are made when it is rendered; an eye
+// that isn't repaired then shows the primary.
 #pragma once
 #include <array>
 #include <optional>

@@ -16,7 +16,7 @@ using namespace Pairs;
 
 constexpr const char* kMethod = "-[VLRedEyeRaw outputImage]";
 
-// The eye with all that the mask covers black.
+// Returns the eye with all pixels black that the mask covers.
 Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye) {
   Bitmap repaired = copyOfBitmap(eye);
   forEachPixel(repaired, [&](int32_t x, int32_t y) {
