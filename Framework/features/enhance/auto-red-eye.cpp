@@ -1,5 +1,5 @@
-// From faces to the filter that repairs their red eyes. An engine searches a bitmap of the faces; only its list of
-// repairs is kept, which the filter replays whenever it is rendered.
+// Makes a filter that repairs the red eyes of faces. An engine searches a bitmap of the faces, and only its list of
+// repairs is kept. The filter applies this list whenever it is rendered.
 #include "Velorin/VLDetector.h"
 #include "core/settings.h"
 #include "detectors/group-photos.h"

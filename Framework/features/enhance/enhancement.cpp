@@ -6,7 +6,7 @@
 
 namespace {
 
-// The level, from 0 to 1, below which that part of the picture lies.
+// A percentile: the level, from 0 to 1, below which this part of the pixels lies.
 double levelBelow(const VLEnhancementHistogram& histogram, double part) {
   const auto& bins = histogram.values;
   double missing = part * std::accumulate(bins.begin(), bins.end(), 0.0);

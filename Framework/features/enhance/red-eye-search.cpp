@@ -12,7 +12,7 @@ using namespace RedEye;
 
 namespace {
 
-// One buffer holds all faces, however far apart they are.
+// One buffer holds all faces, and so is large if they are far apart.
 constexpr double kMostPixels = 1 << 28;
 
 // Empty if there is nothing to search, or too much.
@@ -79,7 +79,7 @@ FaceRecord faceOfOnlyEye(size_t side, LXPoint place) {
   return face;
 }
 
-// Eyes of which only the middle is known, with lids of the usual shape.
+// Assumes lids of the usual shape around eyes of which only the centres are known.
 FaceRecord faceAround(const std::array<std::optional<LXPoint>, 2>& eyes) {
   constexpr double kWidth = 0.46, kOpening = 0.16;
   const LXPoint across = *eyes[1] - *eyes[0], down{-across.y, across.x};
@@ -104,8 +104,8 @@ std::vector<SearchedPair> RedEyeSearch::byHulls(const FaceArray& faces, int orie
   return searchedByHulls(context_, picture_->imageByApplyingOrientation(orientation), faces, orientation, options);
 }
 
-// In sRGB, where the thresholds that this engine records are replayed. It searches a copy of the picture at any size;
-// the faces count in pixels of the picture.
+// Searches in sRGB, because the repair filter applies the thresholds recorded here in sRGB too. The copy may have any
+// size; the faces are in pixels of the original picture.
 Ref<BWArray> RedEyeSearch::pointRepairs(FaceArray faces, const Ref<VLImage>& copy) const {
   const LXSize size{copy->extent().width, copy->extent().height};
   if (const double scale = size.width / picture_->extent().width; scale != 1)

@@ -33,7 +33,8 @@ constexpr struct Segment {
   }
 } kSegments[] = {{0, 0, 12, 25}, {5, 12, 76, 89}, {64, 76, 153, 179}, {128, 153, 256, 256}};
 
-// The peak of the steps with where it has fallen to a half, and two levels that follow the tone curve.
+// The levels at which features are taken: the peak of the steps, the levels on both sides of it where they fall to a
+// half, and two levels that follow the tone curve.
 struct Levels {
   size_t peak, above, below, quarter, half;
 };
@@ -49,7 +50,8 @@ Levels tellingLevels(const Bins& steps, double black, double range) {
   return {peak, above, below, following(64), following(128)};
 }
 
-// Seven values of one measure, each followed by its differences from and its products with itself and the later ones.
+// Writes seven values of one measure. Each is followed by its differences from, and its products with, itself and the
+// later ones.
 template <class Measure>
 double* putGroup(double* out, double first, double segmentSum, const Levels& levels, const Measure& at) {
   const double values[] = {first,      at(levels.peak),    at(levels.above), at(levels.below),

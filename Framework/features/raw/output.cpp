@@ -11,7 +11,7 @@ LXSize VLRAWFilterImpl::nativeSize() const {
           (*baseImageProperties_)[kLXImagePropertyPixelHeight]->doubleValue()};
 }
 
-// To whole pixels that are all covered, from whichever size the decoder gave.
+// Scales to a whole number of pixels, all of them fully covered, whichever size the decoder returned.
 Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   const double scale = inputScaleFactor->doubleValue();
   const LXRect from = image->extent();
@@ -30,7 +30,8 @@ Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral, balance}))});
 }
 
-// The decoder corrects the lens, and the client's filter may move the picture as a whole.
+// Applies only the filters that change the geometry: the decoder's lens correction, and the application's own filter if
+// it transforms the whole image.
 Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   for (const auto& filter : Filters(filters()))
     if (isStage(filter, "RAWRadialLensCorrection") || isStage(filter, "VLAffineTransform") ||

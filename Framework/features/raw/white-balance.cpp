@@ -14,7 +14,8 @@ namespace {
 constexpr LXChromaticity kD50{0.34570291, 0.3585386};
 constexpr int kSpotSide = 9;
 
-// Of the pixels whose colours are all below `full`; black when there are none.
+// The average colour of a small square, without the pixels that have a channel at `full` or above. Black if none is
+// left.
 LXTriple meanColor(const Ref<VLImage>& image, LXPoint corner, const Ref<LXColorSpace>& space, float full) {
   float pixels[kSpotSide * kSpotSide][4] = {};
   VLContext::_singletonContext()->render(image, pixels, kSpotSide * sizeof pixels[0],
@@ -105,7 +106,7 @@ void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
   // temperature can express.
   const auto present = VLFilter::valueForKey(key);
   if (value && present ? value->floatValue() == present->floatValue() : value == present) return;
-  completeWhitePoint();  // the other half of the pair stays what it is
+  completeWhitePoint();  // the other value of the same pair stays as it is
   const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;
   (byTemperature ? inputNeutralChromaticityX : inputNeutralTemperature) = nullptr;
   (byTemperature ? inputNeutralChromaticityY : inputNeutralTint) = nullptr;

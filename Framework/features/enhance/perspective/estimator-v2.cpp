@@ -1,4 +1,4 @@
-// The second estimator: the angles that suit all lines best.
+// The second estimator: finds the angles that suit all lines best.
 #include "enhance/perspective/debug-pictures.h"
 #include "enhance/perspective/estimator.h"
 #include "enhance/perspective/gradient-map.h"

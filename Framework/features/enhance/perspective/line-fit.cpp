@@ -53,7 +53,7 @@ class LSR {
     high_ = {std::max(high_.x, p.x), std::max(high_.y, p.y)};
   }
 
-  // The coordinate that changes less, as a function of the other.
+  // Fits the coordinate that varies less as a linear function of the other one.
   void updateFit() {
     const auto n = double(count());
     const double spread = isWide() ? sumXX_ - sumX_ * sumX_ / n : sumYY_ - sumY_ * sumY_ / n;

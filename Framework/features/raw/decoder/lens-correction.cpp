@@ -38,7 +38,7 @@ struct Distortion {
     return {left, bottom, right - left, top - bottom};
   }
 
-  // Enlarges no more than it takes for every pixel to have a source.
+  // Enlarges the image just enough for every pixel to have a source.
   void fill(const LXRect& extent) {
     const auto fits = [&] { return LXRectContainsRect(LXRectInset(extent, -0.01, -0.01), sources(extent)); };
     if (fits()) return;

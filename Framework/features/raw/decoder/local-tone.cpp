@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double kSmallSide = 256;      // at most
+constexpr double kSmallSide = 256;      // of the image in which surroundings are averaged, at most
 constexpr double kSurroundings = 0.02;  // their radius, as a share of the longer side
 
 // Each tile asks for the whole image, so that all tiles find the same one in the cache.

@@ -6,7 +6,7 @@
 // light that is missing is measured in a small image, `lost`, which is averaged widely and added again.
 inline constexpr double kLeastLosingNoise = 3;  // noise, as a multiple of that at ISO 100; with less, the loss is
                                                 // invisible
-inline constexpr double kLostLightSpacing = 4;  // of the places where it is measured, in pixels
+inline constexpr double kLostLightSpacing = 4;  // between the places where it is measured, in pixels
 inline double noiseOfFullLight(double noise) { return noise * noise / 30000; }  // its variance
 // Hardly any light at this noise; added to light that is divided by.
 inline double darkLight(double noise) { return noise * noise / 4000; }

@@ -1,4 +1,4 @@
-// What the decoder's stages share.
+// Helpers that the decoder's stages share.
 #pragma once
 #include <cmath>
 
@@ -10,7 +10,7 @@ inline Ref<VLVector> neutralOf(const Ref<VLVector>& given) {
   return vec(channel(0), channel(1), channel(2));
 }
 
-// A multiple of the noise at ISO 100, as stages are told of it.
+// The noise as a multiple of that at ISO 100, from a stage's input.
 inline double noiseOf(const VLInput<BWNumber>& scale) { return within(scale->doubleValue(), 0.1, 100); }
 
 // Noise is reduced in square roots of light, where it has about the same strength everywhere except around black, where
