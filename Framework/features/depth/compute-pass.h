@@ -36,13 +36,13 @@ class ComputePass {
   }
   QRNComputeCommandEncoder& encoder() { return *encoder_; }  // for samplers and threadgroup memory
 
-  // One thread for each point of the grid, or each pixel of the texture, and none beyond.
+  // Runs one thread for each point of the grid, or for each pixel of the texture, and none beyond.
   ComputePass& cover(QRNSize grid);
   ComputePass& cover(const Ref<QRNTexture>& texture) { return cover({texture->width(), texture->height()}); }
   ComputePass& groups(QRNSize count, QRNSize threadsPerGroup);
   ComputePass& groups(const Ref<QRNBuffer>& counts, uint64_t offset, QRNSize threadsPerGroup);
 
-  bool end();  // whether all of it was encoded
+  bool end();  // false if something couldn't be encoded
 
  private:
   Ref<QRNComputeCommandEncoder> encoder_;

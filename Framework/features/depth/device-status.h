@@ -6,7 +6,7 @@ enum class DeviceStatus : int32_t {
   Success = 0,
   NoEncoder = -1,
   WrongTexture = -12780,  // of another kind, size or format
-  TooEarly = -12782,      // a pass before the one that it builds on
+  TooEarly = -12782,      // a pass before the one whose results it needs
   NoResource = -12786,
 };
 

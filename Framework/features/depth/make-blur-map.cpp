@@ -13,7 +13,7 @@
 
 namespace {
 
-// The camera that stands in for one that isn't known.
+// The camera that is assumed if the photo's own is unknown.
 constexpr double kStandardLongSide = 4032;
 constexpr float kStandardFocalLength = 6600;
 
@@ -107,7 +107,7 @@ class VLDepthEffectMakeBlurMap final : public VLFilter {
         ->imageBySamplingLinear();
   }
 
-  // What lies outside the picture would read as infinitely far.
+  // The focus rectangle, limited to the image. Beyond it, shifts would be 0, which is infinitely far.
   LXRect focus() const {
     const LXRect r = LXRectStandardize(inputFocusRect->LXRectValue());
     const auto inside = [](double v, double size) {

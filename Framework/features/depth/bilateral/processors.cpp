@@ -23,7 +23,7 @@ void inBands(size_t count, const F& f) {
   });
 }
 
-// Rows stay in the order of memory throughout, so that the grid fits the textures too.
+// Rows are kept in the order of memory, from which the grid is built, so that it also fits the textures.
 const uint8_t* firstPixel(VLImageProcessorInput& input, const LXRect& rect, size_t bytesPerPixel) {
   const LXPoint place = placeInMemory(input, rect);
   return static_cast<const uint8_t*>(input.baseAddress()) + static_cast<size_t>(place.y) * input.bytesPerRow() +

@@ -1,4 +1,4 @@
-// What the kernel bank's forms of both blurs have in common.
+// Shared by both blurs where the kernel bank renders them.
 #pragma once
 #include <cmath>
 

@@ -85,7 +85,8 @@ class VLPortraitBlurV2 final : public VLPortraitBlur {
                                               {"inputTuningParameters", inputTuningParameters}});
   }
 
-  // What the combiner mixes into the photo: as large as the blur map, which it has in its alpha.
+  // The blurred image that the combiner mixes into the photo. It is as large as the blur map, which it has in its
+  // alpha.
   VL_OUTPUT(VLImage, outputBlurImage) {
     if (!canBlur()) return nullptr;
     const Ref<BWDictionary> tuning = inputTuningParameters;

@@ -24,7 +24,7 @@ Ref<VLVector> uprightIn(const Ref<VLImage>& photo) {
   return vec(std::cos(angle), std::sin(angle), std::sin(angle), -std::cos(angle));
 }
 
-// The bank's form of _VLPortraitBlur.
+// Renders the blur with the kernel bank's form of _VLPortraitBlur.
 class VLScatteredSamplesProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLScatteredSamplesProcessor)
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Its inputs are the fourth guide, the colours, and the map that is refined.
+// The inputs are the fourth value of the guide, its colours, and the map to refine.
 class VLMattingRGBDProcessor final : public WholeMapProcessor {
   VL_PROCESSOR(VLMattingRGBDProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override {
