@@ -9,7 +9,7 @@ struct FeatureLayout {
 
   bool isImage;
   LXSize size;       // zero for an array that has no planes
-  int channels = 1;  // of an array; a picture counts as one
+  int channels = 1;  // the planes of an array; 1 for an image
 };
 
 // One prediction for a whole output. Its inputs are the model's, in their order.

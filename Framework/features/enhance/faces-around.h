@@ -19,7 +19,7 @@ class FacesAround {
   const Ref<VLContext> context_;
   const Ref<VLImage> picture_;
   const Ref<BWObject> orientation_;
-  std::optional<RedEye::FaceArray> faces_;  // of the whole picture
+  std::optional<RedEye::FaceArray> faces_;  // the faces in the whole picture
 };
 
 }  // namespace VL::Enhance

@@ -17,7 +17,7 @@ constexpr double kDegree = kPi / 180;
 // How the camera was held, in degrees.
 struct Attitude {
   double pitch = 0;
-  double deviation = 0;        // of the acceleration from gravity, if the camera was moving
+  double deviation = 0;        // the acceleration's difference from gravity, if the camera was moving
   std::optional<double> tilt;  // empty if the orientation is unknown
 };
 

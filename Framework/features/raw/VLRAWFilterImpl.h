@@ -134,7 +134,7 @@ class VLRAWFilterImpl final : public VLFilter {
   Ref<BWObject> typeIdentifierHint_;
   const char* matteOption_ = nullptr;
 
-  WhitePointValues lastWhitePointValues_;  // as they were set
+  WhitePointValues lastWhitePointValues_;  // the last values that were set for the white point
 
   // Made when they are needed.
   Ref<BWDictionary> reconstructionDefaults_, rawDictionary_;

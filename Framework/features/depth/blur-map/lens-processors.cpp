@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr float kRelativeFocalLength = 0.836892f;  // over the longer side of the photo
+constexpr float kRelativeFocalLength = 0.836892f;  // relative to the longer side of the photo
 constexpr int kLattice = 64;
 
 LXRect rectOf(const Ref<BWDictionary>& arguments, const char* key) {

@@ -1,4 +1,5 @@
-// A photo is blurred by its blur map. The blur is made at the size of the map, and only mixed in at that of the photo.
+// Blurs a photo by its blur map. The blur is computed at the size of the map, and mixed into the photo at the photo's
+// size.
 #include "core/settings.h"
 #include "depth/bokeh/blur.vlkl.h"
 #include "depth/bokeh/bokeh.h"

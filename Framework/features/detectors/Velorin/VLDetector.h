@@ -58,7 +58,7 @@ VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 by default; for these, t
 VL_TEXT(VLDetectorImageOrientation)  // faces and text: 1 to 8, as image files have it
 VL_TEXT(VLDetectorEyeBlink)          // switch
 VL_TEXT(VLDetectorSmile)             // switch
-VL_TEXT(VLDetectorAspectRatio)       // of the rectangles, within 7 %, either way round
+VL_TEXT(VLDetectorAspectRatio)       // of rectangles, within 7 %; upright or on their side
 VL_TEXT(VLDetectorFocalLength)       // ignored
 
 // Options of a search for text. VLDetectorMinFeatureSize is one too: the height of a line, as a part of the upright

@@ -8,8 +8,8 @@ namespace VL::Perspective {
 // Makes dark areas brighter and gives them more contrast, so that edges in the shadows count too.
 Ref<VLImage> withShadowsEnhanced(const Ref<VLImage>&);
 Ref<VLImage> blurredWithinExtent(const Ref<VLImage>&, double sigma);
-// Without gradients along the edges of the image. Contexts cache the map, because it is read for its strongest gradient
-// and again for its lines.
+// The map has no gradients along the edges of the image. Contexts cache it, because it is read for its strongest
+// gradient and again for its lines.
 Ref<VLImage> gradientMapOf(const Ref<VLImage>&);
 
 Ref<VLImage> gradDirImage(const Ref<VLImage>& gradients);

@@ -21,12 +21,12 @@ struct Grid {
 // Ratios are relative to the map's longer side.
 struct EDLinesParams {
   uint16_t anchorScanInterval = 32;  // distance of the rows, and of the columns, that are scanned for anchors
-  float anchorThreshold = 0.05f;     // by which an anchor is stronger than the pixels on both sides of its ridge
+  float anchorThreshold = 0.05f;     // least difference between an anchor and the pixels on both sides of its ridge
   float gradientThreshold = 0.1f;    // strength below which a walk ends
   float minChainLengthRatio = 0.05f;
   size_t minLineLength = 10;   // pixels in the first fit of a segment
   float maxLineFitError = 1;   // mean squared distance up to which a segment grows
-  float maxMergeSine = 0.02f;  // of the angle between segments that are merged
+  float maxMergeSine = 0.02f;  // largest sine of the angle between segments that are merged
   float maxMergeGap = 2.82843f;
   float minMergedLengthRatio = 0.05f;
 };

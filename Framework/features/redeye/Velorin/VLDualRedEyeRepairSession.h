@@ -26,7 +26,7 @@ class BW_EXPORT VLDualRedEyeRepairSession : public BWObject {
   BW_CLASS(VLDualRedEyeRepairSession)
   VLDualRedEyeRepairSession();
 
-  Ref<VLContext> context;  // a repair replaces it if its working format isn't RGBAh
+  Ref<VLContext> context;  // replaced by a repair if its working format isn't RGBAh
   Ref<VLDualRedEyeRepairTuning> tuning;
   Ref<BWDictionary> tuningParametersByPortType;  // the capture setup, instead of that in the metadata
 

@@ -4,7 +4,8 @@
 
 // Metadata of a capture for VLDualRedEyeRepairSession. The application provides them; no camera writes them.
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_ExifOrientation = "ExifOrientation";  // 1 to 8
-// Without it a capture is refused, unless its "NormalizedSNR" is at most "kAutoFlashOverrideSNRThreshold".
+// Unless this is true, a capture is refused if its "NormalizedSNR" is above "kAutoFlashOverrideSNRThreshold" or
+// missing.
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_WouldAutoFlashTurnOn = "WouldAutoFlashTurnOn";
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_NormalizedSNR = "NormalizedSNR";
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_PortType = "PortType";  // the client's name for its camera
@@ -24,7 +25,7 @@ class BW_EXPORT VLDualRedEyeRepairTuning : public BWObject {
   explicit VLDualRedEyeRepairTuning(uint64_t tuning = 0);
 
   Ref<BWDictionary> sessionTuning;  // which faces are repaired; the keys begin with "k"
-  Ref<BWDictionary> repairTuning;   // and how: inputs of the filter "VLRedEyeRaw"
+  Ref<BWDictionary> repairTuning;   // how they are repaired: inputs of the filter "VLRedEyeRaw"
 
   // Callers may change the dictionaries that these return.
   static Ref<BWDictionary> defaultSessionParameters();

@@ -68,7 +68,7 @@ bool copyBitmapToSliceOfBitmap(const Bitmap& source, Bitmap& destination, const 
 
 // Returns the bounding box of all pixels in which two bitmaps of the same format differ; all zero if there are none.
 BitmapRect bitmapToBitmapDifferenceBitmapRect(const Bitmap&, const Bitmap&);
-// Within the bitmap, and with an even width and height.
+// Returns the part of the rectangle that lies within the bitmap, with an even width and height.
 BitmapRect clipBitmapRectToBitmapBounds(const BitmapRect&, const Bitmap&);
 
 // Dilates a plane of bytes: each pixel becomes the maximum of the n × n around it. An even n reaches one further up and

@@ -11,9 +11,9 @@
 namespace VL::RedEye {
 
 struct EyeLandmarks {
-  LXPoint center;  // of the pupil
-  // From the corner on the picture's left (0) over the upper lid (2) to the other corner (4), and back by the lower
-  // (6).
+  LXPoint center;  // the pupil's centre
+  // The outline of the opening between the lids. It runs from the corner on the picture's left (0) over the upper lid
+  // (2) to the other corner (4), and back along the lower lid (6).
   std::array<LXPoint, 8> contour;
   bool present = true;
 };

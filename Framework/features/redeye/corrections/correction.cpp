@@ -33,7 +33,7 @@ Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 5) {
   return object;
 }
 
-// Replays a repair on an image whose corner is at the origin. It is made from the arguments of the processor.
+// Replays a repair on an image whose corner is at the origin. The constructor reads the processor's arguments.
 struct Replay {
   Ref<BWDictionary> repair;
   std::string cameraModel;
@@ -88,7 +88,7 @@ class RedEyeCorrectionProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(RedEyeCorrectionProcessor)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return ::kVLFormatBGRA8; }
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return ::kVLFormatRGBAh; }
-  bool allowPartialOutputRegion() const override { return false; }  // or the engine would run for each tile
+  bool allowPartialOutputRegion() const override { return false; }  // otherwise the engine would run for each tile
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const override {
     return Replay(*arguments).support;
   }

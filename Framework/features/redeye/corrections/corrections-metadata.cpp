@@ -35,7 +35,7 @@ Ref<BWDictionary> completed(RepairForm form, const Any& repair) {
                                   : written(PointEngine::checkedRepair(repair));
 }
 
-// Where the eye is, for other programs.
+// The position of the eye, for other programs.
 std::string redEyeInfo(RepairForm form, const BWDictionary& repair) {
   const bool isHull = form == RepairForm::Hull;
   const float x = repair[isHull ? "px" : "pointX"]->floatValue();

@@ -38,8 +38,8 @@ class EdgeGrid {
   size_t cell(int32_t column, int32_t row) const { return size_t(row) * size_t(columns_) + size_t(column); }
 
   int32_t columns_, rows_;
-  std::vector<size_t> newest_;  // of each cell
-  std::vector<size_t> older_;   // for each point, the one before it in its cell
+  std::vector<size_t> newest_;  // the last point added to each cell
+  std::vector<size_t> older_;   // for each point, the one added to its cell before it
 };
 
 }  // namespace VL::RedEye::HullEngine

@@ -14,14 +14,14 @@ namespace VL::RedEye::HullEngine {
 // Maps for the search, at the scale in the settings.
 struct SearchImages {
   Bitmap colors;       // B, G, R, A in device RGB
-  Bitmap recognition;  // a byte a pixel
-  Bitmap gradient;     // of the recognition map, by RedEyeGradient: four floats a pixel, with y upward
+  Bitmap recognition;  // one byte for each pixel
+  Bitmap gradient;     // that of the recognition map, by RedEyeGradient: four floats for each pixel, with y upward
 };
 
 // Maps for the repair, at full size. The last two have a byte a pixel.
 struct RepairImages {
-  Bitmap colors;       // as above
-  Bitmap recognition;  // with small gaps closed
+  Bitmap colors;       // as in SearchImages
+  Bitmap recognition;  // the recognition map, with small gaps closed
   Bitmap glint;
 };
 

@@ -6,7 +6,7 @@
 
 namespace VL::RedEye::HullEngine {
 
-inline constexpr int32_t kLeastEyePixels = 3;  // in width and in height
+inline constexpr int32_t kLeastEyePixels = 3;  // the least width and height of an eye
 
 struct Eye {
   BitmapRect rect;  // it may leave the picture; empty when the eye is closed or its landmarks are of no use
@@ -18,7 +18,7 @@ struct Eye {
 };
 
 struct FaceContext {
-  BitmapRect FR;            // around the eyes
+  BitmapRect FR;            // the rectangle around both eyes
   std::array<Eye, 2> eyes;  // left, right
 };
 

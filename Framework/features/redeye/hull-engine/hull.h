@@ -12,7 +12,7 @@ ConvexHull convexHullOf(const Points& outline);
 void windClockwise(ConvexHull&);
 
 double majorDiameter(const ConvexHull&);
-LXPoint centroidOf(const ConvexHull&);  // of its area, which must not be 0
+LXPoint centroidOf(const ConvexHull&);  // the centroid of the hull's area, which must not be 0
 
 // Moves each edge outward, and keeps the number of points. Neighbouring points must differ.
 ConvexHull widenedHull(const ConvexHull&, double by);

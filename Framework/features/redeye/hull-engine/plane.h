@@ -65,7 +65,7 @@ void forEachPixelIn(const LXPoint (&corners)[N], const BitmapRect& bounds, auto&
   for (int32_t y = std::max(truncateToInt(std::ceil(top.y)), bounds.minrow); y < bounds.maxrow && y <= bottom.y; y++) {
     double left = HUGE_VAL, right = -HUGE_VAL;
     for (size_t i = 0; i < N; i++) {
-      // From the upper end, so that polygons that share an edge agree on where it runs.
+      // Edges are followed from their upper end, so that polygons with a common edge agree on its course.
       LXPoint a = corners[i], b = corners[(i + 1) % N];
       if (a.y > b.y) std::swap(a, b);
       if (y < a.y || y > b.y || a.y == b.y) continue;

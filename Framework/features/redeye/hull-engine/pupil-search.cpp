@@ -30,7 +30,8 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   const auto* images = std::get_if<SearchImages>(&rendered);
   if (!images) return std::get<Failure>(rendered);
 
-  // Where pixel (0, 0) of the images has its middle in the picture. They share their bottom left corner with the eye.
+  // The centre of the images' pixel (0, 0), in coordinates of the picture. The bottom left corner of the images is that
+  // of the eye's rectangle.
   const double step = 1 / double(settings.scale);
   const LXPoint first{eye.rect.mincol + (step - 1) / 2,
                       eye.rect.maxrow - images->colors.height * step + (step - 1) / 2};

@@ -39,7 +39,7 @@ bool touches(const Bitmap& mask, int32_t x, int32_t y) {
 }  // namespace
 
 void coverRedRim(const Bitmap& colors, int32_t reach, Bitmap& mask) {
-  constexpr double kLeastExcess = 40;  // of a red pupil; others have no red rim
+  constexpr double kLeastExcess = 40;  // the least excess of red in a red pupil; other pupils have no red rim
   const double usual = excessUnder(mask, colors);
   if (usual < kLeastExcess) return;
   // The second factor spares skin, which is redder in warm light.

@@ -15,7 +15,7 @@ uint8_t mixed(int32_t from, int32_t to, int32_t share) {
 }
 
 struct Masks {
-  BitmapRect rect;  // in the picture
+  BitmapRect rect;  // the masks' position in the picture
   Bitmap pupil, glint;
 };
 

@@ -8,7 +8,7 @@ namespace VL::RedEye::HullEngine {
 
 struct ShapePoint {
   LXPoint position;
-  double angle = 0;       // of the way to the next point, from 0 to 2π
+  double angle = 0;       // the direction to the next point, from 0 to 2π
   double deltaAngle = 0;  // the turn at this point, from -π to π; positive is clockwise
 };
 using Shape = std::vector<ShapePoint>;
@@ -22,10 +22,10 @@ inline double wrapped(double turn) { return turn < -kPi ? turn + 2 * kPi : turn 
 // Removes points that nearly coincide, bumps smaller than `bumpArea`, and spikes. No points may be left.
 Shape cleanedShape(const Points& outline, double bumpArea);
 
-// How the outline turns within a window that slides around it.
+// The turns of the outline within a window that slides around it.
 struct WindowStats {
-  double avg = 0;  // by how much that differs from a circle's turn
-  int neg = 0;     // at how many points it turns backward
+  double avg = 0;  // how much their average differs from that of a circle
+  int neg = 0;     // the number of points at which the outline turns backward
 };
 // Uses windows of a half, a quarter and an eighth of the outline. The shape must have points.
 std::array<WindowStats, 3> slidingWindowAnalysis(const Shape&);

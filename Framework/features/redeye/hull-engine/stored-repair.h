@@ -7,7 +7,7 @@
 
 namespace VL::RedEye::HullEngine {
 
-// In pixels of a picture of that size, with rows from its top.
+// Positions are in pixels of an image of size `imageSize`, with rows from its top.
 struct HullRepair {
   LXSize imageSize;
   FaceContext face;
@@ -26,7 +26,8 @@ Ref<BWDictionary> repairDictionary(const HullRepair&);
 // array, a number that is infinite, NaN or too large for its integer, or a geometry that no face has. So the result can
 // be replayed without further checks.
 std::optional<HullRepair> checkedRepair(const Any& dictionary);
-// For the picture at another size. Nothing when the proportions differ by over 2 %, or the eye gets too small.
+// Also converts the repair to another size of the image. Returns nothing if the proportions differ by over 2 %, or if
+// the eye gets too small.
 std::optional<HullRepair> checkedRepair(const Any& dictionary, LXSize imageSize);
 
 // Converts a repair from the upright image to the orientation in which the file has it.

@@ -13,7 +13,7 @@ namespace {
 // The point engine looks for white pupils, but only in the photos of phones whose flash makes pupils white.
 // Catch-lights are smaller.
 bool isOfWhitePupil(const Ref<BWObject>& repair, double iod, LXSize picture) {
-  constexpr double kLeastRadius = 0.037, kMostRadius = 0.07;  // in distances of the eyes
+  constexpr double kLeastRadius = 0.037, kMostRadius = 0.07;  // relative to the distance between the eyes
   if (formOfRepair(repair) != RepairForm::Point || !repair->valueForKey("imageSpecialValue")->boolValue() ||
       repair->valueForKey("finalEyeCase")->intValue() != PointEngine::kWhiteCancellation)
     return false;

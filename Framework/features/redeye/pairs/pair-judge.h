@@ -13,8 +13,8 @@ namespace VL::RedEye {
 // Places are in pixels of the picture, with rows from its top.
 struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
-  std::array<std::optional<LXPoint>, 2> places;  // of the eyes
-  std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
+  std::array<std::optional<LXPoint>, 2> places;  // the positions of the eyes
+  std::array<Ref<BWObject>, 2> repairs;          // only for eyes that have a position
   std::optional<LXPoint> pointedAt;  // the eye's position, if only one eye is to be repaired, as after a tap
   std::optional<size_t> meant;       // the index of that eye, if its face is known
 };

@@ -48,7 +48,7 @@ struct Prominence {
 };
 
 Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius) {
-  constexpr int kCovered = 4;  // so many directions may show a lid or a catch-light
+  constexpr int kCovered = 4;  // the number of directions in which a lid or a catch-light may cover the edge
   Prominence p;
   const auto& ways = unitVectorsAround();
   std::array<double, kDirections> steps;
@@ -76,7 +76,7 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
   for (double dy = -kReach; dy <= kReach; dy += kStep)
     for (double dx = -kReach; dx <= kReach; dx += kStep) {
       const LXPoint c = start + LXPoint{dx, dy};
-      if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // where a disc may hold no pixels
+      if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // the disc might hold no pixels
       std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1>
           gains{};  // of the pixels that each larger radius adds
       for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)
@@ -184,8 +184,9 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
   disc.pupil = pixelsOfPupil(plane, beyond, disc);
-  const bool isFringe = disc.pupil.size() < kLeastArea;  // of colour, beside a catch-light
-  // By a logistic regression over 47 faces in four lights, healthy and with pupils painted in six reds.
+  const bool isFringe = disc.pupil.size() < kLeastArea;  // a fringe of colour beside a catch-light
+  // The coefficients of a logistic regression over 47 faces in four lights, healthy and with pupils painted in six
+  // reds.
   constexpr double kBias = 4, kOfEdge = 1.66, kOfTint = -1.84, kOfGlow = 2.35;
   if (!isIris && !isFringe)
     disc.logOdds = kBias + kOfEdge * std::log(std::max(best.score, 0.0) + 0.02) + kOfTint * tint + kOfGlow * glow;

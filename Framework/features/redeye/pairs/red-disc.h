@@ -9,8 +9,8 @@ namespace VL::RedEye::Pairs {
 struct RedDisc {
   LXPoint center;
   double radius = 0;
-  double logOdds = -HUGE_VAL;  // of a red pupil: by how clearly the disc ends, its tint, and how bright its red is
-  Points pupil;                // its pixels
+  double logOdds = -HUGE_VAL;  // of a red pupil, from how clearly the disc ends, its tint, and how bright its red is
+  Points pupil;                // the disc's pixels
 };
 
 // Returns the reddest disc whose centre lies within `reach` pixels of `place`. The image is a close-up, as RGBA bytes

@@ -72,8 +72,9 @@ class Chords {
     }
   }
 
-  float across(IPoint p) const { return float(p.y) * direction_.x - float(p.x) * direction_.y; }  // which chord
-  float along(IPoint p) const { return float(p.x) * direction_.x + float(p.y) * direction_.y; }   // where on it
+  // Which chord a point lies on, and where on it.
+  float across(IPoint p) const { return float(p.y) * direction_.x - float(p.x) * direction_.y; }
+  float along(IPoint p) const { return float(p.x) * direction_.x + float(p.y) * direction_.y; }
 
   // Returns the points at which the chord crosses the path, in order. The chord is inside the path between the first
   // and second, the third and fourth, and so on. Empty if the crossings don't form such pairs.

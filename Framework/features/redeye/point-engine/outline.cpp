@@ -8,7 +8,7 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-constexpr int32_t kSampleUnit = 64;  // a level of the channel, in accurate lookups
+constexpr int32_t kSampleUnit = 64;  // how accurate look-ups return a difference of one level
 
 // The channel along a ray, a pixel apart.
 class Profile {
@@ -31,7 +31,7 @@ class Profile {
 
 // The vertex of the parabola through three values a step apart, if it lies between the outer two.
 struct Vertex {
-  float offset, value;  // from the first
+  float offset, value;  // the offset counts from the first value
 };
 std::optional<Vertex> maximumPointWithSamples(float a, float b, float c) {
   const float curvature = (a - 2 * b + c) / 2, slope = -1.5f * a + 2 * b - 0.5f * c;

@@ -167,7 +167,8 @@ std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame& frame, con
   if (!white && !takesTemplate(data)) data.averageSkinMapY = shadeForSkin(pupil.planes, matte->alpha);
 
   ShadeTemplate shades = colors.shades;
-  if (eye.eyeCase >= EyeCase::RedToOrange) shades.med = 32 * eye.level;  // a bright pupil goes by its brightest part
+  // In a bright pupil, the brightest part decides.
+  if (eye.eyeCase >= EyeCase::RedToOrange) shades.med = 32 * eye.level;
   return mend(frame, pupil, *matte, data, shades, movedToward(request.matching, colors.shades));
 }
 
@@ -184,7 +185,7 @@ std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame& frame, cons
 
 std::optional<RepairRecord> redEyeRemovalInRectangle(const RedEyeFrame& frame, const RepairData& data,
                                                      const BitmapRect& rectangle) {
-  constexpr double kSoftEdge = 0.25;  // of the radius
+  constexpr double kSoftEdge = 0.25;  // the width of the soft edge, relative to the radius
   const Candidate pupil = candidateIn(frame, data.CR, data.characterizeCase);
   const BitmapRect r = relativeBitmapRect(rectangle, data.CR);
   Matte matte{initBitmap(pupil.channel.width, pupil.channel.height), {}};

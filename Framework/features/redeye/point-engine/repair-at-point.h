@@ -10,7 +10,7 @@ inline constexpr int32_t kWorkingRadius = 42;
 
 struct PointRequest {
   IPoint point;                  // in or near the pupil
-  std::optional<Channel> force;  // where to look; otherwise the channels are compared
+  std::optional<Channel> force;  // the channel to search; if empty, the channels are compared
   float IOD = 0;
   bool align = false;  // give the pupil the shades of `matching`, and not those that suit the skin around it
   ShadeTemplate matching;

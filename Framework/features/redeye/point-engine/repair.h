@@ -55,8 +55,8 @@ struct RepairRecord {
   RepairData data;
   BitmaskInfo BI;  // the pupil's measures, within `data.CR`
   PupilSize size;
-  BitmapRect YR;   // what has changed
-  Bitmap fullNew;  // and its new pixels
+  BitmapRect YR;   // the rectangle that has changed
+  Bitmap fullNew;  // the new pixels of that rectangle
 };
 
 }  // namespace VL::RedEye::PointEngine

@@ -8,7 +8,7 @@ struct VLDualRedEyeRepairSession::Capture {
   VLDumpDate timestamp;
   Ref<BWDictionary> metadata;
   Ref<BWArray> observations;
-  Ref<DQPixelBuffer> primary, secondary, output;  // nil with textures
+  Ref<DQPixelBuffer> primary, secondary, output;  // nil if the session repairs textures
   Ref<BWDictionary> imageProperties;
   Ref<VLImage> primaryImage, secondaryImage;
   std::vector<VL::RedEye::RedEyeFace> faces;

@@ -9,7 +9,7 @@ struct RedEyeFace {
   EyePair eyes;
   SegmentMasks segmentation;  // nil unless the tuning asks for them
   float faceOrientation = 0;
-  float areaMax = 0;  // of the larger eye, in pixels
+  float areaMax = 0;  // the area of the larger eye, in pixels
 
   LXRect aroundEyes() const { return LXRectUnion(eyes[0].rect, eyes[1].rect); }
 };

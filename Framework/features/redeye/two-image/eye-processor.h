@@ -28,8 +28,8 @@ class EyeProcessor : public VLImageProcessorKernel {
     // The pupil's centre that an input holds, less an offset, as column and row of the bitmaps. It may lie outside or
     // be NaN.
     LXPoint center(size_t input, LXPoint offset = {}) const;
-    std::optional<IPoint> pixelAt(LXPoint center) const;  // nothing outside
-    std::vector<Bitmap> pixels;                           // of each input; false for centres
+    std::optional<IPoint> pixelAt(LXPoint center) const;  // empty if the centre lies outside
+    std::vector<Bitmap> pixels;                           // the pixels of each input; empty for centres
   };
 
   // The result has the format of the first input.

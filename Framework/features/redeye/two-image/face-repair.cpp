@@ -61,7 +61,7 @@ ImageRef skinProtectionMask(const SegmentMasks& masks, float threshold) {
 // The images of an eye. Each step of the repair replaces those that it refines.
 struct Eye : EyeGeometry {
   ImageRef center, mask, highlight, picture;
-  ImageRef clippedMask;  // before it was filled and softened
+  ImageRef clippedMask;  // the mask before it was filled and softened
 
   ImageRef cropped(const ImageRef& image) const { return image->imageByCroppingToRect(rect); }
 };
@@ -289,7 +289,7 @@ class FaceRepair {
   }
 
   void fitMaskToRed(Eye& eye) const {
-    constexpr double kMostRadius = 0.35;  // of a pupil, in long axes
+    constexpr double kMostRadius = 0.35;  // the largest radius of a pupil, in long axes
     eye.mask = fitToRed(eye.mask, colors_, eye.rect, kMostRadius * maxLong_);
   }
 

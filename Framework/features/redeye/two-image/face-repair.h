@@ -10,9 +10,9 @@
 namespace VL::RedEye {
 
 struct EyeGeometry {
-  LXRect rect;                        // of one size for both eyes
-  Ref<VLVector> axisLong, axisShort;  // from the middle of the eye to its corner, and to its lid
-  Ref<VLVector> pupil;                // a first guess
+  LXRect rect;                        // has the same size for both eyes
+  Ref<VLVector> axisLong, axisShort;  // from the eye's centre to its corner, and to its lid
+  Ref<VLVector> pupil;                // a first estimate of the pupil's position
 };
 using EyePair = std::array<EyeGeometry, 2>;  // left and right
 

@@ -21,7 +21,7 @@ double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); 
 
 class PupilRed {
  public:
-  // Nothing when what the mask covers isn't red, or no redder than what is around it.
+  // Returns nothing if the pixels under the mask aren't red, or no redder than their surroundings.
   static std::optional<PupilRed> under(const Bitmap& mask, const Bitmap& colors, double mostRadius) {
     constexpr double kLeastExcess = 40, kLeastStep = 0.15;
     constexpr double kClearlyRed = -1.5;                  // a tint; pupils without any green have some at their rim
@@ -86,7 +86,7 @@ Bitmap redJoinedWith(const Bitmap& mask, const Bitmap& colors, const PupilRed& r
   return joined;
 }
 
-// A convex shape around what is covered, with an edge that is two pixels wide.
+// A convex shape around the covered pixels, with an edge that is two pixels wide.
 class Surroundings {
  public:
   explicit Surroundings(const Bitmap& covered) {

@@ -6,7 +6,7 @@
 namespace VL::RedEye::PointEngine {
 
 struct Face {
-  std::optional<IPoint> onlyEye;  // when there is just one; then nothing else is known
+  std::optional<IPoint> onlyEye;  // the eye, if only one is known; then the other fields are unknown too
   IPoint leftEye, rightEye, center, mouth;
   float IOD = 0;
 };
