@@ -16,7 +16,7 @@ void radialFillRGBA8_circular(const Bitmap& input, Bitmap& output, int channel, 
 // The channel's bytes above the threshold, and 0 for the others.
 void clipRepair(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold);
 
-// A disc of 255 of about that area, or as large as fits.
+// Draws a disc of 255 with about this area, or as large as fits into the plane.
 void radialSplatR8(Bitmap& plane, int32_t area, IPoint center);
 
 // Copies the bright run of each row, up and down from the centre, until it vanishes, gets narrow or passes a neck.
