@@ -1,5 +1,4 @@
-// The device: all cores of the processor behind the interface of a graphics processor. There is one, and it makes
-// everything else.
+// The device runs programs for GPUs on all cores of the CPU. There is one device, and it creates all other objects.
 #pragma once
 #include <functional>
 #include <string>
@@ -86,6 +85,6 @@ class QRNDevice : public BWObject {
   Ref<QRNBinaryArchive> newBinaryArchiveWithDescriptor(const QRNBinaryArchiveDescriptor&, Ref<BWError>* = nullptr);
 };
 
-// Nil on processors that have no conversion of half floats or no 256-bit vectors.
+// Nil if the CPU doesn't support x86-64-v3.
 const Ref<QRNDevice>& QRNCreateSystemDefaultDevice();
 std::vector<Ref<QRNDevice>> QRNCopyAllDevices();

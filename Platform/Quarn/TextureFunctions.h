@@ -22,10 +22,10 @@ struct QuarnTextureFunctions {
 };
 extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFunctionsV4;
 
-// Numbers of the calling thread, which stay as they are as long as no more are asked for.
+// Memory for numbers of the calling thread, which keep their values until the thread asks for a larger count.
 float* quarnWorkerMemory(uint64_t count);
 
 // 3 or 4: x86-64-v3 or -v4; 0 when the processor has less. With "QRN_NARROW_VECTORS" in the environment at most 3,
 // so that both can be tried on one machine.
 int quarnProcessorLevel();
-const QuarnTextureFunctions& quarnTextureFunctions();  // those of this processor
+const QuarnTextureFunctions& quarnTextureFunctions();  // for this CPU

@@ -17,8 +17,7 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// Colours become four numbers; branches have two ways at most; a loop has one way in and one way back, and whatever it
-// hands on goes through a choice at its exit.
+// Splits vectors into scalars and switches into branches, and brings loops into simplified and LCSSA form.
 void simplify(Function& f) {
   ScalarizerPassOptions options;
   options.ScalarizeLoadStore = true;
@@ -33,7 +32,8 @@ void simplify(Function& f) {
   Passes().run(p, f);
 }
 
-// What blocks hand to one another lies in variables, of which a later pass makes registers.
+// Emits the vectorised function. Values that blocks pass on are stored in variables, which a later pass promotes to
+// registers.
 class Widener {
  public:
   Widener(Emitter& e, IRBuilder<>& b, Function& f, Value* mask)
@@ -123,7 +123,7 @@ class Widener {
         }
   }
 
-  // The earliest block from which every thread comes to this one, in the same round of the same loop.
+  // The earliest block whose threads all reach this one, in the same iteration of the same loop.
   const BasicBlock* firstWithSameThreads(const BasicBlock& block) const {
     const Loop* loop = loops.getLoopFor(&block);
     const BasicBlock* first = &block;
@@ -137,8 +137,8 @@ class Widener {
     return first;
   }
 
-  // Harmless without threads, and done sooner than a wrong guess of the processor at a branch around it. A division
-  // isn't: most of what follows would wait for it.
+  // Whether a block is better run for no thread at all than skipped: it is harmless, and faster than a mispredicted
+  // branch. Divisions aren't, because most later instructions wait for their result.
   static bool isCheap(const BasicBlock& block) {
     constexpr size_t kMost = 24;
     return block.size() <= kMost && all_of(block, [](const Instruction& i) {
@@ -159,7 +159,7 @@ class Widener {
     send(block, *branch->getSuccessor(1), b.CreateAnd(mask, b.CreateNot(yes)));
   }
 
-  // The threads of the mask go on, with their values.
+  // Sends the threads of the mask to another block, with their values for its phis.
   void send(BasicBlock& from, BasicBlock& to, Value* mask) {
     b.CreateStore(b.CreateOr(load(waiting[&to]), mask), waiting[&to]);
     const bool othersWait = !loops.isLoopHeader(&to) && !leaveTogether(from, to);
@@ -172,7 +172,7 @@ class Widener {
       }
   }
 
-  // Whether all threads leave a loop here, and in the same round.
+  // Whether all threads leave a loop here, and in the same iteration.
   bool leaveTogether(BasicBlock& from, const BasicBlock& to) {
     const Loop* loop = loops.getLoopFor(&from);
     return loop && loop->getExitingBlock() == &from && loop->getExitBlock() == &to && to.getSinglePredecessor() &&
