@@ -1,4 +1,4 @@
-// Contexts, and making them current for one operation. None is left current on a thread.
+// Creates contexts, and makes them current for one operation at a time. None is left current on a thread.
 #include <unistd.h>
 
 #include <cstdio>
@@ -125,7 +125,7 @@ const GLCommands* wrapGetMacroContext(Context* context, Binding* before) {
   return &kCommands;
 }
 
-// EGL flushes a context that it takes from a thread.
+// EGL flushes a context that stops being current.
 void wrapSetCurrentContext(Context* ending, const Binding* before) {
   const std::lock_guard operation(ending->operation, std::adopt_lock);
   if (before->context == ending->binding.context) return;

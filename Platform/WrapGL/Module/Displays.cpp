@@ -29,7 +29,7 @@ const char* textOf(EGLDeviceEXT device, EGLint name) {
   return query ? query(device, name) : nullptr;
 }
 
-// Each time anew: the host gets the same display when it asks for it, and may have terminated it.
+// Initialises a display before each use: the application gets the same display from EGL, and may have terminated it.
 EGLDisplay initialized(EGLDisplay display) {
   return display && eglInitialize(display, nullptr, nullptr) ? display : EGL_NO_DISPLAY;
 }
