@@ -19,7 +19,7 @@ class Compiler {
   void add(std::string_view text) { compile(text, false); }
   void addLibrary(std::string_view text) { compile(text, true); }
   void addStandardLibrary() { addLibrary(standardLibrary()); }
-  // Texts from here on see only the standard library of what was added before.
+  // Of what was added before this call, later texts see only the standard library.
   void startUnit();
   void warn(const Position& at, std::string text) { diagnostics_.push_back({Severity::Warning, at, std::move(text)}); }
 

@@ -112,7 +112,7 @@ bool Macros::takesArguments(const Token& name) const {
 }
 
 void Macros::expand(const Tokens& in, Tokens& out, Diagnostics& diagnostics, int depth) {
-  // The name of a macro that ends what another was replaced by, while its arguments stand behind that.
+  // Set when the replacement of a macro ends with the name of another one, whose arguments follow the replacement.
   std::optional<Token> last;
   for (size_t i = 0; i < in.size() && produced_ < kMaxTokens; i += !last) {
     const Token token = last ? *last : in[i];

@@ -1,4 +1,4 @@
-// Inside the printers: one class for all languages, and what sets them apart.
+// Prints trees in any of the target languages. `Dialect` has what differs between them.
 #pragma once
 #include <string>
 

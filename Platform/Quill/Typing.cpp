@@ -41,7 +41,7 @@ Type withBase(Type t, Base base) {
   return t;
 }
 
-// Whether computing it twice would be another thing than once.
+// Whether the expression has side effects, so that it can't be computed twice.
 bool hasEffects(const Expression& e) {
   return e.kind == Kind::Assign || e.function || e.op == Operator::Increment || e.op == Operator::Decrement ||
          std::any_of(e.operands.begin(), e.operands.end(), [](const ExpressionPtr& o) { return hasEffects(*o); });
