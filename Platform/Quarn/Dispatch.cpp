@@ -12,7 +12,7 @@
 namespace quarn {
 namespace {
 
-// Memory of one worker thread, which grows when needed and is never released.
+// Memory of one worker thread, which grows when needed and is kept for later groups.
 struct Scratch {
   std::shared_ptr<Storage> storage;
   uint64_t size = 0;

@@ -160,7 +160,7 @@ struct Words {
 #pragma unroll
       for (int i = 0; i < N; i++) all[i] = loadFrom<Unsigned<kBytes>>(base + places[i]);
       w = load(&all);
-    } else {  // four words at a time, loaded to where they need only change places within their 16 bytes
+    } else {  // four words at a time, loaded so that they only need a shuffle within 16 bytes
       for (int first = 0; first < Count; first += 4) {
         const auto every4th = [&](int lane) QRN_LAMBDA {
           return joined<N / 4>([&](int i)

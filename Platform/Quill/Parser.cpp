@@ -244,7 +244,7 @@ void Parser::functionDefinition(std::unique_ptr<Function> function) {
     f.body = block(false);
   } catch (Fault&) {
   }
-  if (library_ && f.result == kVoid) f.writes = true;  // the ways to write have no other use
+  if (library_ && f.result == kVoid) f.writes = true;  // library functions without a result write pixels
   if (f.kernel && errors_ == before && f.result == kVoid && !f.writes)
     report(f.at, "the kernel " + quoted(f.name) + " returns nothing and writes nothing");
   f.faulty |= errors_ != before;
@@ -326,8 +326,8 @@ void Parser::variables(std::vector<std::unique_ptr<Variable>>& out, bool constan
       if (had && arrayBytes_ > kMaxArrayBytes) report(v->at, "the arrays of a function take at most 512 KB");
     }
     if (at("=") && v->type.length) fail(peek().at, "an array cannot have an initial value");
-    // Declared even when its value is wrong, so that its uses give no further messages. Names in the value are still
-    // those of before.
+    // Declared even when its value is wrong, so that its uses give no further messages. Its value may still use an
+    // outer variable of the same name.
     Variable& variable = *out.emplace_back(std::move(v));
     try {
       if (accept("=")) variable.initializer = convert(expression(), variable.type);

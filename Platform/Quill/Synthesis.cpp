@@ -330,7 +330,7 @@ std::string Synthesis::quarnMain(const std::string& result) const {
                 "_sampler [[sampler(" + std::to_string(images) + ")]],";
     ++images;
   }
-  // Outputs have no numbers of their own and take those that the inputs leave.
+  // Outputs have no explicit texture indices, and get those that the inputs leave free.
   return fields + "};\nkernel void " + graph_.entryPoint + "(texture2d<float, access::write> outputTexture," +
          (writing_ ? " texture2d<float, access::write> outputTexture1," : "") + textures +
          " constant Params& params [[buffer(0)]], uint2 gid [[thread_position_in_grid]]) {\n"

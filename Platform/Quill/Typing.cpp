@@ -172,7 +172,7 @@ ExpressionPtr Parser::assign(Operator op, const Position& at, ExpressionPtr targ
                      quoted(value->type));
       return unknown(at);
     }
-    // Some languages have no such operator, and name the target twice.
+    // Where a target language lacks the operator, `a op= b` is printed as `a = a op b`, which evaluates `a` twice.
     const bool matrices = type.matrix || value->type.matrix;
     if ((matrices || dividesWhole(op, type)) && hasEffects(*target))
       report(target->at, "beside " + quoted(operatorText(op) + std::string("=")) + (matrices ? " with a matrix" : "") +
@@ -243,7 +243,7 @@ ExpressionPtr Parser::swizzle(const Position& at, ExpressionPtr base, std::strin
     return unknown(at);
   }
   std::string text(components);
-  // One selection out of another is one selection.
+  // A swizzle of a swizzle becomes a single one.
   if (base->kind == Kind::Swizzle) {
     for (size_t i = 0; i < components.size(); ++i) {
       lanes[i] = base->lanes[lanes[i]];

@@ -7,7 +7,7 @@
 namespace work {
 
 // A lock that background work holds during fork(), such as loading the compiler, would stay locked in the child for
-// ever. So fork() waits until the pool is idle, which takes milliseconds, and two seconds at most.
+// ever. So fork() waits until the pool is idle. That mostly takes milliseconds; after two seconds it no longer waits.
 static void prepare() {
   constexpr timespec kInterval{0, 200'000};
   constexpr int kMostWaits = 10'000;

@@ -135,7 +135,7 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 MacroContext::MacroContext(const LXLContext& context)
     : context_(context.handle()),
       commands_(context_ && guard_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
-  if (!commands_ && guard_)  // at exit, objects are only released
+  if (!commands_ && guard_)  // no message at exit, when objects are only released
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));
 }

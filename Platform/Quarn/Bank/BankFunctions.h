@@ -85,7 +85,7 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
                      uint32_t width, float* sums, size_t stride);
 
   // Converts floats to fixed-point texels in steps of 1 / kBankStepsToOne, which are cheaper to read many times.
-  // Returns false if a value doesn't fit: from -2 to 2.
+  // Returns false if a value lies outside of -2 … 2.
   bool (*toSteps)(const float* in, uint32_t count, int16_t* out);
   // Blurs `count` pixels of a row. (x, y) is the centre of the first one, with y upwards. `texels` points to the texel
   // of that pixel, surrounded by others in rows of `stride` texels; `stride` must be less than 32768.

@@ -75,7 +75,7 @@ bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<
     return true;
   };
 
-  // Bands whose texels stay in the processor's caches.
+  // Bands whose texels stay in the CPU's caches.
   constexpr uint32_t kMostWidth = 4096, kMostHeight = 512;
   const qrn_texture& all = j.destination.texture;
   const uint32_t width = std::min(all.width, kMostWidth), height = std::min(all.height, kMostHeight);

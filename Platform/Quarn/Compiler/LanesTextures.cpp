@@ -25,7 +25,7 @@ constexpr struct TextureFunction {
 
 constexpr unsigned kMostReadsInLine = 4;       // each makes the program slower to compile
 constexpr unsigned kGuessedRounds = 128;       // iterations of a loop; later ones share the last guess
-constexpr unsigned kMostCallsWithRounds = 16;  // as their guesses are on the stack
+constexpr unsigned kMostCallsWithRounds = 16;  // because each has guesses for all iterations on the stack
 
 }  // namespace
 

@@ -65,7 +65,7 @@ Files languageFiles(const Header& header) {
   files->addFile(kHeader, 0, llvm::MemoryBuffer::getMemBufferCopy(text));
   for (auto* f = kLanguageFiles; f->name; f++)
     files->addFile(std::string("/quarn/") + f->name, 0, llvm::MemoryBuffer::getMemBuffer(f->text, f->name));
-  // Sources may name the standard library, which is always there.
+  // Sources may include the standard library. This file is empty, because the library is always there.
   files->addFile("/quarn/include/quarn_stdlib", 0, llvm::MemoryBuffer::getMemBuffer(""));
   return files;
 }

@@ -22,7 +22,7 @@ void stop(DiagnosticsEngine& diagnostics, SourceLocation at, const char* why) {
   if (diagnostics.hasFatalErrorOccurred()) return;
   diagnostics.setErrorsAsFatal(true);
   diagnostics.Report(at, diag::err_pp_hash_error) << why;
-  diagnostics.Report(at, diag::err_pp_hash_error) << why;  // not shown; only now the first one counts
+  diagnostics.Report(at, diag::err_pp_hash_error) << why;  // not shown, but makes Clang treat the first one as fatal
 }
 
 // Limits the nesting and the length of statements: the parser calls itself for all that is nested, and a long chain of
