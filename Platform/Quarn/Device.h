@@ -65,7 +65,8 @@ class QRNDevice : public BWObject {
   Ref<QRNLibrary> newLibraryWithURL(const Ref<BWURL>&, Ref<BWError>* = nullptr);
   // The functions stitched as the graphs say, one function for each graph.
   Ref<QRNLibrary> newLibraryWithDescriptor(const QRNStitchedLibraryDescriptor&, Ref<BWError>* = nullptr);
-  // The same from the older records: one function, "vlKernelMain", calls functions[i] as infos[i] says, in order.
+  // The same from older descriptions of graphs: one function, "vlKernelMain", calls functions[i] as infos[i] says, in
+  // order.
   Ref<QRNLibrary> newLibraryWithImageFilterFunctionsSPI(const std::vector<Ref<QRNFunction>>& functions,
                                                         const std::vector<QRNImageFilterFunctionInfo>& infos,
                                                         Ref<BWError>* = nullptr);

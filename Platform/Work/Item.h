@@ -13,7 +13,7 @@ class Item {
   virtual ~Item() = default;
   virtual void run() = 0;
   Item* next = nullptr;
-  Priority priority = Priority::None;  // in the pool
+  Priority priority = Priority::None;  // set by the pool
 
   template <class F>
   static Item* of(F&& f) {

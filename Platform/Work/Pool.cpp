@@ -158,7 +158,7 @@ class Pool {
     backtrace(&frame, 1);
   }
 
-  // If the system refuses the pool any thread, the thread that would wait for the work does it.
+  // If the system refuses the pool every thread, a thread that is about to wait runs the queued items itself.
   void standIn() {
     std::unique_lock guard(lock_);
     while (!total_ && !items_.empty()) {

@@ -88,7 +88,7 @@ class Queue : public std::enable_shared_from_this<Queue> {
   const std::shared_ptr<Queue> target_;
   Queue& root_;  // the last target; its lock covers every queue that ends there
 
-  // Of a root only.
+  // Only used in root queues.
   std::mutex running_;                // held while any of its queues runs
   std::atomic<bool> owed_{false};     // a turn was refused while it was locked: unlock() schedules another
   std::atomic<uint32_t> waiting_{0};  // callers of sync

@@ -174,7 +174,7 @@ void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f)
     f(Tile{d.left + x, d.top + y, std::min(width, d.texture.width - x), end - y});
   });
 }
-// For work that looks only a few rows ahead.
+// Tile sizes for kernels that read only a few rows around each pixel.
 inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
 
 // Whether a kernel that only compares values can do so with the stored bytes. The sRGB curve keeps their order, unless

@@ -89,7 +89,7 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   LangOptions& language = instance->getLangOpts();
   language.SinglePrecisionConstants = true;
   language.GNUAsm = false;                  // it could run and read anything
-  language.PCHInstantiateTemplates = true;  // otherwise each source does that for the whole header
+  language.PCHInstantiateTemplates = true;  // otherwise each source instantiates the header's templates
   instance->createFileManager(files);
   return instance;
 }
