@@ -17,10 +17,10 @@ class Divergence {
   void add(llvm::Value* v) {
     if (found.insert(v).second) fresh.push_back(v);
   }
-  void addChoicesAfter(llvm::BasicBlock& fork);
+  void addDivergentPhis(llvm::BasicBlock& fork);
 
-  llvm::DominatorTree& before;
-  const llvm::PostDominatorTree& after;
+  llvm::DominatorTree& dominators;
+  const llvm::PostDominatorTree& postDominators;
   const llvm::LoopInfo& loops;
   llvm::DenseSet<const llvm::Value*> found;
   llvm::SmallVector<llvm::Value*, 32> fresh;  // whose users are still to be added

@@ -42,15 +42,15 @@ class Widener {
         thread(f),
         maskType(cast<FixedVectorType>(mask->getType())),
         order(&f),
-        before(f),
-        after(f),
-        loops(before),
-        divergence(f, before, after, loops),
+        dominators(f),
+        postDominators(f),
+        loops(dominators),
+        divergence(f, dominators, postDominators, loops),
         lanes(e, b, divergence, loops, maskType->getNumElements()) {
     for (BasicBlock* block : order) {
       waiting[block] = variable(block->isEntryBlock() ? mask : Constant::getNullValue(maskType));
       for (PHINode& phi : block->phis())
-        for (Type* type : lanes.typesOf(&phi)) choices[&phi].push_back(variable(PoisonValue::get(type)));
+        for (Type* type : lanes.typesOf(&phi)) phiVariables[&phi].push_back(variable(PoisonValue::get(type)));
     }
     if (!f.getReturnType()->isVoidTy())
       result = variable(Constant::getNullValue(VectorType::get(f.getReturnType(), maskType)));
@@ -102,7 +102,7 @@ class Widener {
     Value* mask = masks.try_emplace(first, arrived).first->second;
     if (block.isEntryBlock()) lanes.everyone = mask;
     for (PHINode& phi : block.phis())
-      for (AllocaInst* v : choices[&phi])
+      for (AllocaInst* v : phiVariables[&phi])
         lanes.partsOf(&phi).push_back(exchange(v, PoisonValue::get(v->getAllocatedType())));
     if (first->isEntryBlock() || loops.isLoopHeader(first) || isCheap(block)) return addInstructions(block, mask);
 
@@ -130,9 +130,10 @@ class Widener {
     if (loop) {
       SmallVector<BasicBlock*, 4> ends = {loop->getLoopLatch()};
       loop->getExitingBlocks(ends);
-      if (!all_of(ends, [&](BasicBlock* end) { return before.dominates(&block, end); })) return first;
+      if (!all_of(ends, [&](BasicBlock* end) { return dominators.dominates(&block, end); })) return first;
     }
-    for (auto* node = before.getNode(&block); node && after.dominates(&block, node->getBlock()); node = node->getIDom())
+    for (auto* node = dominators.getNode(&block); node && postDominators.dominates(&block, node->getBlock());
+         node = node->getIDom())
       if (loops.getLoopFor(node->getBlock()) == loop) first = node->getBlock();
     return first;
   }
@@ -164,7 +165,7 @@ class Widener {
     b.CreateStore(b.CreateOr(load(waiting[&to]), mask), waiting[&to]);
     const bool othersWait = !loops.isLoopHeader(&to) && !leaveTogether(from, to);
     for (PHINode& phi : to.phis())
-      for (auto [k, choice] : enumerate(choices[&phi])) {
+      for (auto [k, choice] : enumerate(phiVariables[&phi])) {
         Value* given = phi.getIncomingValueForBlock(&from);
         const bool uniform = lanes.isUniform(&phi);
         Value* v = uniform ? lanes.asItIs(given) : lanes.wide(given, static_cast<unsigned>(k));
@@ -176,7 +177,7 @@ class Widener {
   bool leaveTogether(BasicBlock& from, const BasicBlock& to) {
     const Loop* loop = loops.getLoopFor(&from);
     return loop && loop->getExitingBlock() == &from && loop->getExitBlock() == &to && to.getSinglePredecessor() &&
-           loop->getParentLoop() == loops.getLoopFor(&to) && before.dominates(&from, loop->getLoopLatch()) &&
+           loop->getParentLoop() == loops.getLoopFor(&to) && dominators.dominates(&from, loop->getLoopLatch()) &&
            !divergence.contains(from.getTerminator());
   }
 
@@ -185,14 +186,14 @@ class Widener {
   Function& thread;
   FixedVectorType* const maskType;
   ReversePostOrderTraversal<Function*> order;
-  DominatorTree before;
-  const PostDominatorTree after;
+  DominatorTree dominators;
+  const PostDominatorTree postDominators;
   const LoopInfo loops;
   const Divergence divergence;
   Lanes lanes;
   DenseMap<const BasicBlock*, AllocaInst*> waiting;  // the threads that have come to a block
   DenseMap<const BasicBlock*, Value*> masks;
-  DenseMap<const PHINode*, SmallVector<AllocaInst*, 1>> choices;
+  DenseMap<const PHINode*, SmallVector<AllocaInst*, 1>> phiVariables;
   AllocaInst* result = nullptr;
 };
 
