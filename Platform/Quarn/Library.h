@@ -69,7 +69,7 @@ class QRNFunction : public BWObject {
   std::string name_, label_;
 };
 
-// How to make a function: which one, with what constants, called what in a stitched graph.
+// Which function to make: its name in the library, another name for stitched graphs, and its constants.
 struct QRNFunctionDescriptor {
   std::string name, specializedName;
   Ref<QRNFunctionConstantValues> constantValues;

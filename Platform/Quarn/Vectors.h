@@ -128,7 +128,7 @@ template <class Word, int Count, int N>
 struct Words {
   vec<Word, N> word[Count];
 
-  // From and to the pixels' bytes, one pixel after the other.
+  // Convert from and to pixels that lie one after the other in memory.
   static QRN_INLINE Words load(const void* from) {
     if constexpr (N == 1 || Count == 1) {
       return loadFrom<Words>(from);

@@ -70,7 +70,7 @@ void Macros::define(const Tokens& line, Diagnostics& diagnostics) {
   macros_.insert_or_assign(line[0].text, std::move(macro));
 }
 
-// From the name at `index` to the closing parenthesis; false when there is none.
+// Reads the arguments from the name at `index` to the closing parenthesis. Returns false if there is none.
 bool Macros::readArguments(const Tokens& in, size_t& index, Arguments& arguments) const {
   int depth = 0;
   arguments.emplace_back();

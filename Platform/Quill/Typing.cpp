@@ -47,7 +47,7 @@ bool hasEffects(const Expression& e) {
          std::any_of(e.operands.begin(), e.operands.end(), [](const ExpressionPtr& o) { return hasEffects(*o); });
 }
 
-// What the operands are converted to, and the result; void when they do not fit.
+// The types that the operands are converted to, and the result's. Void if the operands don't fit.
 struct Combination {
   Type left, right, result;
 };

@@ -1,4 +1,4 @@
-// How the queues and the pool hold a closure. Only they need this.
+// Closures as the queues and the pool store them. Only for this layer.
 #pragma once
 #include <type_traits>
 #include <utility>

@@ -7,7 +7,7 @@ namespace wrapgl {
 
 struct Context;
 
-// What is current on a thread, in EGL's handles.
+// The context that is current on a thread, with its display and surfaces, as EGL's handles.
 struct Binding {
   void *display = nullptr, *context = nullptr, *draw = nullptr, *read = nullptr;
 };

@@ -12,7 +12,7 @@ using namespace clang;
 namespace quarn {
 namespace {
 
-// All far above what real sources need.
+// Limits far above what real sources need.
 constexpr size_t kStack = 4 << 20;  // of the parser; what walks its tree afterwards needs more
 constexpr size_t kStatementTokens = 6000, kMacroBytes = 4 << 20, kInstances = 100000;
 

@@ -46,7 +46,7 @@ std::string_view textOf(GLenum name) {
   return text ? text : "";
 }
 
-// Of the current context: 33 for 3.3, and 0 for the embedded API, whose text begins with words.
+// The version of the current context: 33 for 3.3, and 0 for OpenGL ES, whose text begins with words.
 int currentVersion() {
   int major = 0, minor = 0;
   return std::sscanf(textOf(GL_VERSION).data(), "%1d.%1d", &major, &minor) == 2 ? 10 * major + minor : 0;
