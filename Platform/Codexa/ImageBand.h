@@ -1,4 +1,5 @@
-// Some rows of an image as it stores them, in memory; copied only where they can't be read in place. For this layer.
+// A band of consecutive rows of an image, in the image's own pixel format. They are only copied if they can't be
+// read in place. For this layer.
 #pragma once
 #include <memory>
 
@@ -11,7 +12,7 @@ size_t LXBandHeightOf(const Ref<LXImage>&);
 class LXImageBand {
  public:
   LXImageBand() = default;
-  // Ends with the image at the latest. Has no rows when the pixels can't be had.
+  // The band ends with the image's last row at the latest. It is empty if the pixels can't be read.
   LXImageBand(const Ref<LXImage>&, size_t first, size_t count);
   bool has(size_t y) const { return base_ && y >= first_ && y - first_ < count_; }
   const uint8_t* row(size_t y) const { return base_.get() + (y - first_) * rowBytes_; }

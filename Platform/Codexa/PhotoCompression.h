@@ -32,11 +32,11 @@ ZRStatus ZRPhotoCompressionSessionOpenEmptyContainer(const Ref<ZRPhotoCompressio
                                                      const Ref<BWDictionary>& options);
 ZRStatus ZRPhotoCompressionSessionAddImage(const Ref<ZRPhotoCompressionSession>&, const Ref<BWDictionary>& options,
                                            const Ref<DQPixelBuffer>&);
-// The alpha of the buffer that is the image; without this call alpha is left out.
+// Adds the alpha channel. The buffer must be the same one as the image. Without this call alpha isn't written.
 ZRStatus ZRPhotoCompressionSessionAddAuxiliaryImage(const Ref<ZRPhotoCompressionSession>&, int type,
                                                     const Ref<DQPixelBuffer>&);
 ZRStatus ZRPhotoCompressionSessionAddMetadataFromImageProperties(const Ref<ZRPhotoCompressionSession>&,
                                                                  const Ref<BWDictionary>& properties);
-// The file; the pictures are compressed now.
+// Compresses the image and returns the file.
 Ref<BWData> ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(const Ref<ZRPhotoCompressionSession>&,
                                                                       Ref<BWError>* error = nullptr);
