@@ -33,7 +33,8 @@ std::vector<std::string_view> layersOf(Names names) {
   return layers;
 }
 
-// The name if there is such a channel, else nothing. A file may have any number of them, so they are in order.
+// Returns the channel's full name; empty if there is none. `names` must be sorted, since a
+// file may have any number of them.
 std::string found(Names names, std::string_view layer, std::string_view part) {
   auto name = std::string(layer).append(part);
   return std::ranges::binary_search(names, name) ? std::move(name) : std::string();
