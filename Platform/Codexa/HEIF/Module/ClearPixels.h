@@ -1,4 +1,5 @@
-// What lies under clear pixels. Nobody sees it, but the encoder mixes it into the colours beside it.
+// Fills in the colours of transparent pixels. Nobody sees them, but the encoder mixes them
+// into the colours beside them.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -9,6 +10,6 @@ struct Samples {
   size_t pixelBytes, rowBytes;
 };
 
-// Gives clear pixels the colours of the nearest visible ones.
+// Gives transparent pixels the colours of the nearest visible ones.
 void colorClearPixels(const Samples& colors, size_t channels, const Samples& alpha, size_t sampleBytes, size_t width,
                       size_t height);
