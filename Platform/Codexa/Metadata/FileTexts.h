@@ -17,7 +17,8 @@ inline constexpr std::string_view kLXCommentKeyword = "Comment", kLXDateKeyword 
 
 // A file can have more than anybody wrote; what lies beyond a thousand is left out.
 void LXAddText(LXFileTexts&, std::string_view keyword, std::string_view text);
-// Old programs write Latin letters in one byte.
+// Text that isn't UTF-8 is taken for Latin-1, which old programs write.
 std::string LXTextInUTF8(std::string_view);
-// As XMP, for files that have no place for them in their own form: those that it doesn't tell already.
+// Converts texts to XMP properties, for formats that can't store them otherwise. Those that `there`
+// contains already are left out.
 LXImageMetadataTag::Children LXPropertiesOfTexts(const LXFileTexts&, const LXImageMetadataTag::Children& there);

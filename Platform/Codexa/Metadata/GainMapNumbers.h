@@ -1,4 +1,4 @@
-// What HEIF files, and JPEG files of newer programs, tell of a gain map by ISO 21496-1, as fractions. Clients see the
+// The binary metadata of a gain map by ISO 21496-1, as HEIF files and newer JPEG files have them. Applications see the
 // same values as "HDRToneMap" tags. For this layer.
 #pragma once
 #include <span>

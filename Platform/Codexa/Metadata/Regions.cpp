@@ -57,7 +57,7 @@ Ref<Tag> withFieldsTurned(const Tag& tag, const Fields& names, int orientation, 
   return withContent(tag, tag.text(), std::move(fields));
 }
 
-// A boundary's numbers and those of its corners.
+// Divides the coordinates of a region's boundary, and of its corners, by the image's size.
 Ref<Tag> inShares(const Ref<Tag>& tag, size_t width, size_t height) {
   Tag::Children children;
   for (const auto& child : tag->children()) children.push_back(inShares(child, width, height));

@@ -28,7 +28,7 @@ struct Name {
 
 class Reader {
  public:
-  // The library could resolve the prefixes, but writes their whole namespaces out for each name.
+  // expat could resolve the prefixes, but it would write out the whole namespace for each name.
   explicit Reader(size_t size) : parser_(XML_ParserCreate(nullptr), &XML_ParserFree), budget_(size) {
     XML_Parser p = parser_.get();
     XML_SetUserData(p, this);
