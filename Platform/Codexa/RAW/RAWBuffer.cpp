@@ -16,7 +16,7 @@ static std::optional<codexa::Site> redSiteOf(const Ref<DQPixelBuffer>& buffer) {
   }
 }
 
-// A copy: cameras fill their buffers again.
+// Copies the pixels, because cameras reuse their buffers.
 Ref<LXImage> LXRAWCreateSensorImage(const Ref<DQPixelBuffer>& buffer) {
   if (!redSiteOf(buffer)) return nullptr;
   const auto& surface = buffer->plexa();

@@ -12,7 +12,7 @@ namespace {
 
 constexpr unsigned kFewestFilters = 1000;  // smaller numbers name mosaics that aren't 2 × 2
 
-// For each of so many columns or rows. Those of which nothing is told are as the mean.
+// Returns the levels of `count` columns or rows, less their average. Missing ones count as average.
 std::vector<float> withoutMean(std::vector<float> levels, size_t count, int moved) {
   const float mean = std::reduce(levels.begin(), levels.end()) / static_cast<float>(std::max<size_t>(levels.size(), 1));
   levels.erase(levels.begin(), levels.begin() + std::min<ptrdiff_t>(moved, std::ssize(levels)));
@@ -28,7 +28,8 @@ void copyRow(const codexa::BlackPattern& pattern, size_t y, std::vector<float>& 
     std::copy_n(begin, std::min(length, row.size() - i), row.begin() + static_cast<ptrdiff_t>(i));
 }
 
-// Of one value for each pixel. What LibRaw doesn't mind leaves it what all of the pattern has in common.
+// Returns a mosaic's pattern of black levels. If LibRaw doesn't mind the pattern, it is removed there, and only the
+// lowest level is added to the general one.
 codexa::BlackPattern takePattern(libraw_colordata_t& color, bool isMinded) {
   const size_t rows = color.cblack[4], columns = color.cblack[5], count = rows * columns;
   if (!count || count > LIBRAW_CBLACK_SIZE - 6) return {};

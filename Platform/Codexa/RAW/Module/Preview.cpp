@@ -3,8 +3,8 @@
 
 #include "Parser.h"
 
-// LibRaw believes what a file tells of its preview: it would write beyond the memory that it makes for one, and show
-// what lay there before where the file has nothing.
+// LibRaw trusts what a file tells of its preview. It would write beyond the memory that it allocates, and show old
+// memory if the file has no data. So this is checked first.
 bool Parser::readPreview() {
   auto& preview = imgdata.thumbnail;
   const auto& internal = libraw_internal_data;
@@ -34,7 +34,7 @@ bool Parser::readPreview() {
   return bytes <= there && isGood(unpack_thumb());
 }
 
-// Whether the picture that begins there has so many bytes in several pieces, all of them in the file.
+// Whether the image at this offset has so many bytes in several strips, which are all in the file.
 bool Parser::hasStrips(INT64 place, size_t bytes) const {
   const auto end = tiff_ifd + std::min<size_t>(libraw_internal_data.identify_data.tiff_nifds, std::size(tiff_ifd));
   const auto found = std::find_if(tiff_ifd, end, [&](const tiff_ifd_t& d) { return d.offset == place; });
