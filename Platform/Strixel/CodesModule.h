@@ -1,5 +1,5 @@
-// What this layer and the module that reads codes say to each other: plain data and a function, so that the module
-// links with nothing of the library. Positions count in pixels from the top left corner of the picture.
+// The interface between Strixel and its module for codes: plain data and functions, so that the module needn't link
+// with the library. Positions count in pixels from the top left corner of the image.
 #pragma once
 #include <array>
 #include <cstddef>

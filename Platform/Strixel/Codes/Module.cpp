@@ -11,7 +11,8 @@
 namespace codes {
 namespace {
 
-// Whatever the picture, a search ends after so many pixels in which nothing could be read, and one in a mirror too.
+// Limits the time for any image: a search ends after so many pixels in which nothing could be read. The second search,
+// for mirrored symbols, has the same limit.
 constexpr size_t kMostPixelsInVain = 4'000'000, kPixelsPerReading = 10'000;
 
 bool covers(const QRSymbol& symbol, Point p) {
