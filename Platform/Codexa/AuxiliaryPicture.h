@@ -1,5 +1,5 @@
 // Auxiliary pictures as files hold them: integers, with metadata that tell their type, and for depth the range that the
-// integers stand for. For this layer.
+// integers stand for. Internal to Codexa.
 #pragma once
 #include <optional>
 

@@ -1,4 +1,4 @@
-// Converts the pixels of files in CMYK or L*a*b* to RGB. For this layer.
+// Converts the pixels of files in CMYK or L*a*b* to RGB. Internal to Codexa.
 #pragma once
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileInfo.h"

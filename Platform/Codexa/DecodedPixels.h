@@ -1,4 +1,4 @@
-// Memory for the pixels of a file, and the image over it. For this layer.
+// Memory for the pixels of a file, and the image over it. Internal to Codexa.
 #pragma once
 #include "Codexa/PixelKind.h"
 #include "Lattix/Image.h"

@@ -1,4 +1,4 @@
-// What each image file format provides: detection, a reader and a writer. For this layer.
+// What each image file format provides: detection, a reader and a writer. Internal to Codexa.
 #pragma once
 #include <memory>
 #include <optional>

@@ -1,4 +1,4 @@
-// What a file tells about a picture before anything is decoded. For this layer.
+// What a file tells about a picture before anything is decoded. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/Metadata/FileTexts.h"

@@ -1,5 +1,5 @@
-// A band of consecutive rows of an image, in the image's own pixel format. They are only copied if they can't be
-// read in place. For this layer.
+// A band of consecutive rows of an image, in the image's own pixel format. They are only copied if they can't be read
+// in place. Internal to Codexa.
 #pragma once
 #include <memory>
 

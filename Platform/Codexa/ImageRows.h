@@ -1,5 +1,5 @@
 // The rows of an image from top to bottom, in the form that an encoder takes. Pixels that are made on demand are asked
-// for in bands, so that a large picture is never in memory as a whole. For this layer.
+// for in bands, so that a large picture is never in memory as a whole. Internal to Codexa.
 #pragma once
 #include "Codexa/ImageBand.h"
 #include "Codexa/PixelKind.h"

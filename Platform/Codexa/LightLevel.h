@@ -1,4 +1,4 @@
-// The content light level (MaxCLL and MaxFALL) of files with a PQ or HLG curve. For this layer.
+// The content light level (MaxCLL and MaxFALL) of files with a PQ or HLG curve. Internal to Codexa.
 #pragma once
 #include "Lattix/Image.h"
 

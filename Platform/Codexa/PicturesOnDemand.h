@@ -1,5 +1,5 @@
 // Images that are decoded on demand. They keep the compressed file; their pixels stay in a cache that all of them
-// share, until it is full. For this layer.
+// share, until it is full. Internal to Codexa.
 #pragma once
 #include <functional>
 

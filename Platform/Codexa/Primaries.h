@@ -1,4 +1,4 @@
-// Colour spaces that a file describes by its primaries and a gamma instead of a profile. For this layer.
+// Colour spaces that a file describes by its primaries and a gamma instead of a profile. Internal to Codexa.
 #pragma once
 #include "Lattix/ColorSpace.h"
 #include "Lattix/Matrix3.h"

@@ -1,5 +1,5 @@
 // Encoding on all cores: a picture is cut into strips of rows, each is compressed by itself, and the file is joined
-// from them. For this layer.
+// from them. Internal to Codexa.
 #pragma once
 #include <functional>
 

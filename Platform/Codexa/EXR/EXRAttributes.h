@@ -1,4 +1,5 @@
-// Converts OpenEXR's standard attributes of the camera and the scene to and from an image's properties. For this layer.
+// Converts OpenEXR's standard attributes of the camera and the scene to and from an image's properties. Internal to
+// Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 

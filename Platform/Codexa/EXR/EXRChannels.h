@@ -1,5 +1,5 @@
 // Which channels of an OpenEXR file make up its picture. Renderers store many beside it, or all of them, in named
-// layers such as "diffuse.R". For this layer.
+// layers such as "diffuse.R". Internal to Codexa.
 #pragma once
 #include <optional>
 #include <string_view>

@@ -1,4 +1,4 @@
-// The colour spaces of OpenEXR files, which hold linear light. For this layer.
+// The colour spaces of OpenEXR files, which hold linear light. Internal to Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 

@@ -1,4 +1,4 @@
-// Reads and changes the bytes of OpenEXR headers, for what the library can't do. For this layer.
+// Reads and changes the bytes of OpenEXR headers, for what the library can't do. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -1,4 +1,4 @@
-// How the OpenEXR library is told where pixels lie in memory. For this layer.
+// How the OpenEXR library is told where pixels lie in memory. Internal to Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 

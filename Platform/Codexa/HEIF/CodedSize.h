@@ -1,5 +1,5 @@
 // Reads the size of an image from its HEVC or AV1 headers. The file's boxes contain it as well, but decoders go by
-// these headers. For this layer.
+// these headers. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <span>

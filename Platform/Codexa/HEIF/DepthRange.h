@@ -1,4 +1,5 @@
-// Writes what a depth map's darkest and brightest pixels stand for, as HEVC's SEI message for depth. For this layer.
+// Writes what a depth map's darkest and brightest pixels stand for, as HEVC's SEI message for depth. Internal to
+// Codexa.
 #pragma once
 #include <cstdint>
 #include <vector>

@@ -1,4 +1,4 @@
-// Boxes taken apart, to be changed and joined again. For this layer.
+// Boxes taken apart, to be changed and joined again. Internal to Codexa.
 #pragma once
 #include <algorithm>
 #include <cstdint>

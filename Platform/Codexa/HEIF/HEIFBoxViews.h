@@ -1,5 +1,5 @@
-// Reads the boxes of a HEIF file in place, and the references between its items. Damaged parts read as
-// zeroes or as empty. For this layer.
+// Reads the boxes of a HEIF file in place, and the references between its items. Damaged parts read as zeroes or as
+// empty. Internal to Codexa.
 #pragma once
 #include <algorithm>
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Reads and changes the boxes of a HEIF file that describe its images, where libheif can't. For this layer.
+// Reads and changes the boxes of a HEIF file that describe its images, where libheif can't. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <map>

@@ -1,4 +1,4 @@
-// Builds HEIF files. For this layer.
+// Builds HEIF files. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Modules.h"

@@ -1,4 +1,4 @@
-// The "tmap" item, an image that is derived from the primary one and a gain map (ISO 21496-1). For this layer.
+// The "tmap" item, an image that is derived from the primary one and a gain map (ISO 21496-1). Internal to Codexa.
 #pragma once
 #include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/HEIF/HEIFBoxes.h"

@@ -1,4 +1,4 @@
-// The bits and the Huffman codes of a JPEG file's pixels. For this layer.
+// The bits and the Huffman codes of a JPEG file's pixels. Internal to Codexa.
 #pragma once
 #include <array>
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Finds the entropy-coded data of a sequential JPEG file with Huffman codes. For this layer.
+// Finds the entropy-coded data of a sequential JPEG file with Huffman codes. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>

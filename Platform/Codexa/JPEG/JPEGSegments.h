@@ -1,4 +1,4 @@
-// The segments of a JPEG file before its pixels: what it tells of itself without decoding. For this layer.
+// The segments of a JPEG file before its pixels: what it tells of itself without decoding. Internal to Codexa.
 #pragma once
 #include "Codexa/FileInfo.h"
 

@@ -1,5 +1,5 @@
 // ExtendedXMP, for XMP that is too long for one segment of a JPEG file. The first segment refers to the continuation by
-// its digest, and the continuation takes as many segments as it needs. For this layer.
+// its digest, and the continuation takes as many segments as it needs. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata.h"
 

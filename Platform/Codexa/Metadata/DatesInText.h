@@ -1,4 +1,4 @@
-// Dates as programs write them for people. For this layer.
+// Dates as programs write them for people. Internal to Codexa.
 #pragma once
 #include <string>
 #include <string_view>

@@ -1,4 +1,4 @@
-// IFDs: directories of numbered tags, in TIFF files and in the Exif blocks of other formats. For this layer.
+// IFDs: directories of numbered tags, in TIFF files and in the Exif blocks of other formats. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <map>

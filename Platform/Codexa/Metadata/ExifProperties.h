@@ -1,4 +1,4 @@
-// Converts Exif tags to properties under their standard names, and back. For this layer.
+// Converts Exif tags to properties under their standard names, and back. Internal to Codexa.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Codexa/Metadata/ExifBlock.h"

@@ -1,4 +1,4 @@
-// The metadata that files of all formats get. For this layer.
+// The metadata that files of all formats get. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/WrittenPicture.h"
 

@@ -1,5 +1,5 @@
 // The metadata that a file had, unchanged. They are kept among the image's properties, so that files written later also
-// contain what no property has a name for, and exactly the old values where nothing was changed. For this layer.
+// contain what no property has a name for, and exactly the old values where nothing was changed. Internal to Codexa.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Codexa/Metadata/ExifBlock.h"

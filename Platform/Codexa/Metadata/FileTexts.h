@@ -1,5 +1,5 @@
-// Texts for people that stand beside the tags: the comments of JPEG files, and what PNG files have under keywords. For
-// this layer.
+// Texts for people that stand beside the tags: the comments of JPEG files, and what PNG files have under keywords.
+// Internal to Codexa.
 #pragma once
 #include <string>
 #include <string_view>

@@ -1,5 +1,5 @@
 // The XMP by which cameras and other programs know a gain map in a JPEG file. Clients see the same values as
-// "HDRToneMap" tags. For this layer.
+// "HDRToneMap" tags. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata.h"
 

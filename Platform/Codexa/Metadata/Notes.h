@@ -1,4 +1,4 @@
-// Exif's texts that begin with 8 bytes for the character code, such as UserComment. For this layer.
+// Exif's texts that begin with 8 bytes for the character code, such as UserComment. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>

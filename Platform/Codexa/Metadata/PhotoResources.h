@@ -1,5 +1,5 @@
 // Image resource blocks ("8BIM"): an IPTC record with captions, keywords and copyright, and an image editor's settings.
-// JPEG, TIFF and PNG files have them in the same form. For this layer.
+// JPEG, TIFF and PNG files have them in the same form. Internal to Codexa.
 #pragma once
 #include <string_view>
 

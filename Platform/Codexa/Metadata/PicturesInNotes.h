@@ -1,4 +1,4 @@
-// Many cameras store a preview in their MakerNote, and some programs in a tag of their own. For this layer.
+// Many cameras store a preview in their MakerNote, and some programs in a tag of their own. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <span>

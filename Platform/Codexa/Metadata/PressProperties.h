@@ -1,5 +1,5 @@
-// IPTC records: captions, keywords and the like. They become XMP in files that can't store the
-// record itself. For this layer.
+// IPTC records: captions, keywords and the like. They become XMP in files that can't store the record itself. Internal
+// to Codexa.
 #pragma once
 #include <optional>
 #include <span>

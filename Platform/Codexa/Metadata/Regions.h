@@ -1,4 +1,4 @@
-// Parts of a picture that its XMP marks, such as faces and the focus. For this layer.
+// Parts of a picture that its XMP marks, such as faces and the focus. Internal to Codexa.
 #pragma once
 #include <functional>
 

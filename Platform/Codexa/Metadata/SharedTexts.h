@@ -1,7 +1,7 @@
-// Finds outdated copies of texts. A file has titles, captions, authors, rights and keywords in up to five places,
-// such as Exif, XMP and IPTC; dates, lenses and owners in up to three; ratings, cities, headlines and the like in
-// two. If an application changes one copy, the others must not be written any more, because most programs only
-// look at one place. For this layer.
+// Finds outdated copies of texts. A file has titles, captions, authors, rights and keywords in up to five places, such
+// as Exif, XMP and IPTC; dates, lenses and owners in up to three; ratings, cities, headlines and the like in two. If an
+// application changes one copy, the others must not be written any more, because most programs only look at one place.
+// Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/FileRecord.h"
 

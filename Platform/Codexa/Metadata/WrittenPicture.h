@@ -1,4 +1,4 @@
-// An image that is written to a file, compared to how it was in the file that it comes from. For this layer.
+// An image that is written to a file, compared to how it was in the file that it comes from. Internal to Codexa.
 #pragma once
 #include "Codexa/ImageDestination.h"
 #include "Codexa/Metadata/FileRecord.h"

@@ -1,4 +1,4 @@
-// DEFLATE: whole zlib streams, and pieces that are compressed independently and then joined. For this layer.
+// DEFLATE: whole zlib streams, and pieces that are compressed independently and then joined. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>

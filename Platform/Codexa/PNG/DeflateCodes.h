@@ -1,4 +1,4 @@
-// Huffman codes for DEFLATE. For this layer.
+// Huffman codes for DEFLATE. Internal to Codexa.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -1,4 +1,4 @@
-// LZ77: finds byte sequences that occurred before. For this layer.
+// LZ77: finds byte sequences that occurred before. Internal to Codexa.
 #pragma once
 #include <algorithm>
 #include <bit>

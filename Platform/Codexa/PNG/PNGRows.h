@@ -1,4 +1,4 @@
-// The pixels of the most common PNG files, decoded in half the time that libpng takes. For this layer.
+// The pixels of the most common PNG files, decoded in half the time that libpng takes. Internal to Codexa.
 #pragma once
 #include "Codexa/DecodedPixels.h"
 

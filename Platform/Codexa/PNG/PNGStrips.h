@@ -1,4 +1,4 @@
-// The chunks of a PNG file that hold its pixels, made on all cores. For this layer.
+// The chunks of a PNG file that hold its pixels, made on all cores. Internal to Codexa.
 #pragma once
 #include "Codexa/ImageRows.h"
 

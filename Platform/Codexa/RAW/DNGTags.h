@@ -1,4 +1,4 @@
-// What a DNG file tells beyond its pixels: colours, the crop, and the corrections that it asks for. For this layer.
+// What a DNG file tells beyond its pixels: colours, the crop, and the corrections that it asks for. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/RAW/Development.h"

@@ -1,4 +1,4 @@
-// The parameters for developing a sensor image, and their form in the image's properties. For this layer.
+// The parameters for developing a sensor image, and their form in the image's properties. Internal to Codexa.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Codexa/RAW/CameraColors.h"

@@ -1,4 +1,4 @@
-// Opens camera RAW files. For this layer.
+// Opens camera RAW files. Internal to Codexa.
 #pragma once
 #include "Codexa/FileFormat.h"
 
