@@ -16,7 +16,7 @@ constexpr const char* kPrefix = "VLAuxiliary";
 struct Form {
   uint32_t code;
   LXPixelKind kind;
-  bool scaled;  // floats of any range
+  bool scaled;  // floats of any range, which files store as integers
 };
 constexpr LXPixelKind kGray8{LXSample::Integer8, true}, kRGB8{LXSample::Integer8, false},
     kGray16F{LXSample::Float16, true}, kGray32F{LXSample::Float32, true};

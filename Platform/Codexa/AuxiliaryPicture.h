@@ -18,7 +18,8 @@ std::optional<LXAuxiliaryPicture> LXAuxiliaryPictureWithInfo(std::string_view ty
                                                              int bits);
 // The reverse: describes an auxiliary image that was read from a file. Nil without an image.
 Ref<BWDictionary> LXAuxiliaryInfo(std::string_view type, const Ref<LXImage>&, const Ref<LXImageMetadata>&);
-// For images that other programs wrote: adds the type, and the values that black and white stand for in depth maps.
+// Makes the metadata of an auxiliary image that another program wrote: its type, the values that black and white stand
+// for in depth maps, and the other tags.
 Ref<LXImageMetadata> LXAuxiliaryMetadata(std::string_view type, double black, double white,
                                          const Ref<LXImageMetadata>& others);
 std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>&);  // the values that black and white stand for

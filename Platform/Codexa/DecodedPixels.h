@@ -34,7 +34,7 @@ class LXDecodedPixels {
   size_t width_, height_, rowBytes_ = 0;
   LXPixelKind kind_;
   uint8_t* base_ = nullptr;
-  Ref<Plexa> surface_;  // none for sizes that no surface has
+  Ref<Plexa> surface_;  // nil for sizes that surfaces can't have
   Ref<BWData> data_;
 };
 

@@ -5,7 +5,7 @@
 
 #include "Lattix/Image.h"
 
-// How many rows are best asked for at once.
+// The best number of rows for one band.
 size_t LXBandHeightOf(const Ref<LXImage>&);
 
 // Copies share the rows, and any thread may read them.

@@ -35,7 +35,7 @@ Ref<LXImageDestination> LXImageDestinationCreate(std::string_view type);  // nil
 // The properties may be those of the file that the picture came from: what no longer holds is left out.
 void LXImageDestinationAddImage(const Ref<LXImageDestination>&, const Ref<LXImage>&,
                                 const Ref<BWDictionary>& properties);
-// Pictures beside the main one, in JPEG and HEIF files. What can't be understood is left out.
+// Adds an auxiliary image (AuxiliaryData.h), for JPEG and HEIF files. It is left out if its description is wrong.
 void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>&, std::string_view type,
                                             const Ref<BWDictionary>& info);
 // Encodes the image and returns the whole file. Pixels that are computed on demand are computed now.

@@ -29,7 +29,7 @@ static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
     return f();
   } catch (const std::bad_alloc&) {
   } catch (const std::length_error&) {
-  } catch (const std::system_error&) {  // of a library that was refused a thread
+  } catch (const std::system_error&) {  // a library couldn't start a thread
   }
   return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
 }

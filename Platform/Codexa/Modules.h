@@ -25,7 +25,7 @@ struct Picture {
   bool isLinear = false;  // if the file has no profile
   size_t partBytes = 0;   // of the largest strip or tile, which is unpacked beside the pixels
 
-  // Whether the pixels of one fit into the memory of the other.
+  // Whether both decode to the same size and kind of pixels, so that the memory for one suits the other.
   bool hasFormOf(const Picture& p) const {
     return width == p.width && height == p.height && kind == p.kind && colors == p.colors;
   }
@@ -63,7 +63,7 @@ struct TIFFModule {
   bool (*describe)(File, size_t page, Picture&);
   // CMYK and L*a*b* fill all four components, so their alpha goes into `alpha`, one value for each pixel.
   bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
-  // A file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
+  // Writes a file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
   bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
 };
 
@@ -128,14 +128,14 @@ struct HEIFCrop {
 };
 
 struct HEIFPicture : Picture {
-  uint32_t item = 0, master = 0;         // a picture beside another has a master
-  uint32_t thumbnail = 0;                // the item that is a small form of this one
+  uint32_t item = 0, master = 0;         // item IDs; a thumbnail or auxiliary image has a master
+  uint32_t thumbnail = 0;                // the item of its thumbnail
   bool oneByOne = false;                 // its tiles are decoded in their order, on the caller's thread
-  double black = 0, white = 255;         // as libheif gives them, in steps of 8 bits
+  double black = 0, white = 255;         // what libheif returns for them, on the scale of 8 bits
   SharedBytes exif, xmp;                 // never null
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
-  HEIFCrop crop;                         // the picture's, or its master's
-  std::string role;                      // of an auxiliary, by its scheme, such as "urn:…"
+  HEIFCrop crop;                         // the image's, or its master's
+  std::string role;                      // the type of an auxiliary image, such as "urn:…"
   DepthRange depth;
 };
 

@@ -1,6 +1,6 @@
-// Writes photographs from video pixel buffers into HEIF files, with 10 bits: from luma and colour differences ("xf20")
-// as they are, and from gray ("L010", "LA16") and RGB ("l64r") in 16 bits with straight alpha. What the buffers'
-// attachments say of colours and light goes into the file.
+// Writes photographs from video pixel buffers into HEIF files, with 10 bits: from Y'CbCr ("xf20") as it is, and from
+// gray ("L010", "LA16") and RGB ("l64r") in 16 bits with straight alpha. The colours and light level that the buffers'
+// attachments tell go into the file.
 #pragma once
 #include "Basework/Data.h"
 #include "Codexa/FileError.h"

@@ -47,14 +47,14 @@ constexpr const char *kAltitude = "altitude", *kHeight = "Altitude", *kHeightSid
 constexpr const char* kZone = "utcOffset";  // UTC less local time, in seconds
 constexpr const char *kZoneKey = "OffsetTimeOriginal", *kZoneForm = "%c%2d:%2d";
 constexpr const char* kDensity = "xDensity";  // pixels per inch across; the pixels' aspect ratio gives those down
-// The format has no attribute of its own for it.
+// OpenEXR has no attribute of its own for the orientation.
 constexpr const char* kOrientation = "Orientation";
 
 Ref<BWObject> valueOf(const BWDictionary& properties, const char* dictionary, const char* key) {
   return (*as<BWDictionary>(properties[dictionary]))[key];
 }
 
-// The value of tags that may hold several is a list.
+// Returns the first number if a tag's value is a list.
 Ref<BWNumber> numberIn(const Ref<BWObject>& value) {
   const auto list = as<BWArray>(value);
   return as<BWNumber>(list ? (*list)[0] : value);

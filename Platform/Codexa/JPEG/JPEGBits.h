@@ -125,7 +125,7 @@ class LXJPEGCodes {
   // Skips several codes with their values at once: all whose code lies within the next kLookAhead bits.
   struct alignas(4) Leap {
     uint8_t bits = 0, advance = 0;
-    uint8_t beforeLast = kBlock;  // the advance without the last of them, which must still be in the block
+    uint8_t beforeLast = kBlock;  // the advance without the last code, whose coefficient must still be in the block
   };
   Code beginning(uint32_t sixteenBits) const;
 

@@ -5,7 +5,7 @@
 
 #include "Codexa/Metadata/ExifBlock.h"
 
-// In JPEG files before the blocks.
+// Precedes the blocks in JPEG files.
 inline constexpr std::string_view kLXResourcesSignature("Photoshop 3.0\0", 14);
 // TIFF files, and RAW files of the same structure, may also have the IPTC record in a tag of its own.
 inline constexpr uint16_t kLXResourcesTag = 34377, kLXPressRecordTag = 33723;

@@ -14,7 +14,7 @@ struct LXWrittenPicture {
   // tell, that is the file's orientation if the image has none any more.
   int turn() const;
   bool isCropped() const;
-  // What was cropped may have been enlarged again.
+  // The size alone doesn't tell: a cropped image may have been enlarged again.
   bool isWholeAndUnturned() const { return turn() == 1 && !isCropped(); }
   bool liesAsInItsFile() const { return hasItsFirstSize() && isWholeAndUnturned(); }
 };

@@ -189,7 +189,7 @@ void LXTellOfLostXMP() {
 Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture& p) {
   const auto record = p.record();
   if (!record || record->unreadXMP.empty()) return nullptr;
-  // It may describe any tag and any part of the image.
+  // XMP that couldn't be parsed may describe any tag and any part of the image.
   const LXTagBlock now = LXTagsWithoutForm(LXTagsWithProperties(p.properties)), &before = record->tags;
   const bool isAsItWas = (*p.properties)[kLXImagePropertyMetadata] == record->xmp && p.liesAsInItsFile() &&
                          now.main == before.main && now.exif == before.exif && now.gps == before.gps;

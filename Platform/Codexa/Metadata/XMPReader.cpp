@@ -13,7 +13,7 @@ using Kind = LXImageMetadataTag::Kind;
 constexpr std::string_view kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view kXMLPrefix = "xml", kNamespaceAttribute = "xmlns";
 constexpr size_t kDepth = 64, kLongestNamespace = 1000;
-// Each takes 150 bytes of memory. Photos that were edited for years have one for every 11 bytes of text.
+// A tag takes 150 bytes of memory. Photos that were edited for years have one for every 11 bytes of text.
 constexpr size_t kCostOfTag = 64;
 
 struct Namespace {

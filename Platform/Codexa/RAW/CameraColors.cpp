@@ -20,7 +20,7 @@ double miredsOf(LXChromaticity white) {
   return 1e6 / (((449 * n + 3525) * n + 6823.3) * n + 5520.33);
 }
 
-// By the numbers that Exif has for sources of light.
+// `code` is a light source by Exif's numbers.
 double miredsOfIlluminant(double code) {
   constexpr std::pair<int, double> kKelvins[] = {{2, 4150},  {3, 2850},  {10, 6500}, {11, 7500}, {12, 6400},
                                                  {13, 5050}, {14, 4150}, {15, 3525}, {16, 2925}, {17, 2850},

@@ -27,8 +27,8 @@ class LXDNGTags {
   void tellOfSkippedOpcodes() const;
   codexa::BlackPattern blackPattern() const;
   codexa::Site moved(const codexa::RAWShot&) const;
-  LXTagDirectory sensor_;  // of the sensor's picture
-  LXTagDirectory tags_;    // and those of the main directory beside them
+  LXTagDirectory sensor_;  // the IFD of the sensor image
+  LXTagDirectory tags_;    // the same, and the main IFD's tags
 };
 
 // Whether a TIFF file declares a sensor image; whether all its other images are previews; and whether it may have a

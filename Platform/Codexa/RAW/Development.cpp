@@ -30,7 +30,7 @@ std::optional<double> noisePowerOf(const std::vector<double>& profile) {
   for (size_t i = 0; i < profile.size(); i += 2)
     variance += 2 * (profile[i] * kDark + profile[i + 1]) / static_cast<double>(profile.size());
   if (!(variance > 0)) return {};
-  // The usual growth is proportional to the power, and that in black to its square.
+  // The slope is proportional to the power, and the variance at 0 to its square.
   const double half = kDark * kUsualGrowth / kUsualInBlack / 2;
   return std::sqrt(half * half + variance / kUsualInBlack) - half;
 }

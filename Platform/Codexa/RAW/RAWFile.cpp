@@ -26,7 +26,7 @@ constexpr size_t kMostPixelsInAByte = 1024;
 constexpr uint64_t kSensorBytes = 2, kDevelopedBytes = kSensorBytes + 8 + 3, kHalvedBytes = kSensorBytes + (8 + 3) / 4;
 constexpr LXPixelKind kFinished;  // of LibRaw's own pictures
 constexpr const char* kNoMemory = "There is no memory for the picture.";
-// LibRaw has large tables on its stack, and goes down into headers that lie within one another.
+// LibRaw has large tables on its stack, and recurses into nested headers.
 constexpr size_t kStackBytes = 1 << 20;
 
 // LibRaw would take the invalid orientation 0 for a rotation.

@@ -79,8 +79,8 @@ class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
-  // Call the setters up to `setTileWidth` before any function that follows them.
-  // The camera's colour of white, if LibRaw can't find it in the file.
+  // Call the setters up to `setTileWidth` before any function that follows them. `setNeutral` gives the camera's colour
+  // of white if LibRaw can't find it in the file.
   virtual void setNeutral(std::array<double, 3>) = 0;
   virtual void setBlack(UnevenBlack) = 0;
   using Correct = std::function<void(const SensorValues&)>;

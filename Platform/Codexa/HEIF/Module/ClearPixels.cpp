@@ -13,7 +13,7 @@ struct Mean {
   bool isKnown = false;
 };
 
-// Half as wide and high as the one before it.
+// A level of an image pyramid, half as wide and high as the one before it.
 struct Level {
   size_t width, height;
   std::vector<Mean> means;

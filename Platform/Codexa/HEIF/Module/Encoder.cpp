@@ -110,7 +110,8 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   heif_nclx_color_profile_set_transfer_characteristics(color.get(), in.color.transfer);
   heif_nclx_color_profile_set_matrix_coefficients(color.get(), in.color.matrix);
   color->full_range_flag = 1;
-  heif_image_set_nclx_color_profile(image.get(), color.get());  // what is written; the option is what is converted to
+  // What the file tells; the option below is what the pixels are converted to.
+  heif_image_set_nclx_color_profile(image.get(), color.get());
   // Version 5 of the options: writes alpha, crops to the exact size by a property and not by a grid of one tile, and
   // writes both a profile and colour code points.
   const heif_encoding_options options{5, 1, 0, 1, color.get(), 0, heif_orientation_normal};

@@ -18,7 +18,7 @@ bool Parser::readPreview() {
 
   const size_t colors = internal.unpacker_data.thumb_misc >> 5 & 7, pixels = size_t{preview.twidth} * preview.theight;
   if (thumb_load_raw) {
-    // It is decoded in as much room as the picture needs, with even sides.
+    // LibRaw allocates such a preview by the size of the image, so that is set to the preview's, with even sides.
     const auto even = [](ushort side) { return static_cast<ushort>(side + (side & 1)); };
     imgdata.sizes.iwidth = even(preview.twidth);
     imgdata.sizes.iheight = even(preview.theight);
