@@ -8,7 +8,7 @@
 // The best number of rows for one band.
 size_t LXBandHeightOf(const Ref<LXImage>&);
 
-// Copies share the rows, and any thread may read them.
+// Copies of a band share the rows. Any thread may read them.
 class LXImageBand {
  public:
   LXImageBand() = default;

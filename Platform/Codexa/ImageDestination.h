@@ -6,7 +6,7 @@
 #include "Codexa/ImageTypes.h"
 #include "Lattix/Image.h"
 
-// Settings, given among the image's properties.
+// Settings for the encoder, given among the image's properties.
 inline constexpr const char* kLXImageDestinationLossyCompressionQuality =
     "kLXImageDestinationLossyCompressionQuality";                                                      // from 0 to 1
 inline constexpr const char* kLXImageDestinationEmbedThumbnail = "kLXImageDestinationEmbedThumbnail";  // JPEG and HEIF

@@ -127,7 +127,7 @@ Ref<LXImage> orNoMemory(Ref<LXImage> image, Ref<BWError>* error) {
   return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
 }
 
-// The image, decoded at about the size that is wanted and reduced to it.
+// Reduces an image that was decoded at about the wanted size to exactly that.
 Ref<LXImage> reduced(const Decoded& decoded, size_t width, size_t height, Ref<BWError>* error) {
   const auto& image = decoded.image;
   if (!image || (image->width() <= width && image->height() <= height)) return image;

@@ -53,7 +53,7 @@ class LXImageMetadata : public BWObject {
 
 // Nil when there is no XMP in the data, or it is damaged.
 Ref<LXImageMetadata> LXImageMetadataCreateFromXMPData(std::span<const uint8_t> xmp);
-// Nil when a name or a text can't stand in XMP.
+// Writes XMP. Nil if a name or a text can't be written in it.
 Ref<BWData> LXImageMetadataCreateXMPData(const Ref<LXImageMetadata>&);
 // The tag at a path such as "crs:CropAngle" or "hdr:Channels[1].Gamma"; nil when there is none.
 Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>&, std::string_view path);

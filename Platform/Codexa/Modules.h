@@ -46,8 +46,8 @@ inline bool shrinksBlanks(int compression) {
   constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
   return std::ranges::count(kKinds, compression) > 0;
 }
-// The same for a TIFF file's picture. Without compression, only sparse files are shorter than their pixels: they leave
-// out blank strips or tiles, of large pictures up to 15 of 16.
+// The same check for a page of a TIFF file. Without compression, only sparse files are shorter than their pixels: they
+// leave out blank strips or tiles, of large images up to 15 of 16.
 inline bool mayHold(File file, const Picture& p, int compression) {
   constexpr int kNone = 1;
   const double count = static_cast<double>(p.width) * static_cast<double>(p.height), stored = count * p.bits / 8,

@@ -29,7 +29,7 @@ LX_RAW_KEY(kLXImageSourceNoiseReductionDetailAmount);
 LX_RAW_KEY(kLXImageSourceChromaBlurMoireAmount);
 LX_RAW_KEY(kLXImageSourceDisableVendorLensDistortionCorrection);
 LX_RAW_KEY(kLXImageSourceUseEDRMode);
-// Only among the defaults.
+// These are only among the decoder's defaults.
 LX_RAW_KEY(kLXImageSourceReturnDemosaiced);
 LX_RAW_KEY(kLXImageSourceSupportedRavelinLevels);           // texts
 LX_RAW_KEY(kLXImageSourceRawReconstructionMethodVersions);  // numbers

@@ -27,5 +27,5 @@ class LXStrips {
   size_t height_;
 };
 
-// Nil, with an error, when there is no memory.
+// Joins the pieces to one file. Nil, with an error, if there is no memory.
 Ref<BWData> LXDataByJoining(const std::vector<std::span<const uint8_t>>&, Ref<BWError>*);

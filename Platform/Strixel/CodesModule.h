@@ -20,7 +20,7 @@ struct Point {
   float x, y;
 };
 
-// The levels of error correction, by the numbers that symbols have for them.
+// The error correction levels, in the order of their numbers in symbols.
 inline constexpr std::string_view kLevels = "MLHQ";
 
 inline constexpr int modulesAcross(int version) { return 17 + 4 * version; }

@@ -23,7 +23,7 @@ enum Mode : unsigned {
   kHanzi = 13,
 };
 
-// By ECI number.
+// Encodings by their ECI numbers, as iconv names them.
 constexpr const char* kEncodings[] = {
     "CP437",       "ISO-8859-1",  "CP437",      "ISO-8859-1",  "ISO-8859-2",  "ISO-8859-3",
     "ISO-8859-4",  "ISO-8859-5",  "ISO-8859-6", "ISO-8859-7",  "ISO-8859-8",  "ISO-8859-9",

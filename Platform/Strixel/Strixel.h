@@ -43,7 +43,7 @@ Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const
 Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloadEncoding(
     const Ref<BWDictionary>& basic, const char* encoding = "UTF-8");
 
-// New symbols. Where the module is missing, the problem says so.
+// Creates a symbol. If the module is missing, `problem` says so.
 codes::Modules STXBWriteSymbol(const codes::Message&);
 // Draws a QR symbol again that was read before. `level` is a letter of "MLHQ".
 codes::Modules STXBDrawQRSymbol(const Ref<BWData>& payload, int version, char level, int mask);

@@ -24,7 +24,7 @@ constexpr Attribute kTexts[] = {
     {"cameraMake", kTIFF, "Make"},   {"cameraModel", kTIFF, "Model"},   {"capDate", kExif, "DateTimeOriginal"},
     {"lensMake", kExif, "LensMake"}, {"lensModel", kExif, "LensModel"}, {"Software", kTIFF, "Software"},
 };
-// A file may have these only in its XMP, as Dublin Core properties.
+// Texts that a file may have only in its XMP, as Dublin Core properties.
 constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
 constexpr struct {
   const char *name, *key, *property;

@@ -10,11 +10,11 @@ namespace {
 
 using Names = std::span<const std::string_view>;
 
-// Red, green, blue and alpha; the standard's way first.
+// The names of the channels for red, green, blue and alpha; the standard's names first.
 constexpr std::string_view kSpellings[][4] = {
     {"R", "G", "B", "A"}, {"r", "g", "b", "a"}, {"red", "green", "blue", "alpha"}, {"Red", "Green", "Blue", "Alpha"}};
 
-// With the dot at its end; empty for the channels without a layer.
+// The layer of a channel, with the dot at its end; empty if it has none.
 std::string_view layerOf(std::string_view channel) { return channel.substr(0, channel.rfind('.') + 1); }
 
 bool holdsAll(std::string_view layer) {

@@ -23,7 +23,7 @@ namespace {
 // Programs store views, layers and frames as parts of one file; each is a picture.
 class Part {
  public:
-  // False with an error for what can't be read.
+  // Reads the header of a part. Returns false, with an error, if it can't be read.
   bool describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error);
   const LXEXRContext& context() const { return context_; }
   const LXFileInfo& info() const { return info_; }

@@ -72,7 +72,7 @@ LXHEIFItem describe(std::span<const Box* const> properties, bool isCroppedTurned
       const uint32_t right = 4 - (BWBigNumber(content, 0, 1) & 3);
       turns += mirrored ? 4 - right : right;
     } else if (type == "imir") {
-      // For the other axis top and bottom are exchanged, which is the same with half a turn more.
+      // "imir" along the other axis exchanges top and bottom. That equals half a turn, and exchanging left and right.
       if (!(BWBigNumber(content, 0, 1) & 1)) turns += 2;
       mirrored = !mirrored;
     } else if (type == "colr" && BWBigNumber(content, 0, 4) == 0x6e636c78) {  // "nclx"

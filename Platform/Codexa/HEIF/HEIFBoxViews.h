@@ -139,7 +139,7 @@ void forEachPiece(Bytes meta, F f) {
     const uint64_t base = longNumber(at, baseSize);
     at += baseSize;
     const size_t pieceSize = indexSize + offsetSize + lengthSize;
-    // Extents that take no bytes in the table would all be the same.
+    // If extents take no bytes in the table, they are all the same, and one is enough.
     const uint32_t pieces = std::min(BWBigNumber(places, at, 2), pieceSize ? UINT32_MAX : 1);
     at += 2;
     for (uint32_t i = 0; i < pieces && at < places.size(); i++) {

@@ -21,9 +21,9 @@ struct LXHEIFItem {
   std::span<const uint8_t> profile;  // in the file, where many pictures may share it
   codexa::HEIFCrop crop;             // the clean aperture; none if the image is rotated before that
 };
-// By their IDs. Where boxes are damaged, the default values remain.
+// Describes all items, by their IDs. Where boxes are damaged, the default values remain.
 std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(std::span<const uint8_t> file);
-// One of them; 0 stands for the primary item.
+// Describes one item; 0 stands for the primary one.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What an image is made of: itself, tiles or layers, and their auxiliary images.

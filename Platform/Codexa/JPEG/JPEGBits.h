@@ -13,7 +13,7 @@ class LXJPEGBitReader {
  public:
   explicit LXJPEGBitReader(std::span<const uint8_t> bytes) : at_(bytes.data()), end_(at_ + bytes.size()) {}
 
-  // After this, 56 bits may be taken.
+  // Reads ahead, so that 56 bits may be taken.
   void fill() {
     uint64_t word = ~uint64_t{0};
     if (end_ - at_ >= 8) std::memcpy(&word, at_, 8);

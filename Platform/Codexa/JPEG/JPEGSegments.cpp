@@ -28,7 +28,7 @@ bool isFrame(uint8_t marker) {
   return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
 }
 
-// No length follows these, nor anything else of their own.
+// Whether a marker has no length and no data.
 bool isBare(uint8_t marker) { return marker == TEM || (marker >= RST0 && marker <= SOI); }
 
 // Removes the signature at the start. Returns false if the segment has another one.

@@ -57,7 +57,7 @@ Segment segment(int marker, std::string_view signature, std::span<const uint8_t>
   return s;
 }
 
-// Memory that grows as the file does.
+// Lets libjpeg write into memory that grows as the file does.
 struct Output : jpeg_destination_mgr {
   Bytes bytes;
   Output() : jpeg_destination_mgr{} {

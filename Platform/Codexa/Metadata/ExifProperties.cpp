@@ -205,10 +205,10 @@ bool isNote(const Named& named) {
                                  std::string_view(named.name) == "AreaInformation");
 }
 
-// These have the type Undefined with a single byte, which is a number.
+// FileSource and SceneType have the type Undefined with a single byte, which is a number.
 bool isNumberInByte(const Named& named) { return named.tag == kFileSource || named.tag == kSceneType; }
 
-// Empty when the object can't be such a tag.
+// Converts an object to a tag; empty if it can't have this type.
 LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
   LXTag tag{type, {}};
   if (type == Text) {
@@ -244,7 +244,7 @@ Ref<BWDictionary> readMaker(const LXTagDirectory& tags) {
   return values->count() ? values : nullptr;
 }
 
-// The tags as the file had them, but for those whose value is another now.
+// Returns the file's tags. Those whose property was changed since have the new value.
 LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Ref<BWDictionary>& now, bool bigEndian) {
   const auto before = read(tags, names, bigEndian);
   if (!now && before) return {};

@@ -3,7 +3,7 @@
 #include "Basework/Dictionary.h"
 #include "Codexa/Metadata/ExifBlock.h"
 
-// The namespaces in which XMP repeats such tags.
+// XMP's namespaces for copies of Exif tags.
 inline constexpr std::string_view kLXTIFFSpace = "http://ns.adobe.com/tiff/1.0/";
 inline constexpr std::string_view kLXExifSpace = "http://ns.adobe.com/exif/1.0/";
 inline constexpr std::string_view kLXNewerExifSpace = "http://cipa.jp/exif/1.0/";  // of tags since version 2.3

@@ -2,7 +2,7 @@
 #pragma once
 #include "Codexa/Metadata/WrittenPicture.h"
 
-// Cameras that take pictures in Adobe RGB say so in these tags only.
+// Whether the Exif tags say that an image is in Adobe RGB. Cameras say it nowhere else.
 bool LXTagsTellAdobeRGB(const LXTagBlock&);
 
 // The image's Exif tags, adapted to the file that is written; empty if there are none.
@@ -29,5 +29,5 @@ struct LXTagsAndXMP {
   Ref<BWData> xmp;
 };
 LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture&);
-// From 0 to 100; the fallback when none was asked for.
+// The quality from 0 to 100; `fallback` if the properties have none.
 int LXQualityForFile(const LXWrittenPicture&, int fallback);

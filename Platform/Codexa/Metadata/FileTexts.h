@@ -15,7 +15,7 @@ using LXFileTexts = std::vector<LXFileText>;
 
 inline constexpr std::string_view kLXCommentKeyword = "Comment", kLXDateKeyword = "Creation Time";
 
-// A file can have more than anybody wrote; what lies beyond a thousand is left out.
+// Adds a text. A hostile file can have any number of them, so only a thousand are kept.
 void LXAddText(LXFileTexts&, std::string_view keyword, std::string_view text);
 // Text that isn't UTF-8 is taken for Latin-1, which old programs write.
 std::string LXTextInUTF8(std::string_view);

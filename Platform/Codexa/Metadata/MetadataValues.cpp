@@ -32,7 +32,7 @@ struct Builder {
     return groups;
   }
 
-  // The paths go on with "[0]", with ".Field", or are at their end.
+  // Builds a tag. The rest of its values' paths begins with "[0]" or ".Field", or is empty.
   Ref<LXImageMetadataTag> tag(std::string_view name, const Values& values) const {
     LXImageMetadataTag::Content c{space, prefix, name};
     const std::string_view rest = values[0].first;

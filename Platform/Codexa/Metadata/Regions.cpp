@@ -27,7 +27,7 @@ Area madeUpright(Area a, int orientation) {
   return a;
 }
 
-// The fields that tell of an area by each standard. Some tell its middle, some its corner.
+// The names of an area's fields in each standard. Some standards give its centre, others its corner.
 constexpr struct Fields {
   std::string_view x, y, width, height;
   bool ofCorner;

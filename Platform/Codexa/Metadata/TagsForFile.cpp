@@ -75,7 +75,7 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   constexpr uint16_t kPlaceOnMap[] = {33550, 33922, 34264};
   if (!p.liesAsInItsFile())
     for (const uint16_t tag : kPlaceOnMap) block.main.erase(tag);
-  // Positions in pixels.
+  // The subject's position, in pixels.
   constexpr uint16_t kSubject[] = {0x9214, 0xA214};
   if (const auto record = p.record(); record && !p.liesAsInItsFile())
     for (const uint16_t tag : kSubject)

@@ -137,7 +137,7 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   if (std::ranges::count(kForm, tag.name())) return false;
   constexpr std::string_view kSizes[] = {"ImageWidth", "ImageLength", "PixelXDimension", "PixelYDimension"};
   if (std::ranges::count(kSizes, tag.name())) return p.hasItsFirstSize();
-  // Some programs use it if the Exif tag is missing.
+  // Some programs use XMP's orientation if the Exif tag is missing.
   if (tag.name() == "Orientation") {
     const LXTag* told = LXTagOfXMPProperty(now, tag.space(), tag.name());
     return tag.text() == std::to_string(told ? static_cast<int>(told->number()) : 1);

@@ -52,7 +52,7 @@ class Reader {
   }
 
  private:
-  // What an element stands for. Fields are the elements right below a description or a structure.
+  // What an XML element stands for. Fields are the elements right below a description or a structure.
   enum class Role { Outside, RDF, Description, Tag, Array, Ignored };
   struct Element {
     Role role = Role::Outside;

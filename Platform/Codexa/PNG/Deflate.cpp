@@ -48,7 +48,7 @@ struct Counts {
     std::ranges::transform(symbols, other.symbols, symbols.begin(), std::plus());
     std::ranges::transform(distances, other.distances, distances.begin(), std::plus());
   }
-  // The size with ideal codes.
+  // The size in bits with ideal codes: the entropy.
   double bits() const { return bitsOf(symbols) + bitsOf(distances); }
 
  private:

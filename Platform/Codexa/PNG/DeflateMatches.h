@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-// How hard to look. Of photographs, whose bytes are mostly noise, only long matches are worth their bits.
+// How hard to search for matches. In photographs, whose bytes are mostly noise, only long matches are worth their bits.
 struct LXDeflateEffort {
   int shortest;    // least length of a match in bytes, up to 8
   int tries;       // how many earlier positions with the same hash are compared, the nearest first

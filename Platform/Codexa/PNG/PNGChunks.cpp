@@ -28,7 +28,7 @@ std::string_view takeText(Bytes& rest) {
   return text;
 }
 
-// Empty for damaged streams, and for those that are longer than the budget.
+// Decompresses the data if they are `packed`. Empty for damaged streams, and for those that exceed the budget.
 std::vector<uint8_t> unpacked(Bytes bytes, bool packed, codexa::Budget& budget) {
   if (!packed) return {bytes.begin(), bytes.end()};
   auto result = LXInflate(bytes, budget.left()).value_or(std::vector<uint8_t>());

@@ -70,7 +70,7 @@ class Decoder {
     if (!kind.gray && kind.alpha == LXAlpha::None) png_set_filler(png_, 0xffff, PNG_FILLER_AFTER);
     png_set_interlace_handling(png_);
     png_read_update_info(png_, info_);
-    // The memory was made for what the file said when it was opened.
+    // The memory was allocated for the size that the file had when it was opened.
     if (png_get_image_height(png_, info_) != pixels.height() ||
         png_get_rowbytes(png_, info_) != pixels.width() * kind.bytes())
       return false;
@@ -141,7 +141,7 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXT
   LXPrimaries p = kLXPrimariesOfSRGB;
   png_get_cHRM(d.png(), d.info(), &p.white.x, &p.white.y, &p.red.x, &p.red.y, &p.green.x, &p.green.y, &p.blue.x,
                &p.blue.y);
-  // The usual gamma stands for the sRGB curve.
+  // Programs write the gamma 1/2.2 for the sRGB curve.
   if (std::abs(gamma - 0.45455) < 0.001 && (gray || LXPrimariesAreAlike(p, kLXPrimariesOfSRGB)))
     return LXUntaggedColorSpace(gray);
   const auto calibrated =

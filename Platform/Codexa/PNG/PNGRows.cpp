@@ -48,7 +48,7 @@ class Inflater {
   const std::unique_ptr<inflate_state> state_ = std::make_unique<inflate_state>();
 };
 
-// The bytes of one pixel, and whatever follows them.
+// Vectors with the samples of one pixel, and whatever follows them.
 using Bytes = uint8_t __attribute__((vector_size(8)));
 using Lanes = int16_t __attribute__((vector_size(16)));
 constexpr size_t kSlack = sizeof(Bytes);  // unused bytes after rows, as pixels are loaded 8 bytes at a time

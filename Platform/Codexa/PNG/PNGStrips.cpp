@@ -60,7 +60,7 @@ class RowFilter {
   }
 
  private:
-  // For the zeroes left of the first pixel, and for the unused component of the last.
+  // The margins are for the zeroes left of the first pixel, and for the unused component of the last.
   static constexpr size_t kMargin = 8;
 
   template <size_t Pixel>
@@ -76,7 +76,7 @@ class RowFilter {
     auto* samples = reinterpret_cast<uint16_t*>(to);
     for (size_t i = 0, count = deep ? size_ / 2 : 0; i < count; i++) samples[i] = __builtin_bswap16(samples[i]);
   }
-  // It only guides a choice, so a sum that overflows does no harm.
+  // The sum of a row's differences. It only guides a choice, so an overflow does no harm.
   uint32_t sizeOf(const uint8_t* bytes) const {
     uint32_t sum = 0;
     for (size_t i = 0, size = size_; i < size; i++) sum += std::min<uint8_t>(bytes[i], -bytes[i]);

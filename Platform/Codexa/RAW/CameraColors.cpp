@@ -75,7 +75,7 @@ std::optional<LXCameraColors> LXCameraColors::withDNGValues(const Lookup& values
   return colors;
 }
 
-// Each light's mireds, then its matrix.
+// The array has the mireds of each light, followed by its matrix.
 Ref<BWArray> LXCameraColors::array() const {
   auto array = make<BWArray>();
   for (const size_t light : {0, 1}) {

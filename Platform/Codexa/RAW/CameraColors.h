@@ -32,7 +32,7 @@ class LXCameraColors {
   std::array<double, 2> mireds_{};  // 1,000,000 / colour temperature, of each light
 };
 
-// One number, or those of an array.
+// Returns the value of a number, or those of an array.
 std::vector<double> LXNumbersOf(const Ref<BWObject>&);
 template <class Numbers>
 Ref<BWArray> LXArrayOfNumbers(const Numbers& numbers) {

@@ -106,7 +106,8 @@ class RAWDecoder {
 };
 
 struct RAWModule {
-  // Null for other files; throws as above. The bytes must outlive the decoder.
+  // Opens a RAW file. Null for other files; throws std::bad_alloc if memory runs out. The
+  // bytes must outlive the decoder.
   std::unique_ptr<RAWDecoder> (*open)(File);
   std::vector<std::string> (*cameras)();
 };

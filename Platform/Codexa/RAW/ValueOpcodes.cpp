@@ -135,7 +135,7 @@ void applyPolynomial(Fields fields, const Region& region, const SensorValues& se
   });
 }
 
-// A number for each row or column of the region.
+// Applies a list with a number for each row or column of the region.
 void applyNumbers(Fields fields, const Region& region, const SensorValues& sensor, bool perRow, bool scale) {
   const Steps& steps = perRow ? region.down : region.across;
   const size_t count = fields.whole();

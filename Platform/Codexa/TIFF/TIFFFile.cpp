@@ -29,7 +29,7 @@ LXTriple whiteOf(const LXTagBlock& tags) {
   return std::min(x, y) > kLeast && x + y < 1 && std::max(x, y) < kMost ? LXChromaticityToXYZ({x, y}) : LXWhiteD50;
 }
 
-// The tags are read here; the module knows the pixels.
+// Reads a TIFF file's tags; the module decodes the pixels.
 class Reader : public LXFileReader {
  public:
   Reader(const codexa::TIFFModule& module, const Ref<BWData>& file)

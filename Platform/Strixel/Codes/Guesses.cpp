@@ -107,7 +107,8 @@ std::vector<Finder> findersIn(const Views& views, Ink ink) {
 }  // namespace
 
 std::vector<Guess> guessSymbols(const Views& views, Ink ink) {
-  // Between the middles of two, over the width of one; a symbol of the largest version has 170 modules there.
+  // The distance between two finder patterns, in widths of one. A symbol of the largest
+  // version has 170 modules between them.
   constexpr float kNearest = 1.2f, kFarthest = 36;
   const std::vector<Finder> finders = findersIn(views, ink);
   std::vector<Guess> guesses, own;

@@ -57,7 +57,7 @@ class Search {
     std::vector<Guess> guesses = guessSymbols(views_, kDark);
     std::ranges::move(guessSymbols(views_, kLight), std::back_inserter(guesses));
     std::ranges::sort(guesses, {}, &Guess::doubt);
-    // ZXing takes the format of some symbols for another one when they are seen in a mirror or from behind.
+    // ZXing misreads the format information of some mirrored symbols. So these are read in a mirrored image afterwards.
     for (const auto way : {&Search::read, &Search::readMirrored}) {
       pixelsInVain_ = 0;
       for (const Guess& guess : guesses)

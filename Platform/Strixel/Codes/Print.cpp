@@ -99,7 +99,7 @@ class Thresholds {
   std::vector<Block> blocks_;
 };
 
-// Eight bytes of 0 or 1 as bits.
+// Packs eight bytes of 0 or 1 into bits.
 uint64_t packed(const uint8_t* flags) {
   uint64_t bytes;
   std::memcpy(&bytes, flags, 8);

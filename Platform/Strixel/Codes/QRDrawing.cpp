@@ -151,7 +151,8 @@ class Drawing {
     }
   }
 
-  // In columns of two modules, from the right, up and down by turns. What is left at the end counts as 0.
+  // Fills in the codewords in columns of two modules, from the right, up and down by turns.
+  // Missing bits at the end count as 0.
   void drawData(const std::vector<uint8_t>& words, int mask) {
     size_t bit = 0;
     bool up = true;

@@ -79,7 +79,7 @@ int versionHolding(size_t codeWords, int level) {
   return 0;
 }
 
-// Five bits with their BCH code.
+// The format information: five bits with their BCH code.
 int formatWord(int level, int mask) {
   const int data = (level << 3 | mask) << 10;
   int remainder = data;
@@ -88,7 +88,7 @@ int formatWord(int level, int mask) {
   return (data | remainder) ^ 0x5412;
 }
 
-// One copy runs around the top left finder, the other beside the two others.
+// Each bit of the format information is there twice: around the top left finder pattern, and beside the two others.
 std::array<Place, 2> placesOfFormatBit(int bit, int side) {
   const auto pastTiming = [](int i) { return i < 6 ? i : i + 1; };
   if (bit < 8) return {Place{8, pastTiming(bit)}, Place{side - 1 - bit, 8}};

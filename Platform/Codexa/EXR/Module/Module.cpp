@@ -73,7 +73,7 @@ bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
          int64_t{window.max.y} - window.min.y + 1 == static_cast<int64_t>(p.height);
 }
 
-// A slice for each component of the pixels.
+// Tells the library where each component of the pixels lies in memory.
 Imf::FrameBuffer frameOf(const codexa::Picture& p, const codexa::EXRChannels& channels, const Imath::Box2i& window,
                          uint8_t* pixels, size_t rowBytes) {
   Imf::FrameBuffer frame;

@@ -4,7 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-// Samples of one or two bytes in a plane, where the next pixel's are so many bytes further.
+// A channel of an image, with samples of one or two bytes. `pixelBytes` and `rowBytes` lead to
+// the next pixel and the next row.
 struct Samples {
   uint8_t* first;
   size_t pixelBytes, rowBytes;

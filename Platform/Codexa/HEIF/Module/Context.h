@@ -26,7 +26,7 @@ bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture
 bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&, codexa::OpenHEIF&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 
-// Construct one before libheif is called.
+// Initializes libheif. Construct an object before you call libheif.
 class LibraryUse {
  public:
   LibraryUse();  // throws std::bad_alloc once the process ends

@@ -182,7 +182,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
     const Handle owner(handle);
-    // Without a size nothing says what the picture may cost.
+    // Images without a size are left out, because nothing limits what they cost.
     if (heif_image_handle_get_width(handle) < 1 || heif_image_handle_get_height(handle) < 1) continue;
     pictures.push_back(describe(handle, id, album));
     if (!readAuxiliaries(handle, pictures.back(), album)) return false;

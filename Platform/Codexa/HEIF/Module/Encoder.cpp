@@ -6,7 +6,7 @@
 
 namespace {
 
-// Samples have 10 bits in the upper part of 16.
+// Converts a sample with 10 bits in the upper part of 16 to a number.
 uint16_t narrowed(const uint8_t* sample) {
   uint16_t v;
   std::memcpy(&v, sample, 2);

@@ -28,8 +28,8 @@ void copyRow(const codexa::BlackPattern& pattern, size_t y, std::vector<float>& 
     std::copy_n(begin, std::min(length, row.size() - i), row.begin() + static_cast<ptrdiff_t>(i));
 }
 
-// Returns a mosaic's pattern of black levels. If LibRaw ignores the pattern, it is removed there, and only the lowest
-// level is added to the general one.
+// Returns a mosaic's pattern of black levels. If LibRaw ignores the pattern, it is removed there, and only the
+// lowest level is added to the general one.
 codexa::BlackPattern takePattern(libraw_colordata_t& color, bool isMinded) {
   const size_t rows = color.cblack[4], columns = color.cblack[5], count = rows * columns;
   if (!count || count > LIBRAW_CBLACK_SIZE - 6) return {};
@@ -110,7 +110,8 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
   constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
   std::array<float, 4> whites;
   whites.fill(static_cast<float>(levels.maximum));
-  // DNG files whose pixels have several colours may have a white for each. LibRaw has made up for it in the balance.
+  // DNG files whose pixels have several colours may have a white level for each. LibRaw has considered that in the
+  // white balance, which is undone here.
   if (data.iparams.dng_version && !data.raw_image) {
     std::array<float, 4> ranges{};
     const size_t colors = colorsOf(data);

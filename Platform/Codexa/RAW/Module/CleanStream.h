@@ -47,7 +47,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   // For damaged files, LibRaw decodes Sony's rows from two bytes behind them as well. Its memory has room
   // for these, so they are cleared.
   void clearBehind(bool on) { bytesBehind_ = on ? 2 : 0; }
-  // On any thread: whatever is asked for from now on ends the work.
+  // Any thread may call this. From then on every read throws, which ends the work.
   void refuse() { refuses_ = true; }
   // While this is on, there are ones behind the end, where reading fails otherwise. Also forgets
   // what the header failed to read.

@@ -16,7 +16,8 @@ namespace {
 using codexa::kSensorBlack;
 using codexa::kSensorWhite;
 
-// Red, green and blue in two rows of two, with the greens on a diagonal. Files may tell the two greens apart.
+// Whether a mosaic has a Bayer pattern: red, green and blue in two rows of two, with the greens on a diagonal. Files
+// may tell the two greens apart.
 bool isBayer(unsigned filters) {
   constexpr unsigned kSecondGreen = 0x55555555, kPlans[] = {0x16161616, 0x49494949, 0x61616161, 0x94949494};
   return std::ranges::count(kPlans, filters & ~((filters & kSecondGreen) << 1)) > 0;

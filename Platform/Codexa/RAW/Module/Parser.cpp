@@ -45,7 +45,7 @@ void keepRoomForLoop() {
 
 }  // namespace
 
-// Without its handlers, which would print.
+// LibRaw's own error handlers would print, so there are none.
 Parser::Parser() : LibRaw(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK) {}
 
 bool Parser::open(codexa::File file) {

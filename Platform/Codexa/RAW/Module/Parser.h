@@ -20,7 +20,7 @@ class Parser : public LibRaw {
   bool readPixelsFrom(codexa::File rows);
   bool readPreview();  // spoils the parser for the picture
   libraw_processed_image_t* develop();
-  // On any thread, while another reads or develops pixels.
+  // Ends work on pixels that takes too long. Call this on another thread.
   void endIfEndless();
   // Measures black again in the covered pixels, if the file names them. Call this after their values were changed.
   void measureBlackAgain();

@@ -203,7 +203,7 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
     picture.isLinear = isWorthReading(t.get(), l, picture, file) && !holdsPhotograph(t.get(), l);
   char why[1024];
-  // libtiff would convert any inks, whatever their colours are.
+  // libtiff would convert any set of inks to RGB, whatever their colours are. So only CMYK is read, and not by libtiff.
   const bool isKnownThere = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
   return l.width && l.height && (l.way() != Way::ByLibrary || (isKnownThere && TIFFRGBAImageOK(t.get(), why)));
 }

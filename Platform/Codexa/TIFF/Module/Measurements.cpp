@@ -21,7 +21,7 @@ float largestSample(const Layout& l, const Target& to, size_t sample) {
   return largest;
 }
 
-// With 7 bits of exponent and 16 of fraction.
+// Converts a float with 7 bits of exponent and 16 of fraction.
 float floatOf24Bits(uint32_t bits) {
   constexpr int kBias = 63, kFractionBits = 16;
   const int exponent = static_cast<int>(bits >> kFractionBits & 0x7F);

@@ -1,4 +1,4 @@
-// Where the module puts pixels, and how a file gives them.
+// The memory for decoded pixels, and the runs in which strips and tiles provide them.
 #pragma once
 #include "Codexa/PixelKind.h"
 

@@ -1,4 +1,4 @@
-// Whole numbers of any width, as a TIFF file has them.
+// Reads integer samples of any number of bits.
 #pragma once
 #include <algorithm>
 #include <cstdint>
