@@ -25,7 +25,7 @@ inline constexpr const char* kSTXBQRMask = "QRMASK";
 
 inline constexpr const char* kSTXBSymbologyQR = "QR";
 
-// What a search looks for; at first nothing.
+// The settings of a search, which at first looks for nothing.
 struct STXBConfig;
 STXBConfig* STXBConfigCreate();  // opens the module that searches; null without it
 void STXBConfigFree(STXBConfig*);

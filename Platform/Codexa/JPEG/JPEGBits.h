@@ -91,7 +91,7 @@ class LXJPEGCodes {
     uint8_t length = 0;  // 0 if there is none
     uint8_t symbol = 0;
     int valueBits() const { return symbol & 15; }
-    // By how many coefficients to go on. EOB, the end of a block, passes all that are left.
+    // The number of coefficients that the symbol passes. EOB, the end of a block, passes all that are left.
     int advance() const { return valueBits() || symbol == 0xF0 ? (symbol >> 4) + 1 : kBlock; }
   };
 

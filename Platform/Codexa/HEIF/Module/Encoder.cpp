@@ -95,7 +95,7 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   const Encoder encoder(made);
   heif_encoder_set_lossy_quality(made, in.quality);
   heif_encoder_set_parameter_string(made, "preset", "fast");
-  // For low pictures the library chooses blocks of 16 pixels, which x265 refuses for long ones.
+  // For images of little height libheif chooses blocks of 16 pixels, which x265 refuses for long ones.
   constexpr size_t kBlock = 32;
   if (std::min<size_t>(in.width, in.height) < kBlock) heif_encoder_set_parameter_string(made, "x265:ctu", "32");
   if (!in.profile.empty()) heif_image_set_raw_color_profile(image.get(), "prof", in.profile.data(), in.profile.size());
