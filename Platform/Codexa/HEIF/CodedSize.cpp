@@ -23,7 +23,7 @@ class Bits {
   }
   void skip(size_t count) { at_ += count; }
   // Exp-Golomb: ue(v) in HEVC, uvlc() in AV1.
-  uint32_t takeCounted() {
+  uint32_t readUE() {
     int zeroes = 0;
     while (zeroes < 32 && take(1) == 0) zeroes++;
     return zeroes == 32 ? UINT32_MAX : (1U << zeroes) - 1 + take(zeroes);
@@ -56,7 +56,7 @@ LXCodedSize sizeInSequenceHeader(Bytes content) {
     int delayBits = 0;
     if (bits.take(1)) {  // timing
       bits.skip(32 + 32);
-      if (bits.take(1)) bits.takeCounted();
+      if (bits.take(1)) bits.readUE();
       if (bits.take(1)) {  // decoder model
         delayBits = static_cast<int>(bits.take(5)) + 1;
         bits.skip(32 + 5 + 5);
@@ -105,23 +105,23 @@ LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
     if (present >> (15 - 2 * i) & 1) bits.skip(88);
     if (present >> (14 - 2 * i) & 1) bits.skip(8);
   }
-  bits.takeCounted();  // the ID of the parameter set
-  const uint32_t chroma = bits.takeCounted();
+  bits.readUE();  // the ID of the parameter set
+  const uint32_t chroma = bits.readUE();
   if (chroma == 3) bits.skip(1);
   LXCodedSize size;
-  size.width = size.shownWidth = bits.takeCounted();
-  size.height = size.shownHeight = bits.takeCounted();
+  size.width = size.shownWidth = bits.readUE();
+  size.height = size.shownHeight = bits.readUE();
   if (bits.take(1)) {
     const uint64_t across = chroma == 1 || chroma == 2 ? 2 : 1, down = chroma == 1 ? 2 : 1;
     const auto without = [&](uint32_t whole, uint64_t unitSize) {
-      const uint64_t before = bits.takeCounted(), cut = (before + bits.takeCounted()) * unitSize;
+      const uint64_t before = bits.readUE(), cut = (before + bits.readUE()) * unitSize;
       return static_cast<uint32_t>(whole - std::min<uint64_t>(whole, cut));
     };
     size.shownWidth = without(size.width, across);
     size.shownHeight = without(size.height, down);
   }
   const auto skipNumbers = [&](uint32_t count) {
-    while (count-- > 0) bits.takeCounted();
+    while (count-- > 0) bits.readUE();
   };
   skipNumbers(3);  // bit depths of luma and chroma, length of the picture order count
   const bool isToldOfEachLayer = bits.take(1);

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint16_t kOrientation = 0x0112;
 // Matrix coefficients by ISO 23091-2 that aren't Y'CbCr: RGB, and YCgCo.
-constexpr uint16_t kRGB = 0, kGreenAndOrange = 8;
+constexpr uint16_t kRGB = 0, kYCgCo = 8;
 
 // An Exif item begins with the offset of the tags.
 LXTagBlock tagsOf(std::span<const uint8_t> exif) {
@@ -119,7 +119,7 @@ class Reader : public LXFileReader {
     const LXHEIFItem& item = itemOf(p);
     // libheif converts Y'CbCr to the full range, but not gray and YCgCo. It even narrows RGB once more.
     constexpr double kBlack = 16, kWhite = 235, kShare = 219.0 / 256;
-    if (!item.fullRange && (item.gray || item.color.matrix == kGreenAndOrange))
+    if (!item.fullRange && (item.gray || item.color.matrix == kYCgCo))
       p.black = kBlack, p.white = kWhite;
     else if (!item.fullRange && item.color.matrix == kRGB)
       p.black = kBlack + kShare * kBlack, p.white = kBlack + kShare * kWhite;
@@ -171,7 +171,7 @@ class Reader : public LXFileReader {
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     constexpr size_t kMostRepeatedTiles = 1000;  // each is decoded again
     // libheif converts YCgCo correctly only if it has 8 bits.
-    const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kGreenAndOrange;
+    const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kYCgCo;
     const struct {
       bool isSo;
       LXImageError code;

@@ -307,12 +307,12 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
   if (!tags.isEmpty() || !small.empty()) {
-    // YCbCrPositioning and ComponentsConfiguration are mandatory.
-    constexpr uint16_t kChromaPlace = 0x0213, kChannels = 0x9101;
-    tags.main[kChromaPlace] = LXTagWithNumber(LXTagType::Short, 1);  // centred
+    // These tags are mandatory.
+    constexpr uint16_t kYCbCrPositioning = 0x0213, kComponentsConfiguration = 0x9101;
+    tags.main[kYCbCrPositioning] = LXTagWithNumber(LXTagType::Short, 1);  // centred
     const bool isGray = LXPixelKindOf(d.image).gray;
     if (!tags.exif.empty())
-      tags.exif[kChannels] = {LXTagType::Undefined, isGray ? Bytes{1, 0, 0, 0} : Bytes{1, 2, 3, 0}};
+      tags.exif[kComponentsConfiguration] = {LXTagType::Undefined, isGray ? Bytes{1, 0, 0, 0} : Bytes{1, 2, 3, 0}};
     segments.push_back(cameraTags(tags));
   }
 

@@ -59,7 +59,7 @@ Lanes load(const uint8_t* from) {
   return __builtin_convertvector(bytes, Lanes);
 }
 
-Lanes nearestToGradient(Lanes left, Lanes above, Lanes corner) {
+Lanes paeth(Lanes left, Lanes above, Lanes corner) {
   const auto magnitude = [](Lanes v) { return v < 0 ? -v : v; };
   const Lanes toLeft = magnitude(above - corner), toAbove = magnitude(left - corner),
               toCorner = magnitude(left + above - corner - corner);
@@ -88,7 +88,7 @@ class Unfilter {
       case PNG_FILTER_VALUE_AVG:
         undo(filtered, [](Lanes left, Lanes above, Lanes) { return (left + above) >> 1; });
         break;
-      case PNG_FILTER_VALUE_PAETH: undo(filtered, [](auto... around) { return nearestToGradient(around...); }); break;
+      case PNG_FILTER_VALUE_PAETH: undo(filtered, [](auto... around) { return paeth(around...); }); break;
       default: return false;
     }
     store(pixels_.row(y));

@@ -162,13 +162,13 @@ class Decoder final : public codexa::RAWDecoder {
   bool unpack() {
     if (!unpacked_) {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
-      const auto meanings = stored_.empty() ? std::vector<uint16_t>() : takeMeanings(raw_.imgdata.color);
+      const auto linearization = stored_.empty() ? std::vector<uint16_t>() : takeLinearization(raw_.imgdata.color);
       const auto rows = rows_ ? rows_() : std::nullopt;
       const auto threads = this->threads();
       unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels(tileWidth_);
       if (*unpacked_) {
         if (!stored_.empty()) {
-          correctStored(raw_.imgdata.rawdata, stored_, meanings);
+          correctStored(raw_.imgdata.rawdata, stored_, linearization);
           raw_.measureBlackAgain();
         }
         restoreWhite(raw_.imgdata.rawdata.color);

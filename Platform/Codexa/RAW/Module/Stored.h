@@ -6,6 +6,6 @@
 
 // LibRaw applies a file's linearization table while it reads the values, but these corrections come first. So this
 // removes the table from LibRaw's data and returns it; empty if there is none.
-std::vector<uint16_t> takeMeanings(libraw_colordata_t&);
+std::vector<uint16_t> takeLinearization(libraw_colordata_t&);
 void correctStored(libraw_rawdata_t&, const codexa::RAWDecoder::StoredCorrections&,
-                   const std::vector<uint16_t>& meanings);
+                   const std::vector<uint16_t>& linearization);
