@@ -59,7 +59,7 @@ inline bool mayHold(File file, const Picture& p, int compression) {
 struct TIFFModule {
   bool (*canUnpack)(int compression);
   size_t (*countPages)(File);
-  // Finds out a page's form. `page` is the offset of its IFD. Returns false if that is damaged or unsupported.
+  // Describes the image of a page. `page` is the offset of its IFD. Returns false if that is damaged or unsupported.
   bool (*describe)(File, size_t page, Picture&);
   // CMYK and L*a*b* fill all four components, so their alpha goes into `alpha`, one value for each pixel.
   bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);

@@ -11,7 +11,7 @@
 
 // Frame information has an array of symbols.
 inline constexpr const char* kSTXBSymbolDescriptionArray = "SymbolDescriptionArray";
-// A symbol is a dictionary of these.
+// The keys of the dictionary that describes a symbol.
 inline constexpr const char* kSTXBBarcodeType = "BarcodeType";        // the name of a symbology
 inline constexpr const char* kSTXBBarcodeRawData = "BarcodeRawData";  // its data code words, corrected
 inline constexpr const char* kSTXBBarcodeString = "BarcodeString";

@@ -1,3 +1,5 @@
+// Cuts a sequential JPEG file into files of some rows each, which can be decoded on all cores. Internal to Codexa.
+//
 // The start of a row is only known after reading all Huffman codes before it, but that takes a small part of the
 // decoding time. A row here is a row of MCUs: the blocks of all components that cover the same pixels.
 #pragma once
