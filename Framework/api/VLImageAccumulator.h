@@ -14,7 +14,9 @@ class VLImageAccumulator : public BWObject {
   // whole pixels. The options may hold options of VLContext, and:
   // - "color_space", the space of the stored colours. One that can't hold them, such as a gray photo's, is ignored.
   //   Strokes are then mixed in linear light; without this option their sRGB values are mixed, as painting programs do.
-  // - "blend_kernel", a VLBlendKernel that puts updates over what is there instead of replacing it.
+  // - "blend_kernel", a VLBlendKernel that blends updates with the stored pixels instead of replacing them. Leave it
+  // out
+  //   if you put old pixels back for undo, because they would be blended, too.
   // A space for films, with the curve PQ or HLG, makes a film of all that is stored: an ordinary display shows white as
   // 229, and compresses what is brighter. In a linear one white stays white, and what is brighter is cut there.
   // Nil, with a message in the log, for other formats, for an empty extent, and for one of more than 32,768 pixels to a
