@@ -23,12 +23,13 @@ static Ref<VLImage> thumbnail(const std::string& path, int side) {
 // The small image that the file itself carries, if it is large enough. It may still show what was cropped or covered.
 static Ref<VLImage> quickThumbnail(const std::string& path, int side) {
   auto source = LXImageSourceCreateWithURL(BWURL::fileURLWithPath(path));
-  auto own = VLImage::imageWithLXImage(LXImageSourceCreateThumbnailAtIndex(source, 0));
-  if (std::max(own->extent().width, own->extent().height) < side) return thumbnail(path, side);
+  auto own = LXImageSourceCreateThumbnailAtIndex(source, 0);
+  double longer = std::max(own->width(), own->height());
+  if (longer < side) return thumbnail(path, side);
   auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
-  double scale = side / std::max(own->extent().width, own->extent().height);
-  return own->imageByApplyingOrientation((*properties)["Orientation"]->intValue())
-      ->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", scale}});
+  return VLImage::imageWithLXImage(own)
+      ->imageByApplyingOrientation((*properties)["Orientation"]->intValue())
+      ->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", side / longer}});
 }
 
 static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int columns, int side) {
