@@ -15,7 +15,8 @@ class VLImageAccumulator : public BWObject {
   // - "color_space", the space of the stored colours. Strokes are then mixed in linear light; without this option their
   //   sRGB values are mixed, as painting programs do. A space that can't hold the colours, such as that of a gray
   //   photo, is ignored.
-  // - "blend_kernel", a VLBlendKernel that blends updates with the last state instead of replacing it.
+  // - "blend_kernel", a VLBlendKernel that blends updates with the last state instead of replacing it. Leave it
+  //   out if you put old pixels back for undo, because they would be blended, too.
   // A colour space with the curve PQ or HLG makes the whole image HDR: a standard display shows its white as 229, and
   // compresses what is brighter. In a linear space white stays white, and brighter values are clipped there.
   // Nil, with a message in the log, for other formats, and if a side is empty or has more than 32,768 pixels.
