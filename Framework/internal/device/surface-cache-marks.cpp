@@ -80,7 +80,7 @@ void ForgetIdleEntriesForContext(uint32_t c) {
     const auto isIdle = [c](const SurfaceCacheEntry& e) {
       return e.content.contextIndex == c && e.idle && !e.isPrior();
     };
-    // emptied by the last call, and not reused since
+    // Emptied by the last call, and not reused since.
     cache.removeUnused([&](auto& e) { return isIdle(e) && !e.isLive(); });
     for (auto& e : cache.entries) {
       if (isIdle(*e)) e->empty();
