@@ -24,8 +24,9 @@ bool isRectangular(const Corners& corners, float toleranceInDegrees) {
   return skew * 360 / kFullTurn <= toleranceInDegrees;
 }
 
-// relative to the minimum confidence
-constexpr float kVouchedFor = 0.8f;  // of the minimum confidence
+// A bent or folded sheet may have less confidence than a part of it. So its confidence may be a little below the
+// minimum if a part of it reaches that.
+constexpr float kVouchedFor = 0.8f;  // relative to the minimum confidence
 
 std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const RectangleSearch& search) {
   constexpr float kRoughness = 5;  // in degrees
