@@ -89,8 +89,8 @@ size_t PlexaGetPlaneCount(const Ref<Plexa>&);  // 0 for formats without planes
 // The layout of a plane. For formats without planes, plane 0 is the whole surface. A plane that doesn't exist is empty.
 const PlexaPlane& PlexaGetPlane(const Ref<Plexa>&, size_t plane);
 
-// Asks for a state, a volatile one with its priority from 0 to 7 in bits 8 to 10. The previous state tells whether the
-// pixels were lost.
+// Requests a state. For kPlexaVolatile, bits 8 to 10 may hold a priority from 0 to 7, which has no effect so far.
+// `previous` receives the state before, which is kPlexaEmpty if the pixels were lost.
 PlexaStatus PlexaSetPurgeable(const Ref<Plexa>&, uint32_t request, PlexaPurgeable* previous);
 
 void PlexaSetValue(const Ref<Plexa>&, std::string_view key, Any value);
