@@ -79,8 +79,8 @@ uint64_t foundBytes(const SurfaceCache& cache) {
 constexpr auto kWorths = {SurfaceCache::Worth::None, SurfaceCache::Worth::NeverFound, SurfaceCache::Worth::Found,
                           SurfaceCache::Worth::Prior};
 
-// Removes the least recently used entries that pass the test. `bytes` is the size of all that pass, `most` what may
-// stay.
+// Removes the least recently used entries that pass the test, until at most `most` bytes of them are left. `bytes` is
+// the size of all entries that pass.
 void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) {
   const auto goes = [&](const SurfaceCacheEntry& e) {
     if (bytes <= most || !test(e)) return false;
@@ -166,8 +166,8 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, bo
     if (preferred && std::find(preferred->begin(), preferred->end(), e->surface) == preferred->end()) continue;
     const SurfaceContent& c = e->content;
     const SurfaceCache::Worth worth = cache.worthOf(*e);
-    // Once one image's live content was found, other images' entries can't be chosen. This saves a system call,
-    // isLive().
+    // Once one image's live content was found, other images' entries can't be chosen. So isLive(), which is a system
+    // call, isn't needed for them.
     const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !liveImage && !e->isLive());
     if (!isFree) {
       if (!liveImage) liveImage = c.imageIndex;
