@@ -15,9 +15,9 @@ class DQPixelBuffer : public BWObject {
   const Ref<Plexa> surface_ = nullptr;
 };
 
-// Returns null for an empty size and for formats that can't be allocated.
+// Returns nil for an empty size and for formats that can't be allocated.
 Ref<DQPixelBuffer> DQPixelBufferCreate(uint64_t width, uint64_t height, uint32_t format);
-Ref<DQPixelBuffer> DQPixelBufferCreateWithPlexa(const Ref<Plexa>&);  // null for null
+Ref<DQPixelBuffer> DQPixelBufferCreateWithPlexa(const Ref<Plexa>&);  // nil for nil
 
 // Keys of attachments, and the values of some.
 inline constexpr const char* kDQImageBufferLXColorSpaceKey = "LXColorSpace";

@@ -20,4 +20,4 @@ std::optional<glyphon::Picture> GYPictureWithImage(const Ref<LXImage>&, const LX
 // Draws the page on white, with `scale` pixels for each point. The scale is reduced where the image would have more
 // than 64 megapixels, or a side of more than 32767 pixels.
 Ref<LXImage> GYPageCreateImage(const glyphon::Page&, double scale);
-Ref<BWData> GYDocumentCreatePDFData(const glyphon::Document&);  // null for a document without pages
+Ref<BWData> GYDocumentCreatePDFData(const glyphon::Document&);  // nil for a document without pages

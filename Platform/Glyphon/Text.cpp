@@ -129,7 +129,7 @@ void eachColor(std::vector<Run>& runs, auto&& f) {
   }
 }
 
-// The colour space that all colours of the text share, so that they needn't be converted. Null if they differ, or if 8
+// The colour space that all colours of the text share, so that they needn't be converted. Nil if they differ, or if 8
 // bits for each component are too few for that space, as with linear and HDR ones.
 Ref<LXColorSpace> ownSpace(const BWAttributedString& text) {
   Ref<LXColorSpace> own;

@@ -24,7 +24,7 @@ class GYFont : public BWObject {
   double size_ = 12;
 };
 // If there is no font of that name, the nearest one is used. Programs can register font files of their own with
-// fontconfig, by FcConfigAppFontAddFile. Returns null unless the size is above 0 and at most 100000.
+// fontconfig, by FcConfigAppFontAddFile. Returns nil unless the size is above 0 and at most 100000.
 Ref<GYFont> GYFontCreateWithName(std::string_view name, double size);
 
 // Attributes of text. Lengths are in points.

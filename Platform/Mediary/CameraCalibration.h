@@ -43,11 +43,11 @@ class RQCameraCalibrationData : public BWObject {
   Values values_;
 };
 
-// Returns null if the first value is missing, or if any value has the wrong type or length, or isn't finite.
+// Returns nil if the first value is missing, or if any value has the wrong type or length, or isn't finite.
 Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationDataInitWithDictionary(const Ref<BWDictionary>&);
-Ref<BWDictionary> RQCameraCalibrationDataDictionary(const Ref<RQCameraCalibrationData>&);  // empty for null
+Ref<BWDictionary> RQCameraCalibrationDataDictionary(const Ref<RQCameraCalibrationData>&);  // empty for nil
 
-// Unknown values are 0 or null.
+// Unknown values are 0 or nil.
 RQMatrix3x3 RQCameraCalibrationDataIntrinsicMatrix(const Ref<RQCameraCalibrationData>&);
 LXSize RQCameraCalibrationDataIntrinsicMatrixReferenceDimensions(const Ref<RQCameraCalibrationData>&);
 RQMatrix4x3 RQCameraCalibrationDataExtrinsicMatrix(const Ref<RQCameraCalibrationData>&);
@@ -56,7 +56,7 @@ LXPoint RQCameraCalibrationDataIntrinsicLensDistortionCenter(const Ref<RQCameraC
 Ref<BWData> RQCameraCalibrationDataLensDistortionLookupTable(const Ref<RQCameraCalibrationData>&);
 Ref<BWData> RQCameraCalibrationDataInverseLensDistortionLookupTable(const Ref<RQCameraCalibrationData>&);
 
-// In files, a calibration is part of the depth map's metadata. The result has this calibration, or none if it is null,
+// In files, a calibration is part of the depth map's metadata. The result has this calibration, or none if it is nil,
 // in place of any that the metadata had.
 Ref<LXImageMetadata> RQMetadataWithCalibration(const Ref<LXImageMetadata>&, const Ref<RQCameraCalibrationData>&);
 Ref<RQCameraCalibrationData> RQCalibrationOfMetadata(const Ref<LXImageMetadata>&);

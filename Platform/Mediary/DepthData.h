@@ -25,16 +25,16 @@ inline constexpr uint32_t kRQDepthDataTypeDepthFloat32 = 0x66646570;      // 'fd
 inline constexpr uint32_t kRQDepthDataTypeDisparityFloat16 = 0x68646973;  // 'hdis'
 inline constexpr uint32_t kRQDepthDataTypeDisparityFloat32 = 0x66646973;  // 'fdis'
 
-// Takes a dictionary as Codexa uses it for auxiliary pictures. Returns null if it has no depth map.
+// Takes a dictionary as Codexa uses it for auxiliary pictures. Returns nil if it has no depth map.
 Ref<RQDepthData> RQFDepthDataFromDictionary(const Ref<BWDictionary>&);
 // The reverse. `auxiliaryType` receives Codexa's name for the type of picture.
 Ref<BWDictionary> RQFDepthDataDictionaryRepresentation(const Ref<RQDepthData>&, std::string* auxiliaryType);
-uint32_t RQFDepthDataType(const Ref<RQDepthData>&);  // 0 for null
+uint32_t RQFDepthDataType(const Ref<RQDepthData>&);  // 0 for nil
 Ref<DQPixelBuffer> RQFDepthDataMap(const Ref<RQDepthData>&);
-Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationData(const Ref<RQDepthData>&);  // null if unknown
-// Converts the map to another of the four types. Returns null for any other type.
+Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationData(const Ref<RQDepthData>&);  // nil if unknown
+// Converts the map to another of the four types. Returns nil for any other type.
 Ref<RQDepthData> RQFDepthDataByConvertingToDepthDataType(const Ref<RQDepthData>&, uint32_t type);
-// Returns the same data with another map, or null if the buffer isn't a depth map.
+// Returns the same data with another map, or nil if the buffer isn't a depth map.
 Ref<RQDepthData> RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(const Ref<RQDepthData>&, const Ref<DQPixelBuffer>&);
 
 inline const BWClass& RQDepthDataClass() { return RQDepthData::class_; }

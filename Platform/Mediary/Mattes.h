@@ -28,7 +28,7 @@ class RQSemanticSegmentationMatte : public RQMatte {  // for skin, hair, teeth, 
   using RQMatte::RQMatte;
 };
 
-// These convert from and to dictionaries as Codexa uses them for auxiliary pictures. Null if a dictionary has no matte.
+// These convert from and to dictionaries as Codexa uses them for auxiliary pictures. Nil if a dictionary has no matte.
 Ref<RQPortraitEffectsMatte> RQPortraitEffectsMatteFromDictionary(const Ref<BWDictionary>&);
 Ref<RQSemanticSegmentationMatte> RQSemanticSegmentationMatteFromDictionary(const Ref<BWDictionary>&,
                                                                            std::string_view auxiliaryType);
@@ -38,8 +38,8 @@ Ref<BWDictionary> RQSemanticSegmentationMatteDictionaryRepresentationForAuxiliar
     const Ref<RQSemanticSegmentationMatte>&, std::string* auxiliaryType);
 Ref<DQPixelBuffer> RQFPortraitEffectsMatteImage(const Ref<RQPortraitEffectsMatte>&);
 Ref<DQPixelBuffer> RQSemanticSegmentationMatteImage(const Ref<RQSemanticSegmentationMatte>&);
-std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>&);   // empty for null
-uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>&);  // its pixel format; 0 for null
+std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>&);   // empty for nil
+uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>&);  // its pixel format; 0 for nil
 
 inline const BWClass& RQPortraitEffectsMatteClass() { return RQPortraitEffectsMatte::class_; }
 inline const BWClass& RQSemanticSegmentationMatteClass() { return RQSemanticSegmentationMatte::class_; }

@@ -18,9 +18,9 @@ class NQMultiArray final : public BWObject {
   BW_CLASS(NQMultiArray)
   using Shape = std::vector<size_t>;
   NQMultiArray() = default;
-  // Filled with zeros. Returns null if the shape has no elements, or too many.
+  // Filled with zeros. Returns nil if the shape has no elements, or too many.
   static Ref<NQMultiArray> withShape(const Shape&, NQMultiArrayDataType);
-  // Uses the memory of a buffer with one channel of half floats. The buffer's rows are the last axis. Returns null if
+  // Uses the memory of a buffer with one channel of half floats. The buffer's rows are the last axis. Returns nil if
   // the buffer has another format or doesn't fit the shape.
   static Ref<NQMultiArray> withPixelBuffer(const Ref<DQPixelBuffer>&, const Shape&);
 
@@ -47,7 +47,7 @@ class NQMultiArray final : public BWObject {
 class NQFeatureValue final : public BWObject {
   BW_CLASS(NQFeatureValue)
   NQFeatureValue() = default;
-  // These return null for null.
+  // These return nil for nil.
   static Ref<NQFeatureValue> featureValueWithMultiArray(const Ref<NQMultiArray>&);
   static Ref<NQFeatureValue> featureValueWithPixelBuffer(const Ref<DQPixelBuffer>&);
   NQFeatureType type() const {
@@ -66,7 +66,7 @@ class NQFeatureProvider final : public BWObject {
   BW_CLASS(NQFeatureProvider)
   NQFeatureProvider() = default;
   void addObject(const Ref<BWObject>&, std::string_view name);
-  // Null for unknown names and objects of other classes.
+  // Nil for unknown names and objects of other classes.
   Ref<NQFeatureValue> featureValueForName(std::string_view) const;
 
  private:

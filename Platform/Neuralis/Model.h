@@ -45,7 +45,7 @@ inline constexpr const char* kNQModelOptionImageSide = "NQModelOptionImageSide";
 class NQModel final : public BWObject {
   BW_CLASS(NQModel)
   NQModel();
-  // Runs the model once, to learn the sizes of its outputs. Returns null if the file is damaged or has an operator that
+  // Runs the model once, to learn the sizes of its outputs. Returns nil if the file is damaged or has an operator that
   // isn't supported, and if the vision module can't be opened.
   static Ref<NQModel> modelWithContentsOfURL(const Ref<BWURL>&, const Ref<BWDictionary>& options = nullptr,
                                              Ref<BWError>* error = nullptr);

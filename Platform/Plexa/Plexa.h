@@ -1,5 +1,5 @@
 // Surfaces: pixel memory that clients, the software renderer and the devices share. The memory of a surface never
-// moves. All functions accept null, and treat it as an empty surface.
+// moves. All functions accept nil, and treat it as an empty surface.
 #pragma once
 #include <functional>
 #include <memory>
@@ -60,7 +60,7 @@ class Plexa : public BWObject {
   ~Plexa() override;
 };
 
-// Returns null for sizes beyond the maximum, for planes outside the memory and for compressed formats, and if there
+// Returns nil for sizes beyond the maximum, for planes outside the memory and for compressed formats, and if there
 // isn't enough memory. New memory is filled with 0.
 Ref<Plexa> PlexaCreate(PlexaProperties);
 // Reuses the memory of another surface, with its content, if it is large enough. The other surface must not

@@ -13,5 +13,5 @@ struct TintwellDescription {
   std::string name;        // the description in the profile
 };
 
-// Equal descriptions always give the same bytes. Returns null if the primaries or the gamma make no sense.
+// Equal descriptions always give the same bytes. Returns nil if the primaries or the gamma make no sense.
 Ref<BWData> TintwellMakeProfile(const TintwellDescription&);

@@ -15,7 +15,7 @@ namespace {
 struct Sum {
   double seconds = 0;
   uint64_t pixels = 0;
-  double rate() const { return pixels ? seconds * 1e9 / static_cast<double>(pixels) : 0; }  // nanoseconds a pixel
+  double rate() const { return pixels ? seconds * 1e9 / static_cast<double>(pixels) : 0; }  // in nanoseconds per pixel
   void add(uint64_t p, double s) {
     pixels += p;
     seconds += s;

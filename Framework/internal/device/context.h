@@ -41,14 +41,14 @@ enum class DestinationType : int32_t { Bitmap = 0, Surface = 1 };
 
 // Options of a new context. Only the colour spaces can be changed later.
 struct ContextOptions {
-  Ref<LXColorSpace> outputColorSpace;   // none: device RGB
-  Ref<LXColorSpace> workingColorSpace;  // none: the default one
-  bool colorManaged = true;             // false: no working space at all
+  Ref<LXColorSpace> outputColorSpace;   // nil: device RGB
+  Ref<LXColorSpace> workingColorSpace;  // nil: the default working space
+  bool colorManaged = true;             // false: no conversion to a working space
   PixelFormat workingFormat = kVLFormatRGBAh;
   bool outputPremultiplied = true;
   bool allowLowPower = false;
-  uint64_t memoryLimitMB = 0;               // limit of a render; 0: none
-  uint64_t intermediateMemoryTargetMB = 0;  // 0: none
+  uint64_t memoryLimitMB = 0;               // for one render; 0: no limit
+  uint64_t intermediateMemoryTargetMB = 0;  // 0: no limit
   uint64_t surfacePoolId = 0;
   bool cpuOnly = false;  // software renderer only: it hands no render to a GPU
 
@@ -166,7 +166,7 @@ class Context : public Object {
   virtual size_t surface_rowbytes_alignment_for_output(PixelFormat) const = 0;
 
   // Limits.
-  virtual uint64_t max_texture_size() const = 0;  // of each side
+  virtual uint64_t max_texture_size() const = 0;  // for width and height
   virtual uint64_t max_input_image_size() const = 0;
   virtual uint64_t max_output_image_size() const = 0;
   virtual uint64_t max_texture_image_units() const = 0;  // textures that one program may read
@@ -193,7 +193,7 @@ class Context : public Object {
   Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;
   void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
   void clearMainProgramCache();
-  ContextCaches& caches() const { return *caches_; }  // device/context-caches.h
+  ContextCaches& caches() const { return *caches_; }  // see device/context-caches.h
   virtual void clear_caches();                        // render graphs and surfaces; programs stay
   virtual size_t kernel_argument_size(KernelArgumentType) const;
 

@@ -17,7 +17,7 @@ class ProgramNode;
 struct ProgramRequest {
   ProgramNode& program;
   Node& top;            // the root, or its child if the root is an affine transform
-  std::string name;     // of the function
+  std::string name;     // name of the function
   bool affine;          // the destination is transformed, by the first argument
   uint32_t attributes;  // 1: position invariant; 2: preserves alpha; 4: writes an image plane
 };

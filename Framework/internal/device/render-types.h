@@ -76,8 +76,9 @@ static_assert(sizeof(Texture) == 16);
 // How a source is bound.
 struct TextureDescriptor {
   PixelFormat format = kVLFormatNil;
-  uint8_t srgb = 0;                          // 1: the texture decodes sRGB;
-  static constexpr uint8_t kUnderAlpha = 2;  // the same for premultiplied texels, which are divided by alpha first
+  uint8_t srgb = 0;  // 1: the texture decodes sRGB
+  // Decodes sRGB as well, but premultiplied texels are divided by alpha first.
+  static constexpr uint8_t kUnderAlpha = 2;
   bool operator==(const TextureDescriptor&) const = default;
 };
 

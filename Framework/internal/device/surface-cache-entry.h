@@ -21,7 +21,7 @@ using SurfaceCacheEntries = std::list<Ref<SurfaceCacheEntry>>;
 // Totals of the whole cache, or what one entry adds to them.
 struct SurfaceCacheSums {
   uint64_t bytes = 0, unusedBytes = 0;
-  uint64_t volatileBytes = 0;  // that the system may reclaim
+  uint64_t volatileBytes = 0;  // bytes that the system may reclaim
   uint64_t kept = 0;           // unused entries with a volatility of kSurfaceVolatilityKept or more
 };
 
@@ -59,7 +59,7 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   // Written by SurfaceCache, to find the entry in its lists.
   SurfaceCacheEntries::iterator place;
   uint64_t key = 0;      // digest of the content when the entry got it
-  ImageIndex image = 0;  // under which byImage_ lists it
+  ImageIndex image = 0;  // the image under which byImage_ lists the entry
   SurfaceCacheSums counted;
 };
 

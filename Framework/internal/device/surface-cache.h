@@ -45,7 +45,7 @@ struct SurfaceContent {
   ImageIndex holder = 0;  // the last image that asked for it, where several share the content
   plexa_properties_t properties;
 
-  uint64_t digest() const;  // of the members by which it is found
+  uint64_t digest() const;  // hash of the members by which the cache finds it
 };
 
 // How long content stays while nobody uses it. The system may reclaim surfaces of 0 to 7, the lowest first.

@@ -18,7 +18,7 @@ namespace VL {
 namespace {
 
 enum Mode : int32_t { kCode = 1, kLibraries = 2 };
-enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };  // else when the process ends
+enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };  // any other value: when the process ends
 
 // The output folder. Code from there is run later, so nobody else may write to it. Empty if there is no such folder.
 std::string make_folder() {
@@ -49,7 +49,7 @@ bool write_index(const std::string& path, ProgramDigest digest, const std::strin
 }
 
 struct Archive {
-  const Queue queue = work::Queue::create("VelorinBinaryArchive");  // on which the other members are used
+  const Queue queue = work::Queue::create("VelorinBinaryArchive");  // the other members are only used on this queue
   Ref<BWURL> url;
   Ref<QRNBinaryArchive> code;
   bool pending = false;  // there is code that the file lacks

@@ -9,7 +9,7 @@ void ArchiveLibrary(const Ref<QRNLibrary>&, VL::ProgramDigest, const std::string
 
 namespace VL {
 
-bool harvests_libraries();  // mode 2
+bool harvests_libraries();  // true in mode 2
 
 // Where the kernels of a program come from. "VL_HARVEST_BIN_ARCHIVE_PROGRAM_TYPE" selects programs by that.
 struct KernelOrigins {
@@ -18,7 +18,7 @@ struct KernelOrigins {
 };
 bool is_harvested(const KernelOrigins&);
 
-inline bool harvestsForEveryProcessor = false;  // also for other CPUs than this machine's
+inline bool harvestsForEveryProcessor = false;  // also generate code for other CPUs than this machine's
 void finish_harvest();                          // writes code that the file lacks
 
 // In mode 1, adds a program's code to the archive, unless the given archives have it. The file is written soon after.

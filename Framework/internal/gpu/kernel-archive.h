@@ -31,10 +31,10 @@ class KernelArchive {
  public:
   void add(KernelArchivePair);
   struct Found {
-    Ref<QRNFunction> function;  // or nil
+    Ref<QRNFunction> function;  // nil if no archive has it
     QRNBinaryArchives archives;
   };
-  bool contains(ProgramDigest) const;  // the function of the program
+  bool contains(ProgramDigest) const;  // whether an archive has the program's function
   Found find(ProgramDigest, const std::string& programName) const;
   QRNBinaryArchives loose() const;  // code without a library, and that of common programs
 

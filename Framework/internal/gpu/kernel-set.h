@@ -24,7 +24,7 @@ class KernelSet {
   static const KernelSet& linkable();  // the same functions with plain linkage
   static void prepare();               // begins to load the stitchable set
 
-  bool empty() const { return functions_.empty(); }  // when a file is missing or damaged
+  bool empty() const { return functions_.empty(); }  // true if a file is missing or damaged
   bool contains(std::string_view name) const { return functions_.contains(name); }
   Ref<QRNFunction> function(std::string_view name) const;  // nil, and logged, when there is none
 

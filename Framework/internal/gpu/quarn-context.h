@@ -121,15 +121,16 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
     Ref<QRNTexture> texture;
     Ref<QRNSamplerState> sampler;
   };
-  struct Output {  // of one dispatch
+  // Where one dispatch writes.
+  struct Output {
     const Ref<QRNTexture> (&planes)[2];
-    const LXRect place;  // in working space
+    const LXRect place;  // the place of these pixels in working space
   };
 
-  template <class From>  // options, or another context
+  template <class From>  // `From` is ContextOptions, or another context
   QuarnContext(const From&, Ref<QRNCommandQueue>, const char* label);
   void begin_pass(const parentROI&, bool own);
-  bool comes_too_early(ProgramNode&) const;  // reads pixels that aren't there yet
+  bool comes_too_early(ProgramNode&) const;  // whether it reads pixels that aren't there yet
   void commit(Ref<QRNCommandBuffer>);
   void hand_over();
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,
@@ -156,7 +157,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   Ref<QRNCommandBuffer> clientBuffer_, current_;
   const work::Group pending_;                // work that the device hasn't finished
   std::vector<Ref<QRNCommandBuffer>> kept_;  // encoded, and run by the thread that waits for the render
-  std::vector<BoundTexture> bound_;          // of the dispatch that is being encoded
+  std::vector<BoundTexture> bound_;          // inputs of the dispatch that is being encoded
   bool rendered_ = false;                    // the destination has its pixels
 };
 

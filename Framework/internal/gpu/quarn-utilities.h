@@ -11,18 +11,18 @@
 struct QuarnDeviceChoice {
   bool allowLowPower = false, preferRemovable = false;
 };
-Ref<QRNDevice> VLQuarnCopyDefaultDevice(QuarnDeviceChoice = {});  // nil without one
+Ref<QRNDevice> VLQuarnCopyDefaultDevice(QuarnDeviceChoice = {});  // nil if there is none
 bool can_use_quarn();                                             // whether a device can compile programs; checked once
 struct VLQuarnDeviceLimits {
   uint64_t textureSize = 0, textures = 0, bufferLength = 0;
-  uint64_t readAlignment = 0, writeAlignment = 0;  // of a surface's rows, in bytes
+  uint64_t readAlignment = 0, writeAlignment = 0;  // required for the rows of surfaces, in bytes
   uint64_t sharedMemory = 0, dedicatedMemory = 0;
 };
 VLQuarnDeviceLimits VLQuarnDeviceGetLimits(const Ref<QRNDevice>&);
 
 // Queues and command buffers.
 Ref<QRNCommandQueue> VLQuarnCommandQueueCreate(const char* label, const Ref<QRNDevice>&);
-void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // below, at or above 0
+void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // low below 0, high above 0
 Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>&);
 // Logs errors before it calls the block.
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);

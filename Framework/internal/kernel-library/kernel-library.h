@@ -13,7 +13,7 @@ class VLKernelLibrary : public BWObject {
   BW_CLASS(VLKernelLibrary)
   VLKernelLibrary() = default;
 
-  // Nil, with an error of domain "VLKernelLibrary", for anything that is no library or doesn't compile.
+  // Returns nil, with an error of the domain "VLKernelLibrary", if this isn't a library or doesn't compile.
   static Ref<VLKernelLibrary> libraryWithData(const Ref<BWData>&, Ref<BWError>* = nullptr);
   static Ref<VLKernelLibrary> libraryWithURL(const Ref<BWURL>&, Ref<BWError>* = nullptr);
   static Ref<VLKernelLibrary> libraryWithSource(std::string_view source, Ref<BWError>* = nullptr);

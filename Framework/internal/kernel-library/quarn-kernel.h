@@ -24,8 +24,8 @@ class QuarnKernel {
               Ref<BWDictionary> constantTypes, std::vector<bool> halves = {});
 
   const Ref<QRNFunction>& function() const;        // with the constants; nil when there is none
-  bool mayHaveFunction() const;                    // compiles nothing to find out
-  bool stitchable() const { return stitchable_; }  // or linked by name
+  bool mayHaveFunction() const;                    // doesn't compile anything to find out
+  bool stitchable() const { return stitchable_; }  // otherwise it is linked by name
   bool takesHalf(int32_t argument) const { return std::cmp_less(argument, halves_.size()) && halves_[argument]; }
   const BWDictionary* constants() const { return constants_.get(); }
   uint64_t constantsDigest() const { return constantsDigest_; }
@@ -35,7 +35,7 @@ class QuarnKernel {
   Retype retyped;
   std::string text;                                 // in the kernel language; the kernel refers to it
   bool isFromLibrary(std::string_view list) const;  // whether `list` has the name of its library's file
-  uint64_t codeDigest() const;                      // compiles nothing
+  uint64_t codeDigest() const;                      // doesn't compile anything
 
  private:
   const std::string name_;

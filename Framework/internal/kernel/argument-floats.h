@@ -8,7 +8,7 @@ namespace VL {
 // A scalar or vector is one line; matrices are square. Components that the value lacks are 0.
 struct ArgumentFloats {
   uint32_t lines = 0, length = 0;  // 0 for a type that is not made of floats
-  float values[16] = {};           // without gaps
+  float values[16] = {};           // line after line, without gaps
 
   ArgumentFloats(const Vector&, KernelArgumentType);
   // The whole transform as 3 x 3 numbers, or the one row that the type names, as four.

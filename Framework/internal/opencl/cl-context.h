@@ -105,8 +105,8 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   std::optional<CLImage> destination_;
   PixelFormat destinationFormat_ = kVLFormatNil;
 
-  const CLModernKernel* kernel_ = nullptr;           // that is being bound
-  std::vector<DeviceTextureManager::Source> bound_;  // to it
+  const CLModernKernel* kernel_ = nullptr;           // the kernel whose arguments are being bound
+  std::vector<DeviceTextureManager::Source> bound_;  // the sources that were bound to it
   const work::Group withDriver_;                     // passes whose end the driver has yet to report
 };
 

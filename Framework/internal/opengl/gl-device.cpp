@@ -150,7 +150,7 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   const ISize size{static_cast<uint64_t>(width), static_cast<uint64_t>(height)};
   const GLFormatInfo stored = source.format();
   const GLAttachment attachment(gl, original);
-  if (!attachment.is_complete()) {  // as with compressed textures
+  if (!attachment.is_complete()) {  // compressed textures can't be attached, for example
     const GLFormatInfo format = is_srgb(stored.internalFormat)
                                     ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE, stored.swizzle}
                                     : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT, stored.swizzle};

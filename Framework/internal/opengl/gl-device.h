@@ -25,7 +25,7 @@ struct GLTexture {
 };
 using GLTextureRef = std::shared_ptr<const GLTexture>;
 
-// Rows in memory.
+// Pixels in memory, row by row.
 struct MemoryRows {
   uint8_t* first = nullptr;
   uint64_t rowBytes = 0;
@@ -66,7 +66,7 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
   const uint64_t idleBytes_;
   GLuint framebuffer_ = 0, samplers_[2][2][2] = {};  // [as stored][linear][clamped]
 
-  std::mutex lock_;            // guards what follows
+  std::mutex lock_;            // guards the members below
   std::list<GLTexture> idle_;  // the most recent first
   std::vector<GLuint> programs_;
 };

@@ -54,10 +54,10 @@ class GLTextureManager final : public DeviceTextureManager {
 
   const Context& context_;
   const std::shared_ptr<GLDevice> device_;
-  std::vector<SurfaceUse> sourcesInUse_;  // by the current tile
+  std::vector<SurfaceUse> sourcesInUse_;  // used by the current tile
   // Sources with kVLImageCacheHint, the most recently used first. The surface cache doesn't evict them.
   std::list<std::pair<std::string, SurfaceUse>> inputCache_;
-  std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original
+  std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original texture
 
   const Queue released_;  // on which the surface cache reports the surfaces that it has freed
   std::mutex lock_;

@@ -50,7 +50,7 @@ class SWContext::Inputs {
   ProgramNode& program_;
   const LXRect place_;
   TileTask* const task_;
-  std::vector<SurfaceUse> surfaces_;  // locked
+  std::vector<SurfaceUse> surfaces_;  // locked for the render
   std::vector<Ref<Bitmap>> bitmaps_;
 };
 

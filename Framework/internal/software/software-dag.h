@@ -95,8 +95,8 @@ struct RowPlanes {
 // The inputs and the output of one function node for a run of pixels.
 struct SWRow {
   struct Input {
-    RowPlanes planes;            // of an earlier node's result; else null
-    const void* slot = nullptr;  // of an argument
+    RowPlanes planes;            // the result of an earlier node, otherwise null
+    const void* slot = nullptr;  // an argument of the program, otherwise null
     SamplerObj* sampler = nullptr;
   };
   const Input* inputs;

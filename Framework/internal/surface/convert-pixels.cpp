@@ -110,7 +110,7 @@ class Chroma {
 
  private:
   const Pixway_Buffer& plane_;
-  const bool packed_, wide_, high_;  // not subsampled horizontally; vertically
+  const bool packed_, wide_, high_;  // wide_: not subsampled horizontally; high_: not vertically
   int64_t first_, inside_;           // the first columns of row_ and of own_
   std::vector<uint16_t> own_, other_, row_;
 };
