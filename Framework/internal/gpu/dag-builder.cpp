@@ -208,7 +208,7 @@ void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) 
          {kDestination, stored(i), output(coordinate), kOutputRect, transform});
 }
 
-// The colour of the node at which the reader stands. Each is computed once for each warp that reads it.
+// The colour of the reader's current node. It is computed once for each warp that reads it.
 ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place, bool halfWanted) {
   const uint64_t id = reader_.id(node, place.warpDigest);
   if (const auto known = colors_.find(id); known != colors_.end()) return known->second;

@@ -116,7 +116,7 @@ bool is_harvested(const KernelOrigins& origins) {
 void harvest_pipeline(const Ref<QRNFunction>& function, const QRNBinaryArchives& archives, ProgramDigest digest,
                       const std::string& programName) {
   if (VL_HARVEST_BIN_ARCHIVE() != kCode || !digest || !function || !is_harvested_process() || folder().empty()) return;
-  Ref<BWError> expected;  // for every program that isn't in the archives yet
+  Ref<BWError> expected;  // an error only means that the archives lack the program
   if (QRNCreateSystemDefaultDevice()->newComputePipelineStateWithDescriptor(
           {function, archives, {}}, QRNOptionFailOnBinaryArchiveMiss, nullptr, &expected))
     return;

@@ -67,7 +67,9 @@ void GLContext::insert_event_marker(std::string_view text) const {
   if (!gl) return;
   gl->DebugMessageInsert(GL_DEBUG_SOURCE_APPLICATION, GL_DEBUG_TYPE_MARKER, 0, GL_DEBUG_SEVERITY_NOTIFICATION,
                          static_cast<GLsizei>(text.size()), text.data());
-  gl.hadError();  // a driver without markers, or a text that is too long, is no fault of the next render
+  // Drivers without markers set an error, and so does a text that is too long. The next render would report it as
+  // its own.
+  gl.hadError();
 }
 
 // Formats.

@@ -85,7 +85,7 @@ GLDevice::GLDevice(Ref<LXLContext> own, uint64_t idleBytes, const MacroContext& 
           gl->SamplerParameteri(sampler, wrap, clamped ? GL_CLAMP_TO_EDGE : GL_CLAMP_TO_BORDER);
         if (asStored) gl->SamplerParameteri(sampler, GL_TEXTURE_SRGB_DECODE_EXT, GL_SKIP_DECODE_EXT);
       }
-  gl.hadError();  // a driver that always decodes is no fault of the next render
+  gl.hadError();  // drivers without GL_SKIP_DECODE_EXT set an error, which the next render would report as its own
 }
 
 // Without this, contexts that share with this one would keep the objects.
