@@ -43,6 +43,8 @@ inline constexpr const char* kDQImageBufferColorPrimaries_ITU_R_2020 = "ITU_R_20
 inline constexpr const char* kDQImageBufferColorPrimaries_DCI_P3 = "DCI_P3";
 inline constexpr const char* kDQImageBufferColorPrimaries_P3_D65 = "P3_D65";
 inline constexpr const char* kDQImageBufferColorPrimaries_P22 = "P22";
+// For HDR videos, with their primaries. An ordinary video gets only the matrix, even if its file also names bt709 here:
+// players show such videos with another curve.
 inline constexpr const char* kDQImageBufferTransferFunctionKey = kPlexaTransferFunction;
 inline constexpr const char* kDQImageBufferTransferFunction_UseGamma = "UseGamma";
 inline constexpr const char* kDQImageBufferTransferFunction_ITU_R_709_2 = "ITU_R_709_2";
