@@ -1,12 +1,11 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Radii and lengths beyond this count as this, which keeps extents and the number of passes in bounds.
+// The limit for radii and lengths, which bounds extents and the number of passes.
 inline constexpr int kMostBlurReach = 32768;
 
-// What a pass along x, which reads so many pixels to each side, made of an image. If that is a picture whose edge goes
-// on for ever, so do the outermost rows of the result. A pass along y would else have far more rows made than there
-// are.
+// If the image was clamped, clamps the result of a pass along x that reads `reach` pixels to each side, since all rows
+// beyond the image are alike. Otherwise a pass along y would have far more rows computed than there are.
 inline Ref<VLImage> withRowsOf(const Ref<VLImage>& image, int reach, const Ref<VLImage>& result) {
   const LXRect picture = image->_extentThatRepeats();
   if (!LXRectIsInfinite(image->extent()) || LXRectIsEmpty(picture) || LXRectIsInfinite(picture)) return result;

@@ -50,7 +50,7 @@ class VLSeedFillProcessor final : public FillProcessor {
     const Bitmap& plane = eye.pixels[kPlane];
     const auto belongs = [&, threshold = thresholdOf(eye)](int32_t x, int32_t y) { return plane.at(x, y) > threshold; };
     const std::optional<IPoint> seed = eye.pixelAt(eye.center(kCenter));
-    // The lower left corner is where a centroid lands that found nothing.
+    // A centroid that found nothing lies in the lower left corner.
     if (!seed || *seed == IPoint{0, plane.height - 1} || !belongs(seed->x, seed->y)) return false;
     Bitmask mask(plane.width, plane.height);
     seedFill(mask, seed->x, seed->y, belongs);
