@@ -1,16 +1,20 @@
 #include "Velorin/context/stored-headroom.h"
 
+#include <algorithm>
+
 #include "Velorin/image/measured-headroom.h"
 #include "image/image.h"
 
 float storedHeadroom(VLContext& context, const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                      const Ref<VLImage>& stored) {
-  if (!LXColorSpaceIsHDR(space)) return image->contentHeadroom();
+  const float known = image->contentHeadroom();
+  if (!LXColorSpaceIsHDR(space)) return known;
   // Displays make as much room for what is stored of a film as for the film itself.
   const bool isFilm = image->_internalRepresentation()->bright_light().space;
-  if (const float known = isFilm ? image->_light() : image->contentHeadroom(); known > 0) return known;
-  // They compress what is stored with PQ or HLG, unless it says that nothing in it is brighter than white. So where the
-  // image itself doesn't know, as one that is laid over another, its pixels are asked.
+  const float room = isFilm ? image->_light() : known;
+  if (known > 0) return room;
+  // After steps that may have made it brighter, only the pixels tell.
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
-  return measuredHeadroom(context, (stored ? stored : image)->imageByColorMatchingWorkingSpaceToColorSpace(linear));
+  return std::max(
+      room, measuredHeadroom(context, (stored ? stored : image)->imageByColorMatchingWorkingSpaceToColorSpace(linear)));
 }

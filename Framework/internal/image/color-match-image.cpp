@@ -55,7 +55,7 @@ void ColorMatchImage::follow_light() {
   } else if (origin_) {
     brightLight_ = origin_->bright_light();
   } else {
-    set_light_of(source.get(), brightestBelow_);
+    set_light_of(source.get(), childHeadroom_);
   }
   if (!toneMap) return;
   brightest_ = std::max(brightLight_.most, 1.0f);
@@ -80,7 +80,7 @@ Ref<ColorMatchImage> ColorMatchImage::fromSpaceForOutput(Ref<Image> child, Ref<L
 }
 
 float ColorMatchImage::headroom() const {
-  return toneMap ? targetHeadroom : headroom_in((source ? source : destination).get(), brightestBelow_);
+  return toneMap ? targetHeadroom : headroom_in((source ? source : destination).get(), childHeadroom_);
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
@@ -247,11 +247,11 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
     : ImageWithChild(std::move(child)), space_(std::move(space)) {
-  set_light_of(space_.get(), brightestBelow_);
+  set_light_of(space_.get(), childHeadroom_);
   make_digests();
 }
 
-float TagColorSpaceImage::headroom() const { return headroom_in(space_.get(), brightestBelow_); }
+float TagColorSpaceImage::headroom() const { return headroom_in(space_.get(), childHeadroom_); }
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
 void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
 

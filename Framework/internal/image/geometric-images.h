@@ -27,7 +27,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   bool alpha_one() const override;
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override;
-  float headroom() const override { return brightestBelow_; }
+  float headroom() const override { return childHeadroom_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

@@ -26,7 +26,6 @@ void Image::stand_on(const Image& child, Gives gives) {
   hasReducibleSource_ |= child.hasReducibleSource_;
   followsWorkingSpace_ |= child.followsWorkingSpace_;
   if (gives == Gives::Nothing) return;
-  brightestBelow_ = std::max(brightestBelow_, child.headroom());
   BrightLight& all = brightLight_;
   BrightLight light = child.brightLight_;
   // Beside the light of a film, logarithms of one are an ordinary picture.
@@ -118,6 +117,7 @@ static Ref<Image> orEmpty(Ref<Image> child) { return child ? std::move(child) : 
 ImageWithChild::ImageWithChild(Ref<Image> child)
     : child_(orEmpty(std::move(child))),
       childAlphaOne_(child_->alpha_one()),
+      childHeadroom_(child_->headroom()),
       childFormat_(child_->output_format()),
       childSpace_(child_->colorspace()),
       childExtent_(child_->extent()),

@@ -94,9 +94,8 @@ class Image : public GraphObject {
   bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
-  // How many times brighter than white it gets; 1 is standard range, 0 unknown. Whatever is made of bright images is as
-  // bright as the brightest of them, unless its maker knows better.
-  virtual float headroom() const { return brightestBelow_ > 1 ? brightestBelow_ : 0; }
+  // How many times brighter than white the image gets, at most: 1 for standard range, 0 where nobody knows.
+  virtual float headroom() const { return 0; }
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
   // Whether its values are colours in the working space of whichever context renders it. Others are the same numbers
   // everywhere: masks, maps, and colours that were taken into a space of their own.
@@ -196,7 +195,6 @@ class Image : public GraphObject {
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   const Image *described_ = nullptr, *source_ = nullptr;  // those below that have their own; null for itself
-  float brightestBelow_ = 0;                              // the greatest headroom of its children
   BrightLight brightLight_;
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
@@ -233,6 +231,7 @@ class ImageWithChild : public Image {
 
   const Ref<Image> child_;
   const bool childAlphaOne_;
+  const float childHeadroom_;
   const PixelFormat childFormat_;
   LXColorSpace* const childSpace_;
 

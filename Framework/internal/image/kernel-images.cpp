@@ -45,7 +45,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       roi_(std::move(roi)),
       alphaOne_(known.alphaOne || format_forces_alpha_one(known.format)),
       format_(known.format),
-      space_(like_first_child() ? child(0)->colorspace() : nullptr) {
+      space_(like_first_child() ? child(0)->colorspace() : nullptr),
+      headroom_(like_first_child() ? child(0)->headroom() : 0) {
   cpuRenderable_ = runs_on_processor(kernel);
   for (const Ref<Object>& argument : arguments_)
     if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
@@ -58,7 +59,6 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   if (!kernel.is_builtin()) undim_light();
   unfaded_ = unfaded_by_children();
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
-  headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.

@@ -129,7 +129,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   PixelFormat output_format() const override {
     return LXRectIsInfinite(ImageWithChild::extent()) ? childFormat_ : kVLFormatNil;
   }
-  float headroom() const override { return brightestBelow_; }
+  float headroom() const override { return childHeadroom_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

@@ -61,7 +61,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
 
  private:
   const Ref<BWDictionary> properties_;
-  const float brightest_ = 0, headroom_ = brightestBelow_;
+  const float brightest_ = 0, headroom_ = childHeadroom_;
 };
 
 // An intermediate is made here.
@@ -74,7 +74,7 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
 
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
-  float headroom() const override { return brightestBelow_; }
+  float headroom() const override { return childHeadroom_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   LXRect region_of_child(const LXRect&, int32_t) const override;
   void add_args_to_hash(XXHashHelper&) const override;

@@ -48,7 +48,7 @@ Image::LeastAlpha ColorMatrixImage::least_alpha_by(const LXRect& rect) const {
 }
 
 float ColorMatrixImage::headroom() const {
-  const float h = brightestBelow_;
+  const float h = childHeadroom_;
   if (h < 1) return 0;
   // Light that was dimmed before is as bright again as it was.
   if (brightLight_.space && !brightLight_.is_coded()) return std::max(brightLight_.most, 1.0f);
@@ -83,7 +83,7 @@ GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(ch
 }
 
 float GammaImage::headroom() const {
-  const float h = brightestBelow_;
+  const float h = childHeadroom_;
   return h < 1 ? 0 : static_cast<float>(std::pow(static_cast<double>(h), value_));
 }
 void GammaImage::print_for_graph_core(FILE* f) const { fprintf(f, "gamma %g", value_); }
@@ -118,7 +118,7 @@ SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c
   if (!brightLight_.is_coded()) brightLight_.most = on_curve(brightLight_.most, c);
 }
 
-float SRGBImage::headroom() const { return brightestBelow_ < 1 ? 0 : on_curve(brightestBelow_, value_); }
+float SRGBImage::headroom() const { return childHeadroom_ < 1 ? 0 : on_curve(childHeadroom_, value_); }
 void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_curve(value_)); }
 
 Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {

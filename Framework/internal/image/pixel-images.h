@@ -72,7 +72,7 @@ class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
   bool isSimple() const;
 
   bool alpha_one() const override;
-  float headroom() const override { return brightestBelow_; }
+  float headroom() const override { return childHeadroom_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void print_for_graph_core(FILE*) const override;
 

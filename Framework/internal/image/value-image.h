@@ -28,7 +28,7 @@ class ValueImage : public ImageWithChild, InstanceCounted<N> {
 template <Type N, class V>
 class SameColorsImage : public ValueImage<N, V> {
  public:
-  float headroom() const override { return this->brightestBelow_; }
+  float headroom() const override { return this->childHeadroom_; }
   LXColorSpace* colorspace() const override { return this->childSpace_; }
 
  protected:

@@ -41,7 +41,8 @@ TEST(Image, CompositesAreAsBrightAsTheirBrightestImage) {
                          film->imageByApplyingFilter("VLDissolveTransition", {{"inputTargetImage", title}}),
                          titled->imageByCroppingToRect({0, 0, 5, 5})}) {
     EXPECT_EQ(i->baseColorSpace(), pq) << recipe(i);
-    EXPECT_FLOAT_EQ(i->headroom(), 1000 / 203.0f) << recipe(i);
+    EXPECT_FLOAT_EQ(i->_light(), 1000 / 203.0f) << recipe(i);
+    EXPECT_EQ(i->headroom(), 0) << recipe(i);
   }
   const Image compressed = source()->imageByToneMappingColorSpaceToWorkingSpace(pq);
   EXPECT_EQ(title->imageByCompositingOverImage(compressed)->baseColorSpace(), sRGB);

@@ -293,7 +293,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   for (const bool all : {true, false}) {
     const auto region = VLVector::vectorWithLXRect(all ? film->extent() : LXRect{0, 0, 1, 1});
     const auto stretched = film->imageByApplyingFilter("VLAreaMinMaxNormalize", {{"inputExtent", region}});
-    EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : film->contentHeadroom());
+    EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : 0);
   }
   // Its values are numbers for a file, not light to compress.
   EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
@@ -335,7 +335,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   };
   for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp, graded,
                            gradedAsFile, steeper}) {
-    EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
+    EXPECT_NEAR(same->_light(), film->_light(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
   // Nobody knows what a client's kernel does.
@@ -361,7 +361,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   }
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
-  EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
+  EXPECT_EQ(part->_light(), film->_light());
 }
 
 TEST(PhotoGrain, EndsAtWhite) {
