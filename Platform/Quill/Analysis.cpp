@@ -25,7 +25,9 @@ bool isWithinOne(const Expression& literal) {
   if (literal.type.isNumber() && s.find_first_of("xX") == s.npos) std::from_chars(s.data(), s.data() + s.size(), value);
   return value >= 0 && value <= 1;
 }
-bool isZero(const Expression& e) { return e.kind == Kind::Number && std::strtof(e.text.c_str(), nullptr) == 0; }
+bool isNumber(const Expression& e, float n) {
+  return e.kind == Kind::Number && std::strtof(e.text.c_str(), nullptr) == n;
+}
 Origin either(Origin a, Origin b) { return a == b ? a : isWithinOne(a) && isWithinOne(b) ? kWithinOne : kNothing; }
 
 struct Value {
@@ -180,9 +182,10 @@ Value Tracer::callBuiltin(const Expression& e) {
   }
   const std::string_view name = e.builtin->name;
   Value out;
-  // Colours lie between 0 and 1, so that 0 at least changes none.
-  const bool atLeastZero = name == "max" && isZero(*e.operands[1]);
-  if (!atLeastZero && (name == "min" || name == "max")) return a[0].merged(a[1]);
+  // Colours lie between 0 and 1, which such limits don't change.
+  const bool keepsColors = (name == "max" && isNumber(*e.operands[1], 0)) ||
+                           (name == "clamp" && isNumber(*e.operands[1], 0) && isNumber(*e.operands[2], 1));
+  if (!keepsColors && (name == "min" || name == "max")) return a[0].merged(a[1]);
   if (name == "fract" || name == "step" || name == "smoothstep") return Value::all(kWithinOne);
   if (e.builtin->signature[1] == 'S' && a[0].lanes[0] < kFirstPart) return out;
   if (name == "samplerCoord") return {{kDestX, kDestY}};
@@ -191,8 +194,8 @@ Value Tracer::callBuiltin(const Expression& e) {
   if (name == "sample" || name == "texture2D") return Value::all(kWithinOne);
   for (int i = 0; i < 4; ++i) {
     const Origin x = a[0].lanes[i];
-    if ((name == "abs" || atLeastZero) && isWithinOne(x)) out.lanes[i] = x;
     if (name == "clamp" && isWithinOne(a[1].lanes[i]) && isWithinOne(a[2].lanes[i])) out.lanes[i] = kWithinOne;
+    if ((name == "abs" || keepsColors) && isWithinOne(x)) out.lanes[i] = x;
     if (name == "mix") {
       const Origin y = a[1].lanes[i];
       out.lanes[i] = x == y || isWithinOne(a[2].lanes[i]) ? either(x, y) : kNothing;

@@ -184,7 +184,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
     filters.push_back(std::move(filter));
   }
   const auto cropFirst = metadataPropertyArrayGetBool(properties, kCropFirst.space, kCropFirst.name);
-  const bool cropFits = !cropped && readCrop(properties, extent, filters);
+  const bool cropFits = !cropped && readCrop(properties, extent, filters);  // another program's, of the whole photo
   if (cropped && cropFirst.value_or(false) && filters.size() > 1)
     std::swap(filters[filters.size() - 2], filters.back());
   for (const auto& list : {kFilters, kPlacing}) {
@@ -196,7 +196,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
   const auto stored = [&](const MetadataName& side) {
     return metadataPropertyArrayGetDouble(properties, side.space, side.name).value_or(0);
   };
-  fitToPhoto(filters, {stored(kWidth), stored(kHeight)}, extent, cropFits);
+  if (!cropFits) fitToPhoto(filters, {stored(kWidth), stored(kHeight)}, extent);
   return filters;
 }
 

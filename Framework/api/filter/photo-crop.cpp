@@ -100,10 +100,10 @@ struct Parts {
 
 }  // namespace
 
-void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview, const LXRect& extent, bool cropFits) {
+void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview, const LXRect& extent) {
   const auto [width, height] = preview;
   const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
-  if (cropFits || !sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
+  if (!sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
 
   const double scale = std::sqrt(extent.width / width * (extent.height / height));
   Parts left{{extent.x / scale, extent.y / scale, width, height}, extent, scale};

@@ -13,5 +13,5 @@ bool isFilter(const VLFilter&, std::string_view name);
 LXRect keptBy(const VLFilter& crop);  // everything without a rectangle
 
 // Edits are stored with a preview and applied to the whole photo: crop and turn grow with it, each in the picture that
-// the one before it leaves. Another program's crop fits already.
-void fitToPhoto(const std::vector<Ref<VLFilter>>&, const LXSize& preview, const LXRect& extent, bool cropFits);
+// the one before it leaves.
+void fitToPhoto(const std::vector<Ref<VLFilter>>&, const LXSize& preview, const LXRect& extent);

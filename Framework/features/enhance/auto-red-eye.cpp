@@ -21,11 +21,11 @@ class Settlement {
       : search_(search), judge_(std::move(judge)), around_(std::move(around)), mayTrace_(mayTrace) {}
 
   void settle(SearchedPair& pair) {
-    if (const auto pointedAt = pair.pointedAt) {
+    if (const auto pointedAt = pair.pointedAt) around_.complete(pair, *pointedAt);
+    if (pair.pointedAt && !pair.meant)
       settleOnlyEye(pair);
-      around_.complete(pair, *pointedAt);
-    }
-    if (!pair.pointedAt || pair.meant) settleFace(pair);
+    else
+      settleFace(pair);
   }
 
  private:

@@ -97,7 +97,7 @@ class VLMorphology : public VLFilter {
   };
   double upToAll(double radius) const {
     const LXRect e = inputImage->extent();
-    const double all = std::ceil(1.05 * std::hypot(e.width, e.height));  // large discs are not quite round
+    const double all = std::ceil(1.4 * std::hypot(e.width, e.height));  // large discs have dents of a fifth
     return std::clamp(radius, -all, all);
   }
   // Wider discs than the bank takes are discs of discs. What lies beyond the picture counts for none of them, since the

@@ -84,7 +84,6 @@ float ColorMatchImage::headroom() const {
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
-  if (origin_) return nullptr;
   // The copies are named spaces, which live for ever.
   return toneMap ? ColorSpaceCreateSDRCopy(source).get() : source ? source.get() : destination.get();
 }

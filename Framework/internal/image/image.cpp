@@ -82,7 +82,9 @@ LXColorSpace* Image::baseColorspace() const {
     while (match && match->origin()) match = object_cast<ColorMatchImage>(image = match->origin());
     // What has been tone-mapped is no longer of its source's range, nor was it ever in the space that it reports.
     if (match && match->toneMap) return nullptr;
-    if (LXColorSpace* space = image->colorspace()) return ColorSpace_is_HDR(space) ? nullptr : space;
+    LXColorSpace* space = image->colorspace();
+    const bool isChilds = image->child(0) && image->child(0)->colorspace() == space;
+    if (space && !isChilds) return ColorSpace_is_HDR(space) ? nullptr : space;
   }
   return nullptr;
 }

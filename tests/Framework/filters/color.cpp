@@ -148,7 +148,8 @@ TEST(ColorFilters, CurvesAreMirroredBelowBlack) {
       {"VLGammaAdjust", {{"inputPower", 0.5}}, [](float v) { return std::copysign(std::sqrt(std::fabs(v)), v); }},
       {"VLGammaAdjust", {{"inputPower", 1.001}}, same},
       {"VLFaceBalance", {{"inputStrength", 0.02}, {"inputOrigI", 0.2}}, same},
-      {"VLColorBalance", {{"inputStrength", 0.001}}, same}};
+      {"VLColorBalance", {{"inputStrength", 0.001}}, same},
+      {"VLToneCurve", {{"inputExtrapolate", true}, {"inputPoint2", LXPoint{0.5, 0.502}}}, same}};
   for (const auto& [filter, inputs, formula] : cases) {
     SCOPED_TRACE(filter);
     expectPicture(

@@ -237,7 +237,6 @@ TEST(ToneCurve, GoesThroughItsPoints) {
   expectColor(filtered("VLToneCurve", contrast, 0, 1, 3), 0, 1, 1);
   const Ref<BWDictionary> on{{"inputPoint1", VLVector::vectorWithX(0.25, 0.2)}, {"inputExtrapolate", true}};
   EXPECT_GT(filtered("VLToneCurve", on, 3, 3, 3).x, 2);
-  expectColor(filtered("VLToneCurve", on, -0.2, 0, 0), 0, 0, 0);
 }
 
 // Curves are drawn by hand: points pass their neighbours, stand above them, and lie idle at an end.

@@ -71,6 +71,10 @@ TEST(Morphology, DiscsWiderThanThePictureShowItsEdges) {
     for (const auto& [distance, level] : {std::pair(0.0, 0.5f), {0.98, 0.5f}, {1.01, 0.f}})
       EXPECT_EQ(edges.at(kLight - static_cast<int>(distance * r), 1).x, level) << distance;
   }
+  // From corner to corner, in the direction in which a disc reaches least.
+  const auto corner = picture(100, 41, [](int x, int y) { return x + y == 0 ? vec4{1, 1, 1, 1} : vec4{0, 0, 0, 1}; });
+  const auto edges = corner->imageByApplyingFilter("VLMorphologyGradient", {{"inputRadius", 500}});
+  EXPECT_EQ(rendered(Renderer::GPU, edges, {99, 40, 1, 1}).at(99, 40).x, 0.5f);
 }
 
 TEST(Morphology, SearchesRectangles) {

@@ -125,16 +125,16 @@ bool showsRed(const ConvexHull& hull, const Bitmap& colors, double edge) {
   constexpr double kLeastStep = 0.06, kLeastShares = 1.25;
   const double smear = edge + 1;  // many photos are stored with colours at half their size
   const LXPoint center = centroidOf(hull);
-  const auto tintAt = [&](LXPoint p) {
+  const auto rednessAt = [&](LXPoint p) {
     const uint8_t* c = colors.pixel(std::clamp(truncateToInt(p.x), 0, colors.width - 1),
                                     std::clamp(truncateToInt(p.y), 0, colors.height - 1));
-    return std::log((c[2] + 10.0) / (c[1] + 10.0));  // the offset keeps the noise of dark pixels out
+    return -tintOf(c[2], c[1]);
   };
   std::vector<double> inside, outside;
   for (const LXPoint& p : hull) {
     const LXPoint arm = p - center;
-    inside.push_back(tintAt(center + arm * 0.7));
-    outside.push_back(tintAt(center + arm * (1.3 + smear / std::max(length(arm), 1.0))));
+    inside.push_back(rednessAt(center + arm * 0.7));
+    outside.push_back(rednessAt(center + arm * (1.3 + smear / std::max(length(arm), 1.0))));
   }
   std::ranges::sort(inside);
   std::ranges::sort(outside);

@@ -1,9 +1,5 @@
 #include "redeye/pairs/change.h"
 
-#include "redeye/bitmap/percentile.h"
-#include "redeye/bitmap/rings.h"
-#include "redeye/pairs/region.h"
-
 namespace VL::RedEye::Pairs {
 
 Change changeBetween(const Bitmap& before, const Bitmap& after) {
@@ -17,10 +13,7 @@ Change changeBetween(const Bitmap& before, const Bitmap& after) {
     const bool isLeft = redness(b) > std::max(redness(a) / 2, kHardlyRed);
     if (isLeft || difference > kVisible) (isLeft ? change.left : change.pixels).push_back({double(x), double(y)});
   });
-  if (change.pixels.size() < kLeastPixels) return {};
-  change.center = HullEngine::meanOf(change.pixels);
-  change.radius = std::sqrt(double(change.pixels.size()) / kPi);
-  return change;
+  return change.pixels.size() < kLeastPixels ? Change{} : change;
 }
 
 }  // namespace VL::RedEye::Pairs

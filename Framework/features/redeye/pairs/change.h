@@ -5,15 +5,11 @@
 
 namespace VL::RedEye::Pairs {
 
-// What differs between two pictures of an eye, and isn't red any more. False when hardly anything does.
 struct Change {
-  Points pixels;
-  LXPoint center;
-  double radius = 0;  // of a disc of as many pixels
-  Points left;        // what is nearly as red as it was, anywhere
-
-  explicit operator bool() const { return radius > 0; }
+  Points pixels;  // that differ between two images of an eye, and aren't red any more
+  Points left;    // that are nearly as red as they were
 };
+// Empty when hardly anything differs.
 Change changeBetween(const Bitmap& before, const Bitmap& after);
 
 }  // namespace VL::RedEye::Pairs

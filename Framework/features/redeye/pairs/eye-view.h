@@ -17,7 +17,6 @@ struct EyeView {
     for (LXPoint& p : outline) p = inPicture(p);
     return outline;
   }
-  LXPoint inView(LXPoint p) const { return kMiddle + (p - eye) * scale; }
 };
 
 class EyeViewer {

@@ -10,10 +10,15 @@ using namespace Pairs;
 
 namespace {
 
-// The point engine seeks white pupils in the photos of some phones, and knows them by itself.
-bool isOfWhitePupil(const Ref<BWObject>& repair) {
-  return formOfRepair(repair) == RepairForm::Point && repair->valueForKey("imageSpecialValue")->boolValue() &&
-         repair->valueForKey("finalEyeCase")->intValue() == PointEngine::kWhiteCancellation;
+// The point engine looks for white pupils, but only in the photos of phones whose flash makes pupils white.
+// Catch-lights are smaller.
+bool isOfWhitePupil(const Ref<BWObject>& repair, double iod, LXSize picture) {
+  constexpr double kLeastRadius = 0.037, kMostRadius = 0.07;  // in distances of the eyes
+  if (formOfRepair(repair) != RepairForm::Point || !repair->valueForKey("imageSpecialValue")->boolValue() ||
+      repair->valueForKey("finalEyeCase")->intValue() != PointEngine::kWhiteCancellation)
+    return false;
+  const double radius = repair->valueForKey("size")->doubleValue() * std::hypot(picture.width, picture.height) / iod;
+  return radius >= kLeastRadius && radius <= kMostRadius;
 }
 
 }  // namespace
@@ -22,8 +27,9 @@ PairJudge::PairJudge(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BW
     : viewer_(std::move(context), picture, std::move(cameraModel)) {}
 
 void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
-  if (std::ranges::any_of(pair.repairs, [](const auto& r) { return r && isOfWhitePupil(r); })) return;
   if (!(pair.iod > 0)) return;
+  const auto isWhite = [&](const auto& r) { return r && isOfWhitePupil(r, pair.iod, viewer_.pictureSize()); };
+  if (std::ranges::any_of(pair.repairs, isWhite)) return;
   const bool isAlone = pair.pointedAt && !pair.meant;  // nobody knows its face
   std::array<EyeView, 2> views;
   std::array<RedDisc, 2> discs;
@@ -51,8 +57,6 @@ void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
 
 Ref<BWObject> PairJudge::repairOf(size_t side, const RedDisc& disc, const EyeView& view, const Ref<BWObject>& given,
                                   const PupilRepair& another) const {
-  constexpr size_t kLeastArea = 4;  // smaller ones are colour fringes beside catch-lights
-  if (disc.pupil.size() < kLeastArea || isEdgeOfLid(disc.pupil)) return nullptr;
   const auto fits = [&](const Ref<BWObject>& repair) { return repair && covers(viewer_.changeBy(repair, view), disc); };
   if (fits(given)) return given;
   if (!another) return nullptr;

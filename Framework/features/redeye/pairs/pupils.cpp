@@ -5,13 +5,17 @@
 namespace VL::RedEye::Pairs {
 namespace {
 
-constexpr double kLeastOfOne = 2.6;
+// The thresholds are log odds. Of the healthy faces to which these were fitted, none has more than 2.4 in one eye, and
+// none more than -0.1 in both together.
+constexpr double kRedByItself = 2.6, kRedTogether = 1;
+constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // of the less red eye
 
-// Above 0 for hardly any healthy eye. No lid opens as far as the corners of an eye lie apart.
-double likelihoodOf(const RedDisc& disc, LXPoint across) {
+// A pupil lies in the middle of its eye, and lids open less far than the corners of an eye lie apart.
+double logOddsOf(const RedDisc& disc, LXPoint across) {
+  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;  // by the same regression, for a square of pixels
   const LXPoint off = disc.center - kMiddle;
   const double along = dot(off, across), up = HullEngine::cross(across, off);
-  return disc.certainty - 0.075 * up * up - 0.015 * along * along;
+  return disc.logOdds + kOfHeight * up * up + kOfWidth * along * along;
 }
 
 }  // namespace
@@ -22,16 +26,14 @@ RedDisc pupilOf(const Bitmap& eye) {
 }
 
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
-  constexpr double kLeastOfTwo = 1;
-  constexpr double kMayBeRed = -0.5, kHealthy = -1.5;
-  const double left = likelihoodOf(discs[0], across), right = likelihoodOf(discs[1], across);
-  const auto [other, surer] = std::minmax(left, right);
-  if (other > kMayBeRed) return left + right > kLeastOfTwo ? std::array{true, true} : std::array{false, false};
-  if (surer < kLeastOfOne || other > kHealthy) return {};
-  return {left > right, right > left};
+  const double left = logOddsOf(discs[0], across), right = logOddsOf(discs[1], across);
+  const auto [other, redder] = std::minmax(left, right);
+  if (other > kMayBeRed && left + right > kRedTogether) return {true, true};
+  if (other <= kBlack && redder >= kRedByItself) return {left > right, right > left};
+  return {};
 }
 
-bool isRedPupil(const RedDisc& disc, LXPoint across) { return likelihoodOf(disc, across) > kLeastOfOne; }
+bool isRedPupil(const RedDisc& disc, LXPoint across) { return logOddsOf(disc, across) > kRedByItself; }
 
 bool covers(const Change& change, const RedDisc& disc) {
   constexpr double kMostLeft = 0.25, kMostBeside = 0.25;  // of the pixels of the pupil, and of those that are changed
@@ -40,7 +42,8 @@ bool covers(const Change& change, const RedDisc& disc) {
   const auto isBeside = [&](LXPoint p) {
     return std::ranges::none_of(disc.pupil, [&](LXPoint q) { return length(p - q) <= kRim; });
   };
-  return change && double(std::ranges::count_if(disc.pupil, isLeft)) <= kMostLeft * double(disc.pupil.size()) &&
+  return !change.pixels.empty() &&
+         double(std::ranges::count_if(disc.pupil, isLeft)) <= kMostLeft * double(disc.pupil.size()) &&
          double(std::ranges::count_if(change.pixels, isBeside)) <= kMostBeside * double(change.pixels.size());
 }
 

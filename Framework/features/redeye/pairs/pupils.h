@@ -9,7 +9,8 @@ namespace VL::RedEye::Pairs {
 // The reddest disc where an eye may have its pupil. An eye without pixels isn't seen, and has none.
 RedDisc pupilOf(const Bitmap& eye);
 
-// Which of a face's eyes are red. The way from one eye to the other has a length of 1.
+// Which of a face's eyes are red: both, or one beside a plainly black pupil. Neither where that is in doubt. `across`
+// is the unit vector from one eye to the other.
 std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&, LXPoint across);
 // The same of an eye by itself.
 bool isRedPupil(const RedDisc&, LXPoint across);

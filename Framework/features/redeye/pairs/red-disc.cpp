@@ -32,6 +32,16 @@ Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
 
 constexpr double kMostRadius = 6.5;  // no pupil is as wide
 
+constexpr int kDirections = 16;
+const std::array<LXPoint, kDirections>& unitVectorsAround() {
+  static const auto all = [] {
+    std::array<LXPoint, kDirections> ways;
+    for (int i = 0; i < kDirections; i++) ways[size_t(i)] = direction(2 * kPi * i / kDirections);
+    return ways;
+  }();
+  return all;
+}
+
 struct Prominence {
   double inside = 0, outside = 0;  // means, from 0 to 1
   double step = 0;                 // how clearly the disc ends
@@ -40,7 +50,7 @@ struct Prominence {
 Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius) {
   constexpr int kCovered = 4;  // so many directions may show a lid or a catch-light
   Prominence p;
-  const Ways& ways = allWays();
+  const auto& ways = unitVectorsAround();
   std::array<double, kDirections> steps;
   for (int i = 0; i < kDirections; i++) {
     const auto at = [&](double distance) {
@@ -133,6 +143,7 @@ Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc) {
 
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   constexpr double kMiddle = 0.45, kBlack = 0.7;
+  constexpr size_t kLeastArea = 4;
   constexpr double kRadii[] = {1.8, 2.3, 2.8, 3.4, 4.1, 4.9, 5.8};
   const MeanColor usual = meanBetween(eye, place, 0, HUGE_VAL);
   const Bitmap plane = excessOfRed(eye, usual);
@@ -169,14 +180,15 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const bool isIris = meanBetween(eye, best.center, 0, kMiddle * best.radius).red <
                       kBlack * meanBetween(eye, best.center, kMiddle * best.radius, inside).red;
   RedDisc disc{best.center, best.radius};
-  // The weights part red eyes from healthy ones best: a logistic regression over 47 faces in several lights, with
-  // pupils painted in six reds.
-  disc.certainty = 4 + 1.66 * std::log(std::max(best.score, 0.0) + 0.02) - 1.84 * tint + 2.35 * glow;
-  if (isIris) disc.certainty = -HUGE_VAL;
   const double beyond = prominenceAt(plane, best.center, 6).outside;  // no pupil is as wide
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
   disc.pupil = pixelsOfPupil(plane, beyond, disc);
+  const bool isFringe = disc.pupil.size() < kLeastArea;  // of colour, beside a catch-light
+  // By a logistic regression over 47 faces in four lights, healthy and with pupils painted in six reds.
+  constexpr double kBias = 4, kOfEdge = 1.66, kOfTint = -1.84, kOfGlow = 2.35;
+  if (!isIris && !isFringe)
+    disc.logOdds = kBias + kOfEdge * std::log(std::max(best.score, 0.0) + 0.02) + kOfTint * tint + kOfGlow * glow;
   return disc;
 }
 

@@ -9,8 +9,8 @@ namespace VL::RedEye::Pairs {
 struct RedDisc {
   LXPoint center;
   double radius = 0;
-  double certainty = -HUGE_VAL;  // that it is a red pupil: by how clearly it ends, its tint, and how bright its red is
-  Points pupil;                  // its pixels
+  double logOdds = -HUGE_VAL;  // of a red pupil: by how clearly the disc ends, its tint, and how bright its red is
+  Points pupil;                // its pixels
 };
 
 // The reddest one whose middle lies within so many pixels of a place. The image is R, G, B, A bytes in sRGB, in which

@@ -5,7 +5,6 @@
 
 #include "redeye/bitmap/percentile.h"
 #include "redeye/bitmap/rounding.h"
-#include "redeye/bitmap/seed-fill.h"
 #include "redeye/bitmap/spot-color.h"
 #include "redeye/hull-engine/plane.h"
 #include "redeye/two-image/eye-processor.h"
@@ -86,35 +85,6 @@ Bitmap redJoinedWith(const Bitmap& mask, const Bitmap& colors, const PupilRed& r
   return joined;
 }
 
-// Skin and lids can have nearly the colour of orange pupils, but hang together with them by hardly a pixel, if at all.
-// Leaves what lies around the largest spot that is more than two pixels wide.
-void dropSpecks(Bitmap& covered, double mostRadius) {
-  constexpr double kRim = 1.4, kEdge = 2;  // in radii of that spot, and in pixels
-  constexpr double kLeastReach = 0.7;  // in radii of the widest pupil; a catch-light can leave little of a small one
-  Points largest;
-  // What red surrounds belongs to it: a catch-light and the coarse colour of video would else part a pupil.
-  Bitmask beyond(covered.width, covered.height), whole = beyond;
-  seedFill(beyond, 0, 0, [&](int32_t x, int32_t y) { return !covered.at(x, y); });
-  forEachPixel(covered, [&](int32_t x, int32_t y) {
-    const uint8_t coverage = covered.at(x, y);
-    whole.set(x, y, coverage ? coverage >= kCovered : !beyond.at(x, y));
-  });
-  const Bitmask wide = chokeBitmask(whole, false);
-  forEachComponent(wide, [&](const Bitmask& region, const BitmapRect& around) {
-    Points spot;
-    region.forEachSetBit(around, [&](int32_t x, int32_t y) { spot.push_back({double(x), double(y)}); });
-    if (spot.size() > largest.size()) largest = std::move(spot);
-  });
-  if (largest.empty()) return;
-  const LXPoint center = HullEngine::meanOf(largest);
-  double radius = 0;
-  for (const LXPoint& p : largest) radius = std::max(radius, length(p - center));
-  const double reach = std::max(kRim * radius + kEdge, kLeastReach * mostRadius);
-  forEachPixel(covered, [&](int32_t x, int32_t y) {
-    if (length(LXPoint{double(x), double(y)} - center) > reach) covered.at(x, y) = 0;
-  });
-}
-
 // A convex shape around what is covered, with an edge that is two pixels wide.
 class Surroundings {
  public:
@@ -163,8 +133,7 @@ class RedFitProcessor final : public EyeProcessor {
     result = copyOfBitmap(mask);
     const auto red = PupilRed::under(mask, colors, mostRadius);
     if (!red || !result) return bool(result);
-    Bitmap joined = redJoinedWith(mask, colors, *red);
-    dropSpecks(joined, mostRadius);
+    const Bitmap joined = redJoinedWith(mask, colors, *red);
     const Surroundings pupil(joined);
     if (pupil.radius() == 0 || pupil.radius() > 1.1 * mostRadius + 1) return true;
     forEachPixel(mask, [&](int32_t x, int32_t y) {

@@ -10,6 +10,7 @@
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "graph/nodes/reduction.h"
 #include "graph/nodes/sample-mode-node.h"
+#include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
@@ -37,13 +38,19 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   child = as_if_alone(std::move(child));
   Affine rest = m;
   LXRect edge = frame.edge;
-  LXPoint origin{};  // of a source, in its memory
+  LXPoint origin{};
   for (const AffineNode* affine; (affine = object_cast<AffineNode>(child.get())) && (frame.isSource || affine->exact());
        child = adopt_child(*affine)) {
     const Affine back = affine->transform().inverse();
     rest = affine->transform() * rest;
     edge = back.applyToRect(edge);
-    if (!frame.isSource || !affine->exact()) origin = LXPointApplyAffineTransform(origin, back);
+    origin = LXPointApplyAffineTransform(origin, back);
+  }
+  // That of a source is the first pixel in its memory, also where it is read smaller.
+  if (frame.isSource) {
+    const LeafNode* source = LeafNode::below(child->type() == Type::ClampNode ? *child->child(0) : *child);
+    const double first = source && source->halvings() ? Halvings::kMargin : 0;
+    origin = {first, first};
   }
   // What next to nothing has moved stays whole pixels also for transforms that follow.
   if (rest.isNearIdentity(1e-6)) rest = Affine();

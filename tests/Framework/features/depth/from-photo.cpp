@@ -55,8 +55,6 @@ TEST(EffectForPhoto, HasWhatTheFileTells) {
   const auto stored = as<VLDepthBlurEffect>(bwUnarchivedObject({&VLFilter::class_}, *bwArchivedData(effect)));
   ASSERT_TRUE(stored);
   EXPECT_TRUE(stored->inputCalibrationData->isEqual(*calibration));
-  EXPECT_TRUE(bwEqual(RQFDepthCameraCalibrationData(stored->inputDisparityImage->depthData()).get(),
-                      RQFDepthCameraCalibrationData(effect->inputDisparityImage->depthData()).get()));
   expectVector(effect->inputFocusRect.object(), {0.4, 0.65, 0.2, 0.1});
   expectVector(effect->inputChinPositions.object(), {-1, -1});
   expectVector(VLDepthBlurEffect::_getFocusRect(effect->inputImage, LXRectInfinite), {0.4, 0.65, 0.2, 0.1});

@@ -159,6 +159,20 @@ TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
   EXPECT_EQ(repairsIn(group->_autoRedEyeFilterWithFeatures(nullptr, nullptr, nullptr, nullptr))->count(), 2u);
 }
 
+// In the photos of phones whose flash makes pupils white.
+TEST(AutoRedEye, DarkensWhitePupilsAndKeepsCatchLights) {
+  const Ref<BWDictionary> tiff{{kLXImagePropertyTIFFModel, "Corvina 7"}};
+  for (const auto& [diameter, repairs] : {std::pair{0.1, 2u}, {0.05, 0u}})
+    for (const double iod : {80, 160}) {
+      SCOPED_TRACE(testing::Message() << diameter << " " << iod);
+      const RedEyedFace face(iod, {diameter, {250, 248, 235}});
+      const auto photo =
+          face.photo.image()->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyTIFFDictionary, tiff}}));
+      const auto filter = photo->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+      EXPECT_EQ(filter ? repairsIn(filter)->count() : 0, repairs);
+    }
+}
+
 TEST(AutoRedEye, LeavesAPinkSpotBesideAHealthyPupil) {
   DrawnFace healthy = drawFace(120);
   const LXPoint spot{healthy.record.leftEye.center.x + 0.15 * 120, healthy.record.leftEye.center.y};

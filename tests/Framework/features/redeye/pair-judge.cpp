@@ -104,7 +104,7 @@ TEST(PairJudge, TellsRepairsOfWholePupils) {
                         Case{4, {28, 26}, 4, false},                              // a red crescent would stay
                         Case{3, {26, 26.5}, 5, false}}) {                         // or a ring
     Pairs::RedDisc disc;
-    Pairs::Change change{.center = {26, 26}, .radius = c.repair};
+    Pairs::Change change;
     for (int y = 0; y < 53; y++)
       for (int x = 0; x < 53; x++) {
         const LXPoint p{double(x), double(y)};
