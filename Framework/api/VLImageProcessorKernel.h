@@ -60,8 +60,6 @@ class VLImageProcessorKernel : public BWObject {
   // Makes alpha more than full where the picture's isn't. Stored pixels take it for full.
   virtual bool _mayExceedFullAlpha(const Ref<BWDictionary>&) const { return false; }
   virtual bool _hasEffects() const { return false; }  // does more than fill its output, for each render
-  // Runs what a client has made, or any filter, which may make a dimmed film bright again.
-  virtual bool _isForeign() const { return !isa().library; }
   // The kernel of the device's bank that is all there is to do. Two such processors may run as one.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
   static Ref<QRNLibrary> _functions();  // the compute functions of all filters

@@ -39,9 +39,7 @@ void Image::stand_on(const Image& child, Gives gives) {
     all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // which holds the light of all others
   if (!all.codes) all.codes = light.codes;
   all.logarithmic |= light.logarithmic;
-  all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);
-  all.undimmed = std::max(all.undimmed, light.undimmed);
 }
 
 void Image::be_described_like(const Image* below) {

@@ -41,8 +41,7 @@ inline bool reaches_over(const LXRect& r, const LXRect& other) {
 // What pictures of high dynamic range lend an image: displays without such a range must make room for it.
 struct BrightLight {
   LXColorSpace* space = nullptr;  // theirs, or PQ where they differ; none without such pictures
-  float least = 0, most = 0;      // in multiples of white, as far as is known
-  float undimmed = 0;             // the most there was before steps that are known to dim it
+  float most = 0;                 // in multiples of white, as far as is known
   LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space
   bool logarithmic = false;       // the image holds logarithms, in which 1 isn't white, until they are decoded
 
@@ -182,12 +181,8 @@ class Image : public GraphObject {
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
   void end_light_at(float headroom) {
-    if (brightLight_.logarithmic) return;
-    brightLight_.least = 0;
-    brightLight_.most = brightLight_.undimmed = headroom;
+    if (!brightLight_.logarithmic) brightLight_.most = headroom;
   }
-  // For steps of a client's own, which may undo what dimmed it.
-  void undim_light() { brightLight_.most = std::max(brightLight_.most, brightLight_.undimmed); }
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 

@@ -56,7 +56,6 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
   be_described_like(child(0));
-  if (!kernel.is_builtin()) undim_light();
   unfaded_ = unfaded_by_children();
   mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
 }

@@ -22,19 +22,20 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
-  mayExceedFullAlpha_ |= !m.is_alpha_preserving();
-  if (brightLight_.is_coded()) return;  // they are no light
-  const BrightLight before = brightLight_;
-  brightLight_.least = brightLight_.most = 0;
+// The brightest value that the matrix makes of grays from black to this one.
+static float brightest_of(const ColorMatrix& m, float gray) {
+  double most = 0;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = m.rows[i];
-    for (const float gray : {before.least, before.most}) {
-      const auto after = static_cast<float>((row[0] + row[1] + row[2]) * gray + row[3] + m.bias[i]);
-      brightLight_.least = std::min(brightLight_.least, after);
-      brightLight_.most = std::max(brightLight_.most, after);
-    }
+    const double black = row[3] + m.bias[i];
+    most = std::fmax(most, std::fmax(black, (row[0] + row[1] + row[2]) * gray + black));
   }
+  return static_cast<float>(most);
+}
+
+ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
+  mayExceedFullAlpha_ |= !m.is_alpha_preserving();
+  if (!brightLight_.is_coded()) brightLight_.most = brightest_of(m, brightLight_.most);  // codes are no light
 }
 
 LXRect ColorMatrixImage::extent_unclamped() const {
@@ -48,17 +49,10 @@ Image::LeastAlpha ColorMatrixImage::least_alpha_by(const LXRect& rect) const {
 }
 
 float ColorMatrixImage::headroom() const {
-  const float h = childHeadroom_;
-  if (h < 1) return 0;
+  if (childHeadroom_ < 1) return 0;
   // Light that was dimmed before is as bright again as it was.
-  if (brightLight_.space && !brightLight_.is_coded()) return std::max(brightLight_.most, 1.0f);
-  double brightest = 1;
-  for (size_t i = 0; i < 3; ++i) {
-    const ColorMatrix::Row& row = value_.rows[i];
-    const double black = row[3] + value_.bias[i];
-    brightest = std::fmax(brightest, std::fmax(black, (row[0] + row[1] + row[2]) * h + black));
-  }
-  return static_cast<float>(brightest);
+  const bool isFilm = brightLight_.space && !brightLight_.is_coded();
+  return std::max(isFilm ? brightLight_.most : brightest_of(value_, childHeadroom_), 1.0f);
 }
 
 void ColorMatrixImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }

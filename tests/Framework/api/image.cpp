@@ -51,8 +51,8 @@ TEST(Image, CompositesAreAsBrightAsTheirBrightestImage) {
                          titled->imageByCroppingToRect({0, 0, 5, 5})}) {
     EXPECT_EQ(i->baseColorSpace(), pq) << recipe(i);
     EXPECT_FLOAT_EQ(i->_light(), 1000 / 203.0f) << recipe(i);
-    EXPECT_EQ(i->headroom(), 0) << recipe(i);
   }
+  EXPECT_EQ(titled->headroom(), 0);  // which says what is known for sure
   const Image compressed = source()->imageByToneMappingColorSpaceToWorkingSpace(pq);
   EXPECT_EQ(title->imageByCompositingOverImage(compressed)->baseColorSpace(), sRGB);
 }
