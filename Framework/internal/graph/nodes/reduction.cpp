@@ -23,7 +23,8 @@ bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.
 
 // Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
 // its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer. A
-// general kernel or a processor makes pixels of its own, however large those are that it reads.
+// general kernel or a processor makes pixels of its own, however large those are that it reads. Without this, 61 % of
+// the pixels change in a straightened photo at half size.
 static bool gives_means(const Node& node, const Affine& m, bool halves) {
   // Of a source's pixel: wherever it is read, one gives the mean of nearly two. A halving can do better.
   const double kLeast = halves ? 0.99 : 0.55;
