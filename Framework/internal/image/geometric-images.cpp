@@ -51,7 +51,6 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
       quality_(quality) {
   sourcePassthrough_ &= keeps_pixels();
   fadesAtEdge_ |= !keeps_pixels();
-  slantsAtEdge_ |= !transform_.isAxisAligned();
   unfaded_ = transform_.applyToRect(unfaded_);
   make_digests();
 }
@@ -149,7 +148,6 @@ Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Aff
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ |= LXRectIntegral(rect) != rect;
-  slantsAtEdge_ &= !lies_within(rect, ImageWithChild::extent());
 }
 
 // One that ends between pixels fades at its edge. What drew as much of its own edge pixels as they show must not fade
@@ -182,7 +180,7 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
 }
 
 ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
-  fadesAtEdge_ = slantsAtEdge_ = false;
+  fadesAtEdge_ = false;
   unfaded_ = LXRectInfinite;
 }
 

@@ -127,7 +127,6 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
-  slantsAtEdge_ = child_->slants_at_edge();
   unfaded_ = child_->unfaded();
   mayExceedFullAlpha_ = child_->may_exceed_full_alpha();
 }

@@ -75,14 +75,12 @@ class Image : public GraphObject {
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }
-  // Whether they show less where the edge slants, which no rectangle tells.
-  bool slants_at_edge() const { return slantsAtEdge_; }
   // Where it ends for those who read it between its pixels. Without a whole pixel, the others count as they are. A
   // drawing has none.
   LXRect edge() const {
     const LXRect e = extent();
     const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -kSnap, -kSnap), pixels_within(e));
-    return fadesAtEdge_ && !slantsAtEdge_ && hasWhole ? e : pixels_around(e);
+    return fadesAtEdge_ && hasWhole ? e : pixels_around(e);
   }
   // The pixels that no edge has faded, neither its own nor that of a picture it was made of. A clamp repeats those.
   LXRect whole_pixels() const {
@@ -192,8 +190,8 @@ class Image : public GraphObject {
   const Image *described_ = nullptr, *source_ = nullptr;  // those below that have their own; null for itself
   BrightLight brightLight_;
   uint32_t sourceCount_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
-       mayExceedFullAlpha_ = false, hasReducibleSource_ = false, followsWorkingSpace_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false,
+       hasReducibleSource_ = false, followsWorkingSpace_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

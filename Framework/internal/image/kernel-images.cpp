@@ -218,7 +218,6 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
-  slantsAtEdge_ = false;
   unfaded_ = unfaded_by(*child_, drawn_);
   make_digests();
 }

@@ -904,28 +904,6 @@ Ref<VLImage> card(size_t width, size_t height) {
   return white.image({{kVLImageColorSpace, sRGB()}});
 }
 
-// A small turn, whose slant lies in the outermost row and column, then a step on its pixels, then a large scale.
-TEST_P(RandomEdges, KeepTheirSlantWhateverFollows) {
-  const auto turned = card(60, 40)->imageByApplyingTransform(LXAffineTransformMakeRotation(0.023));
-  const auto brighter = turned->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.001}});
-  for (const auto& image : {turned, brighter, brighter->imageByApplyingTransform({1, 0, 0, 1, 0, 0}),
-                            turned->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 1.1}}),
-                            turned->imageByInsertingIntermediate()}) {
-    Pixels p(504, 352, kVLFormatRGBAf);
-    std::ranges::fill(p.bytes, 0);
-    p.render(context, image->imageByApplyingTransform({8, 0, 0, 8, 0, 0}), {-16, -8}, sRGB());
-    double area = 0, above = 0;
-    for (size_t y = 0; y < p.height; ++y)
-      for (size_t x = 0; x < p.width; ++x) {
-        const double alpha = p.at<float>(x, y)[3];
-        area += alpha;
-        above += alpha * (343.5 - double(y));
-      }
-    EXPECT_NEAR(area / 64, 2400, 16);
-    EXPECT_NEAR(above / area, 165.5, 0.3);
-  }
-}
-
 // Filters that let edge pixels go on for ever end as their picture does, and don't take what is clear for black.
 TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   const auto white = card(20, 16);
