@@ -4,6 +4,9 @@ file(GLOB language CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/Platform/Quarn/Langua
 set(folders ${PROJECT_SOURCE_DIR}/Platform/Quarn/Compiler ${PROJECT_SOURCE_DIR}/Platform/Quarn/Frontend)
 list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
 list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
+foreach(header Code Reflection Serial)  # the form of what they return
+  list(APPEND headers ${PROJECT_SOURCE_DIR}/Platform/Quarn/${header}.h)
+endforeach()
 file(GLOB sources CONFIGURE_DEPENDS ${sources})
 file(GLOB headers CONFIGURE_DEPENDS ${headers})
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${language} ${sources} ${headers})
@@ -39,7 +42,7 @@ foreach(module quarn-compiler quarn-frontend)
   set_target_properties(${module} PROPERTIES PRECOMPILE_HEADERS_REUSE_FROM precompiled-llvm)
   target_include_directories(${module} PRIVATE ${embedded})
   target_include_directories(${module} SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
-  target_link_options(${module} PRIVATE -Wl,--gc-sections -s -Wl,--wrap=__cxa_atexit
+  target_link_options(${module} PRIVATE -Wl,--gc-sections -s
     -Wl,--version-script=${PROJECT_SOURCE_DIR}/Platform/Quarn/exports.map)
 endforeach()
 

@@ -98,8 +98,9 @@ class VLFilter : public BWObject {
   Ref<VLImage> apply(const Ref<VLKernel>&, const VLKernel::Arguments&, const Ref<BWDictionary>& options = nullptr);
 
   // Adjustments of a photo as its XMP metadata, and back. Filters say for themselves what they store; those of the
-  // category XMPSerializable are stored as they are. The extent is the photo's. Nil when nothing can be stored, and no
-  // filters from damaged data.
+  // category XMPSerializable are stored as they are. The extent is the photo's. Crops and turns come back in the pixels
+  // that they were made in, so edit and apply them at the same size. Nil when nothing can be stored, and no filters
+  // from damaged data.
   static Ref<BWData> serializedXMPFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
   static std::vector<Ref<VLFilter>> filterArrayFromSerializedXMP(const Ref<BWData>&, const LXRect& inputImageExtent);
   static Ref<VLFilter> filterWithString(std::string_view text);  // a line of that XMP: "VLExposureAdjust,EV=0.5"
@@ -161,6 +162,7 @@ class VLFilter : public BWObject {
   friend struct VLOutput;
   friend struct VLFilterClassInfo;
   friend class VLFilterInterposer;
+  friend Ref<VLFilter> metaFilterForFilter(const Ref<VLFilter>& replacement, const Ref<VLFilter>& interposed);
   Ref<BWString> _serializedXMPString() const;
   struct State;  // what few filters have
   State& state();
@@ -168,7 +170,7 @@ class VLFilter : public BWObject {
   void declare(const VLInputDeclaration&, const void* input);
   void declare(const char* outputKey, VLOutput::Compute);
   // Keys that it lacks are the original's from then on.
-  void standInFor(VLFilter& original, Ref<VLImage> output);
+  void standInFor(const Ref<VLFilter>& original);
 
   VLFilterClassInfo* discovery_;  // set only in the one that is made to read the declaration
   std::unique_ptr<State> state_;

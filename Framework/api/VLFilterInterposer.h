@@ -5,7 +5,7 @@
 // VL_ENABLE_FILTER_INTERPOSING=1, and then the calls answer nil and change nothing.
 //
 // Each answers the settings of the filter that was put in, which may be changed later. The same class may have several
-// filters before and after it; they run in the order in which they were added.
+// filters before and after it; they run in the order in which they were added. At most 90 classes can be changed.
 class VLFilterInterposer {
  public:
   using Settings = Ref<BWDictionary>;
@@ -21,7 +21,7 @@ class VLFilterInterposer {
   static void addFilterToSkip(std::string_view className);  // its output is its "inputImage"
 
   static Ref<VLImage> outputOf(VLFilter&);  // for VLFilter::outputImage
-
- private:
-  static Ref<VLImage> replaced(VLFilter&, const Ref<VLImage>& output, std::string_view by, const Settings&);
 };
+
+// Returns a copy of the replacement that stands in for the interposed filter, as filterNameReplacement() uses it.
+Ref<VLFilter> metaFilterForFilter(const Ref<VLFilter>& replacement, const Ref<VLFilter>& interposed);

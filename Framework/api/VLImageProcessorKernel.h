@@ -57,8 +57,6 @@ class VLImageProcessorKernel : public BWObject {
   // Called for each part of the region that it needs of its first input, of a size that suits the memory, it joins the
   // part's result to that of those before, which it finds in its output.
   virtual bool _joinsParts() const { return false; }
-  // Makes alpha more than full where the picture's isn't. Stored pixels take it for full.
-  virtual bool _mayExceedFullAlpha(const Ref<BWDictionary>&) const { return false; }
   virtual bool _hasEffects() const { return false; }  // does more than fill its output, for each render
   // The kernel of the device's bank that is all there is to do. Two such processors may run as one.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;

@@ -1,5 +1,6 @@
-// For the one file of each module with LLVM inside that says what the device finds there. The process may end, on any
-// thread, while others compile. So no static object of the module is destroyed.
+// Include this in one file of each module that has LLVM inside. The module's static objects, LLVM's among them,
+// register their destructors here, so they are never destroyed. Otherwise a program that ends while the library opens
+// its compiler in the background may crash: 2 of 120 did that made a context and returned from main.
 #pragma once
 
-extern "C" int __wrap___cxa_atexit(void (*)(void*), void*, void*) { return 0; }
+extern "C" int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }

@@ -159,8 +159,9 @@ constexpr const char* kWishes[][2] = {
     {"blend as layers do, or make a double exposure",
      "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
     {"join shots of one scene",
-     "VLLightenBlendMode for star trails; for less noise, or to remove passers-by, a "
-     "[kernel](kernels.md#the-four-kinds) with the mean or the median"},
+     "VLLightenBlendMode for star trails; for less noise, VLAdditionCompositing of all, then VLExposureAdjust by −log2 "
+     "of "
+     "their number; to remove passers-by, a [kernel](kernels.md#the-four-kinds) with the median"},
     {"merge a bracket of exposures (HDR)",
      "a [kernel](kernels.md#the-four-kinds) that begins with the darkest shot's `c = s.rgb / t`, where `t` is the "
      "exposure, 1 for the middle one, and goes on with `c = mix(s.rgb / t, c, smoothstep(0.7, 0.95, s.rgb))` for each "

@@ -5,7 +5,6 @@
 #include "Plexa/Layout.h"
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
-#include "Velorin/image/full-alpha.h"
 #include "api/context/clear-codes.vlkl.h"
 #include "api/context/dither.vlkl.h"
 #include "color/ycc-matrix.h"
@@ -90,7 +89,6 @@ Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool ble
   }
   blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr, inRect);
-  if (!VL::format_is_float(format)) image = withFullAlphaAtMost(image);
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
   if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space, inRect);
   image = image->imageByCroppingToRect(whole(d));

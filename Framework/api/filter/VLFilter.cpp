@@ -100,10 +100,7 @@ Ref<BWObject> VLFilter::valueForKey(std::string_view key) const {
   return valueForUndefinedKey(key);
 }
 
-void VLFilter::standInFor(VLFilter& original, Ref<VLImage> output) {
-  state().original = Ref<VLFilter>(&original);
-  state().originalOutput = std::move(output);
-}
+void VLFilter::standInFor(const Ref<VLFilter>& original) { state().original = original; }
 
 static BWException unknownInput(const VLFilter& filter, std::string_view key) {
   std::string inputs;
@@ -114,7 +111,10 @@ static BWException unknownInput(const VLFilter& filter, std::string_view key) {
 
 void VLFilter::setValueForUndefinedKey(Any value, std::string_view key) {
   if (state_ && state_->original && key != kVLInputVersionKey) {
-    if (VLFilterClassInfo::of(state_->original->isa()).input(key)) state_->original->setValue(std::move(value), key);
+    if (key == "inputOutputImage")
+      state_->originalOutput = as<VLImage>(value);
+    else if (VLFilterClassInfo::of(state_->original->isa()).input(key))
+      state_->original->setValue(std::move(value), key);
     return;
   }
   if (key != kVLInputVersionKey) {

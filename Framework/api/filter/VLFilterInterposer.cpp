@@ -90,6 +90,14 @@ Ref<VLImage> append(VLFilter& f, const Ref<VLImage>& image, const Inserted& i) {
   return outputAmid(f, *filter);
 }
 
+Ref<VLImage> replaced(VLFilter& f, const Ref<VLImage>& output, const Inserted& by) {
+  const auto filter = metaFilterForFilter(VLFilter::filterWithNameSetDefaults(by.filter, true), Ref<VLFilter>(&f));
+  if (!filter) return output;
+  for (const auto& [key, value] : *by.settings) filter->setValue(value, key);
+  filter->setValue(output, "inputOutputImage");
+  return outputAmid(f, *filter);
+}
+
 // Changes what is done with the class, if it is a filter's and interposing is on.
 template <class Change>
 Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& arguments, Change apply) {
@@ -97,11 +105,25 @@ Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& ar
   auto settings = arguments ? as<BWDictionary>(arguments->copy()) : make<BWDictionary>();
   Table& t = table();
   std::lock_guard guard(t.lock);
+  constexpr size_t kMostClasses = 90;
+  if (t.byClass.size() == kMostClasses && !t.byClass.contains(className)) {
+    vl_logger_filter().log(BWLog::Error, "Can't wrap anymore classes without some additional macro magic.");
+    vl_logger_filter().log(BWLog::Error, "%s will *not* be wrapped.", className);
+    return nullptr;
+  }
   apply(t.byClass[std::string(className)], settings);
   return settings;
 }
 
 }  // namespace
+
+Ref<VLFilter> metaFilterForFilter(const Ref<VLFilter>& replacement, const Ref<VLFilter>& interposed) {
+  const auto filter = as<VLFilter>(replacement->copy());
+  if (!filter || !interposed) return nullptr;
+  filter->standInFor(interposed);
+  copyInputs(*interposed, *filter);
+  return filter;
+}
 
 Ref<BWDictionary> VLFilterInterposer::filterNameAppend(std::string_view className, std::string_view appended,
                                                        const Ref<BWDictionary>& arguments) {
@@ -127,17 +149,6 @@ void VLFilterInterposer::addFilterToSkip(std::string_view className) {
   change(className, nullptr, [](Changes& c, const Settings&) { c.skip = true; });
 }
 
-Ref<VLImage> VLFilterInterposer::replaced(VLFilter& f, const Ref<VLImage>& output, std::string_view by,
-                                          const Settings& settings) {
-  const auto filter = VLFilter::filterWithNameSetDefaults(by, true);
-  if (!filter) return output;
-  filter->standInFor(f, output);
-  copyInputs(f, *filter);
-  for (const auto& [key, value] : *settings) filter->setValue(value, key);
-  if (has(*filter, "inputOutputImage")) filter->setValue(output, "inputOutputImage");
-  return outputAmid(f, *filter);
-}
-
 Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
   if (std::ranges::find(changing(), &f.isa()) != changing().end()) return f.output();
   Changes changes;
@@ -154,7 +165,7 @@ Ref<VLImage> VLFilterInterposer::outputOf(VLFilter& f) {
   OwnImages own(f);
   for (const auto& i : changes.before) prepend(f, i, own);
   Ref<VLImage> image = f.output();
-  if (changes.instead) image = replaced(f, image, changes.instead->filter, changes.instead->settings);
+  if (changes.instead) image = replaced(f, image, *changes.instead);
   for (const auto& i : changes.after) image = append(f, image, i);
   return image;
 }

@@ -105,10 +105,7 @@ static Ref<VLFilter> made(std::string_view name) {
     return filter;
   }
   const BWClass* c = filterClassNamed(name);
-  if (c && c->create)
-    if (auto filter = Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create()))) return filter;
-  vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
-  return nullptr;
+  return c && c->create ? Ref<VLFilter>::adopt(static_cast<VLFilter*>(c->create())) : nullptr;
 }
 
 Ref<VLFilter> VLFilter::filterWithNameSetDefaults(std::string_view name, bool defaults) {
@@ -125,6 +122,8 @@ Ref<VLFilter> VLFilter::filterWithName(std::string_view name, const Ref<BWDictio
   auto filter = filterWithNameSetDefaults(name, true);
   if (filter)
     for (const auto& [key, value] : *inputs) filter->setValue(value, key);
+  else  // without inputs, programs only ask whether there is one
+    vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
   return filter;
 }
 

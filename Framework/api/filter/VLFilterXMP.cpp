@@ -16,9 +16,6 @@ static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "Cro
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
 // The names of the filters, where they aren't applied in the order in which they are read.
 static constexpr MetadataName kOrder{kAdjustmentSpace, kAdjustmentPrefix, "Order"};
-// The size of the picture that the crop and the turn were made for.
-static constexpr MetadataName kWidth{kAdjustmentSpace, kAdjustmentPrefix, "ImageWidth"};
-static constexpr MetadataName kHeight{kAdjustmentSpace, kAdjustmentPrefix, "ImageHeight"};
 
 // Nil where two filters don't say together what one of them can.
 static Ref<VLFilter> bothInOne(const VLFilter& first, const VLFilter& next) {
@@ -131,7 +128,6 @@ struct StoredFilters {
 
   const Ref<BWArray> properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
   std::vector<std::string> names;
-  bool needSize = false;     // of the picture that they were made for
   bool areRepeated = false;  // there is a further one of a kind, or one that is off, of which properties can't tell
 };
 
@@ -148,7 +144,6 @@ void StoredFilters::add(VLFilter& f, Ref<BWString> line) {
   const bool places = isFilter(f, "VLAffineTransform") || isFilter(f, "VLCrop");
   if (line) (places || isFilter(f, "VLRedEyeCorrections") ? placing : lines)->push_back(line);
   if (line || (own && fits)) names.push_back(nameInOrder(f, line && !f.isEnabled()));
-  needSize |= own->count() && places;
   areRepeated |= !fits;
 }
 
@@ -161,10 +156,6 @@ Ref<BWArray> VLFilter::_propertyArrayFromFilters(const std::vector<Ref<VLFilter>
 
   const Ref<BWArray>& properties = stored.properties;
   if (framing.cropFirst) properties->push_back(metadataPropertyWithBool(kCropFirst, true));
-  if (stored.needSize && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent)) {
-    properties->push_back(metadataPropertyWithDouble(kWidth, extent.width));
-    properties->push_back(metadataPropertyWithDouble(kHeight, extent.height));
-  }
   appendOnce(*properties, *framing.properties(extent));
   if (stored.lines->count()) properties->push_back(metadataPropertyWithArray(kFilters, stored.lines));
   if (stored.placing->count()) properties->push_back(metadataPropertyWithArray(kPlacing, stored.placing));
@@ -184,7 +175,7 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
     filters.push_back(std::move(filter));
   }
   const auto cropFirst = metadataPropertyArrayGetBool(properties, kCropFirst.space, kCropFirst.name);
-  const bool cropFits = !cropped && readCrop(properties, extent, filters);  // another program's, of the whole photo
+  if (!cropped) readCrop(properties, extent, filters);
   if (cropped && cropFirst.value_or(false) && filters.size() > 1)
     std::swap(filters[filters.size() - 2], filters.back());
   for (const auto& list : {kFilters, kPlacing}) {
@@ -193,10 +184,6 @@ std::vector<Ref<VLFilter>> VLFilter::_filterArrayFromProperties(const Ref<BWArra
       if (auto filter = filterWithString(line->description())) filters.push_back(std::move(filter));
   }
   putInOrder(filters, *metadataPropertyArrayGetArrayOfStrings(properties, kOrder.space, kOrder.name));
-  const auto stored = [&](const MetadataName& side) {
-    return metadataPropertyArrayGetDouble(properties, side.space, side.name).value_or(0);
-  };
-  if (!cropFits) fitToPhoto(filters, {stored(kWidth), stored(kHeight)}, extent);
   return filters;
 }
 

@@ -60,69 +60,12 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
 
 bool isFilter(const VLFilter& f, std::string_view name) { return f.isa().name == name || f.name() == name; }
 
-namespace {
-
-// What an edit has left of the preview that it was made with, and of the whole photo.
-struct Parts {
-  LXRect ofPreview, ofPhoto;
-  double scale;
-  double askew = 0;  // how far a crop of whole pixels may reach beyond a picture that was turned a little
-
-  void turn(VLFilter& affine) {
-    LXAffineTransform t = VLTransformFromObject(affine.valueForKey(kVLInputTransformKey));
-    ofPreview = LXRectApplyAffineTransform(ofPreview, t);
-    if (isStraight(t)) {  // each side has a scale of its own, and whole pixels stay whole
-      const LXRect turned = LXRectApplyAffineTransform(ofPhoto, {t.a, t.b, t.c, t.d, 0, 0});
-      t.tx = std::round(ofPreview.x * turned.width / ofPreview.width) - std::round(turned.x);
-      t.ty = std::round(ofPreview.y * turned.height / ofPreview.height) - std::round(turned.y);
-    } else {
-      askew = 0.5;
-      t.tx *= scale;
-      t.ty *= scale;
-    }
-    ofPhoto = LXRectApplyAffineTransform(ofPhoto, t);
-    affine.setValue(VLObjectFromTransform(t), kVLInputTransformKey);
-  }
-
-  void crop(VLFilter& cropper) {
-    const LXRect kept = LXRectIntersection(ofPreview, keptBy(cropper));
-    const double x = ofPhoto.width / ofPreview.width, y = ofPhoto.height / ofPreview.height;
-    const double left = std::ceil(ofPhoto.x + (kept.x + askew - ofPreview.x) * x - 1e-3);
-    const double bottom = std::ceil(ofPhoto.y + (kept.y + askew - ofPreview.y) * y - 1e-3);
-    const double right = std::floor(ofPhoto.x + (LXRectGetMaxX(kept) - askew - ofPreview.x) * x + 1e-3);
-    const double top = std::floor(ofPhoto.y + (LXRectGetMaxY(kept) - askew - ofPreview.y) * y + 1e-3);
-    const bool some = !LXRectIsEmpty(kept) && right > left && top > bottom;
-    ofPreview = kept;
-    ofPhoto = some ? LXRect{left, bottom, right - left, top - bottom} : LXRectZero;
-    cropper.setValue(VLVector::vectorWithLXRect(ofPhoto), "inputRectangle");
-  }
-};
-
-}  // namespace
-
-void fitToPhoto(const std::vector<Ref<VLFilter>>& filters, const LXSize& preview, const LXRect& extent) {
-  const auto [width, height] = preview;
-  const bool sized = width > 0 && height > 0 && extent.width > 0 && extent.height > 0 && !LXRectIsInfinite(extent);
-  if (!sized || (isNear(extent.width / width, 1, 1e-5) && isNear(extent.height / height, 1, 1e-5))) return;
-
-  const double scale = std::sqrt(extent.width / width * (extent.height / height));
-  Parts left{{extent.x / scale, extent.y / scale, width, height}, extent, scale};
-  for (const auto& f : filters) {
-    Parts after = left;
-    if (isFilter(*f, "VLAffineTransform"))
-      after.turn(*f);
-    else if (isFilter(*f, "VLCrop"))
-      after.crop(*f);
-    if (f->isEnabled()) left = after;
-  }
-}
-
-bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
+void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters) {
   if (!metadataPropertyArrayGetBool(properties, kCameraRawSpace, "HasCrop").value_or(false) ||
       metadataPropertyArrayGetBool(properties, kCameraRawSpace, "AlreadyApplied").value_or(true))
-    return false;
+    return;
   const auto affine = VLFilter::filterWithName("VLAffineTransform"), cropper = VLFilter::filterWithName("VLCrop");
-  if (!affine || !cropper) return false;
+  if (!affine || !cropper) return;
   const auto number = [&](const char* name, double standard) {
     return metadataPropertyArrayGetDouble(properties, kCameraRawSpace, name).value_or(standard);
   };
@@ -139,7 +82,7 @@ bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   LXAffineTransform m = LXAffineTransformInvert(LXAffineTransformMakeRotation(-theta));
   m.tx = p0.x + along * v.x;
   m.ty = p0.y + along * v.y;
-  // Whole pixels stay whole, and the outermost ones wholly covered: other programs keep any part of a pixel.
+  // Other programs keep any part of a pixel, which would be a dark line in a JPEG.
   if (isStraight(m)) m.tx = std::round(m.tx), m.ty = std::round(m.ty);
   const auto whole = [](double length) { return std::floor(length + 0.01); };
   const LXAffineTransform toCrop = LXAffineTransformInvert(m);
@@ -151,5 +94,4 @@ bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
                     "inputRectangle");
   filters.push_back(affine);
   filters.push_back(cropper);
-  return true;
 }

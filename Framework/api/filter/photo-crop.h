@@ -5,13 +5,9 @@
 
 // Nil for a turn that can't be described so.
 Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, bool cropFirst, const LXRect& extent);
-// Adds the filters of a crop that another program has described; false when there is none.
-bool readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters);
+// Adds the filters of a crop that another program has described, if there is one.
+void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<Ref<VLFilter>>& filters);
 
 // Of that class, whatever its client calls it; or one that a client has made to stand for it.
 bool isFilter(const VLFilter&, std::string_view name);
 LXRect keptBy(const VLFilter& crop);  // everything without a rectangle
-
-// Edits are stored with a preview and applied to the whole photo: crop and turn grow with it, each in the picture that
-// the one before it leaves.
-void fitToPhoto(const std::vector<Ref<VLFilter>>&, const LXSize& preview, const LXRect& extent);

@@ -15,7 +15,7 @@ Ref<VLImage> VLImage::filteredImage(std::string_view name,
 
 Ref<VLImage> VLImage::imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs) const {
   if (isNil()) return nullptr;
-  const auto filter = VLFilter::filterWithNameSetDefaults(name, true);
+  const auto filter = VLFilter::filterWithName(name, nullptr);
   if (!filter) return nullptr;
   const auto& keys = filter->inputKeys();
   if (std::find(keys.begin(), keys.end(), kVLInputImageKey) != keys.end()) filter->setValue(self(), kVLInputImageKey);

@@ -136,12 +136,11 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
     giveUp("%{public}s format %{public}s is not supported.", VL::name_for_format(format));
 
   o.modes.alpha = providerAlpha(format, options.get(), o.clearEdges);
-  format = VL::format_for_codes_of(VL_NO_CM() ? nullptr : space, format);
   if (!o.digest) o.digest = getContentDigestFromOptions(options.get(), kVLImageProviderContentDigest);
   VL::Provider source{.name = as<BWString>((*options)[kVLImageProviderName])->str(),
                       .size = size,
                       .grid = tileGrid(options.get(), size, format),
-                      .format = format,
+                      .format = VL::format_for_codes_of(VL_NO_CM() ? nullptr : space, format),
                       .sharesFrames = surfaceCache,
                       .memory = o.memory};
   source.write = [provider = work::destroyedOutsideQueues(std::move(provider))](

@@ -113,9 +113,8 @@ Ref<VLImage> VLImage::_withPlexa(const Ref<Plexa>& surface, const Ref<BWDictiona
 
   const auto space = matchingSpace(options.get(), ownSpace);
   o.modes.alpha = surfaceAlpha(format, options.get(), o.clearEdges);
-  format = VL::format_for_codes_of(space, format);
-  auto leaf = make<VL::SurfaceImage>(surface, o.digest, format, o.headroom, (*options)[kVLImageYCCMatrix]->intValue(),
-                                     o.properties, o.modes);
+  auto leaf = make<VL::SurfaceImage>(surface, o.digest, VL::format_for_codes_of(space, format), o.headroom,
+                                     (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes);
   if (owner) leaf->set_owner(owner);
   return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), {width, height}, space, o);
 }

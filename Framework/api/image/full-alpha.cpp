@@ -5,7 +5,3 @@
 Ref<VLImage> withFullAlphaAtMost(const Ref<VLImage>& image) {
   return VLImage::imageWithInternalRepresentation(VL::with_full_alpha_at_most(image->_internalRepresentation()));
 }
-
-Ref<VLImage> withOwnAlpha(const Ref<VLImage>& image) {
-  return VLImage::imageWithInternalRepresentation(VL::with_own_alpha(image->_internalRepresentation()));
-}

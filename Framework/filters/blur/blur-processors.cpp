@@ -62,13 +62,6 @@ class VLConvolutionProcessor final : public RowProcessor {
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& r) const override {
     return readByRectangle(r, *arguments);
   }
-  // Of weights that sum to 1, as those that sharpen do, only an edge has more.
-  bool _mayExceedFullAlpha(const Ref<BWDictionary>& arguments) const override {
-    const auto weights = as<VLVector>((*arguments)["weights"]);
-    double sum = (*arguments)["bias"]->doubleValue();
-    for (size_t i = 0; i < weights->count(); ++i) sum += weights->valueAtIndex(i);
-    return sum > 1.001;
-  }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     if (!(*arguments)["weights"]) return "VLConvolutionProcessor-Box";
     return bwFormat("VLConvolutionProcessor-%@x%@", (*arguments)["w"], (*arguments)["h"]);

@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 #include <optional>
 
-#include "Velorin/image/full-alpha.h"
 #include "filters/blur/axis.h"
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/convolution.vlkl.h"
@@ -127,10 +125,7 @@ class Convolution : public VLFilter {
     if (!inputImage || !inputWeights) return nullptr;
     if (inputWeights->count() != N) return wrongCount();
     if (isIdentity()) return inputImage;
-    if (!keepsAlpha()) {
-      const auto sums = convolved(sumsBefore()->imageBySamplingLinear());
-      return brightens() ? withFullAlphaAtMost(sums) : sums;
-    }
+    if (!keepsAlpha()) return convolved(inputImage->imageBySamplingLinear());
     // Sums that lack what lies beyond an edge would draw a frame where alpha stays.
     const auto sums = convolved(inputImage->imageByClampingToExtent()->imageBySamplingLinear());
     return endingLike(inputImage, kernelImage(VL::_clearWithoutColor, LXRectInfinite, {sums}));
@@ -141,16 +136,10 @@ class Convolution : public VLFilter {
   virtual Ref<VLImage> wrongCount() const { return nullptr; }
   virtual Ref<VLImage> convolved(const Ref<VLImage>&) const = 0;
   double bias() const { return inputBias->doubleValue(); }
-  // Where another convolution has brightened the picture, this one may divide it, as in rows and columns of 1, 2 and 1.
-  Ref<VLImage> sumsBefore() const { return withOwnAlpha(inputImage); }
-  // More than full alpha would count as density wherever colours are divided by it, or laid on others.
-  bool brightens() const {
-    return std::accumulate(inputWeights->_values(), inputWeights->_values() + N, bias()) > 1.001;
-  }
   // The bank treats all four channels alike.
   Ref<VLImage> orByBank(const Ref<VLImage>& result, int width, int height) const {
     if (keepsAlpha()) return result;
-    return withBankForm(result, [&] { return bankConvolution(sumsBefore(), width, height, bias(), inputWeights); });
+    return withBankForm(result, [&] { return bankConvolution(inputImage, width, height, bias(), inputWeights); });
   }
 };
 

@@ -31,6 +31,7 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   return kernelImage(kernel, extent, region, arguments);
 }
 
+// An alpha above 1, as sums have it, would be taken for ringing at an edge, which withinPicture() undoes.
 Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
   return withFullAlphaAtMost(image)->imageByClampingToExtent();
 }

@@ -66,7 +66,7 @@
   X(Int, VL_HARVEST_BIN_ARCHIVE_PROGRAM_TYPE, 0, "which program type is harvested") \
   X(Text, VL_HARVEST_PROCESS_NAME_LIST, nullptr, "processes in which harvesting is done") \
   X(Bool, VL_HARVEST_SPECIALIZED_QRN_FUNCTIONS, true, "no effect (harvest specialised GPU functions)") \
-  X(Int, VL_INPUT_CACHE_SIZE, 4, "0 sends sources anew for each render with OpenGL") \
+  X(Int, VL_INPUT_CACHE_SIZE, 4, "input cache kept by the OpenGL context after a render") \
   X(Int, VL_INPUT_SRGB_TEXTURES, 2, "sRGB-texture decoding of source images") \
   X(ULong, VL_INTERMEDIATE_CACHE_SIZE, 256, "intermediate cache kept by the GPU and OpenGL contexts after a render") \
   X(Bool, VL_INTERMEDIATE_SRGB_TEXTURES, true, "sRGB-encoded intermediate textures where supported") \

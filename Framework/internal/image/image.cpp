@@ -128,7 +128,6 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
   unfaded_ = child_->unfaded();
-  mayExceedFullAlpha_ = child_->may_exceed_full_alpha();
 }
 
 void ImageWithChild::make_digests() {

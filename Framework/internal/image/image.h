@@ -87,8 +87,6 @@ class Image : public GraphObject {
     return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), unfaded_);
   }
   const LXRect& unfaded() const { return unfaded_; }  // by pictures below; infinite if none has
-  // Whether a step may have made alpha more than full, as sums and steep kernels do.
-  bool may_exceed_full_alpha() const { return mayExceedFullAlpha_ && !alpha_one(); }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   // How many times brighter than white the image gets, at most: 1 for standard range, 0 where nobody knows.
@@ -190,8 +188,8 @@ class Image : public GraphObject {
   const Image *described_ = nullptr, *source_ = nullptr;  // those below that have their own; null for itself
   BrightLight brightLight_;
   uint32_t sourceCount_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, mayExceedFullAlpha_ = false,
-       hasReducibleSource_ = false, followsWorkingSpace_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, hasReducibleSource_ = false,
+       followsWorkingSpace_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;

@@ -57,7 +57,6 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   }
   be_described_like(child(0));
   unfaded_ = unfaded_by_children();
-  mayExceedFullAlpha_ = !kernel.preserves_alpha() || (child(0) && child(0)->may_exceed_full_alpha());
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
@@ -112,15 +111,10 @@ void KernelImage::add_delivery_to_hash(XXHashHelper& hash) const {
 }
 
 Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
-  if (!image->may_exceed_full_alpha()) return image;
+  if (image->alpha_one()) return image;
   const LXRect extent = pixels_around(image->extent());  // whose alpha tells already where the picture ends
   return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
                                 [](int32_t, const LXRect& r) { return r; });
-}
-
-Ref<Image> with_own_alpha(Ref<Image> image) {
-  const auto* limited = object_cast<ColorKernelImage>(image.get());
-  return limited && &limited->kernel() == &_vl_full_alpha_at_most ? Ref<Image>(limited->child(0)) : image;
 }
 
 bool kernel_needs_other_context(const Kernel& kernel, Context& context) {

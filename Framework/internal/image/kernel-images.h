@@ -147,10 +147,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   const RoiCallback roi_;
 };
 
-// More than full alpha, as sums and steep kernels make it, can't be stored in whole numbers. It has to go before the
-// output's curve, where it would darken or brighten the colours.
+// The same colours, with alpha of a sum as 1.
 Ref<Image> with_full_alpha_at_most(Ref<Image>);
-// The picture as it was before that.
-Ref<Image> with_own_alpha(Ref<Image>);
 
 }  // namespace VL

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "color/color-conversion.h"
+#include "color/matrix.h"
 #include "core/print.h"
 #include "graph/nodes/color-matrix-node.h"
 #include "graph/nodes/crop-node.h"
@@ -34,7 +36,6 @@ static float brightest_of(const ColorMatrix& m, float gray) {
 }
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
-  mayExceedFullAlpha_ |= !m.is_alpha_preserving();
   if (!brightLight_.is_coded()) brightLight_.most = brightest_of(m, brightLight_.most);  // codes are no light
 }
 
@@ -124,10 +125,15 @@ Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, in
 
 Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curve curve, PixelFormat f) {
   if (!space || (f != kVLFormatRGB10WideGamut && f != kVLFormatARGB10WideGamut)) return image;
+  double gamma = 0;
+  CMatrix matrix;
+  const bool is_light = get_colorspace_gamma_and_matrix(space.get(), gamma, matrix) && gamma == kCurveLinear;
+  const bool is_read = curve == Curve::Encode;
+  if (f == kVLFormatRGB10WideGamut && is_read)
+    return is_light ? make<SRGBImage>(std::move(image), Curve::Decode) : image;
   // With alpha no format reads the codes as they are. So light is made of them before neighbours are mixed.
-  if (f == kVLFormatARGB10WideGamut && curve == Curve::Encode)
-    image = make<NoopImage>(std::move(image), Trilean::Unknown, false);
-  return make<SRGBImage>(std::move(image), curve);
+  if (is_read) image = make<NoopImage>(std::move(image), Trilean::Unknown, false);
+  return is_light ? image : make<SRGBImage>(std::move(image), curve);
 }
 
 PixelFormat format_for_codes_of(const Ref<LXColorSpace>& space, PixelFormat f) {

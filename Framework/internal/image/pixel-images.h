@@ -58,9 +58,8 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
-// Formats of wide gamut are read as light and written from it, by the curve of sRGB. Where a space says what their
-// codes mean, this makes codes again of what was read, and of codes that are to be written the light that leads to
-// them.
+// Formats of wide gamut are read as light and written from it, by the curve of sRGB. Where a space has a curve of its
+// own, this makes codes again of what was read, and of codes that are to be written the light that leads to them.
 Ref<Image> with_codes_for(const Ref<LXColorSpace>&, Ref<Image>, Curve, PixelFormat);
 // Their curve is undone only after neighbours are mixed. Without alpha, this format reads the codes as they are, and
 // the space makes light of them before.

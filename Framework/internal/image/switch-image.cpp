@@ -34,10 +34,6 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
   const auto onProcessor = [](const Ref<Image>& c) { return c->cpu_renderable(); };
   cpuRenderable_ = name_.empty() ? std::ranges::all_of(children_, onProcessor)
                                  : !children_.empty() && onProcessor(children_.front());
-  // What one form of a picture knows holds for the others too: kernels can't tell that a blur's weights sum to 1.
-  const auto mayExceed = [](const Ref<Image>& c) { return c->may_exceed_full_alpha(); };
-  mayExceedFullAlpha_ = name_.empty() ? std::ranges::any_of(children_, mayExceed)
-                                      : !children_.empty() && std::ranges::all_of(children_, mayExceed);
   add_args_to_hash(digest);
   digest_ = digest.digest();
   recipeDigest_ = recipe.digest();

@@ -40,14 +40,16 @@ GLTextureManager::~GLTextureManager() {
 
 void GLTextureManager::clear() {
   purge_intermediates(0);
+  inputCache_.clear();
   decltype(kept_) all;
   const std::lock_guard guard(lock_);
   all.swap(kept_);
 }
 
-// What nobody will find needs no texture.
 void GLTextureManager::end_render() {
   copies_.clear();
+  while (inputCache_.size() > static_cast<size_t>(std::max(VL_INPUT_CACHE_SIZE(), 0))) inputCache_.pop_back();
+  // What nobody will find needs no texture.
   std::vector<Kept> spent;
   const std::lock_guard guard(lock_);
   for (auto i = kept_.begin(); i != kept_.end();) {
@@ -122,16 +124,15 @@ GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, c
 }
 
 GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor& d,
-                                    ISize size, int32_t volatility, const std::function<GLTextureRef()>& make) {
+                                    ISize size, const std::function<GLTextureRef()>& make) {
   bool isNew = true;
-  const bool caches = VL_INPUT_CACHE_SIZE() > 0 && context_.cacheVolatility() >= 0;
   SurfaceUse place = GetSurfaceFromCache({.format = PixelFormatType_from_format(d.format),
                                           .rect = {0, 0, size.width, size.height},
                                           .identifier = std::move(identifier),
                                           .contextIndex = context_.index(),
                                           .contextLimit = context_.memoryLimitMB << 20,
                                           .properties = {.withoutMemory = true}},
-                                         {1, 1}, caches ? volatility : kSurfaceVolatilityInFlight, isNew);
+                                         {1, 1}, context_.cacheVolatility(), isNew);
   GLTextureRef pixels = isNew ? nullptr : kept(place.surface());
   if (!pixels) {
     keep(place.surface(), nullptr);
@@ -153,19 +154,23 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
   }
   const PlexaPlane& p = PlexaGetPlane(surface, plane);
   const ISize size{p.width, p.height};
-  const GLTextureRef texture = copy(bwFormat("surface %u.%u %p %s", PlexaGetIDOfWhole(surface), PlexaGetSeed(surface),
-                                             PlexaGetBaseAddress(surface), form_of(d, plane, mode)),
-                                    nullptr, d, size, stays ? kSurfaceVolatilityKept : 1,
+  const std::string source =
+      bwFormat("surface %u %p %s", PlexaGetIDOfWhole(surface), PlexaGetBaseAddress(surface), form_of(d, plane, mode));
+  const GLTextureRef texture = copy(bwFormat("%s %u", source, PlexaGetSeed(surface)), nullptr, d, size,
                                     [&] { return upload(surface, plane, format, size, mode); });
-  if (!texture)
+  if (!texture) {
     vl_logger_render().log(BWLog::Error, "VLMBGLContextTexImagePlexa failed for %s!\n", name_for_format(d.format));
+  } else if (stays) {
+    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });  // perhaps of older pixels
+    inputCache_.emplace_front(source, RetainSurfaceFromCache(sourcesInUse_.back().surface()));
+  }
   return texture;
 }
 
 GLTextureRef GLTextureManager::texture_for_LXImage(const Ref<LXImage>& image, const TextureDescriptor& d,
                                                    SampleMode mode) {
   return copy(bwFormat("image %p %s", static_cast<const void*>(image.get()), form_of(d, 0, mode)), image, d,
-              {image->width(), image->height()}, 1, [&]() -> GLTextureRef {
+              {image->width(), image->height()}, [&]() -> GLTextureRef {
                 const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, d.format);
                 if (!bitmap) return nullptr;
                 return device_->upload_texture(gl_format_info_for_format(d), {bitmap->width, bitmap->height},

@@ -47,13 +47,15 @@ class GLTextureManager final : public DeviceTextureManager {
   // None lets the last one go. The source lives as long, so that its address stays its own.
   void keep(const Ref<Plexa>& place, GLTextureRef, Ref<BWObject> source = nullptr);
   // A source's pixels, which are sent to the driver once.
-  GLTextureRef copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor&, ISize, int32_t volatility,
+  GLTextureRef copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor&, ISize,
                     const std::function<GLTextureRef()>& make);
   GLTextureRef upload(const Ref<Plexa>&, size_t plane, const GLFormatInfo&, ISize, SampleMode = SampleMode::Linear);
 
   const Context& context_;
   const std::shared_ptr<GLDevice> device_;
-  std::vector<SurfaceUse> sourcesInUse_;     // by the tile
+  std::vector<SurfaceUse> sourcesInUse_;  // by the tile
+  // Sources with kVLImageCacheHint, the most recently used first. The surface cache lets none of these go.
+  std::list<std::pair<std::string, SurfaceUse>> inputCache_;
   std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original
 
   const Queue released_;  // on which the surface cache tells what it has let go

@@ -147,8 +147,6 @@ void DeviceTextureManager::remove_lru(const SourceKey& key) {
   sources_.remove_if([&](const auto& entry) { return entry.first == key; });
 }
 
-void DeviceTextureManager::remove_all(uint64_t keep) {
-  while (sources_.size() > keep) sources_.pop_back();
-}
+void DeviceTextureManager::remove_all() { sources_.clear(); }
 
 }  // namespace VL

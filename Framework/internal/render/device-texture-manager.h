@@ -33,7 +33,7 @@ class DeviceTextureManager : public TextureManager {
   Source lookup_texture(const SourceKey&);  // null when it has none
   void append_to_lru(const SourceKey&, Source);
   void remove_lru(const SourceKey&);
-  void remove_all(uint64_t keep = 0);  // but so many of the most recent
+  void remove_all();
 
  protected:
   explicit DeviceTextureManager(const Context& c) : owner_(c) {}

@@ -78,7 +78,6 @@ static Ref<Image> swizzled(Ref<Image> image, const OutputRequest& request) {
 Ref<Image> output_image(const Context& context, Ref<Image> image, const OutputRequest& request) {
   image = tinted(context, std::move(image));
   if (!request.destination) {
-    if (!format_is_float(request.format)) image = with_full_alpha_at_most(std::move(image));
     if (!VL_NO_CM() && context.workingColorSpace() && !format_only_alpha(request.format))
       image = matched(std::move(image), request.colorSpace);
     image = with_alpha_for(context, std::move(image), request.format);

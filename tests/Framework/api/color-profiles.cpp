@@ -479,7 +479,7 @@ TEST_P(ColorProfiles, DrawnImagesAreNotMadeAgainToMeasureTheirLight) {
   EXPECT_EQ(runs, 1);
 }
 
-// 0 and 1 stand at 384 and 894, whatever curve leads there.
+// 0 and 1 stand at 384 and 894. Linear light goes there by the curve of sRGB, which makes 0.735 of 0.5.
 TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : {kLXColorSpaceExtendedSRGB, kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceITUR_2100_PQ})
@@ -491,7 +491,8 @@ TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
       context->render(gray.image({{kVLImageColorSpace, space}}), frame);
       PlexaLock(frame->plexa(), kPlexaLockReadOnly);
       const auto* words = static_cast<const uint16_t*>(PlexaGetBaseAddress(frame->plexa()));
-      EXPECT_NEAR(code == 'w30r' ? *words & 1023 : *words >> 6, 384 + 255, 1) << name;
+      const int expected = LXColorSpaceEqualToColorSpace(space, linear) ? 759 : 639;
+      EXPECT_NEAR(code == 'w30r' ? *words & 1023 : *words >> 6, expected, 1) << name;
       PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
       Pixels got(4, 1, kVLFormatRGBAf);
       got.render(context, VLImage::imageWithDQPixelBuffer(frame), {}, space);

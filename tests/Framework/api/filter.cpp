@@ -249,6 +249,9 @@ TEST(Registry, ListsBuiltInFiltersByCategory) {
   const auto privates = VLFilter::filterNamesInCategories({kVLCategoryTavrinPrivate, kVLCategoryColorAdjustment});
   EXPECT_EQ(std::count(privates.begin(), privates.end(), "VLOpacity"), 1);
   EXPECT_EQ(VLFilter::localizedNameForFilterName("VLColorControls"), "Color Controls");
+  const LogCapture log;  // of programs that ask whether there is one
+  EXPECT_FALSE(VLFilter::filterWithName("NoSuchFilter"));
+  EXPECT_EQ(log.text(), "");
   EXPECT_EQ(VLFilter::localizedNameForFilterName("NoSuchFilter"), "");
   EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("NoSuchFilter"), "NoSuchFilter");
   EXPECT_TRUE(VLFilter::localizedReferenceDocumentationForFilterName("VLCrop")->absoluteString().ends_with("#VLCrop"));

@@ -2,6 +2,7 @@
 
 #include "Velorin/VLFilterInterposer.h"
 #include "core/settings.h"
+#include "support/log-capture.h"
 #include "support/pictures.h"
 
 namespace {
@@ -37,6 +38,22 @@ TEST(Interposer, AReplacementReadsWhatItLacksFromTheOriginal) {
     const vec4 c = VL::testColor(x, y);
     return vec4{c.x / 2, c.y / 2, c.z / 2, c.w};
   });
+}
+
+// A copy, whose own inputs take the values of the original's.
+TEST(Interposer, MakesAFilterThatStandsInForAnother) {
+  const auto original =
+      VLFilter::filterWithName("VLExposureAdjust", {{"inputImage", VL::testPicture()}, {"inputEV", 3}});
+  const auto replacement = VLFilter::filterWithName("Halved");
+  const auto meta = metaFilterForFilter(replacement, original);
+  EXPECT_EQ(meta->isa().name, std::string("Halved"));
+  EXPECT_EQ(meta->valueForKey("inputImage"), original->valueForKey("inputImage"));
+  EXPECT_EQ(meta->valueForKey("inputEV")->doubleValue(), 3);
+  meta->setValue(2, "inputEV");
+  EXPECT_EQ(original->valueForKey("inputEV")->doubleValue(), 2);
+  EXPECT_EQ(meta->valueForKey("originalObject"), Ref<BWObject>(original));
+  EXPECT_FALSE(replacement->valueForKey("inputImage"));
+  EXPECT_FALSE(metaFilterForFilter(nullptr, original));
 }
 
 TEST(Interposer, PutsFiltersAroundAClass) {
@@ -80,6 +97,19 @@ TEST(Interposer, EndsWhereAClassIsFollowedByItself) {
     const vec4 c = VL::testColor(x, y);
     return vec4{c.x * 4, c.y * 4, c.z * 4, c.w};
   });
+}
+
+TEST(Interposer, ChangesNinetyClassesAtMost) {
+  const VL::SettingOverride on("VL_ENABLE_FILTER_INTERPOSING", "1");
+  const LogCapture log;
+  std::vector<std::string> changed, refused;
+  for (const auto& name : VLFilter::filterNamesInCategory(kVLCategoryBuiltIn))
+    (VLFilterInterposer::filterNameAppend(name, "VLSepiaTone") ? changed : refused).push_back(name);
+  ASSERT_FALSE(refused.empty());
+  EXPECT_LE(changed.size(), 90u);
+  EXPECT_TRUE(log.has("Can't wrap anymore classes without some additional macro magic."));
+  EXPECT_TRUE(log.has(refused[0] + " will *not* be wrapped."));
+  EXPECT_TRUE(VLFilterInterposer::filterNameAppend(changed[0], "VLSepiaTone"));
 }
 
 }  // namespace

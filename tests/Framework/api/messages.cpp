@@ -40,7 +40,7 @@ TEST(Messages, NameWhatWasMisspeltOrMissing) {
   const auto picture =
       VLContext::context()->JPEGRepresentationOfImage(VL::testPicture(), LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   expectOneLineEach({
-      {"'VLGausianBlur'", [] { EXPECT_FALSE(VLFilter::filterWithName("VLGausianBlur")); }},
+      {"'VLGausianBlur'", [] { EXPECT_FALSE(VLFilter::filterWithName("VLGausianBlur", {{"inputRadius", 5}})); }},
       {"'VLSepia'", [] { EXPECT_FALSE(VL::testPicture()->imageByApplyingFilter("VLSepia", nullptr)); }},
       {"none.png: No such file", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(folder / "none.png")); }},
       {"text.png", [&] { EXPECT_FALSE(VLImage::imageWithContentsOfFile(text)); }},

@@ -68,47 +68,6 @@ TEST(StoredFilter, ACroppedPhotoCanBeTurned) {
   }
 }
 
-// Edits are made on a preview, whose sides aren't quite in proportion, and kept with the photo.
-TEST(StoredFilter, APreviewsCropAndTurnFitTheWholePhoto) {
-  const LXRect preview{0, 0, 307, 205}, photo{0, 0, 3072, 2048};
-  const auto turn = [](const LXAffineTransform& m) {
-    return VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", m}});
-  };
-  const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
-  // A level photo: turned about its centre, and the largest crop within, in whole pixels.
-  constexpr double kAngle = 0.05;
-  const auto level = LXAffineTransformConcat(
-      LXAffineTransformTranslate(LXAffineTransformMakeRotation(kAngle), -153.5, -102.5), {1, 0, 0, 1, 153.5, 102.5});
-  const struct {
-    std::vector<Ref<VLFilter>> filters;
-    LXRect kept;
-    double tolerance;
-  } cases[] = {
-      {{crop(preview)}, photo, 0},
-      {{crop({0, 0, 307, 100})}, {0, 0, 3072, 999}, 0},
-      {{turn({0, 1, -1, 0, 205, 0})}, {0, 0, 2048, 3072}, 0},
-      {{turn({0, 1, -1, 0, 205, 0}), crop({0, 0, 205, 307})}, {0, 0, 2048, 3072}, 0},
-      {{crop({0, 0, 307, 100}), turn({0, 1, -1, 0, 100, 0})}, {0, 0, 999, 3072}, 0},
-      {{turn(level), crop({11, 7, 285, 191})}, {110, 70, 2850, 1910}, 12},
-  };
-  for (const auto& c : cases) {
-    const LogCapture log;
-    const auto xmp = VLFilter::serializedXMPFromFilters(c.filters, preview);
-    EXPECT_EQ(log.text(), "");
-    Ref<VLImage> image = VLImage::redImage()->imageByCroppingToRect(photo);
-    const auto filters = VLFilter::filterArrayFromSerializedXMP(xmp, photo);
-    ASSERT_EQ(filters.size(), c.filters.size());
-    for (const auto& f : filters) {
-      f->setValue(image, "inputImage");
-      image = f->outputImage();
-    }
-    const LXRect got = image->extent();
-    for (const auto& [a, b] :
-         {std::pair(got.x, c.kept.x), {got.y, c.kept.y}, {got.width, c.kept.width}, {got.height, c.kept.height}})
-      EXPECT_NEAR(a, b, c.tolerance) << got.x << " " << got.y << " " << got.width << " " << got.height;
-  }
-}
-
 TEST(StoredFilter, OneThatXMLCantHoldIsLeftOut) {
   const auto ev = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", 0.5}});
   const auto bell = VLFilter::filterWithName("Stored", {{"inputText", "a\ab"}});
@@ -157,13 +116,6 @@ TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
   };
   EXPECT_EQ(told(VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), photo)),
             told(filters));
-  const auto half =
-      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters(filters, photo), {0, 0, 50, 25});
-  EXPECT_EQ(as<VLVector>(half.back()->valueForKey("inputRectangle"))->LXRectValue(), LXRect(10, 0, 15, 25));
-  const auto alone =
-      VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({filters[4]}, photo), {0, 0, 50, 25});
-  ASSERT_EQ(alone.size(), 1u);
-  EXPECT_EQ(as<VLVector>(alone[0]->valueForKey("inputRectangle"))->LXRectValue(), LXRect(5, 0, 15, 25));
   const auto properties = VLFilter::_propertyArrayFromFilters(filters, photo);
   EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
 }
@@ -226,6 +178,7 @@ TEST(StoredFilter, APhotoHasEachPropertyOnce) {
     }
     for (const auto& filters :
          {VLFilter::filterArrayFromSerializedXMP(xmp, photo),
+          VLFilter::filterArrayFromSerializedXMP(xmp, {0, 0, 200, 100}),  // in the same pixels
           VLFilter::_filterArrayFromImageMetadata(VLFilter::_imageMetadataFromFilters(c.filters, photo), photo)}) {
       std::string back;
       for (const auto& f : filters) back += f->valueForKey(f->inputKeys().back())->description() + " ";

@@ -195,6 +195,7 @@ TEST(Compositing, SumsOfPicturesCanBeDividedIntoTheirMean) {
     const std::tuple<const char*, Ref<VLImage>, int> cases[]{
         {"mean", VLBlendKernel::componentMultiply()->applyWithForeground(sum, VLImage::withColorR(1, 1, 1, 0.5)), 160},
         {"itself", sum, 219},
+        {"blurred", sum->imageByClampingToExtent()->imageByApplyingFilter("VLBoxBlur"), 219},
         {"over white", sum->imageByCompositingOverImage(white), 219},
         {"inverted", sum->imageByApplyingFilter("VLColorInvert"), 148},
         {"multiplied", laid("VLMultiplyBlendMode"), 219},

@@ -10,6 +10,7 @@
 #include "Velorin/Velorin.h"
 #include "WrapGL/Wrapper.h"
 #include "core/settings.h"
+#include "device/surface-cache.h"
 #include "opengl/gl-context.h"
 #include "support/log-capture.h"
 #include "support/pictures.h"
@@ -185,6 +186,19 @@ TEST(GLContext, KeepsASourceOnlyWhileItsPixelsStay) {
       EXPECT_EQ(wrongIn(context, image, [&](int, int) { return vec4{1, 1, 1, 1} * (level / 255.f); }), "");
     }
   }
+}
+
+TEST(GLContext, KeepsTheLastSourcesThatHaveTheHint) {
+  const auto context = onOpenGL();
+  for (int i = 0; i < 2 * VL_INPUT_CACHE_SIZE(); ++i) {
+    const auto image = VLImage::imageWithPlexa(CreateSurface(64, 48, 0, 'BGRA', true),
+                                               {{kVLImageCacheHint, true}, {kVLImageColorSpace, BWNull::null()}});
+    EXPECT_EQ(wrongIn(context, image, [](int, int) { return vec4{0, 0, 0, 0}; }), "");
+  }
+  const auto bytes = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context->_internalContext()->index()); };
+  EXPECT_EQ(bytes(), uint64_t(VL_INPUT_CACHE_SIZE()) * CreateSurfaceMemorySize(64, 48, 0, 'BGRA'));
+  context->clearCaches();
+  EXPECT_EQ(bytes(), 0u);
 }
 
 // A square moves over a blurred picture, and then the picture moves out of sight.

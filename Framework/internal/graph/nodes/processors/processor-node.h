@@ -51,7 +51,7 @@ struct Processor {
   std::vector<bool> inputsAllowSRGB;      // may come as sRGB-encoded textures
   PixelFormat outputFormat = kVLFormatNil;
   bool outputAllowsSRGB = false;
-  bool alphaOne = false, mayExceedFullAlpha = false;
+  bool alphaOne = false;
   bool allowsCompressed = false, canOutputLossyCompressed = false;
   bool canReduceOutputChannels = false;  // writes as few channels as input 0 has
   bool allowsPartialOutputRegion = true;
