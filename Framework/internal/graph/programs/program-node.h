@@ -11,6 +11,7 @@
 #include "core/geometry.h"
 #include "core/queue.h"
 #include "graph/node.h"
+#include "graph/programs/coordinates.h"
 #include "graph/programs/node-map.h"
 
 namespace VL {
@@ -49,6 +50,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   LXRect part_of(const LXRect& place, const LXRect& piece) const;
   Affine from_pixels_of(const LXRect& place) const;
   const Affine& vertex() const { return vertex_; }  // from the root's coordinates to those
+  const Coordinates& coordinates() const { return coordinates_; }
 
   // What the program reads of input i to make a rectangle.
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
@@ -149,6 +151,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   // Of each input, where another is the same picture: which of its regions are read.
   std::vector<uint64_t> readings_;
   Affine vertex_;
+  Coordinates coordinates_;
 
   const Queue queue_;  // on which the rest is written
   Ref<MainProgram> program_;

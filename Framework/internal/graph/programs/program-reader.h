@@ -2,6 +2,7 @@
 // a kernel gets.
 #pragma once
 #include <string>
+#include <utility>
 
 #include "device/main-program.h"
 #include "graph/nodes/kernel-node.h"
@@ -31,7 +32,10 @@ class ProgramReader {
  public:
   // The root's transform is the vertex transform, and no part of the tree.
   ProgramReader(const ProgramRequest& request, Context& context)
-      : program_(request.program), context_(context), path_(request.affine ? 1 : 0, 0) {}
+      : program_(request.program),
+        context_(context),
+        path_(request.affine ? 1 : 0, 0),
+        coordinates_(program_.coordinates()) {}
 
   // The input whose pixels are read at this place, or -1 where the tree goes on.
   int32_t input() const { return program_.input_at(path_); }
@@ -72,15 +76,25 @@ class ProgramReader {
     path_.pop_back();
   }
 
+  // The same at what a warp moves.
+  template <class Block>
+  void beyond(const Node& warp, Block&& block) {
+    const Coordinates above = std::exchange(coordinates_, moved_by(warp));
+    below(0, std::forward<Block>(block));
+    coordinates_ = above;
+  }
+
   bool failed() const { return failed_; }  // something has no kernel, or an argument leads to no input
 
  private:
+  Coordinates moved_by(const Node& warp) const;
   bool find_child(const KernelNode&, int32_t child, KernelParameter&);
   void find_sampler(const KernelNode&, int32_t child, KernelParameter&) const;
 
   const ProgramNode& program_;
   Context& context_;
   NodePath path_;  // as the program's inputs have it
+  Coordinates coordinates_;
   bool failed_ = false;
 };
 
