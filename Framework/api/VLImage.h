@@ -322,9 +322,12 @@ class VLImage : public BWObject {
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
   VL::Image* _internalRepresentation() const { return image_.get(); }
-  // The extent; of a clamped image the rectangle whose edge pixels go on for ever. Infinite for a colour, and where
-  // other pixels lie beyond.
+  // The extent; of a clamped image that of the picture whose edge pixels go on for ever, also below a blur. Infinite
+  // for a colour or a pattern.
+  LXRect _extentOfPicture() const;
+  // The same, with the pixels that a blur has changed around: all beyond are equal to the outermost ones.
   LXRect _extentThatRepeats() const;
+  Ref<VLImage> _imageByClampingToRect(const LXRect&, const LXRect& picture) const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
   // The light that displays without high dynamic range make room for, in multiples of white; the same picture with

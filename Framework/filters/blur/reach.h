@@ -4,11 +4,11 @@
 // Radii and lengths beyond this count as this, which keeps extents and the number of passes in bounds.
 inline constexpr int kMostBlurReach = 32768;
 
-// What a pass along x, which reads so many pixels to each side, made of an image. If that is a picture whose edge goes
-// on for ever, so do the outermost rows of the result. A pass along y would else have far more rows made than there
-// are.
-inline Ref<VLImage> withRowsOf(const Ref<VLImage>& image, int reach, const Ref<VLImage>& result) {
-  const LXRect picture = image->_extentThatRepeats();
-  if (!LXRectIsInfinite(image->extent()) || LXRectIsEmpty(picture) || LXRectIsInfinite(picture)) return result;
-  return result->imageByClampingToRect(LXRectInset(picture, -reach - 1, 0));
+// Clamps the result of a blur that reads `dx` pixels to the left and right and `dy` up and down, if the source is
+// clamped: the pixels farther out are equal to the outermost ones. Without the clamp, a second pass or a perspective
+// up to its horizon would need more of them than memory holds.
+inline Ref<VLImage> clampedLike(const Ref<VLImage>& source, double dx, double dy, const Ref<VLImage>& result) {
+  const LXRect picture = source->_extentThatRepeats();
+  if (!LXRectIsInfinite(source->extent()) || LXRectIsEmpty(picture) || LXRectIsInfinite(picture)) return result;
+  return result->_imageByClampingToRect(LXRectIntegral(LXRectInset(picture, -dx, -dy)), source->_extentOfPicture());
 }

@@ -69,7 +69,7 @@ class VLMirror final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    const LXRect e = inputImage->_extentThatRepeats();
+    const LXRect e = inputImage->_extentOfPicture();
     const LXPoint point = pointOf(inputPoint);
     const Mirror mirror(point, inputAngle->doubleValue(),
                         LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
@@ -142,7 +142,7 @@ class VLKaleidoscope final : public VLFilter {
 
   // As far around as the image reaches in the wedge.
   LXRect _outputExtent(LXPoint center, double from, double to) const {
-    const LXRect e = inputImage->_extentThatRepeats();
+    const LXRect e = inputImage->_extentOfPicture();
     if (LXRectIsNull(e) || LXRectIsInfinite(e)) return e;
     const Points half = clipToHalfplane(cornersOf(e), center, direction(from + kPi / 2));
     return squareAround(center, farthestFrom(center, clipToHalfplane(half, center, direction(to - kPi / 2))));

@@ -39,6 +39,7 @@ void Image::stand_on(const Image& child, Gives gives) {
     all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // which holds the light of all others
   if (!all.codes) all.codes = light.codes;
   all.logarithmic |= light.logarithmic;
+  all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);
 }
 
@@ -66,9 +67,7 @@ float Image::headroom_in(const LXColorSpace* space, float headroom) {
 
 void Image::set_light_of(LXColorSpace* own, float headroom) {
   brightLight_ = {};
-  if (!ColorSpace_is_HDR(own)) return;
-  brightLight_.space = own;
-  end_light_at(headroom_in(own, headroom));
+  if (ColorSpace_is_HDR(own)) brightLight_ = {.space = own, .most = headroom_in(own, headroom)};
 }
 
 LXColorSpace* Image::baseColorspace() const {
@@ -117,17 +116,19 @@ static Ref<Image> orEmpty(Ref<Image> child) { return child ? std::move(child) : 
 ImageWithChild::ImageWithChild(Ref<Image> child)
     : child_(orEmpty(std::move(child))),
       childAlphaOne_(child_->alpha_one()),
-      childHeadroom_(child_->headroom()),
       childFormat_(child_->output_format()),
       childSpace_(child_->colorspace()),
       childExtent_(child_->extent()),
       childExtentUnclamped_(child_->extent_unclamped()) {
   stand_on(*child_);
   be_described_like(child_.get());
+  headroom_ = child_->headroom();
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
+  slantsAtEdge_ = child_->slants_at_edge();
   unfaded_ = child_->unfaded();
+  picture_ = child_->picture();
 }
 
 void ImageWithChild::make_digests() {

@@ -41,12 +41,17 @@ inline bool reaches_over(const LXRect& r, const LXRect& other) {
 // What pictures of high dynamic range lend an image: displays without such a range must make room for it.
 struct BrightLight {
   LXColorSpace* space = nullptr;  // theirs, or PQ where they differ; none without such pictures
-  float most = 0;                 // in multiples of white, as far as is known
+  float least = 0, most = 0;      // in multiples of white, as far as is known
   LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space
   bool logarithmic = false;       // the image holds logarithms, in which 1 isn't white, until they are decoded
 
   bool is_coded() const { return codes || logarithmic; }
   float shown() const { return logarithmic ? 0 : most; }  // that displays make room for
+  BrightLight up_to(float brightest) const {              // logarithms stay
+    BrightLight light = *this;
+    if (!logarithmic) light.least = 0, light.most = brightest;
+    return light;
+  }
 };
 
 class Image : public GraphObject {
@@ -68,6 +73,9 @@ class Image : public GraphObject {
   // Where it has pixels. An edge clamped to infinity counts in `extent` only.
   virtual LXRect extent() const = 0;
   virtual LXRect extent_unclamped() const = 0;
+  // Of an endless image, the rectangle of the picture whose edge pixels go on. A blur also changes pixels around that.
+  // Infinite for colours and patterns, and where a kernel may have moved the picture.
+  const LXRect& picture() const { return picture_; }
   virtual bool alpha_one() const = 0;
   // The least alpha that it has anywhere in the rectangle, as far as is known. A picture that moves knows it at each
   // place, also between pixels, or what it hides would come and go.
@@ -75,12 +83,15 @@ class Image : public GraphObject {
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }
+  // Whether a transform has turned or skewed the edge. The outermost pixels then show how much of each the picture
+  // covers, which its extent doesn't tell.
+  bool slants_at_edge() const { return slantsAtEdge_; }
   // Where it ends for those who read it between its pixels. Without a whole pixel, the others count as they are. A
   // drawing has none.
   LXRect edge() const {
     const LXRect e = extent();
     const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -kSnap, -kSnap), pixels_within(e));
-    return fadesAtEdge_ && hasWhole ? e : pixels_around(e);
+    return fadesAtEdge_ && !slantsAtEdge_ && hasWhole ? e : pixels_around(e);
   }
   // The pixels that no edge has faded, neither its own nor that of a picture it was made of. A clamp repeats those.
   LXRect whole_pixels() const {
@@ -90,7 +101,7 @@ class Image : public GraphObject {
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   // How many times brighter than white the image gets, at most: 1 for standard range, 0 where nobody knows.
-  virtual float headroom() const { return 0; }
+  float headroom() const { return headroom_; }
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
   // Whether its values are colours in the working space of whichever context renders it. Others are the same numbers
   // everywhere: masks, maps, and colours that were taken into a space of their own.
@@ -176,20 +187,24 @@ class Image : public GraphObject {
   void be_described_like(const Image* below);            // with its properties, depth and mattes; null for none
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
-  void end_light_at(float headroom) {
-    if (!brightLight_.logarithmic) brightLight_.most = headroom;
+  // For a step that changes brightness by a function of it. Both sides are multiples of white.
+  template <class Function>
+  void map_light(Function f) {
+    headroom_ = headroom_ < 1 ? 0 : f(headroom_);
+    if (!brightLight_.is_coded()) brightLight_.most = f(brightLight_.most);  // codes are no light
   }
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
-  LXRect unfaded_ = LXRectInfinite;
+  LXRect unfaded_ = LXRectInfinite, picture_ = LXRectInfinite;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   const Image *described_ = nullptr, *source_ = nullptr;  // those below that have their own; null for itself
   BrightLight brightLight_;
+  float headroom_ = 0;
   uint32_t sourceCount_ = 0;
-  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, hasReducibleSource_ = false,
-       followsWorkingSpace_ = false;
+  bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
+       hasReducibleSource_ = false, followsWorkingSpace_ = false;
 
  private:
   void print_for_graph(FILE*, const RegionMap&) const;
@@ -222,7 +237,6 @@ class ImageWithChild : public Image {
 
   const Ref<Image> child_;
   const bool childAlphaOne_;
-  const float childHeadroom_;
   const PixelFormat childFormat_;
   LXColorSpace* const childSpace_;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "color/color-conversion.h"
 #include "color/matrix.h"
@@ -24,19 +25,26 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-// The brightest value that the matrix makes of grays from black to this one.
-static float brightest_of(const ColorMatrix& m, float gray) {
-  double most = 0;
+// The least and greatest value that the matrix makes of two grays, and 0.
+static std::pair<float, float> range_of(const ColorMatrix& m, float darkest, float brightest) {
+  float least = 0, most = 0;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = m.rows[i];
-    const double black = row[3] + m.bias[i];
-    most = std::fmax(most, std::fmax(black, (row[0] + row[1] + row[2]) * gray + black));
+    for (const float gray : {darkest, brightest}) {
+      const auto after = static_cast<float>((row[0] + row[1] + row[2]) * gray + row[3] + m.bias[i]);
+      least = std::min(least, after), most = std::max(most, after);
+    }
   }
-  return static_cast<float>(most);
+  return {least, most};
 }
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
-  if (!brightLight_.is_coded()) brightLight_.most = brightest_of(m, brightLight_.most);  // codes are no light
+  BrightLight& light = brightLight_;
+  const bool isCoded = light.is_coded();  // codes are no light
+  if (!isCoded) std::tie(light.least, light.most) = range_of(m, light.least, light.most);
+  // Light that was dimmed before is as bright again as it was.
+  const float most = light.space && !isCoded ? light.most : range_of(m, 0, headroom_).second;
+  headroom_ = headroom_ < 1 ? 0 : std::max(most, 1.0f);
 }
 
 LXRect ColorMatrixImage::extent_unclamped() const {
@@ -47,13 +55,6 @@ Image::LeastAlpha ColorMatrixImage::least_alpha_by(const LXRect& rect) const {
   const auto& [r, g, b, a] = value_.rows[3];
   const bool fades = !r && !g && !b && !value_.bias[3];
   return fades ? LeastAlpha{0, static_cast<float>(a), child_.get(), rect} : Image::least_alpha_by(rect);
-}
-
-float ColorMatrixImage::headroom() const {
-  if (childHeadroom_ < 1) return 0;
-  // Light that was dimmed before is as bright again as it was.
-  const bool isFilm = brightLight_.space && !brightLight_.is_coded();
-  return std::max(isFilm ? brightLight_.most : brightest_of(value_, childHeadroom_), 1.0f);
 }
 
 void ColorMatrixImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
@@ -73,13 +74,7 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
 }
 
 GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {
-  if (!brightLight_.is_coded())
-    brightLight_.most = static_cast<float>(std::pow(static_cast<double>(brightLight_.most), gamma));
-}
-
-float GammaImage::headroom() const {
-  const float h = childHeadroom_;
-  return h < 1 ? 0 : static_cast<float>(std::pow(static_cast<double>(h), value_));
+  map_light([=](double v) { return static_cast<float>(std::pow(v, gamma)); });
 }
 void GammaImage::print_for_graph_core(FILE* f) const { fprintf(f, "gamma %g", value_); }
 
@@ -110,10 +105,8 @@ static float on_curve(float v, Curve curve) {
 }
 
 SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {
-  if (!brightLight_.is_coded()) brightLight_.most = on_curve(brightLight_.most, c);
+  map_light([=](float v) { return on_curve(v, c); });
 }
-
-float SRGBImage::headroom() const { return childHeadroom_ < 1 ? 0 : on_curve(childHeadroom_, value_); }
 void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_curve(value_)); }
 
 Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {

@@ -311,6 +311,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto exposed = [](const Ref<VLImage>& image, double ev) {
     return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
   };
+  const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
   const auto lab = film->imageByApplyingFilter("VLConvertRGBtoLab")->imageByApplyingFilter("VLConvertLabToRGB");
   const float upTo3[] = {0, 0, 0, 3, 3, 3};
   const auto curved = film->imageByApplyingFilter(
@@ -332,7 +333,8 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), lab, curved, lookedUp, graded, gradedAsFile, steeper}) {
+  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp, graded,
+                           gradedAsFile, steeper}) {
     EXPECT_NEAR(same->_light(), film->_light(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
