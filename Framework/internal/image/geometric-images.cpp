@@ -207,11 +207,8 @@ static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
   if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
   const auto side = [](double from, double to, double start, double end, double first, double last) {
-    const auto touches = [](double beyond, double partly) {
-      return beyond > 0 && beyond < std::max(partly, 1 - 2 * kSnap) + kSnap;
-    };
-    if (touches(start - from, start - first)) from = start;
-    if (touches(to - end, last - end)) to = end;
+    if (from < start && from > std::min(first, start - 1 + 2 * kSnap) - kSnap) from = start;
+    if (to > end && to < std::max(last, end + 1 - 2 * kSnap) + kSnap) to = end;
     return std::pair(from, to - from);
   };
   const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(whole), LXRectGetMaxX(whole),

@@ -29,11 +29,7 @@ using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache
 // The images whose nodes borrow something for each render.
 using BorrowerMap = std::unordered_map<ImageDigestForRenderGraphCache, const Image*>;
 
-// Whether the first rectangle ends before the other does, on every side.
-inline bool lies_within(const LXRect& r, const LXRect& other) {
-  return LXRectContainsRect(LXRectInset(other, kSnap, kSnap), r);
-}
-// Whether it covers all of the other, but for what transforms may have rounded.
+// Whether the first rectangle covers all of the other, but for what transforms may have rounded.
 inline bool reaches_over(const LXRect& r, const LXRect& other) {
   return LXRectContainsRect(LXRectInset(r, -kSnap, -kSnap), other);
 }

@@ -123,17 +123,14 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
     const Ref<Node> input = static_cast<Node*>(arguments[images[0]].get());
     const LXRect reach = input->extent();
     if (LXRectEqualToRect(extent, reach))
-      return append_below_warps(input, !repeats_clear_pixels(*input), [&](Ref<Node> target) {
+      return append_below_warps(input, allow_reorder, [&](Ref<Node> target) {
         const LXRect e = target->extent();
         const bool sunk = target != input;
         arguments[images[0]] = std::move(target);
         return node(std::move(arguments), e, !sunk && output.alphaOne);
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
-    // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
-    const LXRect kept = CropNode::cutting(extent, reach);
-    if (LXRectContainsRect(kept, reach)) return result;
-    return CropNode::append_to_tree(std::move(result), kept, false);
+    return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {
