@@ -1,10 +1,10 @@
-// Lists the filters, or applies some to a picture:
+// Lists the filters, or applies some to an image:
 //
 //   apply-filters
 //   apply-filters in.png VLBoxBlur inputRadius=8 VLHueAdjust inputAngle=1 out.png
 //
-// Values are numbers, several numbers as 1,2,3, or the path of another picture. The result is a PNG file, or a JPEG
-// file when its name ends so.
+// Values are numbers, several numbers as 1,2,3, or the path of another image. The result is a PNG file, or a JPEG file
+// if its name ends with .jpg.
 #include <Velorin/VLColor.h>
 #include <Velorin/VLContext.h>
 #include <Velorin/VLFilter.h>
@@ -29,7 +29,7 @@ static void listFilters() {
   }
 }
 
-// The value as an object of the input's class; nil when the text is none.
+// Converts the text to the input's class. Returns nil if it can't be converted.
 static Ref<BWObject> valueOf(const std::string& text, const std::string& className) {
   if (className == "VLImage") return VLImage::imageWithContentsOfFile(text);
   const bool numbers = !text.empty() && text.find_first_not_of("0123456789+-.,eE") == std::string::npos;

@@ -1,4 +1,4 @@
-// From a file through filters into memory and into another file, with what the render cost and what the library said:
+// Reads a photo, filters it, and renders it into memory and a file. Prints the cost of a render, and log messages:
 //
 //   basics photo.jpg out.jpg
 #include <Velorin/Velorin.h>

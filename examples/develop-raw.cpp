@@ -15,7 +15,7 @@ int main(int argc, char** argv) {
               raw->nativeSize().height, raw->neutralTemperature(), raw->neutralTint(),
               raw->isLensCorrectionSupported() ? "known" : "not known");
 
-  // A program would call raw->setExposure(0.5) and the like. Keys reach the same settings.
+  // In your own code, call raw->setExposure(0.5) and the like. Keys change the same settings.
   const auto attributes = raw->attributes();
   for (int i = 3; i < argc; i++) {
     const std::string setting = argv[i];
@@ -26,7 +26,7 @@ int main(int argc, char** argv) {
     raw->setValue(std::atof(argv[i] + equals + 1), key);
   }
 
-  // The picture is rendered once, so nothing is worth keeping.
+  // The image is rendered only once, so intermediate images needn't be kept.
   const auto context = VLContext::contextWithOptions({{kVLContextCacheIntermediates, false}});
   Ref<BWError> error;
   if (!context->writeJPEGRepresentationOfImage(raw->outputImage(), BWURL::fileURLWithPath(argv[2]),

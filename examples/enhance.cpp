@@ -1,4 +1,4 @@
-// Works out what a photo needs, prints it, and does it:
+// Finds the filters that improve a photo, prints their names, and applies them:
 //
 //   enhance in.jpg out.jpg                   red eyes, colours and tones
 //   enhance in.jpg out.jpg --level --crop    also levels the horizon, and crops around faces
@@ -48,9 +48,9 @@ static void print(const Ref<VLFilter>& filter) {
   std::printf("\n");
 }
 
-// What a perspective filter fills of the photo's frame, without the clear corners.
+// Returns a rectangle within the photo's frame without the transparent corners that a perspective filter leaves.
 static LXRect filledBy(const Ref<VLFilter>& filter, const LXRect& photo) {
-  const auto matrix = as<VLVector>(filter->valueForKey("outputTransform"));  // row after row
+  const auto matrix = as<VLVector>(filter->valueForKey("outputTransform"));  // row by row
   const auto moved = [&](double x, double y) {
     const auto row = [&](size_t i) {
       return matrix->valueAtIndex(3 * i) * x + matrix->valueAtIndex(3 * i + 1) * y + matrix->valueAtIndex(3 * i + 2);
@@ -64,7 +64,7 @@ static LXRect filledBy(const Ref<VLFilter>& filter, const LXRect& photo) {
 }
 
 static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
-  const auto filter = image->autoPerspectiveFilterWithOptions();  // turns no portraits and landscapes
+  const auto filter = image->autoPerspectiveFilterWithOptions();  // changes nothing in most portraits and landscapes
   const auto angle = [&](const char* key) { return degrees(filter->valueForKey(key)->doubleValue()); };
   std::printf("Pitch %.1f°, yaw %.1f°, roll %.1f°\n", angle("inputPitch"), angle("inputYaw"), angle("inputRoll"));
   const LXRect filled = filledBy(filter, image->extent());
@@ -74,7 +74,7 @@ static Ref<VLImage> withPerspectiveUndone(const Ref<VLImage>& image) {
       ->imageBySettingProperties(image->properties());
 }
 
-// An editor would keep the statistics, and do only the rest while a slider moves.
+// An editor keeps the statistics, and repeats only the rest while a slider moves.
 static Ref<VLImage> withTone(Ref<VLImage> image, std::optional<double> slider) {
   const auto statistics = image->smartToneStatistics();
   const double value = slider.value_or((*statistics)["autoValue"]->doubleValue());
@@ -107,10 +107,10 @@ int main(int count, char** words) {
     if (!name.starts_with("--") || std::string(kUsage).find("\n  " + name + " ") == name.npos) return fail(kUsage);
     switches[name] = name == word ? std::nullopt : std::optional(std::atof(&word[name.size() + 1]));
   }
-  // Upright lines are looked for in an upright picture.
+  // The search for vertical lines needs an upright image.
   auto photo = VLImage::imageWithContentsOfFile(words[1], {{kVLImageApplyOrientationProperty, true}});
   if (!photo) return fail(std::string("Can't read ") + words[1]);
-  // First, since changed tones would show other lines.
+  // Do this first, because changed tones change the lines that are found.
   if (switches.contains("--perspective")) photo = withPerspectiveUndone(photo);
 
   const auto filters =

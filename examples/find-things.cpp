@@ -1,4 +1,4 @@
-// Marks what the detectors find in a photo, and tells of it:
+// Marks what the detectors find in a photo, and prints it:
 //
 //   find-things holiday.jpg marked.png
 //
@@ -8,7 +8,7 @@
 #include <cmath>
 #include <cstdio>
 
-// Draws on a photo, with lines as thick as suits its size.
+// Draws lines on a photo. Their width depends on its size.
 class Marker {
  public:
   explicit Marker(const Ref<VLImage>& photo)
@@ -34,7 +34,7 @@ class Marker {
 };
 
 static Ref<VLImage> withPeopleTinted(const Ref<VLImage>& photo) {
-  // The mask has a size of its own, and lies in the red channel.
+  // The mask has a size of its own, and is in the red channel.
   const auto mask = photo->imageByApplyingFilter("VLPersonSegmentation");
   const auto overPhoto = LXAffineTransformMakeScale(photo->extent().width / mask->extent().width,
                                                     photo->extent().height / mask->extent().height);

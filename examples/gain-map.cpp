@@ -1,4 +1,4 @@
-// Writes a JPEG that bright displays show two stops brighter and all others as it is, and reads it back both ways:
+// Writes a JPEG file that is two stops brighter on HDR displays, and reads both versions of the image:
 //
 //   gain-map photo.jpg out.jpg
 #include <Velorin/Velorin.h>

@@ -1,4 +1,4 @@
-// A photo as it is, as a portrait, and through filters of six families, side by side with their names:
+// Shows a photo as it is, as a portrait, and through six filters, with their names:
 //
 //   gallery photo.jpg gallery.jpg
 #include <Velorin/Velorin.h>
@@ -13,7 +13,7 @@ static Ref<VLImage> moved(const Ref<VLImage>& image, double x, double y) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
 }
 
-// The middle of the photo, filling the square.
+// Returns the centre of the photo, filling the square.
 static Ref<VLImage> squared(const Ref<VLImage>& photo) {
   const LXRect all = photo->extent();
   const double scale = kSide / std::min(all.width, all.height);
@@ -23,7 +23,7 @@ static Ref<VLImage> squared(const Ref<VLImage>& photo) {
       ->imageByCroppingToRect(kSquare);
 }
 
-// The photo has no depth of its own: the mask of its people stands in for their nearness.
+// The photo has no disparity map, so the mask of its people serves as one.
 static Ref<VLImage> asPortrait(const Ref<VLContext>& context, const Ref<VLImage>& photo) {
   const auto mask = photo->imageByApplyingFilter("VLPersonSegmentation", {{"inputQualityLevel", 1}});
   const auto people = mask->imageByApplyingTransform(

@@ -1,4 +1,4 @@
-// A flower of glass: one petal, turned, coloured and blended into rings.
+// A flower of glass: one petal, rotated, coloured and blended into rings.
 //   glass-flower [file.png]
 #include <Velorin/VLBlendKernel.h>
 #include <Velorin/VLColor.h>
@@ -10,7 +10,7 @@
 
 constexpr double kSide = 1600, kPetalWidth = 360, kPetalLength = 720;
 
-// How bright the petal is: clear glass with a bright rim and a vein.
+// Returns the brightness of the petal at a point: dark glass with a bright rim and a vein.
 float brightness(double x, double y) {
   const double along = y / kPetalLength,
                half = kPetalWidth / 2 * std::pow(std::sin(std::numbers::pi * std::sqrt(along)), 0.8);
@@ -20,7 +20,7 @@ float brightness(double x, double y) {
   return float(edge * std::min(1.0, 0.10 + 0.25 * along + 0.75 * rim + 0.4 * vein));
 }
 
-// Pixels of a function: Velorin asks for those that it needs.
+// An image whose pixels come from a function. A render calls it for the pixels that it needs.
 Ref<VLImage> petal() {
   return VLImage::withImageProvider(
       [](void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height) {
@@ -37,7 +37,7 @@ int main(int argc, char** argv) {
   const auto one = petal();
   const auto light = VLBlendKernel::screen(), tint = VLBlendKernel::componentMultiply();
 
-  // Nothing is computed here: a recipe grows.
+  // This only adds steps to the recipe, and computes nothing.
   auto picture = VLImage::imageWithColor(VLColor::colorWithRed(0.03, 0.03, 0.09));
   constexpr double kGlass[][3] = {{0.05, 0.30, 0.60}, {0.20, 0.20, 0.70}, {0.50, 0.10, 0.55},
                                   {0.80, 0.12, 0.30}, {0.95, 0.30, 0.10}, {1.00, 0.60, 0.10}};
@@ -57,7 +57,7 @@ int main(int argc, char** argv) {
     }
   }
 
-  // Now it is rendered, and written as a file.
+  // This renders the image and writes the file.
   const char* path = argc > 1 ? argv[1] : "glass-flower.png";
   Ref<BWError> error;
   if (!VLContext::context()->writePNGRepresentationOfImage(

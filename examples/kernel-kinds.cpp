@@ -1,5 +1,5 @@
-// A photo through a colour, a warp, a general and a blend kernel, and through one that was compiled beforehand, from
-// left to right:
+// Applies a colour, a warp, a general and a blend kernel to a photo, and one that was compiled beforehand. The results
+// are side by side:
 //
 //   kernel-kinds photo.jpg build/release/examples/kernel-kinds.quarnlib out.png
 #include <Velorin/Velorin.h>

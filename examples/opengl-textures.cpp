@@ -1,9 +1,9 @@
-// A program that draws with OpenGL itself. It hands the library a texture, and gets the filtered picture in another
-// texture and in its own framebuffer. The file shows that framebuffer: the two textures as the program draws them, and
-// on the right what the library drew.
+// An application that uses OpenGL itself. The library filters its texture into another texture, and draws into its
+// framebuffer. The file shows the framebuffer: the two textures, drawn by the application, and on the right the
+// library's drawing.
 //   opengl-textures [file.png]
 //
-// Beside the library it is linked with -lEGL and -lGL.
+// Link it with -lEGL and -lGL, too.
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
 #include <GL/gl.h>
@@ -16,7 +16,7 @@
 constexpr int kSide = 400, kWidth = 3 * kSide;
 constexpr LXRect kPicture{0, 0, kSide, kSide};
 
-// A buffer stands in for the window, so that this runs without a display.
+// An EGL buffer takes the place of a window, so that this runs without a display.
 bool makeContextCurrent() {
   const EGLDisplay display = eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, nullptr, nullptr);
   const EGLint wanted[] = {
@@ -48,7 +48,7 @@ void drawColorWheel() {
   glEnd();
 }
 
-// With what the left of the framebuffer shows. It stays bound.
+// Makes a texture of the left part of the framebuffer. It stays bound.
 GLuint newTexture() {
   GLuint name = 0;
   glGenTextures(1, &name);
@@ -73,7 +73,7 @@ int main(int argc, char** argv) {
     return 1;
   }
   glMatrixMode(GL_PROJECTION);
-  glOrtho(0, kWidth, 0, kSide, -1, 1);  // the library draws where the matrices say, too
+  glOrtho(0, kWidth, 0, kSide, -1, 1);  // drawImage uses these matrices, too
   drawColorWheel();
   const GLuint original = newTexture(), filtered = newTexture();
   glColor3d(1, 1, 1);
@@ -90,7 +90,7 @@ int main(int argc, char** argv) {
   context->render(twirled, filtered, kPicture, sRGB);
   context->drawImage(twirled->imageByClampingToExtent()->imageByApplyingFilter("VLBloom", {{"inputIntensity", 1}}),
                      LXPoint{2 * kSide, 0}, kPicture);
-  drawBoundTexture(kSide);  // nothing has to be set again
+  drawBoundTexture(kSide);  // the library restores the state of OpenGL
 
   std::vector<uint32_t> pixels(size_t{kWidth} * kSide);
   glReadPixels(0, 0, kWidth, kSide, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());

@@ -1,5 +1,5 @@
-// A filter class of one's own, which is then listed, described and applied like those of the library, and a look that
-// is made of two filters:
+// A filter class of your own, which is listed, described and applied like those of the library, and a look that
+// combines two filters:
 //
 //   own-filter photo.jpg out.png
 #include <Velorin/Velorin.h>
@@ -36,13 +36,18 @@ int main(int count, char** words) {
   for (const std::string& name : VLFilter::filterNamesInCategory(kVLCategoryStylize))
     std::printf("%s: %s\n", name.c_str(), VLFilter::localizedDescriptionForFilterName(name).c_str());
 
-  const auto sepia = VLFilter::filterWithName("VLSepiaTone");
+  const auto sepia = VLFilter::filterWithName("VLSepiaTone", {{"inputIntensity", 0.4}});
   const auto vignette = VLFilter::filterWithName("VLVignette", {{"inputIntensity", 1}});
   const auto look = make<VLFilterGenerator>();
   look->connectObject(sepia, "outputImage", vignette, "inputImage");
   look->exportKey("inputImage", sepia);
   look->exportKey("inputIntensity", sepia, "inputAge");
   look->exportKey("outputImage", vignette);
+
+  const auto age = as<BWDictionary>((*sepia->attributes())["inputIntensity"]->copy());
+  age->set(kVLAttributeDisplayName, "Age");
+  age->set(kVLAttributeDefault, 0.4);
+  look->setAttributesForExportedKey(age, "inputAge");
   look->registerFilterName("OldPhoto");
   const auto old = glowing->imageByApplyingFilter("OldPhoto", {{"inputAge", 0.7}});
 

@@ -1,5 +1,5 @@
-// A kernel of one's own: what the compiler says of a wrong one, the picture that the right one makes alone, and the
-// same among built-in filters, all of them fused into one pass over the pixels.
+// A kernel of your own. Prints the compiler's messages for a kernel with errors. Then draws the correct one, alone and
+// between filters of the library, with which it is fused into one pass.
 //   own-kernel [file.png]
 #include <Velorin/Velorin.h>
 
@@ -10,7 +10,7 @@
 
 constexpr int kSide = 800;
 
-// A map: hills from a few waves, coloured by height, with a line at every step up.
+// Draws a map: hills made of a few waves, coloured by height, with contour lines.
 constexpr const char* kMap = R"(
 float height(vec2 p) {
   float h = sin(p.x * 1.1 + 1.3 * sin(p.y * 0.7)) + sin(p.y * 1.3 + 1.7 * sin(p.x * 0.5 + 1.0));
@@ -27,8 +27,8 @@ kernel vec4 map(float scale, float steps) {
 }
 )";
 
-// The same in the language of the GPU. It could as well be compiled ahead, `quarnc -vlkernel -o map.quarnlib map.qrn`,
-// and loaded by VLColorKernel::kernelWithFunctionName("map", BWURL::fileURLWithPath("map.quarnlib")).
+// The same in the GPU language. You can also compile it beforehand, `quarnc -vlkernel -o map.quarnlib map.qrn`, and
+// load it by VLColorKernel::kernelWithFunctionName("map", BWURL::fileURLWithPath("map.quarnlib")).
 constexpr const char* kSameMap = R"(
 #include <Velorin/Velorin.h>
 using namespace quarn;
@@ -59,7 +59,7 @@ std::vector<float> pixels(const Ref<VLContext>& context, const Ref<VLImage>& ima
 }
 
 int main(int argc, char** argv) {
-  // Messages say where the fault is, here and in the log that is handed over.
+  // The messages have the position of each error, in the log and in the array that is returned.
   const auto messages = make<BWArray>();
   VLKernel::kernelsWithString("kernel vec4 faulty(__sample s) {\n  return s * strength;\n}", messages);
   for (const auto& entry : *messages) {

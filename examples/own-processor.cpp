@@ -1,4 +1,4 @@
-// C++ code as a step of a recipe. It sorts the pixels of each row by their brightness, which no kernel could:
+// C++ code as a step of a recipe. It sorts the pixels of each row by brightness, which a kernel can't do:
 //
 //   own-processor photo.jpg out.png
 #include <Velorin/Velorin.h>
@@ -16,7 +16,7 @@ class RowSorter final : public VLImageProcessorKernel {
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
 
-  // Any part of a row needs the whole row.
+  // To compute any part of a row, the whole row is needed.
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect& rect) const override {
     const LXRect whole = as<VLVector>((*arguments)["extent"])->LXRectValue();
     return {whole.x, rect.y, whole.width, rect.height};
@@ -45,7 +45,7 @@ int main(int count, char** words) {
 
   const auto sorted = RowSorter::shared().applyWithExtent(photo->extent(), {photo}, {{"extent", photo->extent()}});
 
-  // Only the lower half shows, so only that is sorted.
+  // Only the lower half is visible, so only this half is sorted.
   const LXRect half{0, 0, photo->extent().width, std::floor(photo->extent().height / 2)};
   Ref<BWError> error;
   if (!VLContext::context()->writePNGRepresentationOfImage(

@@ -1,10 +1,9 @@
-// Opens a photo, applies filters by name, and writes the result under every name given, in the format that its ending
-// tells:
+// Opens a photo, applies filters by name, and writes the result to each file, in the format of the file's extension:
 //
 //   photo holiday.jpg VLSepiaTone,inputIntensity=0.6 VLGaussianBlur,inputRadius=2 --deep out.png out.heic out.exr
 //
-// Files after --deep have more than 8 bits where their format can. For small pictures, let the photo be read at a half,
-// a quarter or an eighth of its size, which takes less time than to read it whole:
+// Files after --deep have more than 8 bits if their format allows it. For small results, --part 2, 4 or 8 reads the
+// photo at a half, a quarter or an eighth of its size, which is faster:
 //
 //   photo --part 8 holiday.jpg VLLanczosScaleTransform,inputScale=0.8 small.jpg
 #include <Velorin/Velorin.h>
@@ -13,7 +12,7 @@
 #include <cstdlib>
 #include <string>
 
-// A filter's name and its numbers, as above.
+// Applies a filter that is given by its name and numbers, as above.
 static Ref<VLImage> filtered(const Ref<VLImage>& image, const std::string& words) {
   const size_t end = words.find(',');
   auto inputs = make<BWDictionary>();
@@ -25,7 +24,7 @@ static Ref<VLImage> filtered(const Ref<VLImage>& image, const std::string& words
   const auto apply = [&](const Ref<VLImage>& to) { return to->imageByApplyingFilter(words.substr(0, end), inputs); };
   const auto result = apply(image);
   const LXRect all = image->extent();
-  // What blurs or glows mixes in the clear around a picture, and widens it. A JPEG would have a dark frame.
+  // Blurs and glows mix in the transparent pixels around an image, and widen it. A JPEG file would get a dark frame.
   return result->extent().x < all.x ? apply(image->imageByClampingToExtent())->imageByCroppingToRect(all) : result;
 }
 
@@ -34,7 +33,7 @@ static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, cons
   const auto url = BWURL::fileURLWithPath(path);
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
   const std::string type = url->pathExtension();
-  if (type == "jpg" || type == "jpeg") {  // without transparency, what is clear would be black
+  if (type == "jpg" || type == "jpeg") {  // which has no transparency: transparent pixels would be black
     const auto page = VLImage::whiteImage()->imageByCroppingToRect(image->extent());
     return context->writeJPEGRepresentationOfImage(image->imageByCompositingOverImage(page), url, space, nullptr,
                                                    error);
@@ -51,7 +50,7 @@ static bool write(const Ref<VLContext>& context, const Ref<VLImage>& image, cons
 }
 
 int main(int count, char** words) {
-  // Turned upright, as the camera noted.
+  // Rotate the photo upright, as the camera noted.
   Ref<BWDictionary> options = {{kVLImageApplyOrientationProperty, true}};
   if (count > 2 && words[1] == std::string("--part")) {
     options->set(kLXImageSourceSubsampleFactor, std::atoi(words[2]));
@@ -61,7 +60,7 @@ int main(int count, char** words) {
     std::fprintf(stderr, "photo [--part 2|4|8] <file> [<filter>[,<input>=<number>]...]... [--deep] <file>...\n");
     return 2;
   }
-  // Made first, a context gets ready while the photo is read.
+  // Make the context first: it prepares itself while the photo is read.
   const auto context = VLContext::context();
   auto image = VLImage::imageWithContentsOfFile(words[1], options);
   if (!image) {
@@ -85,7 +84,7 @@ int main(int count, char** words) {
         return 1;
       }
     } else if (Ref<BWError> error; !write(context, image, word, deep, &error)) {
-      // The first error says what failed, those under it why.
+      // The first error says what failed, the errors under it why.
       for (; error; error = as<BWError>((*error->userInfo())[kBWUnderlyingErrorKey]))
         std::fprintf(stderr, "%s: %s\n", words[i], error->localizedDescription().c_str());
       return 1;

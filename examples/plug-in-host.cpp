@@ -1,4 +1,4 @@
-// Loads a plug-in, names the filters that it brings, and applies them all to a photo:
+// Loads a plug-in, prints the names of its filters, and applies them all to a photo:
 //
 //   plug-in-host build/release/examples/plug-in/Sample.plugin photo.jpg out.png
 #include <Velorin/Velorin.h>
@@ -21,7 +21,7 @@ int main(int count, char** words) {
   for (const std::string& name : after) {
     if (std::ranges::count(before, name)) continue;
     std::printf("%s\n", name.c_str());
-    // The filter of a kernel file has no extent of its own.
+    // Filters from kernel files have an infinite extent.
     image = image->imageByApplyingFilter(name)->imageByCroppingToRect(photo->extent());
   }
 

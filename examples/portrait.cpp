@@ -1,11 +1,14 @@
 // Blurs the background of a photo as a wide lens would:
 //
-//   portrait holiday.heic out.jpg                          a file that holds its disparity
-//   portrait photo.jpg disparity.tif out.jpg --aperture 2  or the two apart; the disparity is in 1 / metres
+//   portrait holiday.heic out.jpg                          a file with a disparity map
+//   portrait photo.jpg disparity.tif out.jpg --aperture 2  or the map in a file of its own, in 1/m
 //
-// --matte <file> tells where the person is, --focus <x>,<y> what is sharp (0 to 1, from the bottom left), --version 1
-// to 3 how to render, and --shape what lights become in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1,
-// lens2.
+// Options:
+//   --matte <file>      a mask of the person
+//   --focus <x>,<y>     the sharp point, from 0 to 1, counted from the bottom left
+//   --version <1 to 3>  the version of the renderer
+//   --shape <name>      the shape of blurred lights in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1,
+//   lens2
 #include <Velorin/Velorin.h>
 
 #include <cstdio>
@@ -14,7 +17,7 @@
 #include <string>
 #include <vector>
 
-// Maps hold numbers, not colours.
+// Opens a map without a colour space, because it holds numbers, not colours.
 static Ref<VLImage> openMap(const std::string& path) {
   return VLImage::imageWithContentsOfFile(path, {{kVLImageColorSpace, BWNull::null()}});
 }
@@ -39,7 +42,7 @@ int main(int count, char** words) {
         "portrait <photo> [<disparity>] <out.jpg> [--matte <file>] [--focus <x>,<y>] [--aperture <f-number>] "
         "[--version <1 to 3>] [--shape <name>]");
 
-  // Either way the context finds the faces, which then stay sharp.
+  // Both functions also find the faces, to keep them sharp.
   const auto context = VLContext::context();
   Ref<VLFilter> effect;
   if (files.size() == 2) {

@@ -1,4 +1,4 @@
-// Everyday tasks, a function for each. Their pictures go into the folder where the program runs:
+// Everyday tasks, a function for each. Writes the results to the current folder:
 //
 //   recipes photo.jpg logo.png mask.png
 #include <Velorin/Velorin.h>
@@ -20,6 +20,18 @@ static Ref<VLImage> thumbnail(const std::string& path, int side) {
                                                  {kVLImageToneMapHDRtoSDR, true}});
 }
 
+// The small image that the file itself carries, if it is large enough. It may still show what was cropped or covered.
+static Ref<VLImage> quickThumbnail(const std::string& path, int side) {
+  auto source = LXImageSourceCreateWithURL(BWURL::fileURLWithPath(path));
+  auto own = LXImageSourceCreateThumbnailAtIndex(source, 0);
+  double longer = std::max(own->width(), own->height());
+  if (longer < side) return thumbnail(path, side);
+  auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
+  return VLImage::imageWithLXImage(own)
+      ->imageByApplyingOrientation((*properties)["Orientation"]->intValue())
+      ->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", side / longer}});
+}
+
 static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int columns, int side) {
   const int rows = (int(paths.size()) + columns - 1) / columns, step = side + 10;
   auto sheet = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 10. + columns * step, 10. + rows * step});
@@ -35,7 +47,7 @@ static Ref<VLImage> contactSheet(const std::vector<std::string>& paths, int colu
   return sheet->imageBySettingProperties(make<BWDictionary>());
 }
 
-// Ends lines at spaces, so that none is wider than `limit`.
+// Breaks lines at spaces, so that none is wider than `limit` pixels.
 static std::string inLines(std::string words, const Ref<BWDictionary>& style, double limit) {
   const auto isTooLong = [&](const std::string& line) {
     auto text = VLImage::imageWithAttributedString(make<BWAttributedString>(line, style), kVLFormatRGBA8);
@@ -68,7 +80,7 @@ static Ref<VLImage> captioned(const Ref<VLImage>& photo, const std::string& word
       ->imageBySettingProperties(photo->properties());
 }
 
-// A card of so many millimetres, with the words below the photo.
+// Makes a card with the words below the photo. Width and height are in millimetres.
 static Ref<VLImage> card(const Ref<VLImage>& photo, const std::string& words, double width, double height) {
   const double dpi = 300, mm = dpi / 25.4, point = dpi / 72, bleed = 3 * mm;
   const LXRect page{0, 0, std::round(width * mm + 2 * bleed), std::round(height * mm + 2 * bleed)};
@@ -118,7 +130,7 @@ static Ref<VLImage> described(const Ref<VLImage>& photo, const std::string& titl
   return photo->imageBySettingProperties(properties);
 }
 
-// The photo's own colour space, unless 8 bits are too few for its light.
+// Returns the photo's own colour space, or sRGB if 8 bits are too few for its range of brightness.
 static Ref<LXColorSpace> spaceForJPEG(const Ref<VLImage>& photo) {
   auto space = photo->colorSpace();
   bool bright = LXColorSpaceIsHDR(space) || LXColorSpaceUsesExtendedRange(space);
@@ -158,7 +170,7 @@ static Ref<VLImage> elsewhere(const Ref<VLImage>& photo, const Ref<VLImage>& pla
                                       {{"inputBackgroundImage", ground}, {"inputMaskImage", mask}});
 }
 
-// What lies around the opaque parts of `hidden`, blurred and spread over them.
+// Blurs the photo without the opaque parts of `hidden`, and fills these with the colours around them.
 static Ref<VLImage> surroundings(const Ref<VLImage>& photo, const Ref<VLImage>& hidden, double radius) {
   auto rest = photo->imageByApplyingFilter("VLSourceOutCompositing", {{"inputBackgroundImage", hidden}});
   return rest->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}})
@@ -166,7 +178,7 @@ static Ref<VLImage> surroundings(const Ref<VLImage>& photo, const Ref<VLImage>& 
       ->imageBySettingAlphaOneInExtent(photo->extent());
 }
 
-// `people` are cut out of the photo.
+// Blurs the background of `people`, who were cut out of the photo.
 static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& people, double radius) {
   auto soft = surroundings(photo, people, radius);
   return people->imageByCompositingOverImage(soft)->imageByCroppingToRect(photo->extent());
@@ -183,6 +195,30 @@ static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
                                         {{"inputExtent", photo->extent()}, {"inputRadius", radius}});
   auto round = photo->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", shape->outputImage()}});
   return round->imageByCompositingOverImage(VLImage::whiteImage()->imageByCroppingToRect(photo->extent()));
+}
+
+// Renders a rectangle of an image into memory of its own.
+static Ref<VLImage> copied(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& part) {
+  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  size_t width = size_t(part.width), height = size_t(part.height);
+  std::vector<uint8_t> pixels(4 * width * height);
+  context->render(image, pixels.data(), ptrdiff_t(4 * width), part, kVLFormatRGBA8, sRGB);
+  return VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size()), 4 * width,
+                                      {part.width, part.height}, kVLFormatRGBA8, sRGB)
+      ->imageByApplyingTransform(LXAffineTransformMakeTranslation(part.x, part.y));
+}
+
+// Draws a stroke of the brush. Returns the old pixels of its rectangle, for undo.
+static Ref<VLImage> paint(const Ref<VLContext>& context, const Ref<VLImageAccumulator>& canvas,
+                          const Ref<VLImage>& brush, const std::vector<LXPoint>& points) {
+  auto before = canvas->image();
+  LXRect changed = LXRectNull;
+  for (auto point : points) {
+    auto dab = brush->imageByApplyingTransform(LXAffineTransformMakeTranslation(point.x, point.y));
+    canvas->setImage(dab->imageByCompositingOverImage(canvas->image()), dab->extent());
+    changed = LXRectUnion(changed, dab->extent());
+  }
+  return copied(context, before, LXRectIntersection(changed, canvas->extent()));
 }
 
 static Ref<VLImage> redInGray(const Ref<VLImage>& photo) {
@@ -230,7 +266,7 @@ static Ref<VLImage> withoutPaper(const Ref<VLImage>& photo, const Ref<VLColor>& 
   return cut->applyWithExtent(photo->extent(), {photo, seen, filled, paper});
 }
 
-// `noise` is how much the pixels of one colour differ, from 0 to 1 as files store them.
+// `noise` is the difference between pixels of one colour, from 0 to 1 in the values that files store.
 static Ref<VLImage> denoised(const Ref<VLImage>& photo, double noise) {
   return photo->imageByApplyingFilter("VLLinearToSRGBToneCurve")
       ->imageByApplyingFilter("VLCheapBilateral", {{"inputSigmaSpace", 2}, {"inputSigmaRange", 3 * noise}})
@@ -276,7 +312,7 @@ static Ref<VLImage> laidStraight(const Ref<VLContext>& context, const Ref<VLImag
       ->imageByCroppingToRect(page->extent());
 }
 
-// The one pixel that a filter such as VLAreaAverage makes of a rectangle, in linear light.
+// Returns the pixel that a measuring filter, such as VLAreaAverage, computes of a rectangle, in linear values.
 static std::array<float, 4> measured(const Ref<VLContext>& context, const Ref<VLImage>& photo, const char* filter,
                                      const LXRect& rect) {
   auto pixel = photo->imageByApplyingFilter(filter, {{"inputExtent", rect}});
@@ -297,7 +333,7 @@ static Ref<VLImage> compressed(const Ref<VLContext>& context, const Ref<VLImage>
   return bright->imageByApplyingFilter("VLToneMapHeadroom", {{"inputSourceHeadroom", std::max({r, g, b})}});
 }
 
-// Of a plane of luma and one of chroma in HD's colours, each row so many bytes behind the one above it.
+// Makes a video frame over existing memory in the layout NV12, with the matrix of HD videos.
 static Ref<DQPixelBuffer> frameOver(void* memory, size_t width, size_t height, size_t bytesPerRow) {
   auto layout = PlexaLayout(width, height, bytesPerRow, '420v');
   layout->clientAddress = memory;
@@ -306,21 +342,21 @@ static Ref<DQPixelBuffer> frameOver(void* memory, size_t width, size_t height, s
   return frame;
 }
 
-static Ref<VLImage> nextPicture(const Ref<DQPixelBuffer>& frame, const std::function<void()>& capture) {
+static Ref<VLImage> nextFrame(const Ref<DQPixelBuffer>& frame, const std::function<void()>& capture) {
   PlexaLock(frame->plexa(), 0);
   capture();
   PlexaUnlock(frame->plexa(), 0);
   return VLImage::imageWithDQPixelBuffer(frame);
 }
 
-// Both hold frames such as ffmpeg's nv12, one behind the other.
-static void editFilm(const Ref<VLContext>& context, FILE* film, FILE* edited, size_t width, size_t height) {
+// Reads frames in ffmpeg's layout nv12 from `video`, and writes the filtered ones to `edited`.
+static void editVideo(const Ref<VLContext>& context, FILE* video, FILE* edited, size_t width, size_t height) {
   std::vector<char> seen(PlexaLayout(width, height, width, '420v')->allocSize), made(seen.size());
   auto from = frameOver(seen.data(), width, height, width), to = frameOver(made.data(), width, height, width);
   for (bool more = true;;) {
-    auto picture = nextPicture(from, [&] { more = std::fread(seen.data(), seen.size(), 1, film) == 1; });
+    auto image = nextFrame(from, [&] { more = std::fread(seen.data(), seen.size(), 1, video) == 1; });
     if (!more) break;
-    context->render(picture->imageByApplyingFilter("VLSepiaTone"), to);
+    context->render(image->imageByApplyingFilter("VLSepiaTone"), to);
     PlexaLock(to->plexa(), kPlexaLockReadOnly);
     std::fwrite(made.data(), made.size(), 1, edited);
     PlexaUnlock(to->plexa(), kPlexaLockReadOnly);
@@ -334,7 +370,7 @@ static Ref<VLImage> beforeAndAfter(const Ref<VLImage>& photo, const Ref<VLImage>
   return edited->imageByCroppingToRect(right)->imageByCompositingOverImage(photo->imageByCroppingToRect(left));
 }
 
-// Draws a frame for each place of a slider, and answers the milliseconds that one takes.
+// Draws 60 frames while a slider moves. Returns the time for one in milliseconds.
 static double preview(const Ref<VLContext>& context, const Ref<VLImage>& small, const Ref<LXColorSpace>& screen) {
   const size_t width = size_t(small->extent().width), height = size_t(small->extent().height);
   std::vector<uint8_t> window(4 * width * height);
@@ -356,12 +392,13 @@ int main(int count, char** words) {
       words[1], {{kVLImageApplyOrientationProperty, true}, {kVLImageToneMapHDRtoSDR, true}});
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const bool isGray = LXColorSpaceGetModel(photo->colorSpace()) == kLXColorSpaceModelMonochrome;
-  const auto space = isGray ? sRGB : spaceForJPEG(photo);  // the pictures made of a gray photo have colours
+  const auto space = isGray ? sRGB : spaceForJPEG(photo);  // the results of a gray photo have colours
   const auto write = [&](const char* name, const Ref<VLImage>& image) {
     if (!context->writeJPEGRepresentationOfImage(image, BWURL::fileURLWithPath(name), space))
       std::fprintf(stderr, "%s can't be written.\n", name), std::exit(1);
   };
   write("thumbnail.jpg", thumbnail(words[1], 320));
+  write("quick.jpg", quickThumbnail(words[1], 100));
   write("sheet.jpg", contactSheet({words[1], words[2], words[3]}, 2, 100));
   write("caption.jpg", captioned(photo, "A summer by the sea"));
   write("card.jpg",
@@ -379,6 +416,13 @@ int main(int count, char** words) {
   write("half.jpg", watermarked(grayOutside(photo->imageByCroppingToRect(right), words[3]), logo));
   write("soft.jpg", softBehind(beforeAndAfter(photo, VLImage::whiteImage()), photo->imageByCroppingToRect(left), 12));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
+  const auto canvas = VLImageAccumulator::imageAccumulatorWithExtent(photo->extent(), kVLFormatRGBA8);
+  canvas->setImage(photo);
+  const auto brush = VLImage::redImage()->imageByCroppingToRect({-10, -10, 20, 20});
+  const auto undo = paint(context, canvas, brush, {{0, 100}, {15, 100}, {30, 100}});
+  write("painted.jpg", canvas->image());
+  canvas->setImage(undo, undo->extent());
+  write("undone.jpg", canvas->image());
   write("red.jpg", redInGray(photo));
   const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);
   const auto hair =
@@ -415,19 +459,19 @@ int main(int count, char** words) {
   write("balanced.jpg", balanced(context, warm, card));
   write("compressed.jpg", compressed(context, photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}})));
   std::vector<uint8_t> camera(768 * 480 * 3 / 2);
-  write("frame.jpg", nextPicture(frameOver(camera.data(), 640, 480, 768), [&] {
+  write("frame.jpg", nextFrame(frameOver(camera.data(), 640, 480, 768), [&] {
           std::fill_n(camera.begin(), 768 * 480, 63);
           for (size_t i = 768 * 480; i < camera.size(); i += 2) camera[i] = 102, camera[i + 1] = 240;
         }));
-  FILE *film = std::tmpfile(), *edited = std::tmpfile();
+  FILE *video = std::tmpfile(), *edited = std::tmpfile();
   for (int i = 0; i < 2; i++) {
-    std::fwrite(camera.data(), 640 * 480, 1, film);
-    std::fwrite(&camera[768 * 480], 640 * 240, 1, film);
+    std::fwrite(camera.data(), 640 * 480, 1, video);
+    std::fwrite(&camera[768 * 480], 640 * 240, 1, video);
   }
-  std::rewind(film);
-  editFilm(context, film, edited, 640, 480);
+  std::rewind(video);
+  editVideo(context, video, edited, 640, 480);
   std::fseek(edited, 640 * 720, SEEK_SET);
-  write("film.jpg", nextPicture(frameOver(camera.data(), 640, 480, 640), [&] {
+  write("video.jpg", nextFrame(frameOver(camera.data(), 640, 480, 640), [&] {
           if (!std::fread(camera.data(), 640 * 720, 1, edited)) std::exit(1);
         }));
   write("compared.jpg", beforeAndAfter(photo, photo->imageByApplyingFilter("VLSepiaTone")));

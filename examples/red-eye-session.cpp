@@ -1,8 +1,8 @@
-// Repairs red eyes as a camera program would, in a pixel buffer and with a darker copy of the same exposure:
+// Repairs red eyes as a camera application does: in a pixel buffer, with a darker copy of the same exposure:
 //
 //   red-eye-session party.jpg out.png [tuning]     tuning 5 repairs more faces than the default, 0
 //
-// With VL_LOG_DUALRED=1 it tells why it leaves a face as it is.
+// VL_LOG_DUALRED=1 logs why a face isn't repaired.
 #include <Velorin/Velorin.h>
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // Finds the red eyes in a photo and repairs them:
 //
-//   red-eye party.jpg out.jpg     writes the repaired photo, and the repairs by themselves to out.xmp
-//   red-eye party.jpg out.jpg repairs.xmp     replays such repairs without a search, on the photo at any size
+//   red-eye party.jpg out.jpg     writes the repaired photo, and stores the repairs in out.xmp
+//   red-eye party.jpg out.jpg repairs.xmp     applies stored repairs without a search, at any size of the photo
 #include <Velorin/Velorin.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Runs a trained model on a photo, and writes the picture that it answers:
+// Runs a trained model on a photo, and writes the resulting image:
 //
 //   run-model style.onnx photo.jpg out.png
 #include <Velorin/Velorin.h>
@@ -15,7 +15,8 @@ int main(int count, char** words) {
   const auto model = NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath(path), nullptr, &error);
   if (!model) return std::fprintf(stderr, "%s\n", error->localizedDescription().c_str()), 1;
 
-  // Arrays get linear light, and nearly all networks have learnt sRGB. What a file denotes as a picture needs no help.
+  // Arrays get linear values, but nearly all networks were trained with sRGB. Inputs of the type "image" are converted
+  // automatically.
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const bool takesArray = model->modelDescription().inputs[0].type == NQFeatureTypeMultiArray;
   const auto seen = takesArray ? photo->imageByColorMatchingWorkingSpaceToColorSpace(sRGB) : photo;

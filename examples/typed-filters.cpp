@@ -1,4 +1,4 @@
-// Filters whose inputs the compiler checks: a glowing plate of gold, on crystals, in typed-filters.png.
+// Uses filters whose inputs the compiler checks. Draws a glowing plate of gold on crystals, in typed-filters.png.
 #include <Velorin/Velorin.h>
 
 int main() {

@@ -1,4 +1,4 @@
-// For classes that archive themselves: geometry as objects, and a reader that lets the usual values in.
+// Helpers for classes that archive themselves: geometry as objects, and a reader that allows the usual classes.
 #pragma once
 #include "Basework/Array.h"
 #include "Basework/Value.h"
@@ -6,16 +6,16 @@
 
 Ref<BWValue> valueWithPoint(LXPoint);
 Ref<BWValue> valueWithRect(const LXRect&);
-// Zero for a value of something else.
+// Return zeros if the value holds something else.
 LXPoint pointFromValue(const Ref<BWValue>&);
 LXRect rectFromValue(const Ref<BWValue>&);
 
-// Six and four numbers, of single precision.
+// Return arrays of six and of four numbers, in single precision.
 Ref<BWArray> VL_arrayWithAffineTransform(const LXAffineTransform&);
 Ref<BWArray> VL_arrayWithRect(const LXRect&);
-// The identity and the null rectangle for arrays of another length.
+// Return the identity and the null rectangle for arrays of another length.
 LXAffineTransform VL_affineTransform(const Ref<BWArray>&);
 LXRect VL_rect(const Ref<BWArray>&);
 
-// As bwUnarchivedObject, with these allowed beside the class: collections, plain values, vectors, images and filters.
+// As bwUnarchivedObject, but also allows collections, plain values, vectors, images and filters.
 Ref<BWObject> unarchiveObjectOfClassAllowCommon(const BWClass&, const Ref<BWData>& archive);

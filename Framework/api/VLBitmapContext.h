@@ -1,20 +1,20 @@
 #pragma once
 #include "Velorin/VLContext.h"
 
-// A context that draws into one bitmap of the client's, whose pixels lie where the bounds say.
+// A context that draws into one bitmap of yours. The bounds say which pixels of the drawing it holds.
 class VLBitmapContext : public VLContext {
   BW_CLASS(VLBitmapContext)
   VLBitmapContext() = default;
-  static Ref<VLBitmapContext> context() { return contextWithOptions(nullptr); }  // without a bitmap so far
+  static Ref<VLBitmapContext> context() { return contextWithOptions(nullptr); }  // has no bitmap yet
   static Ref<VLBitmapContext> contextWithOptions(const Ref<BWDictionary>&);
-  // Nil, with a message in the log, when the bitmap won't do.
+  // Nil, with a message in the log, if the bitmap isn't supported.
   static Ref<VLBitmapContext> contextWithBitmap(void*, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
                                                 const Ref<BWDictionary>& options = nullptr);
-  // Another bitmap, or none. False when it won't do; there is none then.
+  // Changes the bitmap, or removes it. Returns false if the new one isn't supported; the context has none then.
   bool setBitmap(void*, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat);
   LXRect bounds() const override;
-  // Everything in the bitmap that the image doesn't cover becomes clear, also when it covers nothing. The rectangles
-  // say where the image goes and how large it gets, not how much of it: to draw a part alone, crop it.
+  // Pixels that the image doesn't cover become transparent, even if it covers none. The rectangles only give the
+  // position and the scale: to draw a part of the image, crop it.
   void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect) override;
   using VLContext::drawImage;
 

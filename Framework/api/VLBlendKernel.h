@@ -1,18 +1,19 @@
 #pragma once
 #include "Velorin/VLColorKernel.h"
 
-// A colour kernel of two images, a foreground and a background, that knows what it makes of an image without pixels.
+// A colour kernel that blends a foreground with a background image. It knows the result where only one of them has
+// pixels.
 class VLBlendKernel : public VLColorKernel {
   BW_CLASS(VLBlendKernel)
   VLBlendKernel() = default;
   enum ExtentType : uint32_t { Union = 0, Intersection = 1, Foreground = 2, Background = 3 };
-  // Nil when the first kernel takes anything but two images.
+  // Nil if the first kernel doesn't take exactly two images.
   static Ref<VLBlendKernel> kernelWithString(std::string_view text, ExtentType = Union);
   static Ref<VLBlendKernel> cachedKernelWithString(std::string_view text, ExtentType = Union);
   VL_KERNELS_FROM_LIBRARIES(VLBlendKernel)
   static Ref<VLBlendKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);  // nil for other kinds
 
-  // What the result is when one of the images is clear. The kernels below can't be changed.
+  // What the result is where one of the images is transparent. These can't be changed for the built-in kernels below.
   bool isBackIfForeIsClear() const { return behavior(1); }
   bool isForeIfBackIsClear() const { return behavior(2); }
   bool isClearIfForeIsClear() const { return behavior(4); }
@@ -23,7 +24,7 @@ class VLBlendKernel : public VLColorKernel {
   void setIsClearIfBackIsClear(bool on) { setBehavior(8, on); }
 
   Ref<VLImage> applyWithForeground(const Ref<VLImage>& foreground, const Ref<VLImage>& background) const;
-  // Blends the colours as they are in the space.
+  // Blends the values that the colours have in that space, such as those of sRGB, as painting programs do.
   Ref<VLImage> applyWithForeground(const Ref<VLImage>& foreground, const Ref<VLImage>& background,
                                    const Ref<LXColorSpace>&) const;
 

@@ -6,15 +6,16 @@
 // An immutable colour in a colour space of its own. Without a space, components are sRGB.
 class VLColor : public BWObject {
   BW_CLASS(VLColor)
-  VLColor();  // clear
+  VLColor();  // transparent
   static Ref<VLColor> colorWithLXColor(const Ref<LXColor>&);
   static Ref<VLColor> colorWithRed(double r, double g, double b, double a = 1);
-  // Nil when the space is not an RGB space.
+  // Nil if the space is not an RGB space.
   static Ref<VLColor> colorWithRed(double r, double g, double b, double a, const Ref<LXColorSpace>&);
   static Ref<VLColor> colorWithRed(double r, double g, double b, const Ref<LXColorSpace>& space) {
     return colorWithRed(r, g, b, 1, space);
   }
-  // "1 0 0 0.5", also with a bracket before it. Three numbers are opaque, two are a gray and alpha, one is a gray.
+  // Reads a text such as "1 0 0 0.5", also with a bracket before it. Three numbers are an opaque colour, two a gray and
+  // alpha, one a gray.
   static Ref<VLColor> colorWithString(std::string_view text);
 
   static const Ref<VLColor>& blackColor();
@@ -32,7 +33,7 @@ class VLColor : public BWObject {
   Ref<LXColorSpace> colorSpace() const { return color_->colorSpace(); }
   size_t numberOfComponents() const { return color_->components().size(); }  // with alpha
   const double* components() const { return color_->components().data(); }
-  // The color itself when its space is an RGB space, else the same colour in sRGB.
+  // The colour itself if its space is an RGB space, or else the same colour in sRGB.
   const Ref<LXColor>& rgbColor() const;
   double red() const { return component(0); }
   double green() const { return component(1); }

@@ -1,7 +1,7 @@
-// The keys and words of filters and their attributes.
+// Keys and constants of filters and their attributes.
 #pragma once
 
-// What filters tell of themselves and of each input.
+// Keys of VLFilter::attributes(), for the filter and for each input.
 inline constexpr const char* kVLAttributeFilterName = "VLAttributeFilterName";
 inline constexpr const char* kVLAttributeFilterDisplayName = "VLAttributeFilterDisplayName";
 inline constexpr const char* kVLAttributeDescription = "VLAttributeDescription";
@@ -20,7 +20,7 @@ inline constexpr const char* kVLAttributeSliderMin = "VLAttributeSliderMin";
 inline constexpr const char* kVLAttributeSliderMax = "VLAttributeSliderMax";
 inline constexpr const char* kVLAttributeName = "VLAttributeName";
 
-// What an input stands for.
+// Values of kVLAttributeType.
 inline constexpr const char* kVLAttributeTypeTime = "VLAttributeTypeTime";
 inline constexpr const char* kVLAttributeTypeScalar = "VLAttributeTypeScalar";
 inline constexpr const char* kVLAttributeTypeDistance = "VLAttributeTypeDistance";
@@ -38,7 +38,7 @@ inline constexpr const char* kVLAttributeTypeImage = "VLAttributeTypeImage";
 inline constexpr const char* kVLAttributeTypeTransform = "VLAttributeTypeTransform";
 inline constexpr const char* kVLAttributeTypeGradient = "VLAttributeTypeGradient";
 
-// The kinds of effect ...
+// Categories: the kinds of effects ...
 inline constexpr const char* kVLCategoryGeometryAdjustment = "VLCategoryGeometryAdjustment";
 inline constexpr const char* kVLCategoryDistortionEffect = "VLCategoryDistortionEffect";
 inline constexpr const char* kVLCategoryBlur = "VLCategoryBlur";
@@ -53,7 +53,7 @@ inline constexpr const char* kVLCategoryReduction = "VLCategoryReduction";
 inline constexpr const char* kVLCategoryGradient = "VLCategoryGradient";
 inline constexpr const char* kVLCategoryTransition = "VLCategoryTransition";
 inline constexpr const char* kVLCategoryCompositeOperation = "VLCategoryCompositeOperation";
-// ... and what else filters are fit for. Filters of the private category are not listed unless it is asked for.
+// ... and what else filters are suitable for. Private filters are listed only if you ask for their category.
 inline constexpr const char* kVLCategoryTavrinPrivate = "VLCategoryTavrinPrivate";
 inline constexpr const char* kVLCategoryBuiltIn = "VLCategoryBuiltIn";
 inline constexpr const char* kVLCategoryStillImage = "VLCategoryStillImage";
@@ -65,14 +65,14 @@ inline constexpr const char* kVLCategoryFilterGenerator = "VLCategoryFilterGener
 inline constexpr const char* kVLCategoryLightingEffect = "VLCategoryLightingEffect";
 inline constexpr const char* kVLCategoryXMPSerializable = "VLCategoryXMPSerializable";
 
-// How much of an input's control a user interface shows at first.
+// In which sets of controls a user interface shows an input.
 inline constexpr const char* kVLUIParameterSet = "VLUIParameterSet";
 inline constexpr const char* kVLUISetBasic = "VLUISetBasic";
 inline constexpr const char* kVLUISetIntermediate = "VLUISetIntermediate";
 inline constexpr const char* kVLUISetAdvanced = "VLUISetAdvanced";
 inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
 
-// Inputs.
+// Common inputs.
 inline constexpr const char* kVLInputAngleKey = "inputAngle";
 inline constexpr const char* kVLInputAspectRatioKey = "inputAspectRatio";
 inline constexpr const char* kVLInputBackgroundImageKey = "inputBackgroundImage";
@@ -104,8 +104,9 @@ inline constexpr const char* kVLInputWidthKey = "inputWidth";
 inline constexpr const char* kVLInputVersionKey = "__inputVersion";
 inline constexpr const char* kVLOutputImageKey = "outputImage";
 
-// Options of -[VLFilter apply].
-inline constexpr const char* kVLApplyOptionExtent = "extent";           // four numbers
-inline constexpr const char* kVLApplyOptionDefinition = "definition";   // a VLFilterShape or four numbers; goes first
+// Options of VLFilter::apply.
+inline constexpr const char* kVLApplyOptionExtent = "extent";  // four numbers
+// A VLFilterShape or four numbers; overrides "extent".
+inline constexpr const char* kVLApplyOptionDefinition = "definition";
 inline constexpr const char* kVLApplyOptionUserInfo = "user_info";      // for the filter's regionOf
 inline constexpr const char* kVLApplyOptionColorSpace = "color_space";  // the space of the kernel's results

@@ -24,30 +24,30 @@ class Context;
 struct ContextOptions;
 }  // namespace VL
 
-// Renders images into memory. Any thread may use a context; renders on one context take turns, and each uses all
-// processors. What contexts keep between renders makes the next one faster, so a program has one or a few. Nothing that
-// a render calls, such as an image's provider block, renders on the same context.
+// Renders images. Thread-safe: renders on one context take turns, and each uses all CPU cores. A context keeps compiled
+// programs and intermediates, which make later renders faster, so make one or a few for the whole application. Code
+// that a render calls, such as an image's provider, must not render on the same context.
 class VLContext : public BWObject {
   BW_CLASS(VLContext)
-  VLContext();  // the stand-in for no context; context() makes one
+  VLContext();  // only for nil; context() makes one
   static Ref<VLContext> context() { return contextWithOptions(nullptr); }
-  // The options are those of VLContextOptions.h. Nil, with a message in the log, for a colour space that can't be used.
+  // VLContextOptions.h has the options. Nil, with a message in the log, for a colour space that can't be used.
   static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);
-  // On a device of <Quarn/Quarn.h>; or on a queue, where renders then take their places among the caller's own work.
-  // Handlers of a queue's command buffers take turns with those of its renders, so they never wait for one.
+  // Render on a device of <Quarn/Quarn.h>; or on a command queue, where renders are ordered with your own work.
+  // Completion handlers of that queue's command buffers must not wait for a render: its own handlers would never get
+  // their turn.
   static Ref<VLContext> contextWithQRNDevice(const Ref<QRNDevice>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLContext> contextWithQRNCommandQueue(const Ref<QRNCommandQueue>&,
                                                    const Ref<BWDictionary>& options = nullptr);
-  // Draws into a bitmap of the 2-D graphics layer, in its colours unless the options name others.
+  // Draws into a bitmap of the 2-D graphics layer, in its colour space unless the options name another.
   static Ref<VLContext> contextWithLXContext(const Ref<LXContext>&, const Ref<BWDictionary>& options = nullptr);
-  // Renders with OpenGL, knows the textures of the caller's context (<WrapGL/Context.h>) and draws where
-  // its matrices say. The pixel format may be nil; the colour space is that of the output. Nil for a context of the
-  // core profile.
+  // Renders with OpenGL. The context can read the textures of yours (<WrapGL/Context.h>) and draws where its matrices
+  // say. The pixel format may be nil; the colour space is that of the output. Nil for a context of the core profile.
   static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,
                                               const Ref<BWDictionary>& options = nullptr);
   static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,
                                               const Ref<LXColorSpace>&, const Ref<BWDictionary>& options);
-  // The same on a GPU that drives no display. Nil for an index that is not below the count.
+  // The same on a GPU without a display. Nil if the index is not below offlineGPUCount().
   static uint32_t offlineGPUCount();
   static Ref<VLContext> contextForOfflineGPUAtIndex(uint32_t, const Ref<LXColorSpace>& = nullptr,
                                                     const Ref<BWDictionary>& options = nullptr,
@@ -56,70 +56,75 @@ class VLContext : public BWObject {
                                           const Ref<BWDictionary>& options = nullptr,
                                           const Ref<LXLContext>& shared = nullptr);
 
-  // The pixels that the bounds cover, which are rounded down to whole ones; the topmost row first. With negative row
-  // bytes the address is that of the topmost row, and the others lie before it. What an image doesn't cover of them
-  // becomes clear, but one that lies wholly beside them leaves the memory untouched: clear it first if it is used
-  // again. So it stays, with a message in the log, when the format, the colour space or the row bytes won't do. Without
-  // a colour space, values are those of the working space. False when the render failed, as for lack of memory.
+  // Renders the part of the image within `bounds` into memory, top row first. The bounds are rounded down to whole
+  // pixels. `rowBytes`, the distance from one row to the next, is a multiple of 4; of 8 for half floats and two floats,
+  // and of 16 for three and four floats. If it is negative, `bitmap` is the address of the top row, and the others lie
+  // before it. Without a colour space, values are those of the working space. Pixels that the image doesn't cover
+  // become transparent; but if it covers none at all, the memory stays as it was. Returns false, with a message in the
+  // log, if the render fails or an argument isn't supported.
   bool render(const Ref<VLImage>&, void* bitmap, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,
               const Ref<LXColorSpace>&);
-  // The bounds address the same pixels of the buffer as of the image.
+  // Pixels keep their positions: those at (x, y) of the image go to (x, y) of the buffer, counted from its bottom left.
   void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
-  // Does not wait: the work goes into the command buffer, which the caller commits, or without one to the context's
-  // queue. The bottom left corner of the bounds lands on the texture's first pixel. Contexts that don't render on the
-  // GPU can only fill a texture over a surface, without a command buffer, and wait until it is filled.
+  // Renders without waiting: the work goes into the command buffer, which you commit, or without one to the context's
+  // queue. The texture's first pixel gets the bottom left corner of the bounds. Contexts that aren't `isQuarnBased()`
+  // can only fill a texture over a surface, without a command buffer, and wait until that is done.
   void render(const Ref<VLImage>&, const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>&, const LXRect& bounds,
               const Ref<LXColorSpace>&);
-  // With OpenGL, into a texture that has its storage: of GL_TEXTURE_2D, unless the target is GL_TEXTURE_RECTANGLE. The
-  // bottom left corner of the bounds lands on its first pixel. What the caller's context does next sees the result.
+  // OpenGL contexts only. Renders into a texture whose storage is allocated. The target is GL_TEXTURE_2D by default, or
+  // GL_TEXTURE_RECTANGLE. The texture's first pixel gets the bottom left corner of the bounds. Later commands of your
+  // OpenGL context see the result.
   void render(const Ref<VLImage>&, uint32_t texture, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, uint32_t texture, uint32_t target, const LXRect& bounds, const Ref<LXColorSpace>&);
 
-  // Draws into the context's own destination, scaled so that one rectangle covers the other. An enlarged part looks as
-  // it does in the whole image, so what lies beside it has a share in its edge, unless the image is cropped first.
+  // Draws `fromRect` of the image into the context's own destination, scaled to `inRect`. Where that enlarges, pixels
+  // beside `fromRect` are mixed into its edge, as in a drawing of the whole image. To avoid that, crop the image first.
   virtual void drawImage(const Ref<VLImage>&, const LXRect& inRect, const LXRect& fromRect);
   void drawImage(const Ref<VLImage>&, LXPoint atPoint, const LXRect& fromRect);
-  // The whole image, through the transform, as far as the bounds show it.
+  // Draws the whole image, transformed by the CTM, within the bounds.
   void render(const Ref<VLImage>&);
   LXAffineTransform CTM() const;
   void setCTM(const LXAffineTransform&);
   virtual LXRect bounds() const;
   void setBounds(const LXRect&);
-  // A clear layer of the 2-D graphics library, with 8 bits in the working space. Nil below half a pixel.
+  // Makes a transparent layer of the 2-D graphics layer, with 8 bits in the working space. Nil if a side is below half
+  // a pixel.
   Ref<LXLayer> createLXLayerWithSize(LXSize) const;
-  // What drawing the image into the context's bounds reads of each of the others; empty when there is no image.
+  // Returns, for each image of `query`, the rectangle that is read when `image` is drawn into the context's bounds.
+  // Empty if the image is nil.
   std::vector<LXRect> measureRequirementsOf(const Ref<VLImage>&, const std::vector<Ref<VLImage>>& query) const;
 
-  // For any destination, with an error when it fails and a report of what it cost. The image's origin lands in the
-  // bottom left corner, or `fromRect` with its corner at the point. Pixels beside it stay. Nil when it can't start.
+  // Start a render to any destination. The task tells errors and costs. The image's origin, or the corner of
+  // `fromRect`, lands in the destination's bottom left corner, or at `atPoint`. Pixels beside the image keep their old
+  // values. Nil, with an error, if the render can't start.
   Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const Ref<VLRenderDestination>&,
                                       Ref<BWError>* error = nullptr);
   Ref<VLRenderTask> startTaskToRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&,
                                       LXPoint atPoint, Ref<BWError>* error = nullptr);
   Ref<VLRenderTask> startTaskToClear(const Ref<VLRenderDestination>&, Ref<BWError>* error = nullptr);
-  // Makes all programs of the render, so that the same render then waits for no compiler. Pixels are neither asked of
-  // the image's sources nor written.
+  // Compiles the programs of a render, so that the same render needn't wait for the compiler. Reads no pixels of the
+  // image's sources and writes none.
   bool prepareRender(const Ref<VLImage>&, const LXRect& fromRect, const Ref<VLRenderDestination>&, LXPoint atPoint,
                      Ref<BWError>* error = nullptr);
 
-  // An image of the 2-D graphics layer, which other code and image files take; the caller's from then on. Pictures of
-  // more than 4096 pixels to a side are rendered piece by piece when their pixels are asked for, unless `deferred`
-  // says. Without a format and a space those of the context's output are taken. Nil, with a message in the log, when
-  // they won't do.
+  // Make an image of the 2-D graphics layer, which image files and other code take. If a side has more than 4096
+  // pixels, the pixels are rendered piece by piece when they are read; `deferred` overrides that. The format and the
+  // colour space default to those of the context's output. Nil, with a message in the log, if they aren't supported.
   Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect);
   Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat);
   Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
   Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&,
                              bool deferred);
-  // Told of each piece that was rendered, or why it wasn't.
+  // Called after each piece, with its rectangle and, if it failed, the error.
   using RenderCallback = std::function<void(LXRect, Ref<BWError>)>;
   Ref<LXImage> createLXImage(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, bool premultiplied,
                              const Ref<LXColorSpace>&, bool deferred, RenderCallback);
 
-  // Image files, in memory or under a name that gets the whole file or none. They show the extent of the image. A gray
-  // space wants a gray format; kVLFormatNil suits any. The options are those of VLImageRepresentation.h.
+  // Write the extent of an image as an image file, in memory or to a URL, where a failure leaves no partial file. A
+  // gray colour space needs a gray format; kVLFormatNil chooses one that suits. VLImageRepresentation.h has the
+  // options. They return nil or false, with an error, when they fail.
   Ref<BWData> PNGRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,
                                        const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
   Ref<BWData> TIFFRepresentationOfImage(const Ref<VLImage>&, VLFormat, const Ref<LXColorSpace>&,
@@ -141,26 +146,26 @@ class VLContext : public BWObject {
   bool writeOpenEXRRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&,
                                          const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 
-  // With 10 bits and, for pictures brighter than white, how bright they are.
+  // With 10 bits. Files of HDR images also store the peak brightness.
   Ref<BWData> HEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<LXColorSpace>&,
                                           const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
   bool writeHEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 
-  // A table of colours run through the filters, for VLColorCubeWithColorSpace with the same space, which is device RGB
-  // where none is given: dimension³ RGBA8 pixels, red fastest. Nil for dimensions below 2 and when nothing was
-  // rendered.
+  // Turns the filters into a lookup table for VLColorCubeWithColorSpace: dimension³ RGBA8 pixels, red fastest. Give
+  // that filter the same colour space, or device RGB if you give none here. Nil if the dimension isn't between 2 and
+  // 1024, or the render fails.
   Ref<BWData> createColorCubeDataForFilters(const std::vector<Ref<VLFilter>>&, int dimension,
                                             const Ref<LXColorSpace>& = nullptr);
 
-  // The filter VLDepthBlurEffect, set up for a portrait: its maps, what its metadata say of the shot, and the faces
-  // that this context finds in it. Nil, with a message in the log, without a picture or a disparity. The options are
-  // unused.
+  // Make a VLDepthBlurEffect filter for a portrait, with its depth map and mattes, the camera's settings from the
+  // metadata, and the faces that this context finds. Nil, with a message in the log, without an image or a disparity
+  // map. The options are ignored.
   BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImageURL(const Ref<BWURL>&,
                                                            const Ref<BWDictionary>& options = nullptr);
   BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImageData(const Ref<BWData>&,
                                                             const Ref<BWDictionary>& options = nullptr);
-  // The mattes and the gain map may be nil. The orientation is 1 to 8, as image files have it.
+  // The mattes and the gain map may be nil. The orientation is 1 to 8, as in Exif.
   BW_EXPORT Ref<VLFilter> depthBlurEffectFilterForImage(const Ref<VLImage>&, const Ref<VLImage>& disparity,
                                                         const Ref<VLImage>& matte, int orientation,
                                                         const Ref<BWDictionary>& options = nullptr);
@@ -174,36 +179,37 @@ class VLContext : public BWObject {
 
   LXSize inputImageMaximumSize() const;
   LXSize outputImageMaximumSize() const;
-  uint64_t maximumInputImageSize() const;  // of a side
+  uint64_t maximumInputImageSize() const;  // the longest side, in pixels
   uint64_t maximumOutputImageSize() const;
   void clearCaches();
-  // For callers that make these calls; a context needs none of them.
+  // These do nothing, and needn't be called.
   void reclaimResources() {}
   void invalidate() {}
   void flatten(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
-  // Ends all work that is under way on this context before its next pass: renders and files of all threads, which then
-  // fail. Later ones are not affected.
+  // Cancels all renders and files in progress on this context, on any thread, before their next pass: they fail. Later
+  // ones aren't affected.
   void abort();
 
-  // Programs that were compiled ahead of time, so that a process that uses them starts without compiling. A run with
-  // VL_HARVEST_BIN_ARCHIVE=1 writes such a file. It holds native code: load only what you would run. Contexts that are
-  // made afterwards use all archives that are loaded. False, with a message in the log, for files that can't be used;
-  // programs are compiled then, as are those that an archive lacks.
-  static bool loadArchiveWithURL(const Ref<BWURL>&);  // its name is that of the file without its extension
+  // Archives of programs that were compiled ahead of time, so that a process needn't wait for the compiler. A process
+  // that runs with VL_HARVEST_BIN_ARCHIVE=1 writes one. They hold native code: load only files that you trust. All
+  // contexts made afterwards use all loaded archives, and compile what these lack. False, with a message in the log, if
+  // a file can't be used.
+  static bool loadArchiveWithURL(const Ref<BWURL>&);  // named as the file, without its extension
   // "<name>_bin.quarnlib" and, where there is one, the library of its functions, "<name>.quarnlib".
   static bool loadArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
-  static bool loadArchive(const std::string& name);   // the same among the product's own files
-  static void purgeArchive(const std::string& name);  // contexts that use it go on doing so
+  static bool loadArchive(const std::string& name);   // the same, from the library's own files
+  static void purgeArchive(const std::string& name);  // contexts that use it keep it
   static void clearArchives();
-  static void testArchive(const std::string& name);  // logs whether one of the product's has the code of its library
-  // The same, and this context uses the archive too. False for contexts that don't render on the GPU.
+  // Logs whether one of the library's own has native code for its functions.
+  static void testArchive(const std::string& name);
+  // The same, and this context uses the archive too. False for contexts that aren't `isQuarnBased()`.
   bool addArchiveWithURL(const Ref<BWURL>&);
   bool addArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
   bool addArchive(const std::string& name);
 
   VLFormat workingFormat() const;
   Ref<LXColorSpace> workingColorSpace() const;
-  // The options that can be read and changed. A key or value that won't do is logged.
+  // Read and change the options that VLContextOptions.h marks *. Unknown keys and unsuitable values are logged.
   Ref<BWObject> objectForKey(std::string_view key) const;
   void setObject(Any value, std::string_view key);
 
@@ -211,32 +217,32 @@ class VLContext : public BWObject {
   static Ref<LXColorSpace> defaultRGBColorSpace();
   static Ref<LXColorSpace> defaultGrayColorSpace();
 
-  // Which backend renders; the software renderer is none of them.
+  // Which backend renders. All are false for the software renderer.
   bool isOpenGLBased() const;
   bool isOpenCLBased() const;
-  bool isQuarnBased() const;  // else the next three are nil
+  bool isQuarnBased() const;  // if not, the next three are nil
   Ref<QRNDevice> device() const;
   Ref<QRNCommandQueue> internalCommandQueue() const;
-  Ref<QRNCommandQueue> clientCommandQueue() const;  // the same, if the context was made with it
+  Ref<QRNCommandQueue> clientCommandQueue() const;  // the same queue if the context was made with it, or else nil
 
-  uint32_t identifier() const;  // another for each context of the process
+  uint32_t identifier() const;  // unique in the process
   std::string description() const override;
 
-  // For the library. Its own contexts serve all threads, which don't wait for one another.
+  // For the library. Its own contexts serve all threads: while one is busy, other callers get a clone of it.
   static Ref<VLContext> _singletonContext();
-  // One context for all who use the name. It keeps no intermediates.
+  // Returns the shared context of that name, which keeps no intermediates.
   static Ref<VLContext> _cachedContext(const std::string& name, const Ref<BWDictionary>& options);
-  static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);  // nil for none
+  static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);  // nil for nil
   const Ref<VL::Context>& _internalContext() const { return context_; }
-  Ref<VLContext> _createClone() const;   // the same settings with caches of its own, for renders at the same time
-  Ref<VLContext> _CPUShadow();           // the software renderer with the same settings; this context if it is that
-  bool _isGLBackedContext() const;       // it has a client's framebuffer to draw into
+  Ref<VLContext> _createClone() const;  // the same settings with caches of its own, for renders at the same time
+  Ref<VLContext> _CPUShadow();      // the software renderer with the same settings, or this context if it has no device
+  bool _isGLBackedContext() const;  // whether it draws into the framebuffer of an application's context
   void _insertEventMarker(const char*);  // for OpenGL debuggers
   static Ref<BWArray> _offlineGPUs();    // a dictionary for each, of "rendererID" and "displayMask"
-  // Runs the block when it is this caller's turn, as one frame of the context that it gets: this one, or a clone of one
-  // of the library's own.
+  // Waits for this caller's turn, then runs the block as one frame. The block gets the context to use: this one or, if
+  // it is a busy one of the library's own, a clone.
   void _renderInTurn(const std::function<void(const Ref<VL::Context>&)>&);
-  bool _isInsideOwnRender() const;  // where it can't render
+  bool _isInsideOwnRender() const;  // this thread can't render with it then
 
  protected:
   explicit VLContext(Ref<VL::Context>);
@@ -262,10 +268,10 @@ class VLContext : public BWObject {
   std::atomic<bool> isTaken_{false};  // one of the library's own is rendering
 };
 
-// What the cache of surfaces that all contexts share has held.
+// Statistics of the surface cache that all contexts share.
 struct VLContextCache {
   static void resetStatistics();
-  static uint64_t peakNonVolatileSize();  // bytes that the system could not have taken back
+  static uint64_t peakNonVolatileSize();  // bytes that the system could not reclaim
   static uint64_t currentNonVolatileSize();
   static uint64_t countAllocated();
   static float fillTime();  // seconds

@@ -1,48 +1,46 @@
-// The options with which contexts are made; those marked * can also be read and changed later, by the same keys.
-// Switches count when they are true or false, or the numbers 1 or 0.
+// Options of new contexts. Those marked * can also be read and changed later, by VLContext::objectForKey and setObject.
+// Switches are true or false, or the numbers 1 or 0.
 #pragma once
 
-// An LXColorSpace *, or the null object. A working space must be an RGB space; the null object turns colour matching
-// off.
+// An LXColorSpace, or BWNull. The working space must be an RGB space; BWNull turns colour matching off.
 inline constexpr const char* kVLContextWorkingColorSpace = "working_color_space";
 inline constexpr const char* kVLContextOutputColorSpace = "output_color_space";
-// How results are kept between the steps of a render: kVLFormatRGBAh, RGBAf, RGBA8 or BGRA8. Bytes hold light only in
-// textures with the sRGB curve, which the device has: OpenGL and OpenCL take them where colour matching is off, the
-// software renderer never. They keep half floats instead.
+// The pixel format of intermediates: kVLFormatRGBAh (the default), RGBAf, RGBA8 or BGRA8. Linear values fit into 8 bits
+// only in textures with the sRGB curve, which the device has. OpenGL and OpenCL use 8 bits if colour matching is off,
+// the software renderer never; otherwise they use half floats.
 inline constexpr const char* kVLContextWorkingFormat = "working_format";
-// Switch, on: what is written into memory has its colours multiplied with alpha.
+// Switch, default true: colours written into memory are premultiplied with alpha.
 inline constexpr const char* kVLContextOutputPremultiplied = "output_premultiplied";
 
-// Which backend renders. Without these options it is the fastest: the device of <Quarn/Quarn.h>, where that runs.
-// True for OpenCL on the processor; without a driver for that, the device at low priority. The number 2 for the
-// software renderer, which leaves to the device what has more than 512 x 512 pixels, and what has processors or
-// textures in it.
+// Chooses the backend. By default it is the fastest: the device of <Quarn/Quarn.h>, where that runs. `true` chooses
+// OpenCL on the CPU; without a driver for that, the device at low priority. 2 chooses the software renderer, which
+// leaves images of more than 512 × 512 pixels, processors and textures to the device.
 inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer";
-// True for the device or no context at all, false for OpenGL. OpenGL and OpenCL leave to the device what reads pictures
-// larger than their textures as a whole.
+// `true`: the device, or no context at all. `false`: OpenGL. OpenGL and OpenCL leave a render to the device if it must
+// read an image larger than their textures as a whole.
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";
-// An LXLContext whose textures an OpenGL context shall know, when it is made without one.
+// For an OpenGL context that is made without an LXLContext: one whose textures it can use.
 inline constexpr const char* kVLContextOpenGLShareContext = "share_context";
-// Switches. Where the processors are too few for all that renders, on the device or in software, contexts of low
-// priority give way to the others, and all give way to those of high priority.
+// Switches. If there are too few CPU cores for all renders on the device and in software, contexts of low priority
+// yield to the others, and all yield to those of high priority.
 inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_low";
 inline constexpr const char* kVLContextPriorityRequestHigh = "priority_request_high";
 
-// Megabytes for the results between the steps of a render, which is cut into pieces to keep to them. A render fails
-// rather than pass the limit; it passes the target where smaller pieces would gain little.
+// In megabytes, for the intermediates of a render, which is cut into tiles to fit. A render that can't keep to the
+// limit fails. It may exceed the target, if smaller tiles would save little.
 inline constexpr const char* kVLContextMemoryLimit = "kVLContextMemoryLimit";
 inline constexpr const char* kVLContextIntermediateMemoryTarget = "kVLContextIntermediateMemoryTarget";
 inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemoryPoolID";
-// Switch, on: results of steps that other renders may need again are kept.
+// Switch, default true: keeps intermediates that later renders may need again.
 inline constexpr const char* kVLContextCacheIntermediates = "kVLContextCacheIntermediates";
 
-inline constexpr const char* kVLContextName = "kVLContextName";  // a text that shows up in logs
+inline constexpr const char* kVLContextName = "kVLContextName";                            // shown in logs
 inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";  // * switch
 inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";  // * switch
 inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";      // * a number
 inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";        // switch
 
-// Accepted from callers that state them; nothing depends on them.
+// Accepted, without effect.
 inline constexpr const char* kVLContextQuality = "quality";  // * a number
 inline constexpr const char* kVLContextLossyCompressedIntermediates =
     "kVLContextLossyCompressedIntermediates";  // * switch

@@ -12,11 +12,11 @@
 class DQPixelBuffer;
 class LXImageMetadata;
 
-// A filter holds named inputs and makes images of them: recipes, as VLImage describes them. Inputs are set at any time;
-// each call of outputImage() takes them as they are then. One filter is used by one thread at a time.
+// A filter holds named inputs and makes images of them: recipes, as VLImage describes them. You can set inputs at any
+// time; each call of outputImage() uses their current values. Filters aren't thread-safe.
 //
-// A filter class is its inputs and one function. It is found by its name without more ado, and its defaults,
-// attributes and archives follow from the declaration. To be listed in its categories it needs registerFilterName.
+// A filter class declares its inputs and overrides output(). filterWithName() then finds it by its name; defaults,
+// attributes and archives follow from the declaration. To list the filter in its categories, call registerFilterName().
 //
 //   class SoftGlow : public VLFilter {
 //     VL_FILTER(SoftGlow, VLFilter, .categories = {Stylize, StillImage}, .about = "Softens a picture.")
@@ -35,30 +35,32 @@ class VLFilter : public BWObject {
   static VLFilter* nil() { return bwNil<VLFilter>(); }
   VLFilter();
 
-  // With its defaults, and then the given inputs, set. Nil when there is no filter of that name.
+  // Make a filter with its default inputs, then set the given ones. Nil if there is no filter of that name.
   static Ref<VLFilter> filterWithName(std::string_view name);
   static Ref<VLFilter> filterWithName(std::string_view name, const Ref<BWDictionary>& inputs);
   static Ref<VLFilter> filterWithNameSetDefaults(std::string_view name, bool setDefaults);
-  // As an older version of the filter computed; -1 for the current one.
+  // Makes a filter that computes as an older version of it did; -1 for the current one.
   static Ref<VLFilter> filterWithNameCompatibilityVersion(std::string_view name, int version);
 
-  // The development of a camera's RAW picture, driven by the keys of VLRAWFilter.h, which are also the options. Nil for
-  // what can't be read.
+  // Make a filter that develops a camera's RAW file. VLRAWFilter.h has the keys of its inputs, which can also be given
+  // as options. Nil if the data can't be read.
   BW_EXPORT static Ref<VLFilter> filterWithImageURL(const Ref<BWURL>&, const Ref<BWDictionary>& options);
   BW_EXPORT static Ref<VLFilter> filterWithImageData(const Ref<BWData>&, const Ref<BWDictionary>& options);
   BW_EXPORT static Ref<VLFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
                                                          const Ref<BWDictionary>& options);
   BW_EXPORT static Ref<BWArray> supportedRawCameraModels();  // sorted; nil without the RAW module
 
-  // Filters that something else than a class of their name makes. What the constructor answers is final.
+  // Registers a filter that a function makes, for names that no class has. If the function returns nil, there is no
+  // such filter.
   using Constructor = std::function<Ref<VLFilter>(std::string_view name)>;
   static void registerFilterName(std::string_view name, Constructor,
                                  const Ref<BWDictionary>& classAttributes = nullptr);
   static void unregisterFilterName(std::string_view name);
-  // Called with each name that is registered, on a thread of the library, for as long as the result lives.
+  // Calls the function with each name that is registered from now on, on a thread of the library, until the returned
+  // object is destroyed.
   [[nodiscard]] static std::shared_ptr<void> observeRegistrations(std::function<void(const std::string&)>);
 
-  // The names of all filters that are in every one of the categories, sorted.
+  // Return the sorted names of the filters that are in all of the categories.
   static std::vector<std::string> filterNamesInCategories(const std::vector<std::string>& categories);
   static std::vector<std::string> filterNamesInCategory(std::string_view category) {
     return filterNamesInCategories({std::string(category)});
@@ -71,36 +73,37 @@ class VLFilter : public BWObject {
 
   virtual const std::vector<std::string>& inputKeys() const;  // in the order of their declaration, parents' first
   virtual const std::vector<std::string>& outputKeys() const;
-  // What there is to know of the filter, and under each input's key of that input.
+  // Describes the filter and, under the key of each input, that input. VLConstants.h has the keys.
   virtual Ref<BWDictionary> attributes() const;
   virtual void setDefaults();
-  void setIdentity();  // inputs that change nothing, where there are such
+  void setIdentity();  // sets inputs to values that leave the image unchanged, if there are any
 
   void setValue(Any value, std::string_view key) override;
   Ref<BWObject> valueForKey(std::string_view key) const override;
   virtual void setValueForUndefinedKey(Any value, std::string_view key);
   virtual Ref<BWObject> valueForUndefinedKey(std::string_view key) const;
-  // Called after each change of the input, or of any input for "outputImage", for as long as the result lives.
+  // Calls the function after each change of the input, or of any input for "outputImage", until the returned object is
+  // destroyed.
   [[nodiscard]] std::shared_ptr<void> observe(std::string_view key, std::function<void()>);
 
   Ref<VLImage> outputImage();
 
-  std::string name() const;  // by which filterWithName makes such a filter, unless another was set
+  std::string name() const;  // the name for filterWithName(), unless another was set
   void setName(std::string_view);
-  bool isEnabled() const;  // for those who chain filters; it changes nothing in the output
+  bool isEnabled() const;  // for your own use; has no effect on the output
   void setEnabled(bool);
   Ref<BWObject> userInfo() const;
   void setUserInfo(const Any&);
   int compatibilityVersion() const;
 
-  // Applies a kernel to arguments, over the extent that the options give, and asks regionOf which rectangle of each
-  // image it reads.
+  // Applies a kernel to arguments, over the extent that the options give. regionOf() returns the region of interest of
+  // each image.
   Ref<VLImage> apply(const Ref<VLKernel>&, const VLKernel::Arguments&, const Ref<BWDictionary>& options = nullptr);
 
-  // Adjustments of a photo as its XMP metadata, and back. Filters say for themselves what they store; those of the
-  // category XMPSerializable are stored as they are. The extent is the photo's. Crops and turns come back in the pixels
-  // that they were made in, so edit and apply them at the same size. Nil when nothing can be stored, and no filters
-  // from damaged data.
+  // Store the adjustments of a photo as XMP metadata, and read them back. Each filter decides how it is stored; those
+  // of the category XMPSerializable are stored with their inputs. The extent is that of the photo. Crops and rotations
+  // are stored in pixels, so apply them to the photo at the same size. Nil if nothing can be stored, and no filters if
+  // the data are damaged.
   static Ref<BWData> serializedXMPFromFilters(const std::vector<Ref<VLFilter>>&, const LXRect& inputImageExtent);
   static std::vector<Ref<VLFilter>> filterArrayFromSerializedXMP(const Ref<BWData>&, const LXRect& inputImageExtent);
   static Ref<VLFilter> filterWithString(std::string_view text);  // a line of that XMP: "VLExposureAdjust,EV=0.5"
@@ -115,26 +118,27 @@ class VLFilter : public BWObject {
   Ref<BWObject> copy() const override;
   std::string description() const override;
   std::string debugDescription() const;
-  Ref<BWAttributedString> debugGlimpseObject() const;  // a page about it; runs are "bold" or "code"
+  Ref<BWAttributedString> debugGlimpseObject() const;  // a page for people; its runs are "bold" or "code"
   void encodeWithCoder(BWCoder&) const override;
   bool initWithCoder(BWCoder&) override;
 
   // For filter classes.
 
   virtual Ref<VLImage> output() { return nullptr; }
-  virtual bool isIdentity() { return false; }  // the inputs as they are leave the image as it is
-  // Attributes that no declaration can hold, because they depend on the host; they go over the declared ones.
+  virtual bool isIdentity() { return false; }  // whether the current inputs leave the image unchanged
+  // Attributes that depend on the host, and so can't be declared. They override the declared ones.
   virtual Ref<BWDictionary> customAttributes() const { return nullptr; }
   virtual int _defaultVersion() const { return 0; }
   virtual int _maxVersion() const { return 0; }  // 0 for filters that have always computed the same
-  // The rectangle of a kernel's image argument that a rectangle of its result needs. `selector` is the name that the
-  // kernel gives its own, or empty. Called on a copy of the filter, made when the kernel was applied.
+  // Region of interest: returns the rectangle of image argument `index` that is needed to compute `dest`. `selector` is
+  // the kernel's ROISelector(), or empty. Called on a copy of the filter, made when the kernel was applied.
   virtual std::optional<LXRect> regionOf(std::string_view selector, int index, const LXRect& dest, const Any& userInfo);
-  // The metadata properties that describe it, nil for a filter without; and whether it could be set up from them.
+  // The metadata properties that describe the filter, nil if it has none. The second function sets the filter from
+  // them, and returns whether it could.
   virtual Ref<BWArray> _outputProperties() const { return nullptr; }
   virtual bool _initFromProperties(const Ref<BWArray>&) { return false; }
 
-  // The words of declarations: types, kinds of effect, other categories, sets of a user interface.
+  // Constants for declarations: types, kinds of effects, other categories, and levels of a user interface.
   static constexpr const char *Time = "Time", *Scalar = "Scalar", *Distance = "Distance", *Angle = "Angle",
                               *Boolean = "Boolean", *Integer = "Integer", *Count = "Count", *Position = "Position",
                               *Offset = "Offset", *Position3 = "Position3", *Rectangle = "Rectangle", *Color = "Color",
@@ -164,15 +168,15 @@ class VLFilter : public BWObject {
   friend class VLFilterInterposer;
   friend Ref<VLFilter> metaFilterForFilter(const Ref<VLFilter>& replacement, const Ref<VLFilter>& interposed);
   Ref<BWString> _serializedXMPString() const;
-  struct State;  // what few filters have
+  struct State;  // what only few filters need
   State& state();
   Ref<BWObject>& slot(ptrdiff_t offset) const;
   void declare(const VLInputDeclaration&, const void* input);
   void declare(const char* outputKey, VLOutput::Compute);
-  // Keys that it lacks are the original's from then on.
+  // From then on, keys that this filter lacks are read from and written to the original.
   void standInFor(const Ref<VLFilter>& original);
 
-  VLFilterClassInfo* discovery_;  // set only in the one that is made to read the declaration
+  VLFilterClassInfo* discovery_;  // set only in the instance that is made to collect the declarations
   std::unique_ptr<State> state_;
 };
 
@@ -187,8 +191,8 @@ inline VLOutput::VLOutput(VLFilter* owner, const char* key, Compute compute) {
     owner->declare(key, compute);
 }
 
-// The name of the class and of the one above it, then the members of VLFilterDeclaration. A class that gives none has
-// those of the one above.
+// Takes the class and its base class, then the members of VLFilterDeclaration; without these the class has those of its
+// base class.
 #define VL_FILTER(Self, Super, ...)                                                                           \
  public:                                                                                                      \
   using Self_ = Self;                                                                                         \
@@ -196,11 +200,12 @@ inline VLOutput::VLOutput(VLFilter* owner, const char* key, Compute compute) {
   static inline constinit BWClass class_{#Self, &Super::class_, &bwCreate<Self>, &declaration_, bwInLibrary}; \
   static inline const BWRegistrar registrar_{class_};                                                         \
   const BWClass& isa() const override { return class_; }
-// The class and the key of an input, then the members of VLInputDeclaration.
+// Takes the class and the key of an input, then the members of VLInputDeclaration.
 #define VL_INPUT(Type, key_, ...)                                                                           \
   static constexpr VLInputDeclaration key_##_{.key = #key_, .className = #Type __VA_OPT__(, ) __VA_ARGS__}; \
   VLInput<Type> key_ { this, key_##_ }
-// The class and the key of another output; the body that makes it follows: VL_OUTPUT(BWArray, outputPalette) { ... }
+// Takes the class and the key of another output. The body that computes it follows: VL_OUTPUT(BWArray, outputPalette) {
+// ... }
 #define VL_OUTPUT(Type, key_)                                                                                          \
   [[no_unique_address]] VLOutput key_##_{this, #key_,                                                                  \
                                          [](VLFilter* f) -> Ref<BWObject> { return static_cast<Self_*>(f)->key_(); }}; \

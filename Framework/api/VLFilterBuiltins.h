@@ -1,16 +1,16 @@
-// A constructor for each built-in filter, whose inputs the compiler knows:
+// Has a constructor for each built-in filter, which lets the compiler check the inputs:
 //
 //   auto blur = gaussianBlurFilter();
 //   blur.setInputImage(photo);
 //   blur.setRadius(12);
 //   auto blurred = blur->outputImage();
 //
-// Each asks VLFilter::filterWithName for a new filter. When there is none of that name the result is empty: its setters
-// do nothing, and it gives no image. VLFilterBuiltinsTable.h lists them all.
+// Each returns a new filter. If VLFilter::filterWithName finds none of that name, the result is empty: its setters do
+// nothing, and it has no image. VLFilterBuiltinsTable.h lists them all.
 #pragma once
 #include "Velorin/VLFilterProperties.h"
 
-// Templates, so that a program pays for compiling only those that it calls.
+// Templates, so that only those that you call are compiled.
 #define VL_BUILTIN(constructor, name, ...)             \
   namespace VLProperty {                               \
   template <class Filter = VLTypedFilter<__VA_ARGS__>> \

@@ -1,5 +1,6 @@
 // One row for each typed constructor: its name, the name of the filter that it makes, and that filter's inputs as
-// VLFilterProperties.h has them. Include VLFilterBuiltins.h; this file is for whoever defines VL_BUILTIN.
+// VLFilterProperties.h has them. Include VLFilterBuiltins.h instead of this file, which needs a definition of
+// VL_BUILTIN.
 
 // Gradients.
 VL_BUILTIN(gaussianGradientFilter, "VLGaussianGradient", Center, Color0, Color1, Radius)

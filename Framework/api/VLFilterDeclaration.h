@@ -1,4 +1,4 @@
-// What a filter class declares of itself: constant data, from which its keys, defaults and attributes follow.
+// What a filter class declares about itself: constants, from which its keys, defaults and attributes follow.
 #pragma once
 #include <initializer_list>
 #include <string>
@@ -9,8 +9,8 @@
 
 class VLFilter;
 
-// A value that can stand in a declaration: a number, a truth value, a text, or {several, numbers}, which become a
-// vector, a colour or a transform as the input's class says.
+// A value in a declaration: a number, a boolean, a text, or {several, numbers}, which become a vector, a colour or a
+// transform, depending on the input's class.
 class VLFilterValue {
  public:
   constexpr VLFilterValue() = default;
@@ -19,7 +19,7 @@ class VLFilterValue {
   constexpr VLFilterValue(bool b) : kind_(Truth), few_{static_cast<double>(b)} {}
   constexpr VLFilterValue(const char* text) : kind_(Text), text_(text) {}
   constexpr VLFilterValue(std::initializer_list<double> numbers) : kind_(Numbers), count_(numbers.size()) {
-    double* to = few_;  // more than six belong in an array
+    double* to = few_;  // put more than six into an array
     for (double d : numbers) *to++ = d;
   }
   template <size_t N>
@@ -36,7 +36,7 @@ class VLFilterValue {
   const char* text_ = nullptr;
 };
 
-// One input. Types, and what the other columns name, are the words of VLFilter.
+// An input. `type` and `ui` are constants of VLFilter, such as VLFilter::Scalar.
 struct VLInputDeclaration {
   const char* key = nullptr;
   const char* className = nullptr;
@@ -44,19 +44,18 @@ struct VLInputDeclaration {
   VLFilterValue def{}, min{}, max{}, sliderMin{}, sliderMax{}, identity{};
   const char* ui = nullptr;
   const char* displayName = nullptr;
-  const char* orClass = nullptr;  // another class that the filter takes here, and reads through object()
-  const char* about = nullptr;    // one sentence, where the key doesn't say it
+  const char* orClass = nullptr;  // another class that the filter accepts, and reads by object()
+  const char* about = nullptr;    // one sentence, if the key doesn't explain it
 };
 
-// Since when the two systems have had the filter, where it is listed, and in one sentence what it does.
+// The versions of the two systems that first had the filter, its categories, and one sentence that says what it does.
 struct VLFilterDeclaration {
   const char *pell = nullptr, *ossa = nullptr;
   const char* categories[12] = {};
   const char* about = nullptr;
 };
 
-// An input of a filter. It holds any object and reads as its own class: as nil, which is 0 or empty, when what it holds
-// is of another.
+// An input of a filter. It can hold an object of any class; if that is no T, it reads as nil, and thus as 0 or empty.
 template <class T>
 class VLInput {
  public:
@@ -83,12 +82,12 @@ struct VLOutput {
   inline VLOutput(VLFilter* owner, const char* key, Compute);
 };
 
-// The keys of a class, parents' first.
+// The inputs and outputs of a filter class, with those of its base classes first.
 struct VLFilterClassInfo {
   struct Input {
     const VLInputDeclaration* declaration;
     ptrdiff_t offset;                  // in the filter
-    std::vector<ptrdiff_t> inherited;  // where parents that declare it too read it
+    std::vector<ptrdiff_t> inherited;  // those of base classes that declare the same input
   };
   struct Output {
     const char* key;
@@ -100,5 +99,5 @@ struct VLFilterClassInfo {
   const Input* input(std::string_view key) const;
   const Output* output(std::string_view key) const;
   static const VLFilterClassInfo& of(const BWClass&);  // of a filter class
-  static VLFilterClassInfo* takeDiscovery();           // for the instance whose inputs are to declare themselves
+  static VLFilterClassInfo* takeDiscovery();  // for the constructor of the instance that collects the declarations
 };

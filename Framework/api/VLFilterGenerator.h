@@ -9,7 +9,7 @@ inline constexpr const char* kVLFilterGeneratorExportedKey = "VLFilterGeneratorE
 inline constexpr const char* kVLFilterGeneratorExportedKeyTargetObject = "VLFilterGeneratorExportedKeyTargetObject";
 inline constexpr const char* kVLFilterGeneratorExportedKeyName = "VLFilterGeneratorExportedKeyName";
 
-// A value that goes from a key of one object to a key of another.
+// Passes the value of a key of one object to a key of another.
 class VLFilterGeneratorConnection : public BWObject {
   BW_CLASS(VLFilterGeneratorConnection)
   VLFilterGeneratorConnection() = default;
@@ -24,7 +24,7 @@ class VLFilterGeneratorConnection : public BWObject {
   const std::string& sourceKey() const { return sourceKey_; }  // empty: the value is the source itself
   const Ref<BWObject>& targetObject() const { return target_; }
   const std::string& targetKey() const { return targetKey_; }
-  // For clients.
+  // For your own use.
   int32_t type() const { return type_; }
   void setType(int32_t type) {
     if (!isNil()) type_ = type;
@@ -42,20 +42,21 @@ class VLFilterGeneratorConnection : public BWObject {
   int32_t type_ = 0;
 };
 
-// A filter made of others without code: a graph of filters and plain values, and the keys of them that the whole has as
-// its own. It can be changed, saved, and registered under a name; filter() makes a filter of it as it is then.
+// Builds a filter from others, without code: a graph of filters and plain values, some of whose keys are exported as
+// those of the whole. A generator can be changed, saved, and registered under a name. filter() makes a filter of its
+// current state.
 //
-// A text or an address that flows through a connection becomes the image in that file, if there is one. A generator
-// that was read from a file finds images beside that file and in the folders below, also by relative paths. One from an
-// archive opens no files, nor do paths that an archive sets as inputs of the program's own generators.
+// If a path or a URL flows through a connection, it is replaced with the image in that file, if there is one. A
+// generator that was read from a file also finds images beside that file and in the folders below, by relative paths. A
+// generator from an archive opens no files; nor are paths opened that an archive sets as inputs of other generators.
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;
-  // Never nil: without any parts when the file can't be read, as the log tells. Raises "VLFilterGenerator" when it is
-  // of another version or names an unknown filter.
+  // Never nil: if the file can't be read, the generator is empty, and the log says why. Throws a BWException if the
+  // file has another version or names an unknown filter.
   static Ref<VLFilterGenerator> filterGeneratorWithContentsOfURL(const Ref<BWURL>&);
-  // Filters that other generators made are saved by their registered names; false when one has none, and for more than
-  // 10,000 parts, which nobody reads.
+  // Filters that were made by other generators are saved by their registered names. Returns false if one has no such
+  // name, and for more than 10,000 parts, which could not be read again.
   bool writeToURL(const Ref<BWURL>&) const;
 
   using Connection = VLFilterGeneratorConnection;
@@ -63,19 +64,19 @@ class VLFilterGenerator : public BWObject {
   Ref<Connection> connectObject(const Any& source, std::string_view sourceKey, const Any& target,
                                 std::string_view targetKey, const Any& userInfo = nullptr);
   void disconnectObject(const Any& source, std::string_view sourceKey, const Any& target, std::string_view targetKey);
-  // An object without connections loses its exported keys too.
+  // Also removes the exported keys of objects that have no connections left.
   void removeConnection(Ref<Connection>);
   const std::vector<Ref<Connection>>& connections() const { return connections_; }
   std::vector<Ref<Connection>> connectionsForObject(const BWObject*) const;
 
-  // What of its filters the whole has: the inputs that can be set, and the "outputImage" of the last filter, without
-  // which it shows nothing. A name may stand for keys of several objects; it reads as the first one.
+  // The keys of the whole: inputs that can be set, and the "outputImage" of the last filter, without which there is no
+  // result. One name can stand for keys of several objects; it reads as the first one.
   struct ExportedKey {
     Ref<BWObject> object;
     std::string key;
   };
   using ExportedKeys = std::vector<std::pair<std::string, std::vector<ExportedKey>>>;
-  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // by its own name, unless given
+  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // the name defaults to the key
   void removeExportedKey(std::string_view name);
   const ExportedKeys& exportedKeys() const { return exported_; }
 
@@ -90,13 +91,13 @@ class VLFilterGenerator : public BWObject {
     if (!isNil()) userInfo_ = std::move(info);
   }
 
-  // The path of the file that a text in it means. Empty where it opens none.
+  // Returns the path of the file that a text in the generator refers to. Empty if the generator may not open it.
   std::string _fileNamed(const std::string&) const;
 
   Ref<VLFilter> filter() const;
   void registerFilterName(std::string_view name);
 
-  // Of its own objects. The connections stand in the order in which values flow.
+  // Copies the objects too. The connections are then in the order in which values flow.
   Ref<BWObject> copy() const override;
   std::string description() const override;
   void encodeWithCoder(BWCoder&) const override;
@@ -106,7 +107,7 @@ class VLFilterGenerator : public BWObject {
   std::vector<Ref<BWObject>> objects() const;
   void sortConnections();
   void dropExportsOf(const BWObject*);
-  Ref<BWDictionary> archive(const char*& obstacle) const;  // nil, and why, when it can't be saved
+  Ref<BWDictionary> archive(const char*& obstacle) const;  // nil, with the reason, if it can't be saved
   void read(const BWDictionary& archive);
 
   std::vector<Ref<Connection>> connections_;
@@ -114,5 +115,6 @@ class VLFilterGenerator : public BWObject {
   Ref<BWDictionary> customAttributes_ = make<BWDictionary>();
   Ref<BWDictionary> classAttributes_;
   Ref<BWObject> userInfo_;
-  std::optional<std::filesystem::path> folder_{std::in_place};  // of the files that it opens; empty: all, none: none
+  // Where files may be opened: everywhere if empty, nowhere if there is none.
+  std::optional<std::filesystem::path> folder_{std::in_place};
 };

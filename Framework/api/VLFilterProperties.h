@@ -1,4 +1,4 @@
-// The typed inputs of the built-in filters: each with its type, its getter and its setter, and the key that they use.
+// The typed inputs of the built-in filters: for each the type, the getter, the setter and the key.
 #pragma once
 #include "Velorin/VLToneMapHeadroom.h"
 #include "Velorin/VLTypedFilter.h"
@@ -210,7 +210,7 @@ VL_PROPERTY(CorrectionLetter, Any, correctionLevel, setCorrectionLevel, "inputCo
 VL_PROPERTY(Message, Any, message, setMessage, "inputMessage")
 VL_PROPERTY(Model, Any, model, setModel, "inputModel")
 
-// Reads as the headroom that the filter works with: at least 1, or 0 for one that isn't known.
+// The getter returns the headroom that the filter uses: at least 1, or 0 if it is unknown.
 template <class Filter>
 struct TargetHeadroom : VLTypedInput<TargetHeadroom, Filter, float> {
   static constexpr const char* key = "inputTargetHeadroom";

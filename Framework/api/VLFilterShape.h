@@ -2,20 +2,21 @@
 #include "Basework/Object.h"
 #include "Lattix/Region.h"
 
-// Where an image has pixels: everywhere, or in a rectangle with whole edges. Shapes never change.
+// The area where an image has pixels: everything, or a rectangle with integer edges. Immutable.
 class VLFilterShape : public BWObject {
   BW_CLASS(VLFilterShape)
-  VLFilterShape() = default;  // everywhere
+  VLFilterShape() = default;  // infinite
   static Ref<VLFilterShape> shapeWithRect(const LXRect&);
 
   LXRect extent() const { return rect_; }
-  Ref<LXRegion> LXSRegion() const;                                // for a window server; nil for everywhere
-  Ref<VLFilterShape> unionWith(const Ref<VLFilterShape>&) const;  // nil for nil
+  Ref<LXRegion> LXSRegion() const;                                // for a window server; nil if infinite
+  Ref<VLFilterShape> unionWith(const Ref<VLFilterShape>&) const;  // nil if the other is nil
   Ref<VLFilterShape> intersectWith(const Ref<VLFilterShape>&) const;
   Ref<VLFilterShape> unionWithRect(const LXRect&) const;
   Ref<VLFilterShape> intersectWithRect(const LXRect&) const;
   Ref<VLFilterShape> insetByX(int dx, int dy) const;  // negative values grow it
-  // The whole pixels that the bounds of the transformed shape touch or, with `interior`, cover.
+  // Returns the bounds of the transformed shape in whole pixels: all that it touches, or with `interior` only those
+  // that it covers.
   Ref<VLFilterShape> transformBy(const LXAffineTransform&, bool interior) const;
 
   static std::string extentText(const LXRect&);  // "[infinite]", "[empty]" or "[x y width height]"

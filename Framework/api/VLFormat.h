@@ -1,7 +1,6 @@
-// Pixel formats: the kind of sample in the high byte, the layout of the channels in the low one. Letters name the
-// channels in the order of memory (X for one without a value, L for gray, I for gray that is alpha too), the end the
-// sample: 8 or 16 bits, h for half floats, f for floats. YCC formats have two planes, and f or v for the full or the
-// video range.
+// Pixel formats: the kind of sample is in the high byte, the layout of the channels in the low one. Letters name the
+// channels in the order of memory: X is unused, L is gray, I is gray that is alpha too. The suffix names the sample: 8
+// or 16 bits, h for half floats, f for floats. YCC formats have two planes, and f or v for full or video range.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +9,7 @@ namespace VL {
 enum PixelFormat : int32_t;  // the same numbers, within the library
 }
 
-inline constexpr VLFormat kVLFormatNil = 0;  // none; for files, LXImages, kernels and processors, whichever suits
+inline constexpr VLFormat kVLFormatNil = 0;  // none; files, LXImages, kernels and processors then choose one
 inline constexpr VLFormat kVLFormatA8 = 0x101;
 inline constexpr VLFormat kVLFormatI8 = 0x102;
 inline constexpr VLFormat kVLFormatL8 = 0x103;
@@ -124,5 +123,5 @@ inline constexpr VLFormat kVLFormatYCC420v16 = 0xf12;
 inline constexpr VLFormat kVLFormatYCC444v16 = 0xf13;
 inline constexpr VLFormat kVLFormatYCC422v16 = 0xf16;
 
-// For processor blocks: the context's format, whose values may be stored with the sRGB curve where they have 8 bits.
+// For processor blocks: the context's format, but 8-bit values may be stored with the sRGB curve.
 inline constexpr VLFormat kVLFormatAllowSRGB = -1;

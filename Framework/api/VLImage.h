@@ -35,21 +35,21 @@ class Image;
 enum class Alpha : int32_t;
 }  // namespace VL
 
-// The recipe of a picture. Images never change: each operation answers a new one that holds what it is made of, or the
-// image itself where there is nothing to do. Nothing is computed before a VLContext renders an image. Any thread may
-// use any image. Coordinates grow to the right and upwards.
+// An image as a recipe: an immutable graph of operations on its sources. Each operation returns a new image, or the
+// same one if there is nothing to do. No pixel is computed until a VLContext renders the image. All functions are
+// thread-safe. Coordinates are in pixels and grow to the right and upwards.
 //
-// Operations on no image give no image, so a chain of them needs one check at its end.
+// Operations on nil return nil, so check once at the end of a chain.
 class VLImage : public BWObject {
   BW_CLASS(VLImage)
-  VLImage();  // the stand-in for no image; withEmptyClearColor() makes an empty one
+  VLImage();  // only for nil; emptyImage() is an image without pixels
   ~VLImage() override;
 
-  // One colour, everywhere.
+  // Infinite images of one colour.
   static Ref<VLImage> imageWithColor(const Ref<VLColor>&);
-  static Ref<VLImage> withColorR(double r, double g, double b, double a);  // empty when all are 0
+  static Ref<VLImage> withColorR(double r, double g, double b, double a);  // the empty image if all are 0
   static Ref<VLImage> withEmptyClearColor();
-  // Always the same objects.
+  // Shared constants.
   static const Ref<VLImage>& emptyImage();
   static const Ref<VLImage>& nullImage() { return emptyImage(); }
   static const Ref<VLImage>& blackImage();
@@ -61,51 +61,53 @@ class VLImage : public BWObject {
   static const Ref<VLImage>& cyanImage();
   static const Ref<VLImage>& magentaImage();
   static const Ref<VLImage>& yellowImage();
-  static const Ref<VLImage>& clearImage();  // transparent everywhere, where emptyImage() is nowhere
+  static const Ref<VLImage>& clearImage();  // infinite and transparent; emptyImage() has no pixels
 
-  // 256 x 256 random colours, always the same ones. The padded one has a border of a pixel that repeats the other side.
+  // 256 × 256 random colours, the same in every process. Beyond them the first two repeat their edge pixels;
+  // noiseImageNearest() is never interpolated. noiseImagePadded() has a border of one pixel, copied from the opposite
+  // edge, so that it can be tiled and interpolated.
   static const Ref<VLImage>& noiseImage();
   static const Ref<VLImage>& noiseImageNearest();
   static const Ref<VLImage>& noiseImagePadded();
 
-  // From pixels, which must not change while the image is used. The options are those of VLImageOptions.h. Nil, with a
-  // message in the log, when the source can't be read.
+  // Make an image from pixels, which must not change while the image is used. VLImageOptions.h has the options. Nil,
+  // with a message in the log, if the source can't be read.
   static Ref<VLImage> imageWithPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithPlexa(const Ref<Plexa>&, size_t plane, VLFormat,  // no longer supported: always nil
                                      const Ref<BWDictionary>& options);
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
                                           const Ref<BWDictionary>& options = nullptr);
-  // No colour space: values are taken as they are.
+  // If the colour space is nil, values aren't converted.
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
                                           const Ref<LXColorSpace>&);
-  // Here and below a plain nullptr means no options.
+  // Here and below, a literal `nullptr` means no options.
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,
                                           std::nullptr_t) {
     return imageWithBitmapData(data, bytesPerRow, size, format);
   }
-  // Writes the pixels of a rectangle whenever a render needs them; rows count from the top, and what isn't written is
-  // clear.
+  // Writes a rectangle of the image into `memory`. Renders call it on their threads when they need the pixels. `y`
+  // counts from the top row; pixels that it leaves out are transparent.
   using ProviderBlock =
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
   static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr);
-  // The same from an object, which the image keeps. No colour space: values are taken as they are.
+  // The same with an object, which the image keeps alive. If the colour space is nil, values aren't converted.
   static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, size_t width, size_t height, VLFormat,
                                              const Ref<LXColorSpace>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, const Any& userInfo, LXSize, VLFormat,
                                              bool flipped, const Ref<LXColorSpace>&);
-  // Small pictures that make their pixels on demand do so now, others when they are rendered. A picture whose provider
-  // has a VLImage as its property "VLImage" gives that image.
+  // If the LXImage has a provider, its pixels are requested now; those of more than 128 MB when they are rendered. The
+  // option kVLImageCacheImmediately overrides that. If the provider's property "VLImage" is an image, that is returned.
   static Ref<VLImage> imageWithLXImage(const Ref<LXImage>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithLXLayer(const Ref<LXLayer>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& options = nullptr);
-  // A frame of video as it comes; those that are no pixel buffers are refused.
+  // Takes a video frame of any kind: a DQPixelBuffer or a texture of <Dequel/TextureBuffer.h>.
   static Ref<VLImage> imageWithDQImageBuffer(const Ref<BWObject>&, const Ref<BWDictionary>& options = nullptr);
-  // Reads the texture as it is when a render's work runs. Unless the options say otherwise its first row is the bottom
-  // one, and its values are taken as they are: those of a format that decodes sRGB are light, in a linear space.
+  // Renders read the texture when the device runs them, not before. By default the first row is the bottom one, and
+  // values aren't converted. Formats that decode sRGB give linear values.
   static Ref<VLImage> imageWithQRNTexture(const Ref<QRNTexture>&, const Ref<BWDictionary>& options = nullptr);
-  // The same for an OpenGL texture, which the caller keeps. Only contexts that share its objects can read it. Nil for a
-  // kVLImageTextureTarget that won't do.
+  // The same for an OpenGL texture, which you must keep. Only contexts that share its objects can read it. Nil if the
+  // kVLImageTextureTarget isn't supported.
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<BWDictionary>& options);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<LXColorSpace>&);
@@ -113,20 +115,21 @@ class VLImage : public BWObject {
     return imageWithTexture(name, size, flipped, Ref<BWDictionary>());
   }
 
-  // From image files. The options also ask for the pictures that some files carry beside the main one. Nil for what is
-  // no image file, and for pictures that a file doesn't have.
+  // Read an image file, or one of the auxiliary images in it, such as a depth map, as the options say. Nil if it is no
+  // image file or has no such auxiliary image.
   static Ref<VLImage> imageWithContentsOfURL(const Ref<BWURL>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithContentsOfFile(std::string_view path, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithData(const Ref<BWData>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithLXImageSource(const Ref<LXImageSource>&, size_t index,
                                              const Ref<BWDictionary>& options = nullptr);
 
-  // Lines of text, drawn when they are rendered, with fonts and colours as Glyphon/Text.h names them, on nothing, or on
-  // black in a format without alpha. Nil, with a message in the log, without the module that draws them.
+  // Lays out lines of text, with the fonts and colours that Glyphon/Text.h describes; renders draw them. The background
+  // is transparent, or black in a format without alpha. Nil, with a message in the log, if the module that draws text
+  // isn't installed.
   static Ref<VLImage> imageWithAttributedString(const Ref<BWAttributedString>&, VLFormat,
                                                 const Ref<BWDictionary>& options = nullptr);
 
-  // Depth and mattes as pictures of their own. Those of an image file are read with it, by the options above.
+  // Make images of depth data and mattes. To read those of an image file, use the kVLImageAuxiliary options above.
   static Ref<VLImage> imageWithDepthData(const Ref<RQDepthData>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithPortraitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,
                                                     const Ref<BWDictionary>& options = nullptr);
@@ -138,8 +141,8 @@ class VLImage : public BWObject {
   Ref<RQPortraitEffectsMatte> portraitEffectsMatte() const;
   Ref<RQSemanticSegmentationMatte> semanticSegmentationMatte() const;
 
-  // One of several, which each render chooses: the selector is asked with what there is to know of the context. Numbers
-  // outside the list leave the picture clear.
+  // Returns an image that stands for one of several: each render passes a description of its context to the selector,
+  // which returns an index. For an index outside the list the image is transparent.
   using Selector = std::function<int(const BWDictionary* context)>;
   static Ref<VLImage> imageWithArrayOfImages(const std::vector<Ref<VLImage>>&, Selector);
   static Ref<VLImage> imageForRenderingWithQuarn(const Ref<VLImage>& quarn, const Ref<VLImage>& other);
@@ -147,79 +150,87 @@ class VLImage : public BWObject {
                                                         const Ref<VLImage>& other);
   static Ref<VLImage> imageForRenderingWithQKB(const Ref<VLImage>& bank, const Ref<VLImage>& other);
 
-  // Where it has pixels, in whole ones. Infinite for a colour or a clamped image.
+  // The rectangle that holds all pixels, rounded out to whole ones. Infinite for colours and clamped images.
   LXRect extent() const;
-  Ref<VLFilterShape> definition() const;     // the same as a shape
-  Ref<BWDictionary> properties() const;      // a copy to change and hand back; nil where there are none
-  Ref<LXColorSpace> colorSpace() const;      // nil when it isn't known to be in one
-  Ref<LXColorSpace> baseColorSpace() const;  // that of the source, if need be
-  float contentHeadroom() const;             // 1 is standard range, 0 not known
+  Ref<VLFilterShape> definition() const;  // the same as a shape
+  // A copy, which you can change and pass to imageBySettingProperties(); nil if there are none.
+  Ref<BWDictionary> properties() const;
+  Ref<LXColorSpace> colorSpace() const;      // nil if the values aren't known to be in one
+  Ref<LXColorSpace> baseColorSpace() const;  // the same, or else that of the source
+  float contentHeadroom() const;  // the peak brightness relative to white: 1 for standard range, 0 if unknown
   float headroom() const { return contentHeadroom(); }
-  bool isOpaque() const;  // known to be
+  bool isOpaque() const;  // true only if that is known
   VLFormat outputFormat() const;
   Ref<BWURL> url() const;        // of the file that it was read from
-  Ref<LXImage> lxImage() const;  // what it was made from, without options that change how it looks
+  Ref<LXImage> lxImage() const;  // what the image was made from; nil if options changed how it looks
   Ref<DQPixelBuffer> pixelBuffer() const;
   Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;
-  void setUserInfo(const Any&);   // the one thing that can be changed, for all images of the same recipe
-  uint64_t digest() const;        // in one process, equal ones mean equal pixels, which may differ in theirs
-  uint64_t recipeDigest() const;  // equal for equal operations on sources of one size and format
+  void setUserInfo(const Any&);  // the only thing that can change; images that share a recipe share it
+  // Equal digests mean equal pixels; equal pixels may have different digests. Valid in this process only.
+  uint64_t digest() const;
+  // Equal for equal operations on sources of the same size and format.
+  uint64_t recipeDigest() const;
 
   // Geometry.
   Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&) const;
   Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&, bool highQualityDownsample) const;
   LXAffineTransform imageTransformForOrientation(int orientation) const;
-  Ref<VLImage> imageByApplyingOrientation(int orientation) const;  // 1 to 8, as image files have it
-  // The 2-D graphics layer numbers orientations alike.
+  Ref<VLImage> imageByApplyingOrientation(int orientation) const;  // 1 to 8, as in Exif
+  // Orientations of the 2-D graphics layer have the same numbers.
   LXAffineTransform imageTransformForLXOrientation(int o) const { return imageTransformForOrientation(o); }
   Ref<VLImage> imageByApplyingLXOrientation(int o) const { return imageByApplyingOrientation(o); }
   Ref<VLImage> imageByCroppingToRect(const LXRect&) const;
   Ref<VLImage> imageByClampingToExtent() const;
-  Ref<VLImage> imageByClampingToRect(const LXRect&) const;  // its edge pixels go on for ever
+  Ref<VLImage> imageByClampingToRect(const LXRect&) const;  // repeats the edge pixels infinitely
 
   // Colours.
   Ref<VLImage> imageByPremultiplyingAlpha() const;
   Ref<VLImage> imageByUnpremultiplyingAlpha() const;
   Ref<VLImage> imageBySettingAlphaOneInExtent(const LXRect&) const;
-  // Between a colour space and the working space of whichever context renders. Nil for spaces that can't be used so.
+  // Convert between a colour space and the working space of the context that renders. Nil if the space is neither RGB
+  // nor gray, or if colours can't be converted into it.
   Ref<VLImage> imageByColorMatchingWorkingSpaceToColorSpace(const Ref<LXColorSpace>&) const;
   Ref<VLImage> imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(const Ref<LXColorSpace>&) const;
   Ref<VLImage> imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
-  Ref<VLImage> imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;  // down to standard range
-  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;                // converts nothing
+  // Compresses HDR to standard range; nil for other spaces.
+  Ref<VLImage> imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
+  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;  // changes no values
 
-  // Y'CbCr values, one in each channel, and back. The matrix is 601, 709, 2020 or 240; the precision is the bits of the
-  // codes that the values stand for: 8, 10, 12, 16, or 0 for chroma around 0. Nil for other numbers. The space is that
-  // of the colours, none for the working space.
+  // Convert from and to Y'CbCr, whose values are in the red, green and blue channels. `matrix` is 601, 709, 2020 or
+  // 240; `precision` is the number of bits of the encoded values: 8, 10, 12, 16, or 0 for chroma around 0. Nil for
+  // other numbers. The colour space is that of the RGB colours, nil for the working space. `chroma` is enlarged by
+  // `chromaScale`.
   static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, int precision,
                                         const Ref<LXColorSpace>&);
   static Ref<VLImage> imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
                                       bool fullRange, int precision, const Ref<LXColorSpace>&);
   static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, int precision,
                                   const Ref<LXColorSpace>&);
-  // With 8 bits.
+  // The same with a precision of 8 bits.
   static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&);
   static Ref<VLImage> imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
                                       bool fullRange, const Ref<LXColorSpace>&);
   static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&);
-  Ref<VLImage> imageByConvertingWorkingSpaceToLab() const;  // L*, a* and b* as they are, up to 100 and more
+  // L* (0 to 100), a* and b* in the colour channels, not scaled.
+  Ref<VLImage> imageByConvertingWorkingSpaceToLab() const;
   Ref<VLImage> imageByConvertingLabToWorkingSpace() const;
 
-  // The picture with the light that its gain map, one of the pictures in its file, adds: up to `headroom` times white,
-  // or as bright as it gets for 0. The image itself when the map doesn't tell what it means.
+  // Applies the gain map of a photo, an auxiliary image of its file that makes the image HDR. `headroom` limits the
+  // peak brightness relative to white; 0 for no limit. Returns the image itself if the map's metadata are incomplete.
   Ref<VLImage> imageByApplyingGainMap(const Ref<VLImage>& gainMap, float headroom = 0) const;
 
-  // Filters, by name. The receiver becomes the filter's "inputImage". Nil when there is no such filter.
+  // Applies the filter of that name, whose "inputImage" is this image. Nil if there is no such filter.
   Ref<VLImage> imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs = nullptr) const;
-  // The same; a key given with nil unsets that input.
+  // The same. A nil value unsets that input.
   Ref<VLImage> filteredImage(std::string_view name, std::initializer_list<BWDictionary::Entry> keysAndValues) const;
   Ref<VLImage> imageByApplyingGaussianBlurWithSigma(double) const;
+  // Composites this image over the background (source over). Called on nil, it returns the background.
   Ref<VLImage> imageByCompositingOverImage(const Ref<VLImage>& background) const;
 
-  // A step of the caller's own code over this image, as VLImageProcessorKernel.h describes it. Blocks of one
-  // description and digest are taken to compute the same; 0 is the digest of blocks that are like no other. A format of
-  // 0 is the context's. Nil, with a message in the log, without a block and for formats that processors can't have.
+  // Appends a step that runs your own code on whole rectangles of pixels, as VLImageProcessorKernel.h describes. Blocks
+  // with equal descriptions and digests must compute the same, since results are cached; 0 is never equal. A format of
+  // 0 is the context's. Nil, with a message in the log, without a block and for unsupported formats.
   using ProcessorRegionBlock = std::function<LXRect(int input, const LXRect& outputRect)>;
   using ProcessorBlock = std::function<void(const Ref<VLImageProcessorInput>&, const Ref<VLImageProcessorOutput>&)>;
   Ref<VLImage> imageWithExtent(const LXRect& extent, std::string_view processorDescription, uint64_t argumentDigest,
@@ -235,18 +246,19 @@ class VLImage : public BWObject {
   BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithOptions(const Ref<BWDictionary>& options) const;
   BW_EXPORT Ref<BWArray> autoAdjustmentFiltersWithImageProperties(const Ref<BWDictionary>& imageProperties,
                                                                   const Ref<BWDictionary>& options) const;
-  // From a picture that was stored in this orientation and now is this upright one, back to how it was stored.
+  // Returns the transform from this upright image back to the orientation in which it was stored.
   BW_EXPORT LXAffineTransform inverseImageTransformForOrientation(int orientation) const;
-  // For debugging: with the mesh between 63 points of a face (VLVectors) drawn over it. Itself for fewer points.
+  // For debugging: draws the mesh between 63 landmarks of a face (VLVectors) over the image. With fewer points it
+  // returns the image itself.
   BW_EXPORT Ref<VLImage> imageWithMesh(const Ref<BWArray>& points, const LXAffineTransform&) const;
-  // For the library: reduced, by halves at first, until no side is longer.
+  // For the library: scales the image down, first by halves, until no side is longer than that.
   BW_EXPORT Ref<VLImage> _scaleImageToMaxDimension(uint32_t) const;
 
-  // Finds the red eyes of these faces: a VLRedEyeCorrections filter over this image that repairs them. Nil when there
-  // are none, and when the properties (the image's own, unless given) say that no flash fired. A face is a
+  // Finds the red eyes of these faces. Returns a VLRedEyeCorrections filter that repairs them in this image; nil if
+  // there are none, or if the properties (the image's own, unless given) say that no flash fired. A face is a
   // VLFaceFeature, or a dictionary with the points "leftEye", "rightEye" and "mouthCenter". Options:
-  // VLDetectorImageOrientation, and "fullSizeImage", a larger version of this image to look at in its place; points in
-  // a dictionary are then in its pixels.
+  // VLDetectorImageOrientation, and "fullSizeImage", a larger version of this image that is searched instead; the
+  // points of dictionaries then refer to that.
   BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
                                                        const Ref<BWDictionary>& options = nullptr) const;
   BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
@@ -257,49 +269,54 @@ class VLImage : public BWObject {
                                                         const Ref<BWDictionary>& imageProperties, const Ref<VLContext>&,
                                                         const Ref<BWDictionary>& options) const;
 
-  // Finds from the straight lines of this upright image how the camera was turned: a VLPerspectiveRotate filter over it
-  // that undoes it. An angle that can't be measured, or is beyond its limit, is 0. The options are the
-  // kVLAutoPerspective ones of VLImageOptions.h. All angles are 0 for most portraits and landscapes, whose lines tell
-  // little of the camera. Nil for a focal length that is not positive and finite.
+  // Estimates from straight lines how the camera was rotated. Returns a VLPerspectiveRotate filter that corrects this
+  // upright image. An angle that can't be measured, or exceeds its limit, is 0. So are all angles of most portraits and
+  // landscapes, which have few straight lines. The options are the kVLAutoPerspective ones of VLImageOptions.h. Nil for
+  // a focal length that is not positive and finite.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
-  // Returns the angles that were measured, in a "filter", and a "confidence" from 0 to 1: how well they suit the lines.
-  // Also a "debugImage" if one was asked for, a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 beyond its
-  // limit, 2 too few lines, 3 they cover too little of the picture, 4 their roll is beyond its limit. Version 1 adds
-  // "pitchCorrectionAreaCoverage" and "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and
-  // "unlimitedRoll".
+  // Returns the same "filter" and a "confidence" from 0 to 1, which says how well the angles fit the lines. Also a
+  // "debugImage" if the options ask for one, a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 the angle
+  // exceeds its limit, 2 too few lines, 3 the lines cover too little of the image, 4 their roll exceeds its limit.
+  // Version 1 adds "pitchCorrectionAreaCoverage" and "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch",
+  // "unlimitedYaw" and "unlimitedRoll".
   BW_EXPORT Ref<BWDictionary> autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options = nullptr) const;
 
-  // One slider for many settings. The statistics read all pixels once and can be stored; the adjustments turn them and
-  // a slider's value, from -1 to 1, into the inputs of a filter, without looking at pixels. An infinite image counts as
-  // one without pixels.
-  // For VLSmartToneFilter. The statistics' "autoValue" is the value that suits the picture. The longer form leaves a
-  // part of the work to local light, and also answers "inputLocalLight" and "inputRawHighlights".
+  // One slider for many inputs. The statistics functions read all pixels once; you can store what they return. The
+  // adjustments functions turn it and a slider's value, from -1 to 1, into the inputs of a filter, without reading
+  // pixels. Infinite images count as empty.
+  //
+  // For VLSmartToneFilter. The statistics' "autoValue" is the suggested slider value. The overload with
+  // `localLightAutoValue` leaves part of the work to local light adjustment, and also returns "inputLocalLight" and
+  // "inputRawHighlights".
   BW_EXPORT Ref<BWDictionary> smartToneStatistics() const;
   BW_EXPORT static Ref<BWDictionary> smartToneAdjustmentsForValue(double, const Ref<BWDictionary>& statistics);
   BW_EXPORT static Ref<BWDictionary> smartToneAdjustmentsForValue(double, double localLightAutoValue,
                                                                   const Ref<BWDictionary>& statistics);
-  // For VLSmartColorFilter; "satAutoValue" suits the picture.
+  // For VLSmartColorFilter. "satAutoValue" is the suggested slider value.
   BW_EXPORT Ref<BWDictionary> smartColorStatistics() const;
   BW_EXPORT static Ref<BWDictionary> smartColorAdjustmentsForValue(double, const Ref<BWDictionary>& statistics);
-  // For VLLocalLightFilter: "lightMap", "lightMapWidth" and "lightMapHeight" are its inputs, and "localAutoValue" is
-  // the amount that suits the picture. The proxy is the map at the picture's size, for those who can't enlarge it:
-  // "proxyLightMap", "proxyLightMapWidth" and "proxyLightMapHeight".
+  // For VLLocalLightFilter. "lightMap", "lightMapWidth" and "lightMapHeight" are its inputs; "localAutoValue" is the
+  // suggested amount. With a proxy the result also has the map at the size of the image, for callers that can't enlarge
+  // it: "proxyLightMap", "proxyLightMapWidth" and "proxyLightMapHeight".
   BW_EXPORT Ref<BWDictionary> localLightStatisticsWithProxy(bool) const;
   Ref<BWDictionary> localLightStatistics() const { return localLightStatisticsWithProxy(false); }
   Ref<BWDictionary> localLightStatisticsNoProxy() const { return localLightStatisticsWithProxy(false); }
-  // VLSmartBlackAndWhite needs neither, as they log: no statistics, and fixed inputs with the value as the hue.
+  // VLSmartBlackAndWhite needs neither. These return an empty dictionary and fixed inputs with the value as the hue,
+  // and log that.
   BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteStatistics() const;
   BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteAdjustmentsForValue(double, const Ref<BWDictionary>& statistics) const;
 
-  // The rectangle of an image below this one that a rectangle of this one needs; null when it isn't there.
+  // Returns the region of interest: the rectangle of `input` that is read to render a rectangle of this image. Null if
+  // `input` is no part of this image.
   LXRect regionOfInterestForImage(const Ref<VLImage>& input, const LXRect&) const;
 
-  // What renders do with it.
+  // Sampling and intermediates.
   Ref<VLImage> imageBySamplingNearest() const;
   Ref<VLImage> imageBySamplingLinear() const;
-  Ref<VLImage> imageByInsertingIntermediate() const;  // computed by itself, and kept with the image
+  // Renders store the pixels of this step, and keep them while the image lives.
+  Ref<VLImage> imageByInsertingIntermediate() const;
   Ref<VLImage> imageByInsertingIntermediate(bool cache) const;
-  // For callers that make these calls; the hint that counts is the option kVLImageCacheHint.
+  // These do nothing. Use the option kVLImageCacheHint.
   void setCacheHint(const void*) {}
   const void* cacheHint() const { return nullptr; }
   Ref<VLImage> imageBySettingProperties(const Ref<BWObject>& dictionary) const;
@@ -307,20 +324,20 @@ class VLImage : public BWObject {
 
   std::string description() const override;
   std::string debugDescription() const;  // with the recipe as a tree
-  void printTree() const;                // that, to the stream that VL_LOG_FILE names
-  // The recipe as boxes and arrows; the document shows a small picture of the result too. Nil without the module that
-  // draws.
+  void printTree() const;                // writes the recipe as a tree to the file that VL_LOG_FILE names
+  // Draw the recipe as a graph. The PDF also shows a thumbnail of the result. Nil if the module that draws isn't
+  // installed.
   Ref<BWData> _pdfDataRepresentation() const;
   Ref<LXImage> _lxImageGraphRepresentation() const;
-  Ref<BWData> TIFFRepresentation() const;  // 1024 pixels to a side where there is no end
+  Ref<BWData> TIFFRepresentation() const;  // of an infinite image 1024 × 1024 pixels
   bool writeToTIFF(std::string_view path) const;
   Ref<BWObject> copy() const override;
-  void encodeWithCoder(BWCoder&) const override;  // the pixels, so the extent must be finite
+  void encodeWithCoder(BWCoder&) const override;  // stores pixels, so the extent must be finite
   bool initWithCoder(BWCoder&) override;
   void setValue(Any value, std::string_view key) override;  // only logs: images don't change
 
   // For the library.
-  static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);  // nil for none
+  static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);
   VL::Image* _internalRepresentation() const { return image_.get(); }
   // The extent; of a clamped image that of the picture whose edge pixels go on for ever, also below a blur. Infinite
   // for a colour or a pattern.
@@ -330,26 +347,28 @@ class VLImage : public BWObject {
   Ref<VLImage> _imageByClampingToRect(const LXRect&, const LXRect& picture) const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
-  // The light that displays without high dynamic range make room for, in multiples of white; the same picture with
-  // another measure of it; and one on its way from a picture to another (nil: from none), with a measure between
-  // theirs, so that white doesn't jump at the end.
+  // The peak brightness, relative to white, that tone mapping assumes when an HDR image is rendered for a standard
+  // display; 1 if nothing is compressed. The second function returns the same pixels with another peak. The third is
+  // for transitions: it interpolates between the peaks of two images (1 for nil), so that white doesn't jump at the
+  // end.
   float _light() const;
   Ref<VLImage> _imageWithLightUpTo(float) const;
   Ref<VLImage> _imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const;
-  // Whether a film's values are logarithms of its light from here on. Those end at 1 without an end to the light.
+  // Marks whether the values of an HDR image are logarithms from here on. A value of 1 isn't white then, and tone
+  // mapping waits until they are decoded.
   Ref<VLImage> _imageHoldingLogarithms(bool) const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
-  Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // of linear colours, or back
+  Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // from linear colours, or back to them
   struct Vector3 {
     float x = 0, y = 0, z = 0;
   };
-  // Rows: what red, green and blue give to each channel.
+  // Each vector has the coefficients of red, green and blue for one output channel; the bias is added.
   Ref<VLImage> _imageByApplyingColorMatrix(
-      const std::array<std::array<double, 4>, 5>&) const;  // with alpha's, and bias
+      const std::array<std::array<double, 4>, 5>&) const;  // the same with alpha; the bias is last
   Ref<VLImage> _imageByApplyingColorMatrixRed(Vector3 red, Vector3 green, Vector3 blue, Vector3 bias) const;
   Ref<VLImage> _imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&, float targetHeadroom) const;
   Ref<VLImage> _imageByRenderingToIntermediate() const;
-  float _makernoteCindralHeadroom() const;  // how bright a camera says that its picture gets; NaN if it doesn't
+  float _makernoteCindralHeadroom() const;  // from the camera's maker note; NaN if it has none
 
  private:
   explicit VLImage(Ref<VL::Image>);

@@ -17,8 +17,8 @@ class TileTask;
 struct ProcessorPixels;
 }  // namespace VL
 
-// The pixels that a processor reads or writes: a rectangle of an image, in memory that the device can reach too, with
-// its top row first. Valid while the processor runs.
+// The pixels that a processor reads or writes: a rectangle of an image, top row first, in memory that the device can
+// access too. Valid while the processor runs.
 class VLImageProcessorInOut : public BWObject {
  public:
   static BWClass class_;
@@ -30,13 +30,13 @@ class VLImageProcessorInOut : public BWObject {
   size_t bytesPerRow() const;
   VLFormat format() const;
   Ref<DQPixelBuffer> pixelBuffer() const;
-  uint64_t digest() const;         // tells this content from any other
-  Ref<QRNTexture> quarnTexture();  // nil for surfaces in planes, which have none
+  uint64_t digest() const;         // identifies the pixels for caches
+  Ref<QRNTexture> quarnTexture();  // nil for surfaces with several planes
 
   Ref<QRNDevice> device() const;  // of the textures and the command buffer; nil on a machine without one
   bool usesSRGBTransferFunction() const { return false; }
-  // Only for the library's own, of a source or the render's destination: the colours, divided by alpha, have that
-  // curve.
+  // For the library's own processors, which may access a source or the render's destination directly: whether colours
+  // there are stored with the sRGB curve, applied before alpha is multiplied in.
   bool _hasCurveUnderAlpha() const { return hasCurve_; }
   std::string description() const override;
   std::string debugDescription() const;
@@ -64,19 +64,19 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
   const void* baseAddress() { return pixels(); }
-  // Which of the rectangles that the processor asked for this is.
+  // The index among the rectangles that the processor asked for, and their number.
   size_t roiTileIndex() const { return tile_; }
   size_t roiTileCount() const { return tileCount_; }
-  const LXRect& _part() const { return part_; }  // what this call is for, where the processor joins parts
+  const LXRect& _part() const { return part_; }  // the part that this call is for, if `_joinsParts()`
 
-  // Beyond the window the picture is clear, or repeats its edge. An opaque one has alpha 1 in it, whatever is stored;
-  // so has a gray one, whose only channel is all of its colours.
+  // Outside the window the image is transparent, or repeats its edge if `clamped`. Inside it alpha counts as 1 if the
+  // image is `opaque`, whatever is stored. So it does if it is `gray`, where the only channel stands for all colours.
   struct Surroundings {
     LXRect window;
     bool clamped, opaque, gray;
   };
   const Surroundings& _surroundings() const { return surroundings_; }
-  // What is to be done to it first, in the same pass, and what surrounds each result.
+  // A kernel to run on the input first, in the same pass, and the surroundings of its result.
   struct Step {
     Ref<QKBUnaryImageKernel> kernel;
     Surroundings result;
@@ -99,19 +99,20 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
   void* baseAddress() { return pixels(); }
-  // For work on the device, which runs after the inputs' and before that of whatever reads the output. The render
-  // commits it, never the processor.
+  // For work on the device. It runs after the work of the inputs and before that of whatever reads the output. Don't
+  // commit it: the render does.
   Ref<QRNCommandBuffer> quarnCommandBuffer();
   bool quarnCommandBufferRequested() const { return static_cast<bool>(commands_); }
-  // For renders of the processor's own on the device: on the queue of the render that runs it, or on one of its own
-  // when that render is OpenGL's. Nil under the other backends.
+  // For renders that the processor starts itself. It uses the command queue of the render that runs the processor, or
+  // one of its own if that is an OpenGL render. Nil for the other backends.
   Ref<VLContext> quarnContext();
   Ref<LXColorSpace> workingColorSpace() const;
   uint32_t contextID() const;
   void setError(const Ref<BWError>&);  // the render fails with it
-  // The library's own may write the render's destination, in which no colour is to exceed alpha.
+  // For the library's own processors, which may write the render's destination directly: whether to clamp colours to
+  // alpha.
   bool _clampsToAlpha() const { return clampsToAlpha_; }
-  bool _isGray() const { return isGray_; }  // and of one channel
+  bool _isGray() const { return isGray_; }  // in one channel
 
  private:
   VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);

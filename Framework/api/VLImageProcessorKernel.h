@@ -7,8 +7,8 @@
 class QKBUnaryImageKernel;
 class QRNLibrary;
 
-// A step of a client's own code in a recipe. It gets whole rectangles of its images and writes one of its result, on
-// the processor or on the device. A class has one object without state, which all threads use:
+// Runs your own code as a step of a recipe. It reads whole rectangles of the input images and writes one of the result,
+// on the CPU or on the device. Each class has one shared object without state, which all threads use:
 //
 //   class Sorter : public VLImageProcessorKernel {
 //     VL_PROCESSOR(Sorter)
@@ -22,61 +22,64 @@ class VLImageProcessorKernel : public BWObject {
   const BWClass& isa() const override { return class_; }
   using Inputs = std::vector<Ref<VLImageProcessorInput>>;
 
-  // Nothing runs before the image is rendered. Nil, with an error, when the class asks for a format that it can't have.
-  // Arguments are numbers, texts, data, vectors, colours, images, pipelines, processors, VLImageProcessorArguments, or
-  // arrays and dictionaries of them: of others the caches can't tell whether they are the same.
+  // Appends the step; its code runs when the image is rendered. Nil, with an error, if the class asks for an
+  // unsupported format. Arguments can be numbers, texts, data, vectors, colours, images, pipelines, processors,
+  // VLImageProcessorArguments, and arrays and dictionaries of them. Results with other arguments can't be cached, since
+  // the library can't compare them.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const std::vector<Ref<VLImage>>& inputs,
                                const Ref<BWDictionary>& arguments = nullptr, Ref<BWError>* error = nullptr) const;
 
-  // Fills the output's region; what it leaves out is clear. False when that failed.
+  // Fills the output's region; pixels that it leaves out are transparent. Returns false, with an error, if it fails.
   virtual bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
                                  Ref<BWError>*) const = 0;
 
-  // The part of an input that a rectangle of the output needs; or several, and then the processor is called for each
-  // and finds the output as it left it.
+  // Region of interest: the rectangle of an input that is needed to compute a rectangle of the output. If there are
+  // several, the processor is called once for each, and finds the output as its last call left it.
   virtual LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect& outputRect) const;
   virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
                                                    const LXRect& outputRect) const;
 
-  // R8, RG8, BGRA8, Rh, RGh, RGBAh, Rf, RGf, RGBAf; 0 for that of the context.
+  // R8, RG8, BGRA8, Rh, RGh, RGBAh, Rf, RGf, RGBAf; or 0 for the format of the context.
   virtual VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>& arguments) const;
   virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const;
   virtual bool skipFormatChecks() const { return false; }
   virtual bool outputIsOpaque() const { return false; }
-  virtual bool canReduceOutputChannels() const { return false; }  // writes as few channels as its first input has
-  virtual bool allowPartialOutputRegion() const { return true; }  // may be asked for a part of its extent
-  virtual bool synchronizeInputs() const { return true; }         // starts when the device is done with its inputs
+  // Writes only as many channels as the first input has.
+  virtual bool canReduceOutputChannels() const { return false; }
+  virtual bool allowPartialOutputRegion() const { return true; }  // can compute a part of its extent
+  virtual bool synchronizeInputs() const { return true; }         // runs only after the device has finished the inputs
   virtual bool allowCompressedInputsAndOutputs() const { return false; }
   virtual bool canOutputLossyCompressed() const { return false; }
   virtual std::string logDescription(const Ref<BWDictionary>& arguments) const;
 
-  // For the library's own, which work on the device and heed `_surroundings()` of their first input. That then comes in
-  // any format unless they name one, even as a source stores it; and only as far as the picture goes.
+  // For the library's own processors on the device, which respect `_surroundings()` of their first input.
+  // `_readsSources`: unless they name a format, that input comes in any, even as a source stores it. `_suppliesEdges`:
+  // it comes without pixels beyond the image's edges.
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
-  // Called for each part of the region that it needs of its first input, of a size that suits the memory, it joins the
-  // part's result to that of those before, which it finds in its output.
+  // The processor is called for parts of the first input's region of interest that fit into memory. Each call adds its
+  // result to that of the earlier ones, which it finds in its output.
   virtual bool _joinsParts() const { return false; }
-  virtual bool _hasEffects() const { return false; }  // does more than fill its output, for each render
-  // The kernel of the device's bank that is all there is to do. Two such processors may run as one.
+  virtual bool _hasEffects() const { return false; }  // does more than fill its output, so every render must run it
+  // A kernel of the device's bank that does all of the work. Two such processors can run as one pass.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
   static Ref<QRNLibrary> _functions();  // the compute functions of all filters
 
  protected:
-  // What `shared` answers: made on the first call, and kept with the module that has its code.
+  // Returns the shared object. The first call makes it; the module that has its code then stays loaded.
   static const VLImageProcessorKernel& only(const BWClass&, VLImageProcessorKernel* (*create)());
 };
 
-// The base of a client's own kinds of argument.
+// The base class of your own kinds of arguments.
 class VLImageProcessorArgument : public BWObject {
  public:
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
-  // An argument of another kind that is equal where two of these have the same effect.
+  // Returns an object of another allowed class, equal for two arguments that have the same effect.
   virtual Ref<BWObject> VLImageProcessorDigestObject() const = 0;
 };
 
-// The record is hidden, and has the one object: two plug-ins may well have a class of one name.
+// The record, which holds the shared object, is hidden: two plug-ins may have classes of the same name.
 #define VL_PROCESSOR(Self)                                                                                     \
  public:                                                                                                       \
   [[gnu::visibility("hidden")]] static inline constinit BWClass class_{#Self, &VLImageProcessorKernel::class_, \

@@ -1,15 +1,15 @@
 #pragma once
 #include "Velorin/VLImage.h"
 
-// What delivers the pixels of an image when renders need them: derive from it, and give the object to
-// VLImage::imageWithImageProvider. It is called on the threads of renders, for one tile at a time.
+// Delivers the pixels of an image when renders need them. Derive from it, and pass the object to
+// VLImage::imageWithImageProvider. Renders call it on their threads, for one tile at a time.
 class VLImageProvider : public BWObject {
  public:
-  // Writes the pixels of a tile, in the image's format; rows count from the top, and what isn't written is clear.
-  // `userInfo` is the option kVLImageProviderUserInfo. An exception is the reason why the render fails; the next one
-  // asks again.
+  // Writes the pixels of a tile, in the image's format. `y` counts from the top row; pixels that it leaves out are
+  // transparent. `userInfo` is the option kVLImageProviderUserInfo. If it throws an exception, the render fails with
+  // that reason; the next render calls it again.
   virtual void provideImageData(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height,
                                 const Ref<BWObject>& userInfo) = 0;
-  // Tiles are kept from one render to the next, unless the provider has its pixels at hand in a texture of its own.
+  // If false, tiles are kept for later renders. Return true if the pixels are in a texture of your own anyway.
   virtual bool providesImageTexture() const { return false; }
 };

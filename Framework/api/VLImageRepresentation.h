@@ -1,11 +1,12 @@
-// What JPEG and HEIF files carry beside their picture, as options of the functions that make them. Values are VLImages
-// unless it says otherwise. Settings of Codexa's destinations, such as kLXImageDestinationLossyCompressionQuality, are
-// taken too. Metadata come from the image: VLImage::imageBySettingProperties.
+// Options of the functions that write JPEG and HEIF files: auxiliary images to store beside the main one. Values are
+// VLImages, unless a comment says otherwise. Options of Codexa's destinations, such as
+// kLXImageDestinationLossyCompressionQuality, can be given too. Metadata are taken from the image: see
+// VLImage::imageBySettingProperties.
 #pragma once
 #include "Codexa/ImageDestination.h"
 
 inline constexpr const char* kVLImageRepresentationDisparityImage =
-    "kVLImageRepresentationDisparityImage";  // instead of a depth image, when both are given
+    "kVLImageRepresentationDisparityImage";  // goes before the depth image
 inline constexpr const char* kVLImageRepresentationDepthImage = "kVLImageRepresentationDepthImage";
 inline constexpr const char* kVLImageRepresentationPortraitEffectsMatteImage =
     "kVLImageRepresentationPortraitEffectsMatteImage";
@@ -19,30 +20,31 @@ inline constexpr const char* kVLImageRepresentationSemanticSegmentationGlassesMa
     "kVLImageRepresentationSemanticSegmentationGlassesMatteImage";
 inline constexpr const char* kVLImageRepresentationSemanticSegmentationSkyMatteImage =
     "kVLImageRepresentationSemanticSegmentationSkyMatteImage";
-// The same as objects of the media library, such as VLImage::depthData() gives.
+// The same as objects, as VLImage::depthData() and its like return them.
 inline constexpr const char* kVLImageRepresentationRQDepthData =
-    "kVLImageRepresentationRQDepthData";  // unless there is a depth or disparity image
+    "kVLImageRepresentationRQDepthData";  // ignored if there is a depth or disparity image
 inline constexpr const char* kVLImageRepresentationRQPortraitEffectsMatte =
-    "kVLImageRepresentationRQPortraitEffectsMatte";  // unless there is such an image
+    "kVLImageRepresentationRQPortraitEffectsMatte";  // ignored if there is such an image
 inline constexpr const char* kVLImageRepresentationRQSemanticSegmentationMattes =
     "kVLImageRepresentationRQSemanticSegmentationMattes";  // an array
 
-// The picture as a bright display is to show it. The file gets the ISO gain map that leads there, and its numbers.
+// The HDR version of the image. The file gets an ISO gain map that leads from the main image to it.
 inline constexpr const char* kVLImageRepresentationHDRImage = "kVLImageRepresentationHDRImage";
-// Or a map that is ready: how much brighter than white the picture becomes where it says so.
+// Or a finished gain map: where it is 1, HDR displays show the image brighter by this headroom.
 inline constexpr const char* kVLImageRepresentationHDRGainMapImage = "kVLImageRepresentationHDRGainMapImage";
 inline constexpr const char* kVLImageRepresentationHDRGainMapHeadroom =
     "kVLImageRepresentationHDRGainMapHeadroom";  // a number
 inline constexpr const char* kVLImageRepresentationISOGainMapImage = "kVLImageRepresentationISOGainMapImage";
-// Flag: an ISO gain map has a gain for each colour. Unless given, one from a file is as it was there.
+// Flag: an ISO gain map has a gain for each colour channel. By default a map that was read from a file stays as it was
+// there.
 inline constexpr const char* kVLImageRepresentationHDRGainMapAsRGB = "kVLImageRepresentationHDRGainMapAsRGB";
 inline constexpr const char* kVLImageRepresentationISOGainMapBaseHeadroom =
-    "kVLImageRepresentationISOGainMapBaseHeadroom";  // numbers, all in stops; 0 unless given
+    "kVLImageRepresentationISOGainMapBaseHeadroom";  // numbers, all in stops; default 0
 inline constexpr const char* kVLImageRepresentationISOGainMapAlternateHeadroom =
-    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // unless given, the numbers are those of the map's own file
+    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // if missing, all numbers come from the map's own file
 inline constexpr const char* kVLImageRepresentationISOGainMapMin =
-    "kVLImageRepresentationISOGainMapMin";  // that of the base unless given
+    "kVLImageRepresentationISOGainMapMin";  // default: the base headroom
 inline constexpr const char* kVLImageRepresentationISOGainMapMax =
-    "kVLImageRepresentationISOGainMapMax";  // that of the alternate unless given
+    "kVLImageRepresentationISOGainMapMax";  // default: the alternate headroom
 inline constexpr const char* kVLImageRepresentationISOGainMapOffset =
-    "kVLImageRepresentationISOGainMapOffset";  // 0.00001 unless given
+    "kVLImageRepresentationISOGainMapOffset";  // default: 0.00001

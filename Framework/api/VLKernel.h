@@ -15,12 +15,14 @@ class Kernel;
 enum class KernelKind : uint32_t;
 }  // namespace VL
 
-// Options of kernels from libraries. Values for the function's constants: numbers or arrays of numbers, by name.
+// Options of kernels from libraries. The first has values for the function's constants: numbers or arrays of numbers,
+// by name.
 inline constexpr const char* kVLKernelFunctionConstants = "kVLKernelFunctionConstants";
-inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  // of applyWithExtent, too
+inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  // also an option of applyWithExtent
 
-// Each class of kernels makes its own kind from a function of a library that `quarnc -vlkernel` has compiled, given as
-// its data or as the URL of its file. The cached forms take a URL, and make each kernel once until clearCache().
+// Each kernel class has these functions. They make a kernel of its kind from a function in a library that `quarnc
+// -vlkernel` has compiled, given as its data or as the URL of its file. The cached forms take a URL, and make each
+// kernel once until clearCache().
 #define VL_KERNELS_FROM_LIBRARIES(Class)                                  \
   VL_KERNEL_WITH_FUNCTION(Class, kernelWithFunctionName, BWObject, false) \
   VL_KERNEL_WITH_FUNCTION(Class, cachedKernelWithFunctionName, BWURL, true)
@@ -45,7 +47,7 @@ inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  /
 // Kernels live for as long as one of their images does. Any thread may apply any kernel.
 class VLKernel : public BWObject {
   BW_CLASS(VLKernel)
-  VLKernel();  // the stand-in for no kernel
+  VLKernel();  // only for nil
 
   // Values of a kernel's parameters in their order: images, samplers, numbers, vectors, colours, data.
   struct Arguments : std::vector<Any> {
@@ -53,21 +55,22 @@ class VLKernel : public BWObject {
     Arguments(std::initializer_list<Any> list) : std::vector<Any>(list) {}
     Arguments(const Ref<BWArray>& array) : std::vector<Any>(array->begin(), array->end()) {}
   };
-  // The rectangle of the image argument with this index, counted among the images, that a rectangle of the result
-  // needs.
+  // Region of interest: returns the rectangle of an image argument that is needed to compute `dest`. `index` counts
+  // only the images among the arguments.
   using ROICallback = std::function<LXRect(int index, LXRect dest)>;
 
-  // The first kernel of a text in the kernel language, as an object of the class of its kind. Nil, with messages in the
-  // log, when there is none without errors. Its function may come from a library that was compiled before.
+  // Compiles the first kernel of a text in the kernel language. The object is of the class of its kind. Nil, with
+  // messages in the log, if there is none without errors. `functions` can be a library with its compiled function.
   static Ref<VLKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
-  // All of them. Messages of the compiler are appended to the log, as VLKernelMessages.h says.
+  // Compiles all kernels of the text. Messages of the compiler are appended to `messageLog`, as VLKernelMessages.h
+  // describes.
   static std::vector<Ref<VLKernel>> kernelsWithString(std::string_view text, const Ref<BWArray>& messageLog = nullptr,
                                                       const Ref<BWData>& functions = nullptr);
-  // The same object for the same text, until clearCache().
+  // Returns the same object for the same text, until clearCache().
   static Ref<VLKernel> cachedKernelWithString(std::string_view text);
   static void clearCache();
 
-  // Kernels in the GPU language: functions with [[stitchable]] before them. An error tells what is wrong with the
+  // Compiles kernels in the GPU language: functions marked [[stitchable]]. The error says what is wrong with the
   // source, and where.
   static std::vector<Ref<VLKernel>> kernelsWithQuarnString(std::string_view source, Ref<BWError>* = nullptr);
   VL_KERNELS_FROM_LIBRARIES(VLKernel)
@@ -76,23 +79,24 @@ class VLKernel : public BWObject {
 
   std::string name() const;
   VLFormat outputFormat() const;  // 0 for that of the context
+  // The size of the block of pixels that one call of the kernel computes.
   LXSize outputGroupSize() const;
   void setOutputGroupSize(LXSize);
-  // What the kernel promises, so that renders may do less. Without an image there is nothing to promise; kernels of the
-  // library itself can't be changed.
+  // Promises about the kernel, which let renders do less. They have no effect on kernels without images, and can't be
+  // changed for the library's own kernels.
   virtual bool perservesAlpha() const;  // the result has the alpha of the first image
   virtual void setPerservesAlpha(bool);
   virtual bool preservesRange() const;
   virtual void setPreservesRange(bool);
   virtual bool canReduceOutputChannels() const;
   virtual void setCanReduceOutputChannels(bool);
-  // The word with which VLFilter::regionOf is asked for this kernel.
+  // The selector that VLFilter::regionOf gets for this kernel.
   std::string ROISelector() const;
   void setROISelector(std::string_view);
   Ref<BWArray> parameters() const;  // name, class and size of each, as dictionaries
 
-  // Computes the extent. Without a callback each pixel needs its own place alone. Nil, with the reason in the log, when
-  // the arguments don't fit; the empty image for an empty extent.
+  // Applies the kernel over the extent. Without a callback, each pixel must only need the images' pixels at its own
+  // position. Nil, with the reason in the log, if the arguments don't fit; the empty image for an empty extent.
   virtual Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Arguments&,
                                        const Ref<BWDictionary>& options = nullptr) const;
 
@@ -113,15 +117,16 @@ class VLKernel : public BWObject {
   static Ref<VLKernel> withFunction(const BWClass&, std::string_view name, const Ref<BWObject>& library, bool cached,
                                     const Ref<BWDictionary>& options, Ref<BWError>*);
   bool readsImages() const;
-  // Functions of the GPU language don't tell images from four numbers. Whoever first applies one to images decides.
+  // In functions of the GPU language, images look like four numbers. The first application to images decides which they
+  // are.
   void takeImages(const Arguments&) const;
 
  private:
   VL::Kernel* core() const { return kernel_; }
-  mutable std::vector<Ref<VL::Kernel>> versions_;  // of which others may still use older ones
+  mutable std::vector<Ref<VL::Kernel>> versions_;  // older ones may still be in use
   mutable std::atomic<VL::Kernel*> kernel_ = nullptr;
 };
 
-// Options of applyWithExtent, beside kVLImageAlphaOne. Three numbers each: how a device divides its work.
+// Options of applyWithExtent, besides kVLImageAlphaOne. Three numbers each, which say how the device divides its work.
 inline constexpr const char* kVLKernelThreadsPerThreadgroup = "kVLKernelThreadsPerThreadgroup";
 inline constexpr const char* kVLKernelThreadgroupsPerGrid = "kVLKernelThreadgroupsPerGrid";

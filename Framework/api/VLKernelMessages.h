@@ -1,5 +1,4 @@
-// What the compiler of the kernel language says of a text, as VLKernel::kernelsWithString tells it: a dictionary for
-// each message.
+// Keys of the compiler's messages that VLKernel::kernelsWithString returns, each as a dictionary.
 #pragma once
 
 inline constexpr const char* kVLKernelMessageType = "VLKernelMessageType";
@@ -7,14 +6,14 @@ inline constexpr const char* kVLKernelMessageLineNumber = "VLKernelMessageLineNu
 inline constexpr const char* kVLKernelMessageOffset = "kVLKernelMessageOffset";         // in bytes, within the text
 inline constexpr const char* kVLKernelMessageDescription = "kVLKernelMessageDescription";
 
-// The values of the type.
+// Values of kVLKernelMessageType.
 inline constexpr const char* kVLKernelMessageTypeNote = "VLKernelMessageTypeNote";
 inline constexpr const char* kVLKernelMessageTypeRemark = "VLKernelMessageTypeRemark";
 inline constexpr const char* kVLKernelMessageTypeWarning = "VLKernelMessageTypeWarning";
 inline constexpr const char* kVLKernelMessageTypeError = "VLKernelMessageTypeError";
 inline constexpr const char* kVLKernelMessageTypeFatal = "VLKernelMessageTypeFatal";
 
-// For messages that clients add; the compiler uses none of these.
+// For messages that you add yourself; the compiler uses none of these.
 inline constexpr const char* kVLKernelMessageFilename = "VLKernelMessageFilename";
 inline constexpr const char* kVLKernelMessageTypeSyntaxError = "kVLKernelMessageTypeSyntaxError";
 inline constexpr const char* kVLKernelMessageTypeInternalError = "kVLKernelMessageTypeInternalError";

@@ -1,6 +1,6 @@
 #pragma once
 #include "Velorin/VLContext.h"
 
-// Another name for those who make contexts that draw into a bitmap of the 2-D graphics layer: its
-// contextWithLXContext() is that of VLContext, and gives a plain VLContext.
+// Another name of VLContext, for contexts that draw into a bitmap of the 2-D graphics layer: see
+// contextWithLXContext().
 using VLLXContext = VLContext;

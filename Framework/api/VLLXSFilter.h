@@ -1,8 +1,8 @@
 #pragma once
 #include "Velorin/VLFilter.h"
 
-// A window server that can draw windows through filters of its own. Connections, windows, filters and flags are its
-// numbers; a status of 0 is success. A host that has such a server sets it before it makes filters for it.
+// A window server that can draw windows through filters. Connections, windows, filters and flags are numbers that it
+// defines; a status of 0 is success. A host with such a server sets it before it makes filters for it.
 class LXSWindowServer {
  public:
   virtual ~LXSWindowServer() = default;
@@ -14,12 +14,12 @@ class LXSWindowServer {
   static void set(std::shared_ptr<LXSWindowServer>);
 };
 
-// The window server's instance of a filter, which lasts as long as this object. It has the filter's name, and its
-// inputs are those that are set here.
+// The window server's instance of a filter, which exists as long as this object. It has the filter's name and the
+// inputs that are set here.
 class VLLXSFilter : public BWObject {
   BW_CLASS(VLLXSFilter)
   VLLXSFilter() = default;
-  // Nil without a window server, and when it doesn't know the filter.
+  // Nil if there is no window server, or it doesn't know the filter.
   static Ref<VLLXSFilter> filterWithFilter(const Ref<VLFilter>&, uint32_t connectionID);
 
   void setValuesForKeysWithDictionary(const Ref<BWDictionary>&);

@@ -2,13 +2,13 @@
 #include "Basework/Bundle.h"
 #include "Basework/URL.h"
 
-// Filters that others make: bundles "*.plugin" whose resource "Description.plist" lists filters, each a class of the
-// bundle's code or a kernel file with its inputs. Nothing is loaded before one of these is called, and nothing twice.
-// Not for several threads at once.
+// Loads filters of other makers: bundles "*.plugin" whose resource "Description.plist" lists filters. Each is a class
+// in the bundle's code, or a kernel file with its inputs. Nothing is loaded before you call one of these functions, and
+// no bundle twice. Not thread-safe.
 class VLPlugIn {
  public:
-  // Those in the folders "Graphics/Filtlets" of the user's and the machine's data, and in "Filtlets" beside the
-  // library's modules.
+  // Loads the plug-ins in the folders "Graphics/Filtlets" of the user's and the machine's data, and in "Filtlets"
+  // beside the library's modules.
   static void loadAllPlugIns();
   static void loadNonExecutablePlugIns();  // kernel files only
   static void loadPlugInAllowExecutableCode(const Ref<BWURL>&, bool allowExecutableCode);
@@ -16,8 +16,8 @@ class VLPlugIn {
   static void loadNonExecutablePlugIn(const Ref<BWURL>& url) { loadPlugInAllowExecutableCode(url, false); }
 };
 
-// The principal class of a plug-in's code. It is made once, when the code is loaded. After false nothing is registered
-// of what the plug-in lists; the classes in its code can still be made by their names.
+// The principal class of a plug-in's code. One object is made when the code is loaded. If load() returns false, the
+// filters that the plug-in lists aren't registered, but the classes in its code can still be made by their names.
 class VLPlugInRegistration : public BWObject {
   BW_CLASS(VLPlugInRegistration)
   virtual bool load(const Ref<BWBundle>&) { return true; }

@@ -7,28 +7,29 @@ namespace VL {
 class RenderDestination;
 }
 
-// Where a render goes, and how its pixels are stored there. The memory is the caller's, and outlives all renders to it.
-// A destination may serve any number of them; its settings count from the next one on.
+// Where a render writes its pixels, and how they are stored there. The memory is yours, and must outlive all renders to
+// it. A destination can be used many times; changed settings apply from the next render on.
 class VLRenderDestination : public BWObject {
   BW_CLASS(VLRenderDestination)
-  VLRenderDestination();  // the stand-in for no destination
+  VLRenderDestination();  // only for nil
 
-  // Each is nil, with a message in the log, when the sizes or the format won't do.
+  // Each returns nil, with a message in the log, for sizes and formats that aren't supported.
   static Ref<VLRenderDestination> withBitmapData(void*, size_t width, size_t height, size_t bytesPerRow, VLFormat);
   static Ref<VLRenderDestination> withPlexa(const Ref<Plexa>&);
   static Ref<VLRenderDestination> withPixelBuffer(const Ref<DQPixelBuffer>&);
-  // A texture that shaders may write, for contexts on the device (`isQuarnBased`); at first it is not flipped. With a
-  // command buffer, renders are encoded into it and their tasks end only after the caller has committed it; they fail
-  // if it is given up.
+  // A texture that shaders may write, for contexts on the device (`isQuarnBased()`). Not flipped by default. With a
+  // command buffer, renders are encoded into it, and their tasks end only after you have committed it; they fail if you
+  // release it instead.
   static Ref<VLRenderDestination> withQRNTexture(const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>& = nullptr);
-  // The same, but flipped, with a texture that is asked for once in each render, when its pixels are wanted. One of
-  // another size, as of a window that has just shrunk, takes what fits of the picture, from its first pixel on.
+  // The same, but flipped, and each render asks the provider for the texture when it is about to write the pixels. If
+  // the texture has another size, as when a window has just shrunk, it gets the part of the image that fits, from its
+  // first pixel on.
   static Ref<VLRenderDestination> withWidth(size_t width, size_t height, uint32_t textureFormat,
                                             const Ref<QRNCommandBuffer>&, std::function<Ref<QRNTexture>()> provider);
-  // An OpenGL texture that has its storage, for contexts that share it. Its format counts as nil.
+  // An OpenGL texture that has its storage, for contexts that share its objects. format() is kVLFormatNil.
   static Ref<VLRenderDestination> withGLTexture(uint32_t name, uint32_t target, size_t width, size_t height);
-  // Not supported yet, as they log: arguments that would do give a destination without a size, which renders refuse.
-  // The format is the four characters of a surface's.
+  // Not supported yet, and logged: renders refuse the destination that they return. The pixel format is the four
+  // characters of a surface's.
   static Ref<VLRenderDestination> withPixelBufferProvider(size_t width, size_t height, uint32_t pixelFormat,
                                                           const Ref<LXColorSpace>&,
                                                           const std::function<Ref<DQPixelBuffer>()>& provider);
@@ -41,44 +42,44 @@ class VLRenderDestination : public BWObject {
   VLFormat format() const { return format_; }
   Ref<Plexa> surface() const;  // nil for memory and textures
 
-  // Nil for values as they are in the working space. At first that of the surface, or the usual one for the format.
+  // Nil if values are stored as they are in the working space. The default is that of the surface, or the usual one for
+  // the format.
   Ref<LXColorSpace> colorSpace() const;
   void setColorSpace(const Ref<LXColorSpace>&);
   enum AlphaMode : int64_t { NoAlpha, Premultiplied, Unpremultiplied };
   AlphaMode alphaMode() const { return alphaMode_; }
   void setAlphaMode(AlphaMode);
-  bool isFlipped() const { return flipped_; }  // the first row is the topmost; so it is at first
+  bool isFlipped() const { return flipped_; }  // whether the first row is the top row; default true
   void setFlipped(bool on) { set(flipped_, on); }
-  bool isClamped() const { return clamped_; }  // colours are kept from 0 to alpha
+  bool isClamped() const { return clamped_; }  // whether colours are clamped to 0 … alpha
   void setClamped(bool on) { set(clamped_, on); }
-  bool isDithered() const { return dithered_; }  // hides the steps of formats with few bits
+  bool isDithered() const { return dithered_; }  // hides banding in formats with few bits
   void setDithered(bool on) { set(dithered_, on); }
   uint32_t ditherDepth() const;  // bits of a component
-  // A blend then computes what the destination holds by itself, before any of it is overwritten. No surface of this
-  // system is compressed at first.
+  // Whether a blend first copies the destination's old pixels to an intermediate. Default: false.
   bool isCompressed() const { return compressed_; }
   void setCompressed(bool on) { set(compressed_, on); }
-  // Mixes the image, as the foreground, with what the destination holds. Nil replaces that.
+  // Blends the image, as the foreground, with the old pixels of the destination. Nil replaces them.
   const Ref<VLBlendKernel>& blendKernel() const { return blendKernel_; }
   void setBlendKernel(const Ref<VLBlendKernel>&);
-  bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }  // else in the working space
+  bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }  // or else in the working space
   void setBlendsInDestinationColorSpace(bool on) { set(blendsInOwnSpace_, on); }
-  std::string label() const;  // shows up in logs
+  std::string label() const;  // shown in logs
   void setLabel(std::string_view);
 
-  Ref<VLImage> imageRepresentation() const;  // what the destination holds now
+  Ref<VLImage> imageRepresentation() const;  // the pixels that are stored now
   std::string description() const override;
   std::string debugDescription() const;
 
   // For the library.
   const Ref<VL::RenderDestination>& _internalRenderDestination() const { return destination_; }
-  // False for an image that is looked at once: its render leaves no intermediates in the context's cache.
+  // False for an image that is rendered only once: its intermediates aren't kept in the context's cache.
   bool _keepsIntermediates() const { return keepsIntermediates_; }
   void _setKeepsIntermediates(bool on) { set(keepsIntermediates_, on); }
-  int32_t _yccMatrix() const { return yccMatrix_; }  // 601, 709, 240 or 2020; 0 for formats of other colours
-  // Whether values of the format can be in the space.
+  int32_t _yccMatrix() const { return yccMatrix_; }  // 601, 709, 240 or 2020; 0 if the format isn't Y'CbCr
+  // Whether values in the colour space can be stored in the format.
   static bool _canHoldColorSpace(VL::PixelFormat, const Ref<LXColorSpace>&);
-  static bool _canHaveSurfaceFormat(VL::PixelFormat);  // of surfaces that are rendered into
+  static bool _canHaveSurfaceFormat(VL::PixelFormat);  // whether surfaces of the format can be rendered to
 
  protected:
   ~VLRenderDestination() override;

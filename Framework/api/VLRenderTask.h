@@ -10,10 +10,10 @@ class RenderTask;
 // A render that VLContext::startTaskToRender has started.
 class VLRenderTask : public BWObject {
   BW_CLASS(VLRenderTask)
-  VLRenderTask();  // the stand-in for no task
-  // Returns when every pixel is in its place; nil when the device has failed. May be called again.
+  VLRenderTask();  // only for nil
+  // Waits until all pixels are written. Nil, with an error, if the device has failed. Can be called more than once.
   Ref<VLRenderInfo> waitUntilCompleted(Ref<BWError>* error = nullptr) const;
-  // The render graph as boxes and arrows. Nil without the module that draws.
+  // Draws the render graph. Nil if the module that draws isn't installed.
   Ref<BWData> _pdfDataRepresentation() const;
 
  protected:
@@ -32,15 +32,15 @@ class VLRenderInfo : public BWObject {
   BW_CLASS(VLRenderInfo)
   VLRenderInfo();
   double kernelExecutionTime() const;
-  double kernelCompileTime() const;  // of programs that no render ran before
-  // Of the processor, while the device worked; counted only with VL_ENABLE_QUARN_DEBUG=1. It is 0 too when a part of
-  // the work can't be told, such as the reading of a file.
+  double kernelCompileTime() const;  // of the programs that no render ran before
+  // CPU cycles while the device worked. Counted only with VL_ENABLE_QUARN_DEBUG=1. 0 also if a part of the work can't
+  // be counted, such as the reading of a file.
   int64_t kernelExecutionCycles() const;
   int64_t passCount() const;  // how often a program ran over a region
   int64_t pixelsProcessed() const;
   int64_t pixelsOverdrawn() const;  // computed more than once, at the borders of tiles
   std::string description() const override;
-  // A page for each tile: its programs, and what each has cost. Nil without the module that draws.
+  // Draws a page for each tile, with its programs and their costs. Nil if the module that draws isn't installed.
   Ref<BWData> _pdfDataRepresentation() const;
 
  protected:

@@ -3,17 +3,17 @@
 
 class VLFilterShape;
 
-// An image with the way in which a kernel is to read it. Kernels take it wherever they take an image.
+// An image with the way in which a kernel samples it. Kernels accept it wherever they accept an image.
 class VLSampler : public BWObject {
   BW_CLASS(VLSampler)
-  VLSampler();  // the stand-in for no sampler
-  // Nil for no image. Options that can't be followed are logged and left out.
+  VLSampler();  // only for nil
+  // Nil if the image is nil. Unsupported options are logged and ignored.
   static Ref<VLSampler> samplerWithImage(const Ref<VLImage>&, const Ref<BWDictionary>& options = nullptr);
 
   LXRect extent() const;
   Ref<LXColorSpace> colorSpace() const;
   Ref<VLFilterShape> definition() const;
-  Ref<VLFilterShape> opaqueShape() const;  // nil unless it is known to be opaque
+  Ref<VLFilterShape> opaqueShape() const;  // nil unless the image is known to be opaque
 
   std::string description() const override;
   std::string debugDescription() const;
@@ -33,7 +33,7 @@ inline constexpr const char* kVLSamplerBlur = "blur";               // a standar
 inline constexpr const char* kVLSamplerBlurFormat = "blur_format";  // not supported
 inline constexpr const char* kVLSamplerWrapMode = "wrap_mode";
 inline constexpr const char* kVLSamplerWrapBlack = "black";
-inline constexpr const char* kVLSamplerWrapClamp = "clamp";        // the edge goes on for ever
+inline constexpr const char* kVLSamplerWrapClamp = "clamp";        // repeats the edge pixels infinitely
 inline constexpr const char* kVLSamplerWrapPeriodic = "periodic";  // not supported
 inline constexpr const char* kVLSamplerFilterMode = "filter_mode";
 inline constexpr const char* kVLSamplerFilterNearest = "nearest";

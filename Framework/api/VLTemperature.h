@@ -2,8 +2,8 @@
 // 1/3000 of the 1960 (u, v) scale; positive tints lie above the Planckian locus.
 #pragma once
 
-// To and from the chromaticity.
+// Convert to and from a chromaticity.
 void VL_TempTint_to_xy(double* x, double* y, double temperature, double tint);
 void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y);
-// Of a neutral in linear generic RGB; both are NaN for black.
+// Converts a neutral colour in linear generic RGB; both results are NaN for black.
 void VL_GenericRGBLinear_to_TempTint(float r, float g, float b, double* temperature, double* tint);

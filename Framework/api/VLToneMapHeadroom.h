@@ -3,7 +3,7 @@
 #include "Basework/Export.h"
 #include "Velorin/VLFilter.h"
 
-// What the filter, with its inputs as they are, makes of a gray of that level. Nil for any other filter.
+// Returns the level to which the filter, with its current inputs, maps a gray of this level. Nil for any other filter.
 BW_EXPORT Ref<BWNumber> VLToneMapHeadroomOutputValue(const Ref<VLFilter>&, const Ref<BWNumber>& level);
-// The headroom that it maps to: its input, at least 1, or 0 for one that isn't known and for any other filter.
+// Returns the target headroom of the filter, at least 1. 0 if it is unknown, and for any other filter.
 BW_EXPORT float VLToneMapHeadroomTargetHeadroom(const Ref<VLFilter>&);

@@ -1,4 +1,4 @@
-// References to filters whose inputs are read and set by functions of their own types. VLFilterBuiltins.h makes them.
+// References to filters with typed functions for their inputs. VLFilterBuiltins.h makes them.
 #pragma once
 #include <limits>
 
@@ -6,19 +6,20 @@
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
 
-// A reference like any other, with the getters and setters of its properties: `blur.setRadius(12)` and
-// `blur->outputImage()`. They hold nothing of their own; values stand in the filter, under their keys.
+// A reference to a filter that also has a getter and a setter for each input: `blur.setRadius(12)` and
+// `blur->outputImage()`. The values are stored in the filter, under their keys.
 template <template <class> class... Properties>
 struct VLTypedFilter : Ref<VLFilter>, Properties<VLTypedFilter<Properties...>>... {
   explicit VLTypedFilter(Ref<VLFilter> filter) : Ref<VLFilter>(std::move(filter)) {}
 };
 
-// The identity for what is no transform; and a transform in the form that the host's kind of program keeps them in.
+// The first returns the identity if the object is no transform. The second returns the class of object in which this
+// kind of host keeps transforms.
 LXAffineTransform VLTransformFromObject(const Ref<BWObject>&);
 Ref<BWObject> VLObjectFromTransform(const LXAffineTransform&);
 
-// What an input holds as a value of the type. Nil, and an object of another class, read as NaN, 0, false, the origin,
-// the null rectangle, the identity or nil.
+// Converts the value of an input to the type. Nil, and objects of another class, become NaN, 0, false, the origin, the
+// null rectangle, the identity or nil.
 template <class T>
 T VLValueOfInput(const Ref<BWObject>& object) {
   if constexpr (std::is_same_v<T, float>)
@@ -39,7 +40,7 @@ T VLValueOfInput(const Ref<BWObject>& object) {
     return as<typename T::element>(object);
 }
 
-// The base of a property, which gives it a `key` and names its functions.
+// The base class of a property, which gives it a `key` and names its functions.
 template <template <class> class Property, class Filter, class T>
 struct VLTypedInput {
   using ValueType = T;

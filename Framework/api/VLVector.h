@@ -5,8 +5,8 @@
 #include "Basework/AffineTransform.h"
 #include "Lattix/Geometry.h"
 
-// An immutable list of up to 1024 numbers: a position, a rectangle, a row of a matrix. A point or a rectangle turns
-// into one by itself where a Ref<VLVector> is expected.
+// An immutable list of up to 1024 numbers: a position, a rectangle, a row of a matrix. Points and rectangles convert
+// implicitly where a Ref<VLVector> is expected.
 class VLVector : public BWObject {
   BW_CLASS(VLVector)
   VLVector() = default;
@@ -19,7 +19,7 @@ class VLVector : public BWObject {
   static Ref<VLVector> vectorWithLXPoint(LXPoint);
   static Ref<VLVector> vectorWithLXRect(const LXRect&);
   static Ref<VLVector> vectorWithLXAffineTransform(const LXAffineTransform&);
-  // The numbers at the start of a text such as "[1 2.5 3]", up to the first thing that is none.
+  // Reads the numbers at the start of a text such as "[1 2.5 3]".
   static Ref<VLVector> vectorWithString(std::string_view text);
   static Ref<VLVector> box(LXPoint p) { return vectorWithLXPoint(p); }
   static Ref<VLVector> box(const LXRect& r) { return vectorWithLXRect(r); }
@@ -48,10 +48,11 @@ class VLVector : public BWObject {
   bool setValues(const double* values, size_t count);
   size_t count_ = 0;
   double few_[kInline]{};
-  std::unique_ptr<double[]> more_;  // all of them, when they are more than fit inline
+  std::unique_ptr<double[]> more_;  // all values, if there are more than fit inline
 };
 
-// Where any object is expected: {{"inputRectangle", LXRect{0, 0, 5, 5}}}. A transform becomes a BWAffineTransform.
+// Implicit conversions where any object is expected: {{"inputRectangle", LXRect{0, 0, 5, 5}}}. A transform becomes a
+// BWAffineTransform.
 inline Ref<BWObject> bwBox(const LXPoint& p) { return VLVector::box(p); }
 inline Ref<BWObject> bwBox(const LXRect& r) { return VLVector::box(r); }
 inline Ref<BWObject> bwBox(const LXAffineTransform& m) { return BWAffineTransform::box(m); }

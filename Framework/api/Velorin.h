@@ -1,8 +1,8 @@
-// Everything that clients can use. What is included here, directly or not, is installed.
+// Includes everything that applications can use. Headers that are included here, directly or not, are installed.
 #pragma once
 #ifndef __cpp_concepts
 #error "Velorin needs C++20: compile with -std=c++20."
-#else  // or thousands of others would hide that one
+#else  // avoids thousands of other errors, which would hide that one
 
 #include "Basework/Basework.h"
 #include "Codexa/AuxiliaryData.h"

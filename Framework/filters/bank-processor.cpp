@@ -49,7 +49,7 @@ void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const 
 }
 
 void BankProcessor::Call::follow(QKBUnaryImageKernel& kernel, const VLImageProcessorInput::Step& first) const {
-  constexpr double kFar = 1 << 24;  // an endless result goes further than anything reads
+  constexpr double kFar = 1 << 24;  // infinite results extend further than anything reads
   const LXRect part = LXRectIntersection(first.result.window, LXRectInset(output.region(), -kFar, -kFar));
   kernel.setFirst(first.kernel, placeInInput(part), static_cast<uint32_t>(part.width),
                   static_cast<uint32_t>(part.height));

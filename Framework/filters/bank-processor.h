@@ -1,5 +1,5 @@
-// What the kernel-bank forms of filters are written with: processors that hand their one input to a kernel of the bank.
-// Filters offer them by `withBankForm`.
+// For filters that also have a form for the kernel bank: processors that pass their input to a kernel of the bank. See
+// `withBankForm`.
 #pragma once
 #include <cstring>
 
@@ -9,11 +9,11 @@
 
 class QRNComputePipelineState;
 
-// The pipeline of a compute function from the .qrn files, made on first use and kept. Nil when there is no such
-// function, or no device.
+// Returns the pipeline of a compute function in the .qrn files. It is made on first use and kept. Nil if there is no
+// such function, or no device.
 Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name);
 
-// Plain values as a processor's arguments.
+// Plain values as arguments of a processor.
 template <class T>
 Ref<BWData> dataOf(const T& value) {
   return BWData::withBytes(&value, sizeof value);
@@ -33,25 +33,26 @@ class BankProcessor : public VLImageProcessorKernel {
   bool _readsSources() const final { return true; }
 
  protected:
-  // One call, with all that it needs.
+  // The arguments of a call.
   struct Call {
     const Ref<BWDictionary>& arguments;
     const Ref<QRNCommandBuffer> commands;
     const Ref<QRNDevice> device;
     VLImageProcessorInput& input;
     VLImageProcessorOutput& output;
-    const Inputs& inputs;  // with those after the first, if there are any
+    const Inputs& inputs;  // also those after the first, if there are any
 
-    // Where a rectangle of the picture has its first pixel in the input's texture.
+    // The position of a rectangle's first pixel in the input's texture.
     QKBOffset placeInInput(const LXRect&) const;
-    void readOnly(QKBKernel&, const LXRect&) const;  // that rectangle of the input is the kernel's picture
-    void follow(QKBUnaryImageKernel&, const VLImageProcessorInput::Step& first) const;  // its picture is that result
+    void readOnly(QKBKernel&, const LXRect&) const;  // the kernel then reads that rectangle of the input
+    // The kernel then reads the result of `first`.
+    void follow(QKBUnaryImageKernel&, const VLImageProcessorInput::Step& first) const;
     bool encode(const Ref<QKBUnaryImageKernel>&) const;
   };
   virtual bool process(const Call&) const = 0;
 };
 
-// Each pixel of the result comes from those around it in the input.
+// Computes each pixel from those around it in the input.
 class NeighborhoodProcessor : public BankProcessor {
  public:
   bool allowCompressedInputsAndOutputs() const final { return true; }
@@ -64,7 +65,7 @@ class NeighborhoodProcessor : public BankProcessor {
   bool process(const Call&) const final;
 };
 
-// One whose kernel reads each row once and follows from the arguments alone. Two in succession may run in one pass.
+// For kernels that read each row once and only depend on the arguments. Two in succession can run as one pass.
 class RowProcessor : public NeighborhoodProcessor {
  protected:
   virtual Ref<QKBUnaryImageKernel> rowKernel(const Ref<QRNDevice>&, const BWDictionary& arguments) const = 0;
@@ -74,7 +75,7 @@ class RowProcessor : public NeighborhoodProcessor {
   Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const final;
 };
 
-// The result tells of the rectangle that is the argument "region".
+// Measures the rectangle that the argument "region" gives.
 class RegionProcessor : public BankProcessor {
  public:
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const override {

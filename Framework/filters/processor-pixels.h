@@ -1,4 +1,4 @@
-// What processors that work on the pixels in memory are written with.
+// Helpers for processors that work on pixels in memory.
 #pragma once
 #include <algorithm>
 #include <thread>
@@ -8,15 +8,15 @@
 #include "Work/ForEach.h"
 #include "core/vec.h"
 
-// The column and the row of memory, or of the texture, at which a rectangle of the picture begins.
+// The column and the row, in memory or in the texture, where a rectangle of the image begins.
 LXPoint placeInMemory(const VLImageProcessorInOut&, const LXRect&);
 size_t pixelBytes(const VLImageProcessorInOut&);
 
-// A rectangle of a processor's input or output, which may hold more than was asked for. Coordinates count from the
-// rectangle's lower left corner, however the rows lie in memory.
+// A rectangle of a processor's input or output, which may hold more than was requested. Coordinates count from the
+// rectangle's bottom left corner, whatever the order of rows in memory.
 class PixelsInMemory {
  public:
-  // False, and without pixels, unless the whole rectangle is there.
+  // False, without pixels, if a part of the rectangle is missing.
   PixelsInMemory(VLImageProcessorInput&, const LXRect&);
   explicit PixelsInMemory(VLImageProcessorOutput&);
   explicit operator bool() const { return bottom_; }
@@ -29,7 +29,7 @@ class PixelsInMemory {
     return reinterpret_cast<Pixel*>(bottom_ + static_cast<ptrdiff_t>(y) * step_);
   }
 
-  // Runs of pixels as floats, for the formats that a context works in.
+  // Read and write runs of pixels as floats, in the formats that a context works in.
   bool holdsColors() const;
   void read(size_t x, size_t y, size_t count, vec4* to) const;
   void write(size_t x, size_t y, size_t count, const vec4* from) const;
@@ -47,8 +47,8 @@ void onAllCores(size_t count, const F& f) {
   work::forEach(count, std::thread::hardware_concurrency(), f);
 }
 
-// Rows in bands, on all cores: what f(first, end) answers for each, in their order. The bands depend on nothing but the
-// number of rows, so that sums are the same on every machine.
+// Calls f(first, end) for bands of rows, on all cores, and returns the results in their order. The bands only depend on
+// the number of rows, so that sums are the same on every machine.
 template <class F>
 auto resultsOfBands(size_t rows, const F& f) {
   const size_t count = std::clamp<size_t>(rows / 16, 1, 32);

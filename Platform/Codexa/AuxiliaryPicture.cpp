@@ -16,7 +16,7 @@ constexpr const char* kPrefix = "VLAuxiliary";
 struct Form {
   uint32_t code;
   LXPixelKind kind;
-  bool scaled;  // floats of any range
+  bool scaled;  // floats of any range, which files store as integers
 };
 constexpr LXPixelKind kGray8{LXSample::Integer8, true}, kRGB8{LXSample::Integer8, false},
     kGray16F{LXSample::Float16, true}, kGray32F{LXSample::Float32, true};
@@ -34,7 +34,7 @@ double numberAt(const Ref<LXImageMetadata>& metadata, const char* name) {
   return tag ? bwDoubleFromText(tag->text()) : 0;
 }
 
-// Every finite value of a gray image goes through the function.
+// Calls `f(x, y, value)` for every pixel of a gray image.
 template <class F>
 void forEachValue(const Ref<LXImage>& image, F f) {
   LXImageRows rows(image, kGray32F);
@@ -118,7 +118,7 @@ std::string LXAuxiliaryTypeOf(const Ref<LXImageMetadata>& metadata) {
   return tag ? tag->text() : "";
 }
 
-// The pixels without gaps between the rows.
+// Copies the pixels without padding between the rows; floats get back their range from `lowest` to `highest`.
 static Ref<BWData> copyPixels(const Ref<LXImage>& image, const LXPixelKind& kind, double lowest, double highest) {
   const size_t rowBytes = image->width() * kind.bytes();
   uint8_t* bytes;

@@ -1,5 +1,5 @@
 // Auxiliary pictures as files hold them: integers, with metadata that tell their type, and for depth the range that the
-// integers stand for. For this layer.
+// integers stand for. Internal to Codexa.
 #pragma once
 #include <optional>
 
@@ -12,14 +12,16 @@ struct LXAuxiliaryPicture {
   Ref<LXImageMetadata> metadata;
 };
 
-// Nothing when the description doesn't fit its data, or is of a kind that isn't known.
+// Converts the description of an auxiliary image (AuxiliaryData.h) for a file; floats become integers of `bits` bits.
+// Returns nullopt if the data don't fit the description, or the pixel format is unknown.
 std::optional<LXAuxiliaryPicture> LXAuxiliaryPictureWithInfo(std::string_view type, const Ref<BWDictionary>& info,
                                                              int bits);
-// Back to what it was made from; nil without an image.
+// The reverse: describes an auxiliary image that was read from a file. Nil without an image.
 Ref<BWDictionary> LXAuxiliaryInfo(std::string_view type, const Ref<LXImage>&, const Ref<LXImageMetadata>&);
-// For pictures of other programs: the type, and what black and white stand for in depth maps.
+// Makes the metadata of an auxiliary image that another program wrote: its type, the values that black and white stand
+// for in depth maps, and the other tags.
 Ref<LXImageMetadata> LXAuxiliaryMetadata(std::string_view type, double black, double white,
                                          const Ref<LXImageMetadata>& others);
-std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>&);  // back
-// Empty when the metadata name none.
+std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>&);  // the values that black and white stand for
+// Empty if the metadata contain no type.
 std::string LXAuxiliaryTypeOf(const Ref<LXImageMetadata>&);

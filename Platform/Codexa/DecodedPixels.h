@@ -1,17 +1,18 @@
-// Memory for the pixels of a file, and the image over it. For this layer.
+// Memory for the pixels of a file, and the image over it. Internal to Codexa.
 #pragma once
 #include "Codexa/PixelKind.h"
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 
-// An image of such pixels. Clients get the memory itself, as a block or as a surface. A space of another model than the
-// pixels' is replaced by a plain one.
+// Makes an image whose pixels the callbacks provide. A colour space that doesn't fit the pixels, such as RGB for gray
+// ones, is replaced by the default one.
 Ref<LXImage> LXImageWithPixels(size_t width, size_t height, const LXPixelKind&, const Ref<LXColorSpace>&,
                                LXImageProviderCallbacks);
 
 class LXDecodedPixels {
  public:
-  // Takes no more than address space until rows are written. False as a condition when there is not that much.
+  // Reserves address space; memory pages are only used once rows are written. Converts to
+  // false if there isn't enough memory.
   LXDecodedPixels(size_t width, size_t height, const LXPixelKind&);
   explicit operator bool() const { return base_; }
   size_t width() const { return width_; }
@@ -20,31 +21,32 @@ class LXDecodedPixels {
   size_t rowBytes() const { return rowBytes_; }
   uint8_t* row(size_t y) const { return base_ + y * rowBytes_; }
 
-  void makeOpaque() const;  // gives alpha, or the component without a meaning in its place, its largest value
-  void fillUnused() const;  // the latter only
-  // For light in floats: what was too bright for a half stands in files as infinity, and what a program couldn't
-  // compute as no number. Matrices and blurs would spread both, and they would show through whatever lies over them.
+  void makeOpaque() const;  // sets alpha, or the unused fourth component, to its largest value
+  void fillUnused() const;  // sets only an unused fourth component
+  // Replaces infinity in float pixels by 65504, the largest half float, and NaN by 0. Files have infinity where a value
+  // was too large for a half float, and NaN where a calculation failed. Matrices and blurs would spread both, and an
+  // opaque layer on top wouldn't hide them.
   void makeFinite() const;
 
-  Ref<LXImage> image(const Ref<LXColorSpace>&) const;  // nothing is written after this
+  Ref<LXImage> image(const Ref<LXColorSpace>&) const;  // don't write pixels after this
 
  private:
   size_t width_, height_, rowBytes_ = 0;
   LXPixelKind kind_;
   uint8_t* base_ = nullptr;
-  Ref<Plexa> surface_;  // none for sizes that no surface has
+  Ref<Plexa> surface_;  // nil for sizes that surfaces can't have
   Ref<BWData> data_;
 };
 
-// sRGB, or gray with a similar curve: what files mean that say nothing.
+// The colour space of files that don't name one: sRGB, or gray with a similar curve.
 Ref<LXColorSpace> LXUntaggedColorSpace(bool gray);
-// As large as asked for, each pixel the mean of those it covers. The image is plain and not smaller; only so much of it
-// counts, from its upper left corner.
+// Reduces the upper left `part` of the image to `width` × `height` pixels, each the average of those that it covers.
+// The image must be plain (see LXPlainImage) and at least as large as the result.
 Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>&, LXSize part, size_t width, size_t height);
-// Each pixel the mean of `step` by `step`, counted from the lower left corner; those at the other edges cover what is
-// left there. Only so much of the image counts, from its upper left corner.
+// Reduces the upper left `width` × `height` pixels of the image: each new pixel is the average of `step` × `step` old
+// ones. These squares are counted from the lower left corner; at the top and right edges they may be incomplete.
 Ref<LXImage> LXImageCreateSubsampled(const Ref<LXImage>&, double step, double width, double height);
-// Each pixel has the mean light of its square, as renders make it; the edge pixels are repeated for what lies beyond
-// them. For opaque pictures in integers; it has 16 bits.
+// Reduces an image by averaging linear light over each square, as a render does. Beyond the image its edge pixels are
+// repeated. Only for opaque images with integer components; the result has 16 bits per component.
 bool LXCanReduceLight(const LXPixelKind&, const Ref<LXColorSpace>&);
 Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>&, const LXImageSquares&);

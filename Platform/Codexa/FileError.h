@@ -13,7 +13,7 @@ enum LXImageError : int64_t {
   kLXImageErrorNoPixels = 6,  // the image to write can't give its pixels
 };
 
-// Fills a caller's slot, if there is one, and answers nil.
+// Sets the caller's error, or logs it if `slot` is null. Returns nil.
 inline std::nullptr_t LXImageFail(Ref<BWError>* slot, LXImageError code, std::string_view reason) {
   BWError::set(slot, kLXImageErrorDomain, code, reason);
   return nullptr;

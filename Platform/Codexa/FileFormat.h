@@ -1,4 +1,4 @@
-// What each kind of image file can do. For this layer.
+// What each image file format provides: detection, a reader and a writer. Internal to Codexa.
 #pragma once
 #include <memory>
 #include <optional>
@@ -15,14 +15,15 @@ class LXFileReader {
   virtual ~LXFileReader() = default;
   virtual size_t count() const { return 1; }
   virtual Ref<BWDictionary> properties(size_t index) const = 0;
-  // What the whole image will be, where that is known before it is decoded.
+  // Size, pixel kind and colour space of the decoded image, if they are known before decoding.
   virtual std::optional<LXPictureForm> form(size_t) const { return {}; }
   virtual LXLightLevel lightLevel(size_t) const { return {}; }
-  // Made smaller by about the factor, when that spares work; the caller sees to the rest.
+  // Decodes an image. It may be smaller by up to about `factor` if that is faster to decode;
+  // the caller reduces it further.
   virtual Ref<LXImage> image(size_t index, size_t factor, Ref<BWError>* error) const = 0;
-  virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the file's own
+  virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the one stored in the file
   virtual Ref<BWDictionary> auxiliary(size_t, std::string_view) const { return nullptr; }
-  // Of RAW files: the properties with how to develop the sensor's picture, and that picture.
+  // Only for RAW files: the image as the sensor measured it, and properties that tell how to develop it.
   virtual Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>&) const { return nullptr; }
   virtual Ref<LXImage> sensorImage(Ref<BWError>*) const { return nullptr; }
 };

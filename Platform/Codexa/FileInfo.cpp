@@ -14,10 +14,11 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/Regions.h"
 
-// As the file itself or its tags have it.
+// The resolution from the format's own fields. That of the TIFF tags is used if there is no other, or if the
+// other is only a rounded copy of it.
 static LXResolution resolutionOf(const LXFileInfo& info) {
   const LXResolution told = LXResolutionOfTags(info.tags.main);
-  // Beside its tags, a JPEG file has room for whole numbers only.
+  // JFIF has whole numbers only.
   const bool isRounded = std::round(told.across) == info.dotsPerInchX && std::round(told.down) == info.dotsPerInchY;
   return info.dotsPerInchX > 0 && !isRounded ? LXResolution{info.dotsPerInchX, info.dotsPerInchY} : told;
 }
@@ -27,12 +28,12 @@ static const char* colorModel(const LXFileInfo& info) {
   return info.kind.gray ? kLXImagePropertyColorModelGray : kLXImagePropertyColorModelRGB;
 }
 
-// Both what could be read of the XMP, and what couldn't.
+// Parses the XMP. If a part can't be parsed, the record keeps its bytes in `unreadXMP`.
 static void readXMP(const LXFileInfo& info, LXFileRecord& record) {
   if (info.xmp.empty()) return;
   record.xmp = LXImageMetadataCreateFromXMPData(info.xmp);
   if (!record.xmp) {
-    record.xmp = make<LXImageMetadata>();  // which a program can take away
+    record.xmp = make<LXImageMetadata>();  // an application can remove it from the properties, and `unreadXMP` with it
     record.unreadXMP.assign(info.xmp.begin(), info.xmp.end());
   } else if (!info.moreXMP.empty()) {
     const auto more = LXImageMetadataCreateFromXMPData(info.moreXMP);
@@ -88,6 +89,7 @@ LXPictureForm LXFormOf(const LXFileInfo& info) {
 }
 
 bool LXMayBeBeside(size_t picture, size_t beside) {
-  constexpr size_t kAlways = 1 << 22, kMostTimes = 8;  // cameras have whole previews in files of a fifth of the pixels
+  // Cameras store full-size previews even in files whose main image has only a fifth of the pixels.
+  constexpr size_t kAlways = 1 << 22, kMostTimes = 8;
   return beside <= std::max(kAlways, kMostTimes * picture);
 }

@@ -1,4 +1,4 @@
-// What a file tells about a picture before anything is decoded. For this layer.
+// What a file tells about a picture before anything is decoded. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/Metadata/FileTexts.h"
@@ -12,21 +12,22 @@ struct LXFileInfo {
   size_t depth = 8;  // bits of a component
   LXPixelKind kind;  // of the decoded pixels
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
-  LXTriple white = LXWhiteD50;  // that of L*a*b*
+  LXTriple white = LXWhiteD50;  // white point of L*a*b* pixels
   Ref<LXColorSpace> colorSpace;
-  double dotsPerInchX = 0, dotsPerInchY = 0;  // 0 when not told
+  double dotsPerInchX = 0, dotsPerInchY = 0;  // 0 if the file doesn't tell
   LXTagBlock tags;
   std::span<const uint8_t> xmp;
-  std::vector<uint8_t> moreXMP;    // where it was too long for one place in the file
-  std::vector<uint8_t> resources;  // as PhotoResources.h has them
+  std::vector<uint8_t> moreXMP;    // ExtendedXMP of a JPEG file, whose XMP was too long for one segment
+  std::vector<uint8_t> resources;  // image resource blocks: see PhotoResources.h
   LXFileTexts texts;
-  std::vector<uint8_t> scene;  // of an OpenEXR file, as EXRHeader.h has it
+  std::vector<uint8_t> scene;  // header attributes of an OpenEXR file: see EXRHeader.h
 };
 
-// What a file means that says nothing but in its camera's tags.
+// The colour space of a file without a profile: Adobe RGB if its Exif tags say so, else the default one.
 Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock&, bool gray);
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
 LXPictureForm LXFormOf(const LXFileInfo&);
-// Programs judge by a picture's size whether they open a stranger's file. Thumbnails and maps beside it are no larger
-// than that lets expect. Counted in pixels.
+// Whether a thumbnail or auxiliary image with `beside` pixels is plausible in a file whose main image has
+// `picture` pixels. Applications judge by the size of the main image whether to open an untrusted file, so
+// others mustn't be much larger.
 bool LXMayBeBeside(size_t picture, size_t beside);

@@ -1,17 +1,18 @@
-// Some rows of an image as it stores them, in memory; copied only where they can't be read in place. For this layer.
+// A band of consecutive rows of an image, in the image's own pixel format. They are only copied if they can't be read
+// in place. Internal to Codexa.
 #pragma once
 #include <memory>
 
 #include "Lattix/Image.h"
 
-// How many rows are best asked for at once.
+// The best number of rows for one band.
 size_t LXBandHeightOf(const Ref<LXImage>&);
 
-// Copies share the rows, and any thread may read them.
+// Copies of a band share the rows. Any thread may read them.
 class LXImageBand {
  public:
   LXImageBand() = default;
-  // Ends with the image at the latest. Has no rows when the pixels can't be had.
+  // The band ends with the image's last row at the latest. It is empty if the pixels can't be read.
   LXImageBand(const Ref<LXImage>&, size_t first, size_t count);
   bool has(size_t y) const { return base_ && y >= first_ && y - first_ < count_; }
   const uint8_t* row(size_t y) const { return base_.get() + (y - first_) * rowBytes_; }

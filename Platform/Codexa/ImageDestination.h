@@ -1,4 +1,4 @@
-// Writes one picture as an image file in memory. BWData::writeToFile puts it under its name in one step.
+// Encodes an image as a file in memory. BWData::writeToFile saves it, and replaces an old file in one step.
 #pragma once
 #include "Codexa/AuxiliaryData.h"
 #include "Codexa/FileError.h"
@@ -6,12 +6,12 @@
 #include "Codexa/ImageTypes.h"
 #include "Lattix/Image.h"
 
-// Settings, given among the image's properties.
+// Settings for the encoder, given among the image's properties.
 inline constexpr const char* kLXImageDestinationLossyCompressionQuality =
     "kLXImageDestinationLossyCompressionQuality";                                                      // from 0 to 1
 inline constexpr const char* kLXImageDestinationEmbedThumbnail = "kLXImageDestinationEmbedThumbnail";  // JPEG and HEIF
 inline constexpr const char* kLXImageDestinationUseHardwareAcceleration =
-    "kLXImageDestinationUseHardwareAcceleration";  // taken from callers that state it; nothing depends on it
+    "kLXImageDestinationUseHardwareAcceleration";  // accepted, but without effect
 
 class LXImageDestination : public BWObject {
   BW_CLASS(LXImageDestination)
@@ -35,8 +35,8 @@ Ref<LXImageDestination> LXImageDestinationCreate(std::string_view type);  // nil
 // The properties may be those of the file that the picture came from: what no longer holds is left out.
 void LXImageDestinationAddImage(const Ref<LXImageDestination>&, const Ref<LXImage>&,
                                 const Ref<BWDictionary>& properties);
-// Pictures beside the main one, in JPEG and HEIF files. What can't be understood is left out.
+// Adds an auxiliary image (AuxiliaryData.h), for JPEG and HEIF files. It is left out if its description is wrong.
 void LXImageDestinationAddAuxiliaryDataInfo(const Ref<LXImageDestination>&, std::string_view type,
                                             const Ref<BWDictionary>& info);
-// The whole file. Pixels that are made on demand are made now.
+// Encodes the image and returns the whole file. Pixels that are computed on demand are computed now.
 Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>&, Ref<BWError>* error = nullptr);

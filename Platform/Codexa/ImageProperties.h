@@ -1,11 +1,10 @@
-// Keys of what a file tells about its picture, and of what a destination is told. The dictionaries in braces hold the
-// values of their standard under the standard's own names: "FNumber", "DateTimeOriginal", "Latitude".
+// Keys of the properties that an image source returns and a destination takes. A key in braces, such as "{Exif}", has a
+// dictionary with the values of that standard under their standard names: "FNumber", "DateTimeOriginal", "Latitude".
 #pragma once
 
 inline constexpr const char* kLXImagePropertyPixelWidth = "PixelWidth";
 inline constexpr const char* kLXImagePropertyPixelHeight = "PixelHeight";
-// 1 to 8: which sides of the scene the first row and the first column are. "{TIFF}" repeats what the file said; a
-// change there counts as long as this one still says it, too.
+// The Exif orientation, 1 to 8. "{TIFF}" has a copy of it. You may change either; if you change both, this one is used.
 inline constexpr const char* kLXImagePropertyOrientation = "Orientation";
 inline constexpr const char* kLXImagePropertyDepth = "Depth";  // bits of a component
 inline constexpr const char* kLXImagePropertyHasAlpha = "HasAlpha";
@@ -17,17 +16,17 @@ inline constexpr const char* kLXImagePropertyProfileName = "ProfileName";
 inline constexpr const char* kLXImagePropertyDPIWidth = "DPIWidth";
 inline constexpr const char* kLXImagePropertyDPIHeight = "DPIHeight";
 inline constexpr const char* kLXImagePropertyMetadata = "{XMP}";  // an LXImageMetadata
-// What else the file told, for files written later. Each part goes with the dictionary below that it belongs to: who
-// removes "{GPS}" removes the place altogether.
+// Everything else that the file contained, for files written later. It is used together with the dictionaries below: if
+// you remove "{GPS}", the location isn't written at all.
 inline constexpr const char* kLXImagePropertyFileRecord = "{File}";
-// For a destination: true when a part of what the properties tell about was cut off, or it is only a part of the
-// picture, or was bent.
+// For a destination: true if the image was cropped or warped, or became a part of a larger
+// one, since the file was read.
 inline constexpr const char* kLXImagePropertyIsCropped = "IsCropped";
-// For a destination: how the picture was turned since it lay as in the file that the properties come from, as the
-// orientation that would show it so. Unless it is given, the orientations before and now tell.
+// For a destination: how the image was rotated or mirrored since the file was read, as an Exif orientation. Without
+// this key that is derived from the file's orientation and the current one.
 inline constexpr const char* kLXImagePropertyTurn = "Turn";
-// For a destination: true when the picture was cropped or turned after "{XMP}" was set, and marks in that lie
-// elsewhere.
+// For a destination: true if the image was cropped or rotated after "{XMP}" was set, so that
+// positions in the XMP no longer fit.
 inline constexpr const char* kLXImagePropertyIsMovedSinceMetadata = "IsMovedSinceMetadata";
 
 inline constexpr const char* kLXImagePropertyTIFFDictionary = "{TIFF}";
@@ -36,13 +35,14 @@ inline constexpr const char* kLXImagePropertyTIFFModel = "Model";
 inline constexpr const char* kLXImagePropertyExifDictionary = "{Exif}";
 inline constexpr const char* kLXImagePropertyExifFlash = "Flash";
 inline constexpr const char* kLXImagePropertyExifCustomRendered = "CustomRendered";
-// Files hold degrees, minutes and seconds, and the side as a "Ref"; writers take signed numbers of degrees, too. Give
-// those in a new dictionary: a "Ref" that was there holds for a number without a sign.
+// Files store unsigned degrees, minutes and seconds, with the hemisphere in a "Ref" such as "LatitudeRef".
+// You may also give signed degrees. Put those into a new dictionary, because an old "Ref" would still
+// apply to numbers without a sign.
 inline constexpr const char* kLXImagePropertyGPSDictionary = "{GPS}";
-inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // by the tags' numbers, as text
+inline constexpr const char* kLXImagePropertyMakerTavrinDictionary = "{MakerTavrin}";  // keys: tag numbers as text
 
-// Read from the XMP, which alone is written. Its "Regions" hold a list; each region has a type, the "X" and "Y" of its
-// centre from the top left, a "Width" and a "Height", all from 0 to 1.
+// Read-only: derived from the XMP, and only the XMP is written. "Regions" has a list of regions, each with a type, the
+// "X" and "Y" of its centre from the top left, a "Width" and a "Height", all from 0 to 1.
 inline constexpr const char* kLXImagePropertyExifAuxDictionary = "{ExifAux}";
 inline constexpr const char* kLXImagePropertyExifAuxROIRegionList = "RegionList";
 inline constexpr const char* kLXImagePropertyExifAuxROIRegionType = "Type";

@@ -64,7 +64,7 @@ LXImageDescription LXImageDescriptionOf(const LXPixelKind& kind, size_t width, s
 LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind, size_t first, LXImageBand band)
     : image_(image), kind_(kind), row_(first), band_(std::move(band)) {
   const size_t width = image_->width();
-  // The space matters only by its number of components.
+  // Only the number of components matters in this colour space.
   const auto space = kind.gray ? LXColorSpaceCreateDeviceGray() : LXColorSpaceCreateDeviceRGB();
   const LXImageDescription wanted = LXImageDescriptionOf(kind, width, image_->height(), space);
   from_ = LXPixelLayout::of(image_->details());

@@ -1,27 +1,28 @@
 // The rows of an image from top to bottom, in the form that an encoder takes. Pixels that are made on demand are asked
-// for in bands, so that a large picture is never in memory as a whole. For this layer.
+// for in bands, so that a large picture is never in memory as a whole. Internal to Codexa.
 #pragma once
 #include "Codexa/ImageBand.h"
 #include "Codexa/PixelKind.h"
 #include "Lattix/PixelRow.h"
 
-// The image itself, or, when it has a mask, limits for its values or colours that are neither gray nor RGB, a drawing
-// of it. Nil when it can't be drawn.
+// Returns the image itself if it is plain: gray or RGB, without a mask, masking colours or a decode array. Others are
+// drawn into a new bitmap; nil if that fails.
 Ref<LXImage> LXPlainImage(const Ref<LXImage>&);
 
-// The nearest kind without loss.
+// The pixel kind that holds the image's values without loss.
 LXPixelKind LXPixelKindOf(const Ref<LXImage>&);
-// How such pixels are described. The space is gray or RGB, as the kind is.
+// Describes an image with such pixels. The colour space must be gray or RGB, like the kind.
 LXImageDescription LXImageDescriptionOf(const LXPixelKind&, size_t width, size_t height, const Ref<LXColorSpace>&);
 
-// The image is plain.
+// The image must be plain: see LXPlainImage.
 class LXImageRows {
  public:
-  // Begins at a row, with a band that may be there already.
+  // Begins at row `first`. `band` may have rows that were read before.
   LXImageRows(const Ref<LXImage>&, const LXPixelKind&, size_t first = 0, LXImageBand = {});
 
   const Ref<LXColorSpace>& colorSpace() const { return image_->colorSpace(); }
-  // Valid until the next call; null when the pixels can't be had. After the last row it gives that again.
+  // Returns the next row, valid until the next call, or null if the pixels can't be read. After the last
+  // row it returns that one again.
   const uint8_t* next();
 
  private:

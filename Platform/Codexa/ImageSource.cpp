@@ -21,7 +21,7 @@ LXImageSource::LXImageSource(std::string type, std::unique_ptr<LXFileReader> rea
     : type_(std::move(type)), reader_(std::move(reader)), options_(std::move(options)) {}
 LXImageSource::~LXImageSource() = default;
 
-// What the function answers, or nil when there is no memory for it.
+// Calls `f`. If that runs out of memory, returns nil and reports an error.
 template <class F>
 static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
   const work::DefaultFPEnvironment fpEnvironment;
@@ -29,7 +29,7 @@ static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
     return f();
   } catch (const std::bad_alloc&) {
   } catch (const std::length_error&) {
-  } catch (const std::system_error&) {  // of a library that was refused a thread
+  } catch (const std::system_error&) {  // a library couldn't start a thread
   }
   return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
 }
@@ -42,7 +42,7 @@ static Ref<LXImageSource> sourceOf(const Ref<BWData>& data, const Ref<BWDictiona
   if (format == formats.end() || LXIsTIFF(*data))
     if (auto reader = LXOpenRAW(data, &noRAW))
       return make<LXImageSource>(kLXImageTypeCameraRAW, std::move(reader), options);
-  // The preview in a camera's file that can't be read isn't taken for its picture.
+  // If the RAW data can't be read, report that: the TIFF reader would take the file's preview for the image.
   if (noRAW && LXIsTIFF(*data) && LXTIFFIsRAW(*data))
     return LXImageFail(error, LXImageError(noRAW->code()), noRAW->localizedDescription());
   const auto other = format == formats.end() ? LXNameOfOtherFormat(*data) : std::string_view();
@@ -76,7 +76,7 @@ static bool has(const Ref<LXImageSource>& s, size_t index) { return index < LXIm
 
 static bool has(const Ref<LXImageSource>& s, size_t index, Ref<BWError>* error) {
   if (has(s, index)) return true;
-  // Why there is no source was told by whoever couldn't make one.
+  // If the source is nil, its creation has already reported why.
   if (s || error) LXImageFail(error, kLXImageErrorNoPixels, "The file has no such picture.");
   return false;
 }
@@ -95,8 +95,8 @@ Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>& s
 
 namespace {
 
-// A picture as its decoder makes it smaller. That covers only a part of the last row and column where the sides are no
-// multiples.
+// An image as its decoder reduced it. If the original sides aren't multiples of the factor, the last row and column
+// cover less than a whole pixel, and `size` is fractional.
 struct Decoded {
   Decoded(const LXFileReader& reader, size_t index, size_t factor, LXSize whole, Ref<BWError>* error)
       : image(reader.image(index, factor, error)) {
@@ -115,7 +115,7 @@ struct Decoded {
 };
 
 LXSize sizeOf(const LXFileReader& reader, size_t index) {
-  // All that is told of a photo can take longer to read than its pixels.
+  // Reading all properties of a photo can take longer than decoding its pixels.
   if (const auto form = reader.form(index))
     return {static_cast<double>(form->width), static_cast<double>(form->height)};
   const auto properties = reader.properties(index);
@@ -127,15 +127,16 @@ Ref<LXImage> orNoMemory(Ref<LXImage> image, Ref<BWError>* error) {
   return image ? image : LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
 }
 
-// The image, decoded at about the size that is wanted and reduced to it.
+// Reduces an image that was decoded at about the wanted size to exactly that.
 Ref<LXImage> reduced(const Decoded& decoded, size_t width, size_t height, Ref<BWError>* error) {
   const auto& image = decoded.image;
   if (!image || (image->width() <= width && image->height() <= height)) return image;
   return orNoMemory(LXImageCreateReduced(image, decoded.size, width, height), error);
 }
 
-// As if the whole picture had been made so much smaller where it lies, with its lower left corner at the origin.
-// Decoders begin at the top: what they make has its place only when no row is left over.
+// Reduces the image by `factor`, with the pixel grid aligned to the lower left corner, which is the origin. Decoders
+// align it to the top, which is the same only if the height is a multiple of the factor. Otherwise they do a part of
+// the reduction, and the rest is done here.
 Ref<LXImage> subsampled(const LXFileReader& reader, size_t index, size_t factor, Ref<BWError>* error) {
   const LXSize whole = sizeOf(reader, index);
   const bool isLeftOver = static_cast<size_t>(whole.height) % factor;
@@ -190,7 +191,7 @@ static Ref<LXImage> thumbnailOf(const Ref<LXImageSource>& s, size_t index, const
                                 Ref<BWError>* error) {
   const double largest = (*options)[kLXImageSourceThumbnailMaxPixelSize]->doubleValue();
   if (!(largest >= 1)) return s->reader().thumbnail(index);
-  // The file's own may show what an editor has since painted over.
+  // Don't use the thumbnail stored in the file: it may still show what an editor has since removed from the image.
   const LXSize whole = sizeOf(s->reader(), index);
   const double scale = std::min(1.0, largest / std::max(whole.width, whole.height));
   const auto side = [&](double whole) { return static_cast<size_t>(std::max(1.0, std::round(whole * scale))); };

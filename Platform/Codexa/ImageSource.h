@@ -1,5 +1,5 @@
-// Reads image files of every kind that is known here. Only what is asked for is decoded, and whole: a file that ends
-// too early gives no image.
+// Reads image files of all supported formats. Only the image that you ask for is decoded. A
+// truncated file gives no image.
 #pragma once
 #include "Basework/URL.h"
 #include "Codexa/AuxiliaryData.h"
@@ -11,13 +11,14 @@
 
 // Options, for a source as a whole or for one call.
 inline constexpr const char* kLXImageSourceSubsampleFactor =
-    "kLXImageSourceSubsampleFactor";  // 2, 4 or 8: so much smaller
+    "kLXImageSourceSubsampleFactor";  // the factor by which the image is reduced: 2, 4 or 8
 inline constexpr const char* kLXImageSourceThumbnailMaxPixelSize = "kLXImageSourceThumbnailMaxPixelSize";
-// When false, an image keeps no pixels of its own for long: it keeps the file, and decodes that again when they are
-// asked for. With the second false too, it isn't decoded before that, so that damage shows only then.
+// If ShouldCache is false, an image keeps the compressed file, and its pixels only for a while; they are decoded again
+// when needed. If ShouldCacheImmediately is false as well, the first decoding also waits until the pixels are needed,
+// and only then shows whether the file is damaged.
 inline constexpr const char* kLXImageSourceShouldCache = "kLXImageSourceShouldCache";
 inline constexpr const char* kLXImageSourceShouldCacheImmediately = "kLXImageSourceShouldCacheImmediately";
-// Taken from callers that state them: the bytes tell their type, and images have straight alpha.
+// Accepted, but without effect: the type is detected from the data, and images have straight alpha.
 inline constexpr const char* kLXImageSourceTypeIdentifierHint = "kLXImageSourceTypeIdentifierHint";
 inline constexpr const char* kLXImageSourceUseHardwareAcceleration = "kLXImageSourceUseHardwareAcceleration";
 inline constexpr const char* kLXImageSourceCreateUnpremultipliedPNG = "kLXImageSourceCreateUnpremultipliedPNG";
@@ -49,23 +50,24 @@ Ref<LXImageSource> LXImageSourceCreateWithData(const Ref<BWData>&, const Ref<BWD
 Ref<LXImageSource> LXImageSourceCreateWithURL(const Ref<BWURL>&, const Ref<BWDictionary>& options = nullptr,
                                               Ref<BWError>* error = nullptr);
 
-// No source answers nothing, 0 or nil.
+// If the source is nil, these functions return an empty string, 0 or nil.
 std::string_view LXImageSourceGetType(const Ref<LXImageSource>&);
 size_t LXImageSourceGetCount(const Ref<LXImageSource>&);
-// Nil also for a picture of a kind that can't be read, which is no error here, and when there is no memory for them.
+// Nil also if there is no memory, or if the image can't be read; the latter isn't reported as an error here.
 Ref<BWDictionary> LXImageSourceCopyPropertiesAtIndex(const Ref<LXImageSource>&, size_t index,
                                                      const Ref<BWDictionary>& options = nullptr,
                                                      Ref<BWError>* error = nullptr);
 Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>&, size_t index,
                                              const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
-// Memory of all pixels that files were decoded into and that somebody still has.
+// The bytes of all decoded pixels that are still in use.
 uint64_t LXImageSourceGetBytesInUse();
-// A picture no larger than asked for, which costs little of a large one. Without a size, the small picture that the
-// file itself carries, or nil. Neither is turned upright.
+// Returns the image reduced so that no side is longer than kLXImageSourceThumbnailMaxPixelSize; JPEG and RAW
+// files are decoded faster for that. Without that option, returns the thumbnail stored in the file, or nil.
+// The orientation isn't applied.
 Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>&, size_t index,
                                                  const Ref<BWDictionary>& options = nullptr,
                                                  Ref<BWError>* error = nullptr);
-// The description of a picture beside the main one (AuxiliaryData.h); nil when the file has none of that type, which is
-// no error, and when there is no memory for it.
+// The description of an auxiliary image (AuxiliaryData.h). Nil if the file has none of that type, which is no
+// error, or if there is no memory.
 Ref<BWDictionary> LXImageSourceCopyAuxiliaryDataInfoAtIndex(const Ref<LXImageSource>&, size_t index,
                                                             std::string_view type, Ref<BWError>* error = nullptr);

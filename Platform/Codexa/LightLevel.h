@@ -1,12 +1,13 @@
-// How bright files with the curves PQ and HLG say that their pictures are. For this layer.
+// The content light level (MaxCLL and MaxFALL) of files with a PQ or HLG curve. Internal to Codexa.
 #pragma once
 #include "Lattix/Image.h"
 
 struct LXLightLevel {
-  double brightest = 0, mean = 0;  // cd/m² of a pixel, and of the picture; 0 for what isn't told
+  double brightest = 0, mean = 0;  // MaxCLL and MaxFALL in cd/m²; 0 if not told
 };
 
-// The picture with the headroom that follows, if it can be believed. Others keep that of their curve.
+// Returns the image with the headroom that follows from its light level. If that level is implausible, the
+// headroom remains that of the curve.
 Ref<LXImage> LXImageWithLightLevel(const Ref<LXImage>&, const LXLightLevel&);
-// What a file is to say of the picture. There is nothing to tell of ordinary ones.
+// The light level to write into a file; 0 for SDR images.
 LXLightLevel LXLightLevelForFile(const Ref<LXImage>&);

@@ -12,7 +12,8 @@ class LXImageMetadataTag : public BWObject {
   enum class Kind { Text, Sequence, Bag, Alternatives, Structure };
   using Children = std::vector<Ref<LXImageMetadataTag>>;
   struct Content {
-    // The namespace by its address and by its short name; elements need neither. The tags of a history share all these.
+    // URI and prefix of the namespace, which array elements don't need. The strings are shared, because a long edit
+    // history repeats them in every entry.
     Ref<BWString> space{}, prefix{}, name{};
     Kind kind = Kind::Text;
     std::string text{};
@@ -41,7 +42,7 @@ class LXImageMetadata : public BWObject {
   BW_CLASS(LXImageMetadata)
   LXImageMetadata() = default;
   explicit LXImageMetadata(LXImageMetadataTag::Children tags) : tags_(std::move(tags)) {}
-  LXImageMetadataTag::Children tags() const { return tags_; }  // a copy, for loops over what a call has just made
+  LXImageMetadataTag::Children tags() const { return tags_; }  // a copy, so that loops over a temporary work
   std::string description() const override;
   void encodeWithCoder(BWCoder&) const override;  // as XMP
   bool initWithCoder(BWCoder&) override;
@@ -52,13 +53,13 @@ class LXImageMetadata : public BWObject {
 
 // Nil when there is no XMP in the data, or it is damaged.
 Ref<LXImageMetadata> LXImageMetadataCreateFromXMPData(std::span<const uint8_t> xmp);
-// Nil when a name or a text can't stand in XMP.
+// Writes XMP. Nil if a name or a text can't be written in it.
 Ref<BWData> LXImageMetadataCreateXMPData(const Ref<LXImageMetadata>&);
 // The tag at a path such as "crs:CropAngle" or "hdr:Channels[1].Gamma"; nil when there is none.
 Ref<LXImageMetadataTag> LXImageMetadataCopyTagWithPath(const Ref<LXImageMetadata>&, std::string_view path);
-// The same tags with this one in place of any of its namespace and name.
+// Returns a copy that contains this tag, in place of any with the same namespace and name.
 Ref<LXImageMetadata> LXImageMetadataCreateWithTag(const Ref<LXImageMetadata>&, const Ref<LXImageMetadataTag>&);
-// Properties of one namespace from texts by path: {"Version", "1"}, {"Channels[0].Gamma", "2.2"}. Where names of faces
-// tell places and sizes, those have the namespaces of their standard.
+// Creates properties of one namespace from pairs of path and text: {"Version", "1"}, {"Channels[0].Gamma", "2.2"}. In
+// the face regions of the Metadata Working Group, areas and dimensions get the standard's own namespaces.
 Ref<LXImageMetadata> LXImageMetadataCreateWithValues(std::string_view space, std::string_view prefix,
                                                      const std::vector<std::pair<std::string, std::string>>& values);

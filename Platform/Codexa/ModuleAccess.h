@@ -1,4 +1,4 @@
-// The modules, opened on first need. Null with an error when one is missing. For this layer.
+// The modules, opened on first need. Null with an error when one is missing. Internal to Codexa.
 #pragma once
 #include "Codexa/FileError.h"
 #include "Codexa/Modules.h"

@@ -1,5 +1,5 @@
-// What this layer and its modules say to each other: plain data and functions, so that a module links with nothing of
-// the library.
+// The interface between Codexa and its modules: plain data and functions, so that a module
+// needn't link with the library.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -19,13 +19,13 @@ using File = std::span<const uint8_t>;
 
 struct Picture {
   size_t width = 0, height = 0;
-  int bits = 8;  // of a component as the file has them
+  int bits = 8;  // per component in the file
   LXPixelKind kind;
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
-  bool isLinear = false;  // when no profile says otherwise
-  size_t partBytes = 0;   // of the largest part that is unpacked at once, beside the pixels
+  bool isLinear = false;  // if the file has no profile
+  size_t partBytes = 0;   // of the largest strip or tile, which is unpacked beside the pixels
 
-  // Whether the pixels of one fit into the memory of the other.
+  // Whether both decode to the same size and kind of pixels, so that the memory for one suits the other.
   bool hasFormOf(const Picture& p) const {
     return width == p.width && height == p.height && kind == p.kind && colors == p.colors;
   }
@@ -34,20 +34,20 @@ struct Picture {
 // Gives the next row from the top; null when it can't be had.
 using NextRow = std::function<const uint8_t*()>;
 
-// Whether a file can be long enough for so many stored bytes, which take so many in memory. Most compressions make them
-// at best 4096 times fewer. Others need next to nothing for a blank picture, which is believed up to A0 with 600 dots
-// per inch.
+// Guards against small files that claim to hold huge images: whether a file of this length can contain pixels that take
+// `stored` bytes uncompressed, and `inMemory` bytes decoded. Most compressions reach at most 4096 : 1. Others shrink a
+// blank image to almost nothing; those may have 600 MB in memory, enough for an A0 page at 600 dpi.
 inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks, double largestRatio = 4096) {
   constexpr double kLargestBlank = 600 << 20;
   return stored <= largestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
 }
-// Whether a TIFF file's compression is of that kind: fax, JBIG, LERC, LZMA, ZSTD, WebP.
+// Whether a TIFF compression shrinks blank images to almost nothing: fax, JBIG, LERC, LZMA, ZSTD, WebP.
 inline bool shrinksBlanks(int compression) {
   constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
   return std::ranges::count(kKinds, compression) > 0;
 }
-// The same for a TIFF file's picture. Without compression, only sparse files are shorter than their pixels: they leave
-// out blank strips or tiles, of large pictures up to 15 of 16.
+// The same check for a page of a TIFF file. Without compression, only sparse files are shorter than their pixels: they
+// leave out blank strips or tiles, of large images up to 15 of 16.
 inline bool mayHold(File file, const Picture& p, int compression) {
   constexpr int kNone = 1;
   const double count = static_cast<double>(p.width) * static_cast<double>(p.height), stored = count * p.bits / 8,
@@ -59,27 +59,27 @@ inline bool mayHold(File file, const Picture& p, int compression) {
 struct TIFFModule {
   bool (*canUnpack)(int compression);
   size_t (*countPages)(File);
-  // Pages are told by the places of their tags. False for those that are damaged or of no known kind.
+  // Describes the image of a page. `page` is the offset of its IFD. Returns false if that is damaged or unsupported.
   bool (*describe)(File, size_t page, Picture&);
-  // Inks and L*a*b* have their alpha apart, a value for each pixel.
+  // CMYK and L*a*b* fill all four components, so their alpha goes into `alpha`, one value for each pixel.
   bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
-  // A file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
+  // Writes a file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
   bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
 };
 
-// The names of the channels by their place in a pixel, which is red, green, blue and alpha, or gray and alpha. Empty
-// for those that the file lacks.
+// Channel names in the order of a pixel's components: red, green, blue and alpha, or gray and alpha. A name is empty
+// if the file lacks that channel.
 using EXRChannels = std::array<std::string, 4>;
 
-// For the parts of OpenEXR files that the C part of that library can't read.
+// For OpenEXR files that the library's C interface can't decode.
 struct EXRModule {
   bool (*decodeChannels)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
-  // Into RGBA of half floats. Only the first part.
+  // Writes RGBA in half floats. Only for the first part.
   bool (*decodeLumaAndChroma)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
   bool (*decodeDeep)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
 };
 
-// Colours by the numbers of ISO 23091-2; 2 is "not told".
+// Code points for colours by ISO 23091-2; 2 means unspecified.
 struct ColorCode {
   uint16_t primaries = 2, transfer = 2, matrix = 2;
   bool operator==(const ColorCode&) const = default;
@@ -91,10 +91,11 @@ struct DepthRange {
   bool inMetres = false;
 };
 
-// What several pictures may have in common.
+// Shared, because several images of a file may have the same Exif or XMP block.
 using SharedBytes = std::shared_ptr<const std::vector<uint8_t>>;
 
-// The part of a stored picture that is shown. What belongs to it, such as its alpha, may show the whole.
+// The clean aperture: the part of the coded image that is shown. The alpha channel and auxiliary images
+// may cover the whole coded image.
 struct HEIFCrop {
   double left = 0, top = 0, width = 0, height = 0;  // in pixels of the stored picture
   double wholeWidth = 0, wholeHeight = 0;           // 0 without a crop
@@ -102,8 +103,9 @@ struct HEIFCrop {
   struct Area {
     size_t left = 0, top = 0, width, height;
   };
-  // The same part of an alpha channel or a map of that size, which may have a crop of its own. All of it if it has
-  // other proportions or the part's size, or if both crops only cut off the padding of the last blocks.
+  // Returns the area of an alpha or auxiliary image of size `w` × `h` that belongs to the crop. `isCropped` tells that
+  // this image has a clean aperture of its own. The result is the whole image if its proportions differ, if it already
+  // has the cropped size, or if both crops only remove the padding of the last coding blocks.
   Area of(size_t w, size_t h, bool isCropped) const {
     constexpr double kLargestBlock = 64;
     const auto unlike = [&](double a, double b) {
@@ -126,21 +128,20 @@ struct HEIFCrop {
 };
 
 struct HEIFPicture : Picture {
-  uint32_t item = 0, master = 0;         // a picture beside another has a master
-  uint32_t thumbnail = 0;                // the item that is a small form of this one
+  uint32_t item = 0, master = 0;         // item IDs; a thumbnail or auxiliary image has a master
+  uint32_t thumbnail = 0;                // the item of its thumbnail
   bool oneByOne = false;                 // its tiles are decoded in their order, on the caller's thread
-  double black = 0, white = 255;         // as libheif gives them, in steps of 8 bits
+  double black = 0, white = 255;         // what libheif returns for them, on the scale of 8 bits
   SharedBytes exif, xmp;                 // never null
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
-  HEIFCrop crop;                         // the picture's, or its master's
-  std::string role;                      // of an auxiliary, by its scheme, such as "urn:…"
+  HEIFCrop crop;                         // the image's, or its master's
+  std::string role;                      // the type of an auxiliary image, such as "urn:…"
   DepthRange depth;
 };
 
 struct HEIFInput : Picture {
   NextRow row;
-  // In place of rows: 10 bits of luma, then of the two colour differences of every four pixels in turn, in the upper
-  // bits of 16.
+  // Instead of `row`, planes of Y'CbCr 4:2:0 with 10 bits, in the upper bits of 16. `chroma` has Cb and Cr in turn.
   const uint16_t* luma = nullptr;
   const uint16_t* chroma = nullptr;
   size_t lumaRow = 0, chromaRow = 0;  // in samples
@@ -151,24 +152,25 @@ struct HEIFInput : Picture {
   File profile, exif, xmp;
 };
 
-// What a HEIF file of that length may ask memory for. Only a huge picture of one colour has more in so few bytes.
+// How many pixels a HEIF file of that length may allocate. Only a huge image of a single colour needs more.
 inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384; }
 
 inline constexpr size_t kLongestHEIFSide = 32768;  // libheif opens no file of longer pictures
 
-// Memory for the pixels, and the distance of its rows; null when there is none.
+// Allocates the pixels and sets the distance between rows in bytes. Returns null if there is no memory.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
 
-// What libheif has read of a file besides its pixels, for one call at a time. The first gets none and leaves it.
+// libheif's context of an opened file, reused by later calls. Only one call at a time may use it. The first call
+// gets an empty pointer and sets it.
 using OpenHEIF = std::shared_ptr<void>;
 
 struct HEIFModule {
-  // The pictures that stand for themselves, the main one first. `besideMain`, unless 0, is an item that goes to the
-  // main one's auxiliaries although the file doesn't call it so.
+  // Lists the images that stand for themselves, the primary item first. `besideMain`, unless 0, is an item to list
+  // among the primary item's auxiliaries although the file doesn't reference it as one.
   bool (*describe)(File, uint32_t besideMain, std::vector<HEIFPicture>&);
-  // The kind of the pixels is the picture's; their number can be another, where a file describes itself wrongly.
+  // The pixels are of the picture's `kind`, but their number may differ if the file describes itself wrongly.
   bool (*decode)(File, const HEIFPicture&, const MakePixels&, OpenHEIF&);
-  // The first is the main picture. `items` are their numbers in the file.
+  // The first input becomes the primary item. `items` receives the item IDs.
   bool (*encode)(std::span<const HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 };
 

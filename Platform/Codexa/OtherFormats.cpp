@@ -6,7 +6,7 @@
 using namespace std::string_view_literals;
 
 std::string_view LXNameOfOtherFormat(std::span<const uint8_t> file) {
-  // How their files begin; a question mark stands for any byte.
+  // The signatures of these formats; a question mark stands for any byte.
   static constexpr std::string_view kFormats[][2] = {
       {"WebP", "RIFF????WEBP"sv},
       {"GIF", "GIF8"sv},

@@ -1,4 +1,4 @@
-// Picture files that aren't read, so that a message can name them.
+// Recognises image formats that can't be read, so that an error message can name them.
 #pragma once
 #include <cstdint>
 #include <span>

@@ -1,6 +1,6 @@
-// Writes photographs from video pixel buffers into HEIF files, with 10 bits: from luma and colour differences ("xf20")
-// as they are, and from gray ("L010", "LA16") and RGB ("l64r") in 16 bits with straight alpha. What the buffers'
-// attachments say of colours and light goes into the file.
+// Writes photographs from video pixel buffers into HEIF files, with 10 bits: from Y'CbCr ("xf20") as it is, and from
+// gray ("L010", "LA16") and RGB ("l64r") in 16 bits with straight alpha. The colours and light level that the buffers'
+// attachments tell go into the file.
 #pragma once
 #include "Basework/Data.h"
 #include "Codexa/FileError.h"
@@ -32,11 +32,11 @@ ZRStatus ZRPhotoCompressionSessionOpenEmptyContainer(const Ref<ZRPhotoCompressio
                                                      const Ref<BWDictionary>& options);
 ZRStatus ZRPhotoCompressionSessionAddImage(const Ref<ZRPhotoCompressionSession>&, const Ref<BWDictionary>& options,
                                            const Ref<DQPixelBuffer>&);
-// The alpha of the buffer that is the image; without this call alpha is left out.
+// Adds the alpha channel. The buffer must be the same one as the image. Without this call alpha isn't written.
 ZRStatus ZRPhotoCompressionSessionAddAuxiliaryImage(const Ref<ZRPhotoCompressionSession>&, int type,
                                                     const Ref<DQPixelBuffer>&);
 ZRStatus ZRPhotoCompressionSessionAddMetadataFromImageProperties(const Ref<ZRPhotoCompressionSession>&,
                                                                  const Ref<BWDictionary>& properties);
-// The file; the pictures are compressed now.
+// Compresses the image and returns the file.
 Ref<BWData> ZRPhotoCompressionSessionCloseContainerAndCopyBackingData(const Ref<ZRPhotoCompressionSession>&,
                                                                       Ref<BWError>* error = nullptr);

@@ -13,8 +13,8 @@
 
 namespace {
 
-// The pixels that were asked for last: a render asks for a picture tile by tile. Nothing takes memory to be forgotten,
-// which also happens when there is none left.
+// A cache of the pixels that were decoded last, because a render asks for an image tile by tile. Removing an entry
+// allocates no memory, since that also happens when there is none left.
 class LatestPixels {
  public:
   LatestPixels() {
@@ -26,7 +26,7 @@ class LatestPixels {
     return found == all_.end() ? nullptr : found->pixels;
   }
   void add(const void* picture, const Ref<LXImage>& pixels) {
-    std::list<Entry> released;  // after the lock
+    std::list<Entry> released;  // destroyed after unlocking
     const std::lock_guard guard(lock_);
     const uint64_t bytes = bytesOf(pixels);
     const bool again = scopes_ && !decoded_.insert(picture).second;
@@ -57,7 +57,7 @@ class LatestPixels {
   }
 
  private:
-  static constexpr uint64_t kMostBytes = 256 << 20;  // of those that don't stay; the newest may be larger
+  static constexpr uint64_t kMostBytes = 256 << 20;  // for entries that don't stay; the newest one may be larger
   struct Entry {
     const void* picture;
     Ref<LXImage> pixels;
@@ -84,14 +84,14 @@ class LatestPixels {
   std::list<Entry> all_;                // the newest last
   uint64_t passing_ = 0, staying_ = 0;  // bytes
   size_t scopes_ = 0;
-  std::set<const void*> decoded_;  // since the first of them began
+  std::set<const void*> decoded_;  // pictures decoded since the first open scope began
 };
 LatestPixels& latest() {
   static auto& pixels = *new LatestPixels;
   return pixels;
 }
 
-// False where a file describes itself wrongly.
+// False if the decoded image differs from what the file's header announced.
 bool isOf(const LXPictureForm& form, const Ref<LXImage>& image) {
   return image->width() == form.width && image->height() == form.height && LXPixelKindOf(image) == form.kind;
 }
@@ -103,7 +103,7 @@ class Picture : public std::enable_shared_from_this<Picture> {
   Picture(const Picture&) = delete;
   Picture& operator=(const Picture&) = delete;
 
-  // Whoever asks while it is being decoded waits for that.
+  // Decodes the pixels if they aren't cached. Other threads wait meanwhile.
   Ref<LXImageProvider> pixels() {
     const std::lock_guard guard(lock_);
     auto image = latest_.of(this);
@@ -114,7 +114,8 @@ class Picture : public std::enable_shared_from_this<Picture> {
     return image->imageProvider();
   }
 
-  // Decodes, and keeps nothing but the small picture, and that no longer than others.
+  // Returns a reduced image, which is itself decoded on demand. Decoding it doesn't add the
+  // full-size pixels to the cache.
   Ref<LXImage> smaller(const LXImageSquares& squares) {
     if (squares.side < 2 || squares.side > kLargestSquare || !LXCanReduceLight(form_.kind, form_.space)) return nullptr;
     if (std::min(form_.width, form_.height) <= (kSmallest - 1) * squares.side) return nullptr;
@@ -133,8 +134,10 @@ class Picture : public std::enable_shared_from_this<Picture> {
   }
 
  private:
-  static constexpr size_t kSmallest = 16, kLargestSquare = 32;  // of the sides of a smaller picture, and its squares
-  LatestPixels& latest_ = latest();                             // made by now, whatever the destructor finds
+  // Lower limit for a reduced image's sides, upper limit for the squares' side.
+  static constexpr size_t kSmallest = 16, kLargestSquare = 32;
+  // Obtained here, because the destructor mustn't allocate.
+  LatestPixels& latest_ = latest();
   const LXPictureForm form_;
   const std::function<Ref<LXImage>()> decode_;
   std::mutex lock_;

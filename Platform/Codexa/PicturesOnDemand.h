@@ -1,5 +1,5 @@
-// Pictures of files that don't keep their pixels: those are decoded when somebody asks, and let go when others need the
-// room. For this layer.
+// Images that are decoded on demand. They keep the compressed file; their pixels stay in a cache that all of them
+// share, until it is full. Internal to Codexa.
 #pragma once
 #include <functional>
 
@@ -13,13 +13,13 @@ struct LXPictureForm {
   Ref<LXColorSpace> space;
 };
 
-// The function gives the picture, in the form that is told; nil when it can't. It is called on any thread.
+// `decode` must return an image of the given form, or nil if it fails. It is called on any thread.
 Ref<LXImage> LXPictureOnDemand(const LXPictureForm&, std::function<Ref<LXImage>()> decode);
-// One that has been decoded already, and can be again.
+// The same for an image that was decoded already. `again` decodes it once more when its pixels have left the cache.
 Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LXImage>()> again);
 
-// For work that asks for the same pictures band by band, on any threads. What is decoded a second time before it ends
-// keeps its pixels until then, as far as so much memory may lie about.
+// Use this around work that reads the same images band by band, on any threads. An image that has to be decoded a
+// second time within the scope keeps its pixels until the scope ends, up to work::idleMemory() bytes in all.
 class LXBandByBandScope {
  public:
   LXBandByBandScope();

@@ -11,7 +11,7 @@ inline bool LXImageTypeIsRAW(std::string_view type) { return type.ends_with("raw
 
 #define LX_RAW_KEY(name) inline constexpr const char* name = #name
 LX_RAW_KEY(kLXImageSourceRawReconstructionDefaults);
-// Taken from callers that state them: there is one level, one version and one size.
+// Accepted, but without effect: there is one level, one version and one size.
 LX_RAW_KEY(kLXImageSourceShouldExtendRaw);
 LX_RAW_KEY(kLXImageSourceShouldUseMethodVersion);
 LX_RAW_KEY(kLXImageSourceShouldUseRawDataForFullSize);
@@ -29,7 +29,7 @@ LX_RAW_KEY(kLXImageSourceNoiseReductionDetailAmount);
 LX_RAW_KEY(kLXImageSourceChromaBlurMoireAmount);
 LX_RAW_KEY(kLXImageSourceDisableVendorLensDistortionCorrection);
 LX_RAW_KEY(kLXImageSourceUseEDRMode);
-// Only among the defaults.
+// These are only among the decoder's defaults.
 LX_RAW_KEY(kLXImageSourceReturnDemosaiced);
 LX_RAW_KEY(kLXImageSourceSupportedRavelinLevels);           // texts
 LX_RAW_KEY(kLXImageSourceRawReconstructionMethodVersions);  // numbers
@@ -42,10 +42,10 @@ enum LXLensCorrectionFeatures { kLXLensCorrectionIsKnown = 1, kLXLensCorrectionI
 // and as "filters" the stages of the development, each a dictionary of its "class" and its "inputs".
 inline constexpr const char* kLXImagePropertyRawDictionary = "{Raw}";
 
-// The picture of a buffer of 'rgg4', 'grb4', 'gbr4' or 'bgg4', and what a file's properties would tell of it. The given
-// properties hold, at their top or in "{DNG}": "BlackLevel" (one number or four; 0), "WhiteLevel" (16383),
-// "ColorMatrix1" and its kin (sRGB), "AsShotNeutral" (daylight), "NoiseProfile" (by the ISO number) and
-// "NoiseReductionApplied" (0). Nil for other buffers.
+// Creates the sensor image of a buffer in 'rgg4', 'grb4', 'gbr4' or 'bgg4', and the properties that a RAW file would
+// have. The given properties hold, at their top or in "{DNG}": "BlackLevel" (one number or four; 0), "WhiteLevel"
+// (16383), "ColorMatrix1" and its kin (sRGB), "AsShotNeutral" (daylight), "NoiseProfile" (by the ISO number) and
+// "NoiseReductionApplied" (0), with their defaults in parentheses. Nil for other buffers.
 Ref<LXImage> LXRAWCreateSensorImage(const Ref<DQPixelBuffer>&);
 Ref<BWDictionary> LXRAWCopyProperties(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
                                       const Ref<BWDictionary>& options);

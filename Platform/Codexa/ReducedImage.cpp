@@ -11,10 +11,11 @@
 
 namespace {
 
-// The old pixels that a new one covers along one side: all but the first and last of them wholly.
+// The old pixels that a new pixel covers along one axis. The first and the last may be covered
+// partly, all others wholly.
 struct Covered {
   size_t first, last;
-  float ofFirst, ofWhole, ofLast;  // their shares in the result
+  float ofFirst, ofWhole, ofLast;  // their weights in the average
 
   Covered(double from, double to)
       : first(static_cast<size_t>(from)), last(std::max(first, static_cast<size_t>(std::ceil(to)) - 1)) {
@@ -34,14 +35,14 @@ struct Covered {
 
 struct Steps {
   size_t count;
-  double size, end, first = 0;  // `first` is where the first one begins, maybe before the picture does
+  double size, end, first = 0;  // `first` is where the first step begins, which may lie before the image
   Covered of(size_t i) const {
     const double from = first + static_cast<double>(i) * size;
     return {std::max(from, 0.0), std::min(from + size, end)};
   }
 };
 
-// Adds the weight of the row's samples, integers counted from 0 to 1, to the sums below them.
+// Adds the row's samples times `weight` to `sums`. Integers count as 0 to 1.
 void addRow(const uint8_t* row, LXSample sample, float weight, std::span<float> sums) {
   const auto add = [&]<class T>(const T* samples, float weight, auto value) {
     for (size_t i = 0, count = sums.size(); i < count; i++) sums[i] += weight * value(samples[i]);
@@ -55,7 +56,7 @@ void addRow(const uint8_t* row, LXSample sample, float weight, std::span<float> 
   }
 }
 
-// A pixel for each of the columns, which lie over one another where they share an old one.
+// Writes one pixel for each column. Neighbouring columns share an old pixel where both cover a part of it.
 template <size_t Components>
 void joinColumns(const float* row, std::span<const Covered> columns, float* pixels) {
   for (const Covered& c : columns) {
@@ -65,12 +66,12 @@ void joinColumns(const float* row, std::span<const Covered> columns, float* pixe
       sum = c.ofFirst * row[c.first * Components + i] + c.ofWhole * sum;
       if (c.last > c.first) sum += c.ofLast * row[c.last * Components + i];
       constexpr float kMost = std::numeric_limits<float>::max();
-      *pixels++ = std::clamp(sum, -kMost, kMost);  // rounded up, the mean of the largest numbers is infinite
+      *pixels++ = std::clamp(sum, -kMost, kMost);  // rounding can make the average of the largest floats infinite
     }
   }
 }
 
-// Colours count by their alpha.
+// Averages premultiplied colours, so that transparent pixels don't add their colour.
 Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps& down) {
   LXPixelKind premultiplied = LXPixelKindOf(image);
   if (premultiplied.alpha != LXAlpha::None) premultiplied.alpha = LXAlpha::Premultiplied;
@@ -85,7 +86,8 @@ Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps
   const size_t components = premultiplied.components();
   const auto join = components == 1 ? joinColumns<1> : components == 2 ? joinColumns<2> : joinColumns<4>;
   std::vector<Covered> columns;
-  // Its sides' shares are multiplied in two steps, so that the sums between them stay below the largest of the numbers.
+  // The weights are multiplied by `width` here and the rows divided by it below, so that the sum of many large
+  // floats can't overflow in between.
   const auto width = static_cast<float>(across.size);
   for (size_t x = 0; x < across.count; x++) columns.push_back(across.of(x));
   for (Covered& c : columns) c.multiplyBy(width);
@@ -108,7 +110,7 @@ Ref<LXImage> reduced(const Ref<LXImage>& image, const Steps& across, const Steps
   return pixels.image(image->colorSpace());
 }
 
-// The light of the old pixels in a row, by the columns that cover them, is added to one row of new pixels.
+// Adds the linear light of one row of old pixels, averaged over each column, to a row of new pixels.
 template <size_t Components, class T>
 void addLight(const T* row, const float* light, std::span<const Covered> columns, float weight, float* sums) {
   constexpr size_t kColors = Components == 1 ? 1 : 3;
@@ -124,7 +126,8 @@ void addLight(const T* row, const float* light, std::span<const Covered> columns
   }
 }
 
-// Of the i-th square along one side. The first and last pixels count for those that lie before and after them.
+// The pixels that the i-th square covers along one axis. For those beyond the image, its first
+// or last pixel is repeated.
 Covered ofSquare(int64_t first, size_t i, size_t side, size_t whole) {
   const auto length = static_cast<int64_t>(side), from = first + static_cast<int64_t>(i) * length;
   const auto inside = [&](int64_t at) { return std::clamp<int64_t>(at, 0, static_cast<int64_t>(whole) - 1); };

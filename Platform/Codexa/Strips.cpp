@@ -7,7 +7,7 @@
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
 
-// Enough that beginning anew hardly adds to the file, and few enough for a core's cache.
+// Large enough that restarting the compression hardly enlarges the file, and small enough for a core's cache.
 constexpr size_t kStripPixels = 1 << 17;
 
 LXStrips::LXStrips(const Ref<LXImage>& image, const LXPixelKind& kind, size_t step) : image_(image), kind_(kind) {
@@ -37,7 +37,7 @@ Ref<BWData> LXDataByJoining(const std::vector<std::span<const uint8_t>>& pieces,
   uint8_t* bytes;
   const auto data = BWData::withLength(places.back(), &bytes);
   if (!data) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the file.");
-  // New pages are dear, so each core takes a stretch of its own.
+  // The first write to new memory pages is slow, so several cores copy, each its own pieces.
   constexpr size_t kLeastStretch = 2 << 20;
   const size_t threads = std::min<size_t>(work::processorCount(), 1 + places.back() / kLeastStretch);
   work::forEach(threads, threads, [&](size_t t) {

@@ -1,7 +1,7 @@
-// The device's side of texture2d::write_mean(): threads that stand in one block, two columns wide and one or two rows
-// high, leave their mean in one texel. The threads of such a block run on one worker, row by row, so the worker only
-// has to keep the sums of its last row. Blocks at the edges lack threads, and none knows that it is the last: so each
-// writes the mean so far.
+// Implements texture2d::write_mean(), which makes chroma planes: a block of threads, two columns wide and one or two
+// rows high, writes the average of its colours to one texel. All threads of a block run on one worker, row by row, so
+// the worker only keeps the sums of its last row. Blocks at the edges have fewer threads, and no thread knows whether
+// it is the last one: so each writes the average so far.
 #pragma once
 #include "Quarn/Texel.h"
 #include "Quarn/TextureFunctions.h"
@@ -29,7 +29,7 @@ class BlockMeans {
     texels.put(x / 2, row, c);
   }
 
-  // Two vectors of neighbours, from an even column on.
+  // Adds two vectors of neighbouring threads. x must be even.
   QRN_INLINE void add(uint x, const qrn_lanes& lanes) const {
     Color<Floats> mean{};
     for (int i = 0; i < L::components; i++) {
@@ -45,7 +45,7 @@ class BlockMeans {
   }
 
  private:
-  // A thread's value counts as the texture would hold it.
+  // Each value is clamped to the texture's range before it is averaged.
   template <class F>
   static QRN_INLINE F held(F v) {
     return L::kind == Float ? v : saturate(v);

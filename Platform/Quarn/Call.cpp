@@ -4,7 +4,7 @@
 
 using namespace quarn;
 
-// Compiled programs have no marks of their type before them, which the sanitizer would look for.
+// Compiled programs lack the type information that -fsanitize=function expects before each function.
 __attribute__((no_sanitize("function"))) bool QRNCall(const QRNComputePipelineState& pipeline,
                                                       std::span<const QRNCallTexture> from,
                                                       std::span<void* const> memory, uint32_t threads) {

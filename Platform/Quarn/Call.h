@@ -1,4 +1,4 @@
-// A pipeline's function called like any other: on the calling thread, without a queue.
+// Calls a pipeline's function directly: on the calling thread, without a command queue.
 #pragma once
 #include <span>
 
@@ -13,7 +13,7 @@ struct QRNCallTexture {
 };
 
 inline constexpr uint32_t kQRNCallThreads = 128;
-// Runs the first threads of a row, at most that many. Texture i has sampler i; there are up to 32 of each kind. False
-// when there is no memory, or for functions whose threads wait for one another.
+// Runs a single row of threads. Texture i is read with sampler i. Returns false for more than kQRNCallThreads threads,
+// for more than 32 textures or buffers, and for functions with barriers or threadgroup memory.
 bool QRNCall(const QRNComputePipelineState&, std::span<const QRNCallTexture>, std::span<void* const> buffers,
              uint32_t threads);

@@ -1,5 +1,5 @@
-// Functions between source and native code, as the device, the compiler and the library files hold them. The compiler's
-// module reads this too, so it needs nothing of the object layer.
+// Functions as bitcode, and graphs of their calls. The device, the compiler's modules and library files share these
+// types, so they don't use Basework.
 #pragma once
 #include <memory>
 #include <string>
@@ -18,7 +18,7 @@ struct ConstantValue {
 
 // Where an argument comes from.
 enum class Place : uint8_t {
-  Value,   // the caller's business: a stitched graph says it
+  Value,   // decided by the caller, in a stitched graph
   Output,  // of an earlier call
   Buffer,
   Texture,
@@ -63,7 +63,7 @@ struct FunctionCode {
   std::vector<QRNArgument> arguments;
   std::vector<Parameter> parameters;
   std::vector<ConstantUse> constants;
-  std::string bitcode;                 // one function, "t", with the address of its result and of its arguments
+  std::string bitcode;                 // one function, "t", which takes the addresses of its result and arguments
   std::shared_ptr<const Graph> graph;  // instead of bitcode
 };
 
@@ -91,26 +91,26 @@ struct LibraryCode {
   std::vector<std::shared_ptr<const FunctionCode>> functions;
 };
 
-// What the device finds in the module "quarn-compiler.so". Every render needs it, so it holds the least of LLVM that it
-// can, and opens fast.
+// Interface of the module "quarn-compiler.so". Most applications need it for their first render, so it contains only
+// the necessary parts of LLVM, and opens fast.
 struct Compiler {
   static constexpr const char *kFile = "quarn-compiler.so", *kSymbol = "quarn_compiler";
-  // A graph to an object file for a processor level, 3 or 4.
+  // Compiles a graph to an object file for a processor level, 3 or 4.
   bool (*build)(const Graph&, int level, std::string& object, std::string& messages);
 };
-// What stands between the language and a source: nothing, or a text that many sources have in common. The file beside
-// the frontend holds both in Clang's own form. Without it the first source waits until that is made.
+// A precompiled header: the shading language, followed by a text that many sources begin with, or by none. `file` is
+// stored beside the frontend's module. If it is missing, the first source waits until the header is compiled.
 struct Header {
   std::string_view text;
   const char* file = "quarn-language.pch";
 };
-// And in "quarn-frontend.so", which holds Clang.
+// Interface of the module "quarn-frontend.so", which contains Clang.
 struct Frontend {
   static constexpr const char *kFile = "quarn-frontend.so", *kSymbol = "quarn_frontend";
-  // Source to a library in the form of its file's contents. The messages are Clang's.
+  // Compiles source to a library, serialised as in its file. The messages are Clang's.
   bool (*compile)(const Header&, std::string_view source, std::string_view arguments, std::string& library,
                   std::string& messages);
-  // The contents of the header's file.
+  // Makes the contents of the header's file.
   bool (*precompile)(const Header&, std::string& file, std::string& messages);
 };
 

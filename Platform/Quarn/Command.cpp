@@ -29,10 +29,10 @@ struct QueueState {
 };
 
 struct CommandList {
-  // Each returns what there was no memory for, or null.
+  // Each returns null, or says what there was no memory for.
   std::vector<std::function<const char*()>> commands;
   std::function<bool()> isCancelled = [] { return false; };
-  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // that they touch, and whether they write them
+  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // those that the commands use, and whether they write to them
   std::atomic<uint32_t> status{QRNCommandBufferStatusNotEnqueued};
   std::mutex mutex;  // guards what follows
   std::vector<QRNCommandBuffer::Handler> scheduled, completed;
@@ -43,7 +43,7 @@ struct CommandList {
   bool open() const { return status.load() == QRNCommandBufferStatusNotEnqueued; }
   void use(Ref<Plexa> surface, bool writes) {
     if (!surface) return;
-    // Later commands of this buffer see other pixels, so whoever encodes them must see another seed.
+    // Locking the surface changes its seed, which tells callers that later commands see other pixels.
     if (writes && PlexaLock(surface, kPlexaLockAvoidSync) == kPlexaSuccess) PlexaUnlock(surface, 0);
     surfaces.emplace_back(std::move(surface), writes);
   }
@@ -216,7 +216,7 @@ void QRNCommandBuffer::addCompletedHandler(Handler h) {
   if (queue_ && list_->open()) list_->completed.push_back(std::move(h));
 }
 
-// Once the buffer counts as committed, others wait for it: no step from there on may be left out.
+// Once the status is Committed, others may wait for this buffer. So no later step may fail: allocations are retried.
 void QRNCommandBuffer::commit(bool wakesOthers) {
   using work::retryAllocating;
   const auto own = std::make_shared<PlexaDeviceWork>();

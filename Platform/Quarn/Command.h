@@ -27,12 +27,12 @@ class QRNComputeCommandEncoder : public BWObject {
   ~QRNComputeCommandEncoder() override;
 
   void setComputePipelineState(Ref<QRNComputePipelineState>);
-  void setTexture(Ref<QRNTexture>, uint64_t index);  // nil unbinds; functions can ask for that
+  void setTexture(Ref<QRNTexture>, uint64_t index);  // nil unbinds; functions can test for that
   void setSamplerState(Ref<QRNSamplerState>, uint64_t index);
   void setBuffer(Ref<QRNBuffer>, uint64_t offset, uint64_t index);
   void setBytes(const void* bytes, uint64_t length, uint64_t index);
   void setThreadgroupMemoryLength(uint64_t length, uint64_t index);
-  // Whether threads of one row read texels from many, as a twirl does. It changes the speed alone.
+  // A hint that the threads of one row read texels of many rows, as in a twirl. It only affects the speed.
   void setReadsAcrossRows(bool);
 
   void dispatchThreadgroups(QRNSize groups, QRNSize threadsPerGroup);
@@ -80,22 +80,24 @@ class QRNCommandBuffer : public BWObject {
   const Ref<QRNCommandQueue>& commandQueue() const { return queue_; }
   Ref<QRNComputeCommandEncoder> computeCommandEncoder();  // nil once the buffer is committed
   Ref<QRNBlitCommandEncoder> blitCommandEncoder();
-  // Work of the host in its place among the commands. It may read and write what is bound to commands around it, and
-  // what `useSurface` tells of; its own locks wait for nobody.
+  // Runs a function on the CPU between the other commands. It may access the textures and buffers of commands around
+  // it, and surfaces that were given to useSurface(). Locking a surface in it doesn't wait for other command buffers.
   void addHostCommand(std::function<void()>);
-  // Tells of a surface that host commands touch; the encoders know theirs.
+  // Declares a surface that host commands use. Encoders declare theirs by themselves.
   void useSurface(const Ref<Plexa>&, bool writes);
 
-  // Asked before each command: once it says so, the rest is left out, and the status is an error.
+  // The function is called before each command. Once it returns true, the remaining commands are skipped, and the
+  // status is an error.
   void cancelWhen(std::function<bool()>);
 
-  // Handlers run in the order in which they were added, on a thread of the queue's own, and outlive its waiters.
+  // Handlers run in the order in which they were added. They may wait for later command buffers of the queue.
   using Handler = std::function<void(QRNCommandBuffer&)>;
   void addScheduledHandler(Handler);
   void addCompletedHandler(Handler);
   void commit() { commit(true); }
-  // Commits it too, and helps the queue until this buffer is done and its handlers have run. No other thread is woken
-  // for that. Not for commands and handlers of the same queue.
+  // Commits the buffer and runs the queue's work on this thread, so that no other needs to be woken. Returns when the
+  // buffer is completed and its handlers have run. Never call this from commands or handlers of the same queue: it
+  // would deadlock.
   void commitAndWait();
   void waitUntilScheduled() const;
   void waitUntilCompleted() const;  // returns once the work is done; completed handlers may still run
@@ -104,7 +106,7 @@ class QRNCommandBuffer : public BWObject {
   Ref<BWError> error() const;   // why the status is an error
   double GPUStartTime() const;  // seconds on a steady clock; 0 before
   double GPUEndTime() const;
-  uint64_t GPUCycles() const;  // of the processor's time-stamp counter, between the two
+  uint64_t GPUCycles() const;  // cycles of the CPU's time-stamp counter between the two
 
   const Ref<BWDictionary>& userDictionary() const { return userDictionary_; }  // whatever callers attach
   const std::string& label() const { return label_; }

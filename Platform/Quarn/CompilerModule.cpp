@@ -17,9 +17,9 @@
 namespace quarn {
 namespace {
 
-// The compiler ends the process when it is refused memory, so each who compiles has a share of the addresses. Where
-// they don't suffice for all at once, as when a service begins with many requests, callers wait for one another. What
-// those under way have by now is counted twice, on the safe side.
+// Reserves address space for a compilation, because LLVM ends the process when an allocation fails. If there isn't
+// enough for all at once, as when a service starts with many requests, callers wait for one another. What running
+// compilations have allocated already is counted twice, which errs on the safe side.
 class Share {
  public:
   explicit Share(uint64_t bytes) : bytes_(bytes) {
@@ -44,9 +44,9 @@ class Share {
 constexpr uint64_t kModuleBytes = 320 << 20;
 
 template <class Module>
-std::atomic<bool> isBroken = false;  // it couldn't be opened the last time
+std::atomic<bool> isBroken = false;  // whether it couldn't be opened the last time
 
-// What keeps the system from opening a module it tells in words only.
+// Throws if there are no resources to open the module's file. dlopen() reports that only as a text.
 template <class Module>
 void requireFile() {
   const int file = open(bwProductFile(Module::kFile).c_str(), O_RDONLY | O_CLOEXEC);
@@ -54,7 +54,7 @@ void requireFile() {
   close(file);
 }
 
-// The compiler or its frontend.
+// Opens a module: the compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
   static std::atomic<const Module*> opened = nullptr;  // kept only once it is there; opening it twice does no harm
@@ -64,7 +64,7 @@ const Module* open(std::string& messages) {
   requireFile<Module>();
   std::string problem;
   const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
-  if (!module) {  // others may have taken what it needs meanwhile
+  if (!module) {  // maybe for lack of memory or file descriptors
     if (work::addressSpaceLeft() < kModuleBytes) throw std::bad_alloc();
     requireFile<Module>();
   }
@@ -75,7 +75,7 @@ const Module* open(std::string& messages) {
   return nullptr;
 }
 
-// Clang calls itself for every part of a source, so it needs more room than an ordinary thread has.
+// Clang parses recursively, so it needs a larger stack than ordinary threads have.
 template <class F>
 void onDeepStack(F f) {
   constexpr size_t kStackBytes = 64 << 20, kHeapBytes = 64 << 20;

@@ -1,5 +1,4 @@
-// The device: all cores of the processor behind the interface of a graphics processor. There is one, and it makes
-// everything else.
+// The device runs programs for GPUs on all cores of the CPU. There is one device, and it creates all other objects.
 #pragma once
 #include <functional>
 #include <string>
@@ -66,7 +65,8 @@ class QRNDevice : public BWObject {
   Ref<QRNLibrary> newLibraryWithURL(const Ref<BWURL>&, Ref<BWError>* = nullptr);
   // The functions stitched as the graphs say, one function for each graph.
   Ref<QRNLibrary> newLibraryWithDescriptor(const QRNStitchedLibraryDescriptor&, Ref<BWError>* = nullptr);
-  // The same from the older records: one function, "vlKernelMain", calls functions[i] as infos[i] says, in order.
+  // The same from older descriptions of graphs: one function, "vlKernelMain", calls functions[i] as infos[i] says, in
+  // order.
   Ref<QRNLibrary> newLibraryWithImageFilterFunctionsSPI(const std::vector<Ref<QRNFunction>>& functions,
                                                         const std::vector<QRNImageFilterFunctionInfo>& infos,
                                                         Ref<BWError>* = nullptr);
@@ -86,6 +86,6 @@ class QRNDevice : public BWObject {
   Ref<QRNBinaryArchive> newBinaryArchiveWithDescriptor(const QRNBinaryArchiveDescriptor&, Ref<BWError>* = nullptr);
 };
 
-// Nil on processors that have no conversion of half floats or no 256-bit vectors.
+// Nil if the CPU doesn't support x86-64-v3.
 const Ref<QRNDevice>& QRNCreateSystemDefaultDevice();
 std::vector<Ref<QRNDevice>> QRNCopyAllDevices();

@@ -12,7 +12,7 @@
 namespace quarn {
 namespace {
 
-// Memory of one worker, which grows and stays.
+// Memory of one worker thread, which grows when needed and is kept for later groups.
 struct Scratch {
   std::shared_ptr<Storage> storage;
   uint64_t size = 0;
@@ -22,7 +22,7 @@ struct Scratch {
   }
 };
 
-// The state of the threads that wait, in blocks that stay for the next group.
+// Memory for the coroutines of threads that wait at a barrier. The blocks are reused for the next group.
 struct Frames {
   std::vector<std::shared_ptr<Storage>> blocks;
   static constexpr uint64_t kBlock = 1 << 20;
@@ -52,7 +52,7 @@ struct Worker {
 };
 Worker& worker() { return bwThreadLocal<Worker>(); }
 
-// What stands in for what is not bound.
+// Stand-ins for textures and buffers that aren't bound.
 constexpr qrn_texture kNoTexture{};
 alignas(64) uint8_t kNoBuffer[64 << 10];
 
@@ -94,12 +94,12 @@ class Run {
       });
       return !failed;
     }
-    // A program that reads across rows reads in the next row the texels beside those of this one. It runs in blocks so
-    // narrow that the processor's caches still hold them. Others are fastest along whole rows.
+    // If a row of threads reads texels of many rows, the next row of threads reads their neighbours. Such programs run
+    // in blocks that are narrow enough for the caches to still hold these texels. Others are fastest along whole rows.
     constexpr uint32_t kBlock = 512;
     const bool inBlocks = d.readsAcrossRows && !program.ordered;
-    // Rows in bands: few enough to be cheap, many enough to end together. Pairs of rows stay together, for
-    // write_mean().
+    // Bands of rows: few enough to be cheap, many enough for all cores to finish together. Pairs of rows stay together,
+    // for write_mean().
     const auto even = [](size_t rows) { return (rows + 1) & ~size_t{1}; };
     const size_t rows = size_t{1} * grid[1] * grid[2], least = std::max<size_t>(1, 8192 / grid[0]),
                  high = even(std::min<size_t>(std::max(rows / (threads * (inBlocks ? 8 : 16)), least), 64)),
@@ -116,7 +116,7 @@ class Run {
   }
 
  private:
-  // Compiled programs have no marks of their type before them, which the sanitizer would look for.
+  // Compiled programs lack the type information that -fsanitize=function expects before each function.
 #define QRN_CALLS_PROGRAMS __attribute__((no_sanitize("function")))
   QRN_CALLS_PROGRAMS void row(uint32_t y, uint32_t z, uint32_t first, uint32_t end) const {
     const uint32_t* size = shared.threads_per_group;
@@ -167,7 +167,7 @@ class Run {
           for (int i = 0; i < 3; i++) p.in_grid[i] += at[i] * own.threads_per_group[i];
           if (void* handle = program.thread(&own, &p)) w.waiting.push_back(handle);
         }
-    // A coroutine begins with the function that resumes it, which is null at its end.
+    // The frame of a coroutine begins with the function that resumes it, which is null when the coroutine has ended.
     using Resume = void (*)(void*);
     for (bool more = !w.waiting.empty(); more;) {
       more = false;

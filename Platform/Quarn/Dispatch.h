@@ -20,7 +20,7 @@ struct Dispatch {
   std::vector<BoundBuffer> buffers;
   std::vector<uint64_t> threadgroupMemory;  // lengths
   QRNSize groups, threadsPerGroup;
-  QRNSize threads;  // not 0: cuts off the last groups
+  QRNSize threads;  // of the whole grid; if not 0, cuts off the last groups
   bool readsAcrossRows = false;
   BoundBuffer indirect;  // where the number of groups is read when the dispatch runs
 

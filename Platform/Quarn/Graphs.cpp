@@ -13,7 +13,7 @@ Digest digestOfBytes(std::string_view bytes, uint64_t seed) {
   return {h.low64, h.high64};
 }
 
-// Whether an input can be what the parameter needs.
+// Whether an input can be passed to a parameter of that type.
 bool fits(const Graph& g, const Input& in, QRNDataType type) {
   if (in.place == Place::Output) {
     const auto& from = *g.functions[g.calls[in.index].function].code;

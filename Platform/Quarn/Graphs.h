@@ -1,4 +1,4 @@
-// Graphs of calls: how they come about, and what they are told apart by.
+// Builds graphs of calls, and the digests that identify them.
 #pragma once
 #include <array>
 
@@ -12,16 +12,16 @@ struct DigestHash {
   size_t operator()(const Digest& d) const { return d[0]; }
 };
 
-// Of code, constants and calls, whatever they are called.
+// Digests of code, constants and calls. Names don't matter.
 Digest digestOf(const Part&, uint64_t seed = 0);
 Digest digestOf(const Graph&);
 
 // Adds a call. Its inputs go to the function's parameters in order: a structure takes one of its type, or one for each
-// member. False leaves the reason.
+// member. Returns false with the reason in `message`.
 bool addCall(Graph&, const Part&, const std::vector<Input>&, std::string& message);
 
-// What runs when the function is dispatched: itself, or the graph that it stands for with its constants filled in. Null
-// leaves the reason.
+// The graph that runs when a function is dispatched: a single call of the function, or the graph of a stitched function
+// with its constants filled in. Returns null with the reason in `message`.
 std::shared_ptr<const Graph> graphOf(const QRNFunction&, std::string& message);
 
 }  // namespace quarn

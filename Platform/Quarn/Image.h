@@ -1,4 +1,4 @@
-// What textures and buffers are made of.
+// The memory of textures and buffers.
 #pragma once
 #include <memory>
 
@@ -8,7 +8,7 @@
 
 namespace quarn {
 
-// Memory that starts as zeroes, with some more behind it for functions that read a little too far.
+// Zeroed memory, with some spare bytes at the end for functions that read a little too far.
 struct Storage {
   static std::shared_ptr<Storage> make(uint64_t size);  // null when there is not that much
   uint8_t* bytes() const { return reinterpret_cast<uint8_t*>(pages.base() ? pages.base() : small.get()); }

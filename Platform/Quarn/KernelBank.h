@@ -1,4 +1,5 @@
-// Image operations in plain C++ that take part in command buffers: as fast as the machine allows, on all cores.
+// Image operations written in C++, which are encoded into command buffers like compiled programs. They run on all
+// cores.
 #pragma once
 #include <cstdint>
 #include <vector>
@@ -15,22 +16,23 @@ inline bool QKBSupportsQRNDevice(const QRNDevice* device) { return device && !de
 
 namespace quarn {
 struct Source;
-// Makes the pixels of one row after another, from the top down.
+// Computes row y. Call it for one row after another, from the top down.
 using RowMaker = std::function<void(int64_t y, float* row)>;
-// One that makes so many of the source's columns, from x on.
+// Returns a RowMaker for `count` columns of the source, from x on.
 using RowMaking = std::function<RowMaker(const Source&, int64_t x, uint32_t count)>;
 }  // namespace quarn
 
-// How a kernel reads its source.
+// Base class of all kernels: how they read their source.
 class QKBKernel : public BWObject {
   BW_CLASS(QKBKernel)
   QKBKernel() = default;
-  void setOptions(uint32_t) {}  // permission for less precision, which would not make it faster
-  void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the picture is this part of the texture
-  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // and this lies beyond it
+  void setOptions(uint32_t) {}  // options allow less precision, which wouldn't be faster
+  void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the source is only this part of the texture
+  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // what pixels beyond it are
   void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
-  void setSourceIsGray(bool gray) { sourceIsGray_ = gray; }          // opaque, and its one channel is all colours
-  // The colours of the texture, divided by alpha, have the sRGB curve. The kernel sees none.
+  // The source has one channel, which stands for red, green and blue; alpha is 1.
+  void setSourceIsGray(bool gray) { sourceIsGray_ = gray; }
+  // The texture's colours, divided by alpha, have the sRGB curve. The kernel gets linear colours.
   void setSourceHasCurve(bool curved) { sourceHasCurve_ = curved; }
 
  protected:
@@ -44,34 +46,35 @@ class QKBKernel : public BWObject {
   bool sourceIsOpaque_ = false, sourceIsGray_ = false, sourceHasCurve_ = false;
 };
 
-// One texture in, one out. The destination's clip rectangle is filled; its first pixel has its centre at `offset` in
-// the source's texture.
+// A kernel with one source texture. It fills the clip rectangle of the destination, whose first pixel has the position
+// `offset` in the source's texture. Kernels that scale do so about `origin`.
 class QKBUnaryImageKernel : public QKBKernel {
   BW_CLASS(QKBUnaryImageKernel)
   QKBUnaryImageKernel() = default;
   void setOffset(QKBOffset o) { offset_ = o; }
   void setClipRect(const QRNRegion& r) { clip_ = r; }
   void setClampsToAlpha(bool clamps) { clampsToAlpha_ = clamps; }  // colours of the result lie between 0 and its alpha
-  void setDestinationHasCurve(bool curved) { destinationHasCurve_ = curved; }  // as a source; only with that clamp
-  void setDestinationIsGray(bool gray) { destinationIsGray_ = gray; }          // the result is; one channel is stored
-  // The place of the source's texture that stays when a kernel scales, as wide blurs do for their smaller copies. Parts
-  // of a picture that are made one by one fit together when it is the same place of the picture for all.
+  // Like setSourceHasCurve(), for the destination. Needs the clamp to alpha.
+  void setDestinationHasCurve(bool curved) { destinationHasCurve_ = curved; }
+  void setDestinationIsGray(bool gray) { destinationIsGray_ = gray; }  // the result is gray: stores one channel
+  // The fixed point of scaling, in the source's texture. Wide blurs scale, too, for their smaller copies. If an image
+  // is made in parts, `origin` must be the same position in the image for all, or they don't fit together.
   void setOrigin(QKBOffset o) { origin_ = o; }
-  // This kernel reads what another makes of the source, which does so just ahead of it, row by row: no picture is
-  // stored between them. The other one says how the source is read. What it makes counts only in that rectangle.
+  // Fuses two kernels: `first` processes the source just ahead of this one, row by row, so that no image is stored
+  // between them. Options about the source are then read from `first`. Of its result, only the given rectangle is used.
   void setFirst(const Ref<QKBUnaryImageKernel>& first, QKBOffset place, uint32_t width, uint32_t height) {
     first_ = first, place_ = place, width_ = width, height_ = height;
   }
   bool canComeFirst() const { return static_cast<bool>(making()); }
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                              const Ref<QRNTexture>& destination) const;
-  struct Job;  // one call, as the kernel sees it
-  // What is to be done holds all that it needs, so the kernel object need not outlive the call.
+  struct Job;  // the textures of one call
+  // The work owns all that it needs, so the kernel object needn't outlive the call.
   using Work = std::function<void(const Job&)>;
 
  protected:
   virtual Work work() const { return {}; }
-  virtual quarn::RowMaking making() const { return {}; }  // of those that others can follow
+  virtual quarn::RowMaking making() const { return {}; }  // empty if it can't be another kernel's `first`
 
  private:
   quarn::Source sourceAt(const QRNTexture&, QKBOffset origin) const;
@@ -96,7 +99,7 @@ class QKBImageGaussianBlur : public QKBUnaryImageKernel {
  public:
   static constexpr float kMostSigma = 10000;
   static Ref<QKBImageGaussianBlur> withDevice(const Ref<QRNDevice>&, float sigma);
-  static int64_t reachForSigma(float sigma);  // no pixel further away counts
+  static int64_t reachForSigma(float sigma);  // pixels further away have no influence
 
  private:
   quarn::RowMaking making() const override;
@@ -168,8 +171,8 @@ class QKBImageAreaMin : public QKBAreaKernel {
   static Ref<QKBImageAreaMin> withDevice(const Ref<QRNDevice>&, uint64_t width, uint64_t height);
 };
 
-// Stages of which each takes the weighted sum, the least or the greatest of some pixels of the source or of stages
-// before it. The last is the result. All run in one pass, so that what lies between them never leaves the caches.
+// Several stages in one pass. Each computes the weighted sum, the minimum or the maximum of pixels at fixed offsets,
+// from the source or earlier stages. The last stage is the result. Rows in between never leave the caches.
 class QKBImageStencils : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageStencils)
  public:
@@ -180,7 +183,7 @@ class QKBImageStencils : public QKBUnaryImageKernel {
     float weight;
   };
   static constexpr int kMostReach = 512;  // of all stages together; a single one may reach farther
-  // The taps come stage by stage.
+  // The taps must be sorted by stage.
   static Ref<QKBImageStencils> withDevice(const Ref<QRNDevice>&, Join, std::vector<Tap>);
 
  private:
@@ -188,12 +191,12 @@ class QKBImageStencils : public QKBUnaryImageKernel {
   std::vector<Tap> taps_;
 };
 
-// Reduces to no less than half the size, with Lanczos's window of three lobes.
+// Lanczos resampling with three lobes, to between half and the full size.
 class QKBImageLanczosScale : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageLanczosScale)
  public:
   static constexpr int kReach = 6;  // in pixels of the source
-  // Weights below 0 leave more than the whole picture beside its edges. If asked to, the kernel takes that back.
+  // Negative weights make alpha overshoot near edges: below 0, or above 1. `staysWithinPicture` corrects that.
   static Ref<QKBImageLanczosScale> withDevice(const Ref<QRNDevice>&, double scaleX, double scaleY,
                                               bool staysWithinPicture = false);
 
@@ -202,20 +205,20 @@ class QKBImageLanczosScale : public QKBUnaryImageKernel {
   bool staysWithinPicture_ = false;
 };
 
-// The mean of what lies on the way from a centre to each pixel, at these parts of the way, between pixels too.
+// Radial blur: the average of bilinear samples on the line from the centre to each pixel, at the given fractions of it.
 class QKBImageRadialMean : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageRadialMean)
  public:
   static Ref<QKBImageRadialMean> withDevice(const Ref<QRNDevice>&, double centerX, double centerY,
-                                            std::vector<double> parts);  // from 0 on
+                                            std::vector<double> parts);  // 0 is the centre, 1 the pixel
 
  private:
   double centerX_ = 0, centerY_ = 0;
   std::vector<double> parts_;
 };
 
-// Each pixel becomes the mean of a disc around it, whose radius goes with the square of its alpha. Only of pictures
-// with their first row on top.
+// Lens blur: each pixel becomes the average of a disc around it, whose radius is proportional to the square of the
+// pixel's alpha. The first row of the texture must be the top one.
 class QKBImageScatterBlur : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageScatterBlur)
  public:
@@ -231,8 +234,8 @@ class QKBImageRingBlur : public QKBUnaryImageKernel {
  public:
   static constexpr uint32_t kMostRings = 64;
   static Ref<QKBImageRingBlur> withDevice(const Ref<QRNDevice>&, const QKBLens&, const QKBRings&);
-  // In red, from 0 to 1 how much of a person a pixel is, and from 0 to -1 how much of a lamp. The picture's origin is
-  // at this place of the texture.
+  // The red channel of the guide is 1 where a pixel shows a person, -1 where it shows a lamp, and 0 elsewhere. `origin`
+  // is the position of the image's origin in the guide.
   void setGuide(const Ref<QRNTexture>& guide, QKBOffset origin) { guide_ = guide, guideOrigin_ = origin; }
 
  private:
@@ -242,9 +245,9 @@ class QKBImageRingBlur : public QKBUnaryImageKernel {
   QKBOffset guideOrigin_;
 };
 
-// White lines on black along which the source, smooth already, changes the most: where Sobel's gradient reaches the
-// high threshold; and from there a pixel further with each pass, where it reaches the low one. Perceptual gradients are
-// those of the colours with the sRGB curve.
+// Canny edge detector for images that are smooth already: white edges on black. Edges begin where the Sobel gradient
+// reaches the high threshold. Each pass extends them by one pixel where it reaches the low threshold. `perceptual`
+// takes the gradients of colours with the sRGB curve.
 class QKBImageCannyEdges : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageCannyEdges)
  public:
@@ -259,7 +262,7 @@ class QKBImageCannyEdges : public QKBUnaryImageKernel {
   bool perceptual_ = false;
 };
 
-// Each component by itself: the maximum where it is above the threshold, else 0; or the other way round.
+// Sets each component to `maximum` if it is above the threshold, otherwise to 0. The inverse does the opposite.
 class QKBImageThresholdBinary : public QKBUnaryImageKernel {
   QKB_KERNEL(QKBImageThresholdBinary)
  public:
@@ -281,14 +284,14 @@ class QKBImageIntegral : public QKBUnaryImageKernel {
   static Ref<QKBImageIntegral> withDevice(const Ref<QRNDevice>&);
 };
 
-// Statistics of the source, written to the first pixels of the clip rectangle. A picture may come in several parts, one
-// after the other: then each joins what it finds with what those before it have left there.
+// Statistics of the source, written to the first pixels of the clip rectangle. An image can be processed in several
+// parts, one after the other: each then combines its result with what the earlier ones have written there.
 class QKBImageStatistics : public QKBUnaryImageKernel {
   BW_CLASS(QKBImageStatistics)
   QKBImageStatistics() = default;
   struct Part {
     double x = 0, y = 0;           // where it begins. Parts come row by row, from the first row on.
-    double width = 0, height = 0;  // of the whole picture; 0 when the source is that
+    double width = 0, height = 0;  // of the whole image; 0 if the source is all of it
   };
   void setPart(const Part& p) { part_ = p; }
 

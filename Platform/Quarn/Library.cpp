@@ -99,7 +99,7 @@ const std::vector<QRNArgument>& QRNFunction::arguments() const {
 uint32_t QRNFunction::referredBytes(size_t argument) const {
   if (argument >= arguments().size() || arguments()[argument].dataType != QRNDataTypePointer) return 0;
   for (const Parameter& p : code_->parameters) {
-    // Of functions that are linked by name, structures are listed as their members.
+    // Functions that are linked by name list the members of structures as arguments.
     const size_t listed = functionType() == QRNFunctionTypeExtern ? std::max<size_t>(p.members.size(), 1) : 1;
     if (argument < listed) return p.address || !p.members.empty() ? 0 : p.size;
     argument -= listed;

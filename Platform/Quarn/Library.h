@@ -17,8 +17,8 @@ struct LibraryCode;
 struct QRNCompileOptions {
   // "-DNAME", "-DNAME=value" and "-w", separated by blanks. Warnings are never reported.
   std::string additionalCompilerArguments;
-  // A text before the source, whose messages count their own lines, and the file with its precompiled form beside the
-  // compiler.
+  // A text that comes before the source without changing the line numbers of messages, and the file with its
+  // precompiled form, beside the compiler's modules.
   std::string_view header;
   const char* headerFile = nullptr;
 };
@@ -46,12 +46,13 @@ class QRNFunction : public BWObject {
   QRNFunctionType functionType() const;
   QRNDataType returnType() const;
   const std::vector<QRNArgument>& arguments() const;
-  // The bytes behind an argument that is taken by reference; 0 for others, and for pointers, which may be to lists.
+  // The size of the data behind an argument that is taken by reference. 0 for others, also for pointers, which may
+  // point to arrays.
   uint32_t referredBytes(size_t argument) const;
   std::vector<QRNFunctionConstant> functionConstants() const;  // those that its code uses
   std::vector<std::string> namedConstants() const;             // the same for people: "name : type = value"
-  Ref<QRNFunction> withName(std::string name) const;  // the same function, for graphs that have another of its name
-  // Tells functions apart by their code and their constants, whatever they are called.
+  Ref<QRNFunction> withName(std::string name) const;           // the same function, for graphs with another of its name
+  // A digest of the code and the constants. Names don't matter.
   const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
   const std::string& label() const { return label_; }
   void setLabel(std::string_view label) {
@@ -68,7 +69,7 @@ class QRNFunction : public BWObject {
   std::string name_, label_;
 };
 
-// How to make a function: which one, with what constants, called what in a stitched graph.
+// Which function to make: its name in the library, another name for stitched graphs, and its constants.
 struct QRNFunctionDescriptor {
   std::string name, specializedName;
   Ref<QRNFunctionConstantValues> constantValues;

@@ -7,7 +7,7 @@
 namespace quarn {
 namespace {
 
-// Of the form of functions and of what they know of the device: Quarn/Language/abi.h and Quarn/Serial.h.
+// Increase this when Quarn/Language/abi.h or Quarn/Serial.h changes.
 constexpr uint64_t kLibraryVersion = 2;
 constexpr char kLibraryMark[5] = "QRNL";
 

@@ -11,13 +11,13 @@
 #include "Quarn/TextureFunctions.h"
 
 extern "C" {
-// What the compiler's back end calls by itself.
+// Functions that the compiler inserts calls of.
 void* memcpy(void*, const void*, size_t);
 void* memset(void*, int, size_t);
 void* memmove(void*, const void*, size_t);
-float fminf(float, float);  // for some comparisons of halves
+float fminf(float, float);  // for some comparisons of half floats
 float fmaxf(float, float);
-void* qrn_frame(qrn_dispatch*, unsigned size);  // room for the state of a waiting thread
+void* qrn_frame(qrn_dispatch*, unsigned size);  // memory for the coroutine of a thread
 }
 
 namespace quarn {
@@ -41,7 +41,8 @@ Function deviceFunction(std::string_view name) {
 constexpr size_t kPage = 4096;
 size_t aligned(size_t v, size_t to) { return (v + to - 1) / to * to; }
 
-// A jump to a function, whose address also serves where a program loads it from a table.
+// A jump to a function, as in a procedure linkage table. Its `address` also serves as the function's entry of the
+// global offset table.
 struct Stub {
   uint8_t jump[6] = {0xff, 0x25, 0, 0, 0, 0};
   uint8_t address[8];
@@ -50,7 +51,7 @@ struct Stub {
 };
 static_assert(sizeof(Stub) == 16);
 
-// Everything about the file that the loader reads more than once, checked against the file's size.
+// The sections and symbols of an ELF object file, checked against the file's size.
 struct Object {
   std::string_view bytes;
   std::vector<Elf64_Shdr> sections;
@@ -83,8 +84,8 @@ struct Object {
   std::string_view name(const Elf64_Sym& s) const { return s.st_name < names.size() ? names.data() + s.st_name : ""; }
 };
 
-// Where the parts of an object file come to lie in memory: code and constants first, then the stubs. What can be
-// written has pages of its own.
+// The memory layout of an object file: code and constants first, then the stubs. Writable sections have pages of their
+// own.
 struct Layout {
   std::vector<size_t> sections;
   size_t stubs = 0, writable = 0, size = 0;
@@ -110,7 +111,7 @@ struct Layout {
 
 constexpr const char* kDamaged = "The code is damaged.";
 
-// Puts an object file together in zeroed memory. Its steps answer what is wrong with the code, or nothing.
+// Links an object file in zeroed memory. The functions return what is wrong with the code, or an empty string.
 class Linker {
  public:
   Linker(const Object& object, const Layout& layout, uint8_t* memory)
@@ -187,16 +188,17 @@ class Linker {
   const Object& object_;
   const Layout& layout_;
   uint8_t* const memory_;
-  std::vector<uint8_t*> symbols_;  // where they are
+  std::vector<uint8_t*> symbols_;  // their addresses
   qrn_program* program_ = nullptr;
 };
 
-// Some hosts forbid memory that was ever written to run. There the finished pages go into a file without a name, which
-// is mapped over them.
+// Some systems forbid to execute memory that was written to. There the finished pages are copied to a memfd, which is
+// mapped over them.
 bool makeExecutable(uint8_t* pages, size_t size) {
   if (!mprotect(pages, size, PROT_READ | PROT_EXEC)) return true;
   rlimit largest{};
-  if (getrlimit(RLIMIT_FSIZE, &largest) || largest.rlim_cur < size) return false;  // writing would end the process
+  // Writing would end the process by SIGXFSZ.
+  if (getrlimit(RLIMIT_FSIZE, &largest) || largest.rlim_cur < size) return false;
   const int file = memfd_create("velorin-program", MFD_CLOEXEC);
   if (file < 0) return false;
   size_t written = 0;

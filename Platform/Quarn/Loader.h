@@ -8,7 +8,7 @@
 
 namespace quarn {
 
-// One object file, put in memory and bound to the device's functions.
+// An object file that was loaded into memory and linked with the device's functions.
 class LoadedCode {
  public:
   // Null, with a message, for anything that is not such a file.

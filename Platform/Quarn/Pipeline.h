@@ -11,7 +11,7 @@ struct QRNComputePipelineDescriptor {
   Ref<QRNFunction> computeFunction;
   std::vector<Ref<QRNBinaryArchive>> binaryArchives;
   std::string label;
-  bool forEveryProcessor = false;  // in an archive, not only for this one
+  bool forEveryProcessor = false;  // for archives: compile for all processor levels
 };
 
 class QRNComputePipelineReflection : public BWObject {
@@ -31,7 +31,7 @@ class QRNComputePipelineState : public BWObject {
       : program_(std::move(p)), label_(std::move(label)) {}
   uint64_t threadExecutionWidth() const { return isNil() ? 0 : 32; }
   uint64_t maxTotalThreadsPerThreadgroup() const { return isNil() ? 0 : 1024; }
-  uint64_t uniqueIdentifier() const { return identifier_; }  // another for each pipeline of the process
+  uint64_t uniqueIdentifier() const { return identifier_; }  // unique in the process
   const std::string& label() const { return label_; }
   const std::shared_ptr<const quarn::Program>& program() const { return program_; }
 
@@ -42,14 +42,15 @@ class QRNComputePipelineState : public BWObject {
   std::string label_;
 };
 
-// A file to start with; an archive without one starts empty. So does one whose file is damaged, which the error tells;
-// it then replaces the file when it is written.
+// `url` is the file to start with; without one, the archive starts empty. It also starts empty if the file is damaged,
+// which is reported as an error, and replaces the file when it is written.
 struct QRNBinaryArchiveDescriptor {
   Ref<BWURL> url;
-  bool readsLate = false;  // what is damaged counts as missing when it is needed, and nothing is read before
+  bool readsLate = false;  // read code when it is needed; damaged code then counts as missing
 };
 
-// Native code by what it was made from. Code for other processors and from other builds counts as missing.
+// Native code of programs, found by a digest of what it was compiled from. Code for other processor levels and from
+// other builds counts as missing.
 class QRNBinaryArchive : public BWObject {
   BW_CLASS(QRNBinaryArchive)
   QRNBinaryArchive();

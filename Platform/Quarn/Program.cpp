@@ -17,7 +17,7 @@ constexpr uint64_t kCompilerBuild =
     ;
 constexpr char kArchiveMark[5] = "QRNA";
 
-// An archive begins with this and a record of each object file, which follow.
+// An archive begins with this head, followed by a record for each object file, and the object files.
 struct ArchiveHead {
   char mark[4];
   uint32_t count;
@@ -29,10 +29,11 @@ struct ArchiveRecord {
 };
 uint64_t digestOfBytes(const void* bytes, size_t length) { return XXH3_64bits(bytes, length); }
 
-// The same program has another code on each level.
+// Each processor level has code of its own, and thus a key of its own.
 Digest keyOf(const Digest& d, int level) { return {d[0] + static_cast<uint64_t>(level), d[1]}; }
 
-// The programs that somebody holds, and the latest ones, so that a program that comes and goes is not made each time.
+// All programs that are in use, and the latest ones, so that a program that is needed now and then isn't loaded each
+// time.
 class ProgramTable {
  public:
   std::shared_ptr<const Program> find(const Digest& d) {

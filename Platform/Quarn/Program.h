@@ -1,4 +1,4 @@
-// Native code by what it was made from.
+// Native code of programs, found by the digest of their graph.
 #pragma once
 #include <mutex>
 #include <unordered_map>
@@ -9,7 +9,7 @@
 
 namespace quarn {
 
-// An object file in memory of whoever made it.
+// An object file in memory that `owner` keeps alive.
 struct ObjectFile {
   std::string_view bytes;
   std::shared_ptr<const void> owner;
@@ -17,12 +17,13 @@ struct ObjectFile {
   static ObjectFile of(std::string bytes);
 };
 
-// The object files of a binary archive, for processors of several levels. Those of a file are read when they are found.
+// The object files of a binary archive, for several processor levels. Those from a file are mapped, not copied.
 class CodeTable {
  public:
-  ObjectFile find(const Digest&) const;  // for this processor; empty when it is missing or damaged
+  ObjectFile find(const Digest&) const;  // for this CPU; empty when it is missing or damaged
   void add(const Digest&, int level, ObjectFile);
-  // False leaves the table empty and tells why. Code from another build is left out.
+  // If the file is damaged, the table is emptied and false returned, with a message. Code from another build is left
+  // out.
   bool read(const Ref<BWData>& file, bool readsAll, std::string& message);
   std::string write() const;
 
@@ -42,8 +43,8 @@ struct Program {
   std::unique_ptr<const LoadedCode> code;
 };
 
-// From the programs of this process, the archives, or the compiler, unless `find` is all that is allowed. Null leaves
-// the reason; an empty one when nothing was found.
+// Returns a program that the process already has, or else loads it from an archive or compiles it. With `findOnly`, an
+// archive must have it. Returns null with the reason in `message`, which is empty if `findOnly` found nothing.
 std::shared_ptr<const Program> programFor(const Graph&, const std::vector<Ref<QRNBinaryArchive>>&, bool findOnly,
                                           std::string& message);
 

@@ -1,4 +1,4 @@
-// The device, whole.
+// Includes the whole interface of the device.
 #pragma once
 #include "Quarn/Command.h"
 #include "Quarn/Device.h"

@@ -1,4 +1,4 @@
-// What functions tell of themselves.
+// Descriptions of functions: their parameters and constants.
 #pragma once
 #include <string>
 #include <vector>
@@ -12,12 +12,12 @@ struct QRNFunctionConstant {
   uint32_t index = 0;
 };
 
-// A parameter: of a function as it was written, or of a pipeline with the place where it is bound. Functions that are
-// neither kernels nor stitchable list the members of their structures as parameters, "name.coerce0" and so on.
 struct QRNStructMember {
   std::string name;
   QRNDataType dataType = QRNDataTypeNone;
 };
+// A parameter of a function, or of a pipeline with the index that it is bound to. Functions that are neither kernels
+// nor stitchable list the members of their structures as parameters, "name.coerce0" and so on.
 struct QRNArgument {
   std::string name;
   QRNArgumentType type = QRNArgumentTypeValue;

@@ -47,7 +47,7 @@ QRNRegion clipped(const qrn_texture& t, const QRNRegion& r) {
   return {{x, y, 0}, {std::min(r.size.width, t.width - x), std::min(r.size.height, t.height - y), 1}};
 }
 
-// On all cores where it is much, as the first write to each page costs more than the copy.
+// Large copies run on all cores, because the first write to each new page takes longer than the copying.
 void copyRows(void* to, uint64_t toStep, const void* from, uint64_t fromStep, uint64_t bytes, uint64_t rows) {
   constexpr uint64_t kBytesOfBand = 2 << 20;
   const uint64_t bands = bytes * rows / kBytesOfBand + 1;

@@ -49,7 +49,7 @@ class QRNTexture : public BWObject {
   };
   Memory memory() const;  // of the first slice, to tell whether textures share it
 
-  // Copies pixels at once, whatever the queues do. What lies outside the texture is left out.
+  // Copies pixels at once, without waiting for command queues. Pixels outside the texture are skipped.
   void getBytes(void* bytes, uint64_t bytesPerRow, const QRNRegion&, uint64_t slice = 0) const;
   void replaceRegion(const QRNRegion&, const void* bytes, uint64_t bytesPerRow, uint64_t slice = 0);
 

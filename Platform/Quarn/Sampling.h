@@ -1,5 +1,5 @@
-// Colours between the texels, for one position or a vector of them. Positions may be anything, also no numbers. However
-// the texels are fetched, they are mixed in the same steps.
+// Samples textures at one position or at a vector of positions, which may be infinite or NaN. All functions interpolate
+// in the same steps, however they load the texels, so that they give the same bits.
 #pragma once
 #include "Quarn/Texel.h"
 
@@ -25,7 +25,7 @@ struct Position {
   }
   QRN_INLINE auto has(I v) const { return to<like<F, uint>>(v) < (uint)size; }
   QRN_INLINE I nearest(I v) const { return clamp(v, 0, size - 1); }
-  // Whole texels beyond an edge that goes on are those on it.
+  // If the edge is repeated, a position on a texel beyond it moves to the outermost texel.
   QRN_INLINE void comeInside(uint sampler) {
     if (!between && !(sampler & QRN_CLAMP_TO_ZERO)) texel = nearest(texel);
   }
@@ -33,7 +33,7 @@ struct Position {
   QRN_INLINE auto near() const { return to<like<F, uint>>(texel + 1) <= (uint)size; }
 };
 
-// A texel without weight is left out: infinity times nothing is no number.
+// A texel with a weight of 0 is skipped, because infinity times 0 is NaN.
 template <class L, class F>
 QRN_INLINE Color<F> mixed(Color<F> a, const Color<F>& b, F weight) {
   for (int i = 0; i < 4; i++) {
@@ -49,7 +49,7 @@ QRN_INLINE Color<F> orNothing(C there, Color<F> c) {
   return c;
 }
 
-// f(0), or that mixed with f(1).
+// f(0), or the interpolation between that and f(1).
 template <class L, class W, class Fetch>
 QRN_INLINE auto along(const Position<W>& p, Fetch f) {
   const auto first = f(0);
@@ -80,7 +80,7 @@ QRN_INLINE Color<Floats> mixedPairs(Texels<L> t, int rowsDown, const Places<Offs
   return mixed<L>(decode<L>(pairs, 0), decode<L>(pairs, 1), across);
 }
 
-// All texels that count are inside the texture.
+// For positions whose texels are all inside the texture.
 template <class L>
 QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
   const auto places = t.places(x.texel, y.texel);
@@ -90,7 +90,7 @@ QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, co
   }));
 }
 
-// Neighbours in a row, in words that can be picked from.
+// Loads neighbouring texels of a row as 32-bit words, for picked().
 template <class L>
 QRN_INLINE auto wordsFrom(const uchar* first) {
   if constexpr (L::bytes < 4)
@@ -99,8 +99,8 @@ QRN_INLINE auto wordsFrom(const uchar* first) {
     return Words<uint, L::bytes / 4, kWidth>::load(first);
 }
 
-// Where a picture is scaled, the texels lie in one row, within two vectors from the first, or in its last two. Those
-// are loaded whole.
+// In scaled images, the texels of a vector of threads lie close together in one row. Two whole vectors of texels are
+// loaded, beginning with the first one or at the end of the row, and the needed texels are picked from them.
 QRN_INLINE int firstLoaded(const Position<Floats>& x) { return min(x.texel[0], x.size - 2 * kWidth); }
 QRN_INLINE Ints closeTogether(const Position<Floats>& x) {
   const int first = firstLoaded(x);

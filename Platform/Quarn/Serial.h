@@ -1,4 +1,4 @@
-// The form of functions in files: one description for reading and writing.
+// Serialisation of functions. transfer() describes each type once, for reading and writing.
 #pragma once
 #include <cstring>
 
@@ -36,7 +36,7 @@ class Writer {
   }
 };
 
-// Anything may be in the bytes: what does not fit ends the reading.
+// Accepts any bytes: after the first error nothing more is read, and complete() returns false.
 class Reader {
  public:
   static constexpr bool reading = true;

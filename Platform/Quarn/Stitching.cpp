@@ -36,7 +36,7 @@ Ref<Node> Node::earlyReturn(Ref<Node> condition) {
 
 namespace {
 
-// Turns nodes into calls, whatever a node refers to first.
+// Turns nodes into calls. The arguments of a node come first.
 class Stitcher {
  public:
   Stitcher(const std::vector<Ref<QRNFunction>>& functions, std::string& message)

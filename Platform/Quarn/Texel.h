@@ -22,13 +22,14 @@ struct Layout {
   static constexpr Kind kind = K;
   static constexpr Order order = O;
   static constexpr bool shared = K == YCC || K == ThreeInWord;  // texels share their bytes, and are only read
-  // So many texels side by side, for each of the lanes. Bytes are taken apart in registers, all else while loading.
+  // `Texels` neighbouring texels for each lane. Components of one byte are loaded as words and unpacked in registers;
+  // larger ones are separated while loading.
   template <int Texels, int Lanes, int Size = sizeof(E) == 1 ? (Texels * N < 4 ? Texels * N : 4) : sizeof(E)>
   using Stored = Words<Unsigned<Size>, Texels * bytes / Size, Lanes>;
-  // The same in the largest words, as they are best gathered.
+  // The same in larger words, which are faster to gather.
   template <int Texels, int Lanes>
   using Gathered = Stored<Texels, Lanes, (Texels * bytes < 4 ? Texels * bytes : 4)>;
-  // The colour that stands in the i-th place.
+  // The colour component that is stored in the i-th place.
   static constexpr int color(int i) { return O == Alpha ? 3 : O == BGRA && i % 2 == 0 ? 2 - i : i; }
 };
 
@@ -88,8 +89,8 @@ constexpr double power24(double x) {
   for (int i = 0; i < 60; i++) root = (4 * root + square / (root * root * root * root)) / 5;
   return square * root;
 }
-// From 8 bits in sRGB to linear light: pieces of the second degree for eight steps each, of which the first two are the
-// straight part, and the last is longer. Wrong by at most 1e-6; 1 stays 1.
+// Converts 8-bit sRGB to linear values by piecewise quadratic polynomials. Each piece has eight steps; the first two
+// are the linear part of the curve, and the last is longer. The error is at most 1e-6, and 1 stays 1.
 struct alignas(64) SRGBSteps {
   static constexpr int kPieces = 32, kShift = 5;
   static constexpr int pieceOf(int step) { return (step + kShift < 255 ? step + kShift : 255) / 8; }
@@ -114,7 +115,7 @@ struct alignas(64) SRGBSteps {
 };
 inline constexpr SRGBSteps kLinear;
 
-// Of one byte of each word.
+// Decodes one byte of each word.
 QRN_INLINE float decodeSRGB(uint word, int byte) { return kLinear.all[word >> 8 * byte & 255]; }
 QRN_INLINE Floats decodeSRGB(Uints word, int byte) {
 #ifdef __AVX512F__
@@ -130,7 +131,7 @@ QRN_INLINE Floats decodeSRGB(Uints word, int byte) {
 #endif
 }
 
-// The same between the steps, as colours come to lie that are divided by alpha.
+// The same for values between the steps, which result from a division by alpha.
 QRN_INLINE float ofPiece(const float (&all)[SRGBSteps::kPieces], int piece) { return all[piece]; }
 QRN_INLINE Floats ofPiece(const float (&all)[SRGBSteps::kPieces], Ints piece) {
 #ifdef __AVX512F__
@@ -149,8 +150,8 @@ template <class F>
 static __attribute__((noinline)) F decodeBeyondSRGB(F step) {
   return ordinary_exp2(ordinary_log2(fma(step, 1 / (255 * 1.055f), 0.055f / 1.055f)) * 2.4f);
 }
-// Of colours that were multiplied by alpha after the curve: light, multiplied by alpha. Nearly all texels of pictures
-// are opaque or clear.
+// Decodes colours that were premultiplied after the sRGB curve, to premultiplied linear colours. Nearly all texels of
+// images are opaque or transparent, which is the fast path.
 template <class U, class F = like<U, float>>
 QRN_INLINE Color<F> decodeUnderAlpha(U word) {
   const F alpha = numberOf(word >> 24);
@@ -159,7 +160,7 @@ QRN_INLINE Color<F> decodeUnderAlpha(U word) {
   const F whole = 255 / max(alpha, (F)1.f), part = alpha * (1 / 255.f);
   F step[3], light[3];
   for (int i = 0; i < 3; i++) step[i] = numberOf(word >> 8 * i & 255) * whole, light[i] = decodeSRGB(step[i]);
-  // Brighter than white, as light that is added to a picture.
+  // Colours brighter than white, such as light that is added to an image.
   if (__builtin_expect(anyOf(max(max(step[0], step[1]), step[2]) > 255.5f), false))
     for (int i = 0; i < 3; i++) light[i] = step[i] > 255.5f ? decodeBeyondSRGB(step[i]) : light[i];
   return {light[0] * part, light[1] * part, light[2] * part, alpha};
@@ -181,7 +182,8 @@ QRN_INLINE like<F, uint> stepOf(F v, float most) {
   return to<like<F, uint>>(to<like<F, int>>(fma(v, most, 0.5f)));
 }
 
-// Texels are mixed as the numbers that are stored, where that comes to the same, and brought to their range afterwards.
+// Where a format's values are proportional to the stored integers, texels are interpolated as these integers, and
+// scaled to their range afterwards.
 template <class L>
 inline constexpr float kFull = L::kind == Unorm ? (float)((1ul << L::bits) - 1) : 1;
 template <class L>
@@ -209,7 +211,7 @@ QRN_INLINE F decodeComponent(U raw) {
   else
     return numberOf(raw);
 }
-// The greatest half for numbers beyond it, as infinity would spread.
+// Clamps finite numbers to the range of half floats, because infinity would spread to other pixels.
 template <class F>
 QRN_INLINE F inRangeOfHalf(F v) {
   typedef like<F, uint> U;
@@ -238,7 +240,8 @@ QRN_INLINE U encodeComponent(F v, bool alpha) {
     return to<U>(as_type<like<F, ushort>>(to<like<F, half>>(inRangeOfHalf(v))));
 }
 
-// The first or second texel of the words, not yet in its range. Missing colours are 0, a missing alpha is full.
+// Decodes the first or second texel of each lane, before inRange() scales it. Missing colours are 0, a missing alpha is
+// 1.
 template <class L, class Word, int Count, int N, class F = vec<float, N>>
 QRN_INLINE Color<F> decode(const Words<Word, Count, N>& w, int texel = 0) {
   constexpr int kBits = 8 * sizeof(Word);
@@ -277,7 +280,7 @@ QRN_INLINE auto encode(const Color<F>& c) {
   return w;
 }
 
-// One slice of a texture. Positions are inside it; colours come as decode() gives them.
+// One slice of a texture. Positions must be inside it. Colours are as decode() returns them.
 template <class L>
 struct Texels {
   uchar* base;
@@ -294,7 +297,7 @@ struct Texels {
     return Places<long, shape<I>::n>(offset(x, y) + more);
   }
 
-  // Each texel from a place of its own.
+  // Reads texels at independent positions.
   template <class I, class F = like<I, float>>
   QRN_INLINE Color<F> at(I x, I y) const {
     constexpr int N = shape<I>::n;

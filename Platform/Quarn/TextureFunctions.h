@@ -5,7 +5,7 @@
 
 #include "Quarn/Language/abi.h"
 
-enum { QRN_RUN = 128 };  // pixels that the host takes at a time
+enum { QRN_RUN = 128 };  // pixels that code outside of programs converts at a time
 
 struct QuarnTextureFunctions {
   struct Entry {
@@ -14,7 +14,8 @@ struct QuarnTextureFunctions {
   };
   const Entry* entries;
   int count;
-  // For the host: pixels of a row in planes of red, green, blue and alpha, `stride` numbers apart.
+  // For code outside of programs: read and write pixels of a row, as planes of red, green, blue and alpha that are
+  // `stride` numbers apart.
   void (*loadRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, float* planes,
                   long stride);
   void (*storeRow)(const qrn_texture&, uint32_t slice, uint32_t x, uint32_t y, uint32_t count, const float* planes,
@@ -22,10 +23,10 @@ struct QuarnTextureFunctions {
 };
 extern const QuarnTextureFunctions kQuarnTextureFunctionsV3, kQuarnTextureFunctionsV4;
 
-// Numbers of the calling thread, which stay as they are as long as no more are asked for.
+// Memory for numbers of the calling thread, which keep their values until the thread asks for a larger count.
 float* quarnWorkerMemory(uint64_t count);
 
-// 3 or 4: x86-64-v3 or -v4; 0 when the processor has less. With "QRN_NARROW_VECTORS" in the environment at most 3,
-// so that both can be tried on one machine.
+// 3 or 4 for CPUs of the level x86-64-v3 or -v4, 0 for older ones. With "QRN_NARROW_VECTORS" in the environment at most
+// 3, so that both can be tried on one machine.
 int quarnProcessorLevel();
-const QuarnTextureFunctions& quarnTextureFunctions();  // those of this processor
+const QuarnTextureFunctions& quarnTextureFunctions();  // for this CPU

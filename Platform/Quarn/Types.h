@@ -1,4 +1,4 @@
-// Numbers that travel between the device, its callers and stored files. All values are fixed.
+// Constants that applications and stored files rely on. Their values must never change.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// The numbers of as many pixels as one of the processor's vectors holds, with the functions of the shading language.
-// Included once for each processor level, in a namespace of its own.
+// SIMD vectors with one lane for each pixel, as wide as the CPU's registers, with the functions of the shading
+// language. Included once for each processor level, in a namespace of its own.
 #pragma once
 #include <immintrin.h>
 
@@ -41,7 +41,7 @@ QRN_INLINE void storeTo(void* to, T v) {
   __builtin_memcpy(to, &v, sizeof v);
 }
 
-// Cuts off the fraction; of what does not fit, and of no number, the least integer.
+// Truncates to integers. NaN and numbers that don't fit become the least integer.
 QRN_INLINE int wholeOf(float v) { return _mm_cvtt_ss2si(_mm_set1_ps(v)); }
 QRN_INLINE Ints wholeOf(Floats v) {
 #ifdef __AVX512F__
@@ -58,7 +58,7 @@ QRN_INLINE Ints laneNumbers() {
   return v;
 }
 
-// Of the results of comparisons.
+// Combine the results of comparisons: one bit for each lane, or whether any or all are true.
 QRN_INLINE uint maskOf(Ints c) {
   return as_type<unsigned _BitInt(kWidth)>(__builtin_convertvector(c, vec<bool, kWidth>));
 }
@@ -83,18 +83,18 @@ QRN_INLINE auto eachNumber(F f) {
     return f.template operator()<I...>();
   }(typename __make_integer_seq<indices_of, int, N>::type());
 }
-// N elements of a vector, so many apart.
+// N elements of a vector, from `First` on, `Step` apart.
 template <int Step, int First, int N, class V>
 QRN_INLINE auto every(V v) {
   return eachNumber<N>([&]<int... I>() { return __builtin_shufflevector(v, v, First + I * Step...); });
 }
-// The elements of two vectors of N.
+// Interleaves two vectors of N elements.
 template <int N, class V>
 QRN_INLINE auto inTurns(V a, V b) {
   return eachNumber<2 * N>([&]<int... I>() { return __builtin_shufflevector(a, b, I / 2 + I % 2 * N...); });
 }
 
-// The vectors f(First), f(First + 1) … one behind the other.
+// Concatenates the vectors f(First), f(First + 1) and so on.
 template <int N, int First = 0, class F>
 QRN_INLINE auto joined(F f) {
   if constexpr (N == 1) {
@@ -105,7 +105,7 @@ QRN_INLINE auto joined(F f) {
   }
 }
 
-// In each four elements: two of each vector from the first on, in turns of so many.
+// Interleaves two vectors within each 128 bits: two elements of each vector, from `First` on, `Turn` at a time.
 template <int Turn, int First>
 QRN_INLINE Uints zipped(Uints a, Uints b) {
   return eachNumber<kWidth>([&]<int... I>() {
@@ -114,7 +114,8 @@ QRN_INLINE Uints zipped(Uints a, Uints b) {
   });
 }
 
-// An offset for each lane, in memory: the compiler would take them out of the vector one by one, or gather.
+// An offset for each lane, kept in memory. From a vector the compiler would extract them one by one, or use gather
+// instructions, which are slower.
 template <class Offset, int N>
 struct Places {
   Offset all[N];
@@ -122,12 +123,12 @@ struct Places {
   QRN_INLINE Offset operator[](int lane) const { return N == 1 ? all[0] : ((const volatile Offset*)all)[lane]; }
 };
 
-// So many words of each of N pixels: word[0] has the first of all pixels, and so on.
+// `Count` words of each of N pixels: word[0] has the first word of all pixels, and so on.
 template <class Word, int Count, int N>
 struct Words {
   vec<Word, N> word[Count];
 
-  // From and to the pixels' bytes, one pixel after the other.
+  // Convert from and to pixels that lie one after the other in memory.
   static QRN_INLINE Words load(const void* from) {
     if constexpr (N == 1 || Count == 1) {
       return loadFrom<Words>(from);
@@ -147,7 +148,7 @@ struct Words {
       storeTo(place, inTurns<2 * N>(inTurns<N>(word[0], word[2]), inTurns<N>(word[1], word[3])));
     }
   }
-  // From anywhere. Single loads are faster than the instruction that gathers.
+  // Loads pixels at independent offsets. Single loads are faster than the gather instruction.
   template <class Offset>
   static QRN_INLINE Words gather(const uchar* base, const Places<Offset, N>& places) {
     constexpr int kBytes = Count * sizeof(Word);
@@ -159,7 +160,7 @@ struct Words {
 #pragma unroll
       for (int i = 0; i < N; i++) all[i] = loadFrom<Unsigned<kBytes>>(base + places[i]);
       w = load(&all);
-    } else {  // four words at a time, loaded to where they need only change places within their 16 bytes
+    } else {  // four words at a time, loaded so that they only need a shuffle within 16 bytes
       for (int first = 0; first < Count; first += 4) {
         const auto every4th = [&](int lane) QRN_LAMBDA {
           return joined<N / 4>([&](int i)

@@ -13,8 +13,8 @@ namespace {
 
 using Kind = Expression::Kind;
 
-// Where a number comes from: nothing known, something between 0 and 1, a coordinate of the destination, or a component
-// of an image input's colour there.
+// What is known of a number: nothing, that it lies between 0 and 1, or that it is a coordinate of the destination or a
+// component of an image input's colour there.
 using Origin = uint16_t;
 enum : Origin { kNothing, kWithinOne, kDestX, kDestY, kFirstPart };
 Origin partOf(size_t parameter, int component) { return Origin(kFirstPart + parameter * 4 + component); }
@@ -44,8 +44,9 @@ struct Value {
   }
 };
 
-// Runs a function over origins instead of numbers. Both sides of every branch are followed; what a loop changes is
-// unknown. Calls are followed into the function, within a budget that no ordinary kernel reaches.
+// Abstract interpretation: runs a function over origins instead of numbers. Both sides of every branch are followed;
+// what a loop changes is unknown. Calls are followed into the function, within a budget that no ordinary kernel
+// reaches.
 class Tracer {
  public:
   Value call(const Function& f, const std::vector<Value>& arguments) {
@@ -66,7 +67,7 @@ class Tracer {
     Variables variables;
     Value result;
     bool returned = false;
-    int conditional = 0;  // an assignment that may or may not happen
+    int conditional = 0;  // above 0 where an assignment may not happen
   };
 
   bool run(const Statement& s);  // whether the next statement is reached
@@ -130,7 +131,7 @@ bool Tracer::run(const Statement& s) {
       forgetAssigned(s);
       const Variables after = frame_.variables;
       budget_ -= int(after.size());
-      run(*s.body[0]);  // for its returns
+      run(*s.body[0]);  // only to find its returns
       frame_.variables = after;
       return true;
     }
@@ -225,7 +226,7 @@ Value Tracer::construct(const Expression& e) {
   return out;
 }
 
-// Only products of numbers up to 1 are known to be such again.
+// Only products are known to stay between 0 and 1.
 Value Tracer::binary(const Expression& e) {
   const Type &left = e.operands[0]->type, &right = e.operands[1]->type;
   const bool maybe = e.op == Operator::And || e.op == Operator::Or;

@@ -1,4 +1,4 @@
-// What the render graph wants to know of a kernel before it moves or joins it.
+// Properties of kernels that the render graph needs before it moves or fuses them.
 #pragma once
 #include "Quill/Tree.h"
 
@@ -13,10 +13,10 @@ KernelKind kindOf(const Function& kernel);
 bool isPositionInvariant(const Function& kernel);
 
 struct Preserved {
-  bool alpha = false;  // the result's alpha is that of the first image input at the same place
+  bool alpha = false;  // the result's alpha is that of the first image input at the same position
   bool range = false;  // inputs between 0 and 1 give results between 0 and 1
 };
-// Both are answered only when the text shows it plainly.
+// Both are only true if the text shows it plainly.
 Preserved preservedBy(const Function& kernel);
 
 }  // namespace quill

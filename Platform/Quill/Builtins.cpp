@@ -6,7 +6,7 @@ namespace quill {
 namespace {
 
 // Spelling: kernel language, OpenCL, GLSL, Quarn, Library. Names with a leading underscore are helpers that the printed
-// program brings along (Prelude.h). `min` and `max` must ignore an operand that is not a number.
+// program brings along (Prelude.h). `min` and `max` must ignore NaN.
 constexpr Builtin kBuiltins[] = {
     {"radians", "GG", {nullptr, nullptr, nullptr, "_radians", nullptr}},
     {"degrees", "GG", {nullptr, nullptr, nullptr, "_degrees", nullptr}},

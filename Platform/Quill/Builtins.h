@@ -1,4 +1,4 @@
-// What the compiler itself knows to call; everything else is the standard library's text.
+// Functions that the compiler knows by itself. All others are defined in the standard library, stdlib.vlkl.
 #pragma once
 #include <array>
 #include <span>

@@ -1,4 +1,4 @@
-// From kernel text to a checked tree.
+// Compiles kernel text to a checked syntax tree.
 #pragma once
 #include <memory>
 #include <string_view>
@@ -19,7 +19,7 @@ class Compiler {
   void add(std::string_view text) { compile(text, false); }
   void addLibrary(std::string_view text) { compile(text, true); }
   void addStandardLibrary() { addLibrary(standardLibrary()); }
-  // Texts from here on see only the standard library of what was added before.
+  // Starts anew: of what was added before, later texts only see the standard library.
   void startUnit();
   void warn(const Position& at, std::string text) { diagnostics_.push_back({Severity::Warning, at, std::move(text)}); }
 

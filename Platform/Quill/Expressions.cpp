@@ -153,7 +153,8 @@ ExpressionPtr Parser::primary() {
   return e;
 }
 
-// Hashes come with constants of 32 bits without a sign, which the language has in hexadecimal only.
+// Suggests how to write a wrong number. Hash functions have unsigned 32-bit constants, which this language only allows
+// in hexadecimal.
 static std::string adviceOn(std::string_view number) {
   std::string digits(number);
   if (digits.back() == 'u' || digits.back() == 'U') digits.pop_back();

@@ -17,13 +17,13 @@ struct GraphNode {
     Uniform,
     Matrix,
     Sampler,
-    Image,           // what the program is given
+    Image,           // inputs of the program, like those above
     Position,        // where the pixel is computed
     PositionUpdate,  // children: the new position, and what is computed there
   };
   Kind kind;
   std::string text;  // of a function
-  int index = 0;     // as part of the name of what the program is given
+  int index = 0;     // of an input of the program: a part of its name
   Type type;
   std::vector<GraphNode*> children;
   const Function* function = nullptr;
@@ -36,8 +36,8 @@ class Graph {
 
   // Compiles the texts of all nodes. False, with messages on the standard error stream, when one is wrong.
   bool parse();
-  // The program's text; empty when the graph cannot be a program. Everything that it is given comes in the order in
-  // which its nodes were made.
+  // Returns the program's text, which is empty if the graph can't be a program. Its inputs come in the order in which
+  // their nodes were made.
   std::string print(Target target, bool inlineFunctions);
 
   void describe(const GraphNode* node, int indent, std::string& out) const;

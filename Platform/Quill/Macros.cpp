@@ -70,7 +70,7 @@ void Macros::define(const Tokens& line, Diagnostics& diagnostics) {
   macros_.insert_or_assign(line[0].text, std::move(macro));
 }
 
-// From the name at `index` to the closing parenthesis; false when there is none.
+// Reads the arguments from the name at `index` to the closing parenthesis. Returns false if there is none.
 bool Macros::readArguments(const Tokens& in, size_t& index, Arguments& arguments) const {
   int depth = 0;
   arguments.emplace_back();
@@ -112,7 +112,7 @@ bool Macros::takesArguments(const Token& name) const {
 }
 
 void Macros::expand(const Tokens& in, Tokens& out, Diagnostics& diagnostics, int depth) {
-  // The name of a macro that ends what another was replaced by, while its arguments stand behind that.
+  // Set when the replacement of a macro ends with the name of another one, whose arguments follow the replacement.
   std::optional<Token> last;
   for (size_t i = 0; i < in.size() && produced_ < kMaxTokens; i += !last) {
     const Token token = last ? *last : in[i];

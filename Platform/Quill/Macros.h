@@ -1,4 +1,4 @@
-// Directives and macros: kernel text as the tokens that the parser reads.
+// The preprocessor: executes directives and expands macros.
 #pragma once
 #include <string>
 #include <string_view>

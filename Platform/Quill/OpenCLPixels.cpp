@@ -2,7 +2,8 @@
 
 namespace quill {
 
-// Most kernels read the middles of pixels, also where they ask for mixed ones: that path is short, and all else a call.
+// Most kernels read at the centres of pixels, even if they ask for bilinear sampling. That path is inlined; all others
+// are calls.
 const char* const kReadOpenCLPixels = R"(
 @float4 _four(global const uchar* row, int x, int way) {
   switch (way & 3) {

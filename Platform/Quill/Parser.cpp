@@ -7,8 +7,8 @@ namespace quill {
 namespace {
 
 constexpr int kMaxNesting = 200;
-constexpr uint32_t kMaxArrayLength = 4096;      // locals live on the stack,
-constexpr uint32_t kMaxArrayBytes = 512 << 10;  // of which drivers take whatever a function asks for
+constexpr uint32_t kMaxArrayLength = 4096;      // local variables live on the stack
+constexpr uint32_t kMaxArrayBytes = 512 << 10;  // of a function, as drivers don't limit its stack
 
 bool isImageOrVoid(const Type& type) { return type.isImage() || type.base == Base::Void; }
 
@@ -98,7 +98,7 @@ std::string_view Parser::expectName(const char* what) {
   return tokens_[next_++].text;
 }
 
-// To behind the next semicolon, or to the end of the block.
+// Skips the tokens up to the next semicolon, or to the end of the block.
 void Parser::skipToStatement() {
   for (int depth = 0; peek().kind != Token::Kind::End; ++next_) {
     if (at("{")) ++depth;
@@ -110,7 +110,7 @@ void Parser::skipToStatement() {
   }
 }
 
-// To behind the next semicolon or block at program scope.
+// Skips the tokens up to the next semicolon or the end of the next block at program scope.
 void Parser::skipDeclaration() {
   for (int depth = 0; peek().kind != Token::Kind::End;) {
     const Token& t = tokens_[next_++];
@@ -244,7 +244,7 @@ void Parser::functionDefinition(std::unique_ptr<Function> function) {
     f.body = block(false);
   } catch (Fault&) {
   }
-  if (library_ && f.result == kVoid) f.writes = true;  // the ways to write have no other use
+  if (library_ && f.result == kVoid) f.writes = true;  // library functions without a result write pixels
   if (f.kernel && errors_ == before && f.result == kVoid && !f.writes)
     report(f.at, "the kernel " + quoted(f.name) + " returns nothing and writes nothing");
   f.faulty |= errors_ != before;
@@ -306,7 +306,7 @@ uint32_t Parser::arrayLength() {
   return 1;
 }
 
-// "const" has been read; from the type to the semicolon.
+// Parses declarations whose "const" was already read, from the type to the semicolon.
 void Parser::variables(std::vector<std::unique_ptr<Variable>>& out, bool constant) {
   skipPrecision();
   const Type* type = typeNamed(peek().text);
@@ -326,8 +326,8 @@ void Parser::variables(std::vector<std::unique_ptr<Variable>>& out, bool constan
       if (had && arrayBytes_ > kMaxArrayBytes) report(v->at, "the arrays of a function take at most 512 KB");
     }
     if (at("=") && v->type.length) fail(peek().at, "an array cannot have an initial value");
-    // Declared even when its value is wrong, so that its uses give no further messages. Names in the value are still
-    // those of before.
+    // Declared even when its value is wrong, so that its uses give no further messages. Its value may still use an
+    // outer variable of the same name.
     Variable& variable = *out.emplace_back(std::move(v));
     try {
       if (accept("=")) variable.initializer = convert(expression(), variable.type);

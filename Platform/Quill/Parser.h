@@ -118,7 +118,7 @@ class Parser {
   std::vector<std::unordered_map<std::string_view, const Variable*>> scopes_;
   std::unordered_map<std::string_view, std::vector<const Function*>> functions_;
   std::unordered_set<const void*> used_;         // functions and constants that function_ has listed
-  std::vector<std::unique_ptr<Variable>> lost_;  // of statements that were given up
+  std::vector<std::unique_ptr<Variable>> lost_;  // variables of statements that were skipped after an error
   Function* function_ = nullptr;                 // being defined
   int nesting_ = 0, loops_ = 0, errors_ = 0;
   uint64_t arrayBytes_ = 0;  // of function_

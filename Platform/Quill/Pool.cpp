@@ -17,7 +17,7 @@ void Pool::add(std::string_view text) {
     const Function* f = functions[next].get();
     if (!f->kernel || f->faulty) continue;
     kernels_.push_back(std::make_unique<PoolKernel>(PoolKernel{f, printKernel(compiler_.program(), *f)}));
-    // Clients' kernels do either.
+    // Kernels should either write pixels or return one.
     if (f->writes && f->result != kVoid)
       compiler_.warn(f->at, "what the kernel " + quoted(f->name) + " writes is lost, since it returns its pixel");
   }

@@ -10,16 +10,16 @@ namespace {
 #define SAMPLER_OPENCL "global const uchar* i, int4 s, float4 t0, float4 t1, float4 e"
 #define SAMPLER_GLSL "sampler2D i, mat3 t, vec4 e"
 #define SAMPLER_QUARN "texture2d<float> i, sampler s, float4x4 t"
-// Of a, by b. Neither kernels nor processors have an answer.
+// Whether a / b is undefined for integers: a division by zero, or an overflow.
 #define BAD_DIVISOR "(b == 0 | (b == -1 & a == INT_MIN))"
-// Of x, in r; no number beyond 1.
+// Defines r as the arc sine of x, or NaN if |x| is above 1.
 #define ARC_SINE                                                                                                 \
   "  $T a = abs(x), steep = step(0.5, a), z = mix(a * a, (1.0 - a) * 0.5, steep), t = mix(a, sqrt(z), steep);\n" \
   "  $T r = 0.0241813119 + z * 0.0421632007;\n"                                                                  \
   "  r = t + t * z * (0.166667521 + z * (0.0749530248 + z * (0.0454700254 + z * r)));\n"                         \
   "  r = sign(x) * mix(r, 1.57079633 - 2.0 * r, steep);\n"
 
-// The processor has an instruction for each, of which the driver makes ten.
+// The CPU has one instruction for each of these; the driver's functions take ten.
 constexpr const char* kOpenCLRounding = R"(
 #ifdef __has_builtin
 #if __has_builtin(__builtin_elementwise_floor)
@@ -29,9 +29,10 @@ constexpr const char* kOpenCLRounding = R"(
 #endif
 )";
 
-// As the device has it, in far fewer steps than the driver's, and wrong by at most 3e-7 of the result. A call, since
-// programs raise colours to powers in many places, and the driver would need twice as long to compile them. One for all
-// vector types: three lanes cost more than four, since the driver keeps the fourth as it is after each step.
+// The same algorithm as the device's, which takes far fewer steps than the driver's. The relative error is at most
+// 3e-7. It isn't inlined, since programs use powers in many places, and the driver would take twice as long to compile
+// them. All vector types share one function: three lanes would be slower than four, because the driver preserves the
+// fourth after each step.
 constexpr const char* kOpenCLPower = R"(
 __attribute__((overloadable, noinline)) static float4 _pow(float4 x, float4 y) {
   const float4 a = fabs(x);
@@ -65,8 +66,8 @@ __attribute__((overloadable, noinline)) static float4 _pow(float4 x, float4 y) {
 @float3 _pow(float3 x, float3 y) { return _pow(x.xyzz, y.xyzz).xyz; }
 )";
 
-// `@` begins a function. A text with `$T` is repeated for every vector type, `$I` being its whole numbers, and one with
-// `$N` for the sizes of matrices that are asked for by name and size.
+// `@` begins a function. A text with `$T` is repeated for every vector type, with `$I` as the integer vector of that
+// size. A text with `$N` is repeated for the sizes of matrices that are requested, as in "_mul3".
 struct Helper {
   std::string_view name;
   const char *openCL, *glsl, *quarn;
@@ -75,7 +76,7 @@ struct Helper {
 constexpr Helper kHelpers[] = {
     {"_radians", nullptr, nullptr, "@$T _radians($T x) { return x * $T(M_PI_F / 180.0); }\n"},
     {"_degrees", nullptr, nullptr, "@$T _degrees($T x) { return x * $T(180.0 / M_PI_F); }\n"},
-    // Whole powers of negative numbers too. Anything to the power of 0 is 1. Drivers say that 0 to any power is 0.
+    // Also defined for negative x and whole y. x to the power of 0 is 1, even for 0, where drivers return 0.
     {"_pow", kOpenCLPower,
      "@float _pow(float x, float y) {\n"
      "  float p = pow(abs(x), abs(y)), r = y == 0.0 ? 1.0 : y < 0.0 ? 1.0 / p : p;\n"
@@ -84,12 +85,12 @@ constexpr Helper kHelpers[] = {
      "@vec2 _pow(vec2 x, vec2 y) { return vec2(_pow(x.x, y.x), _pow(x.y, y.y)); }\n"
      "@vec3 _pow(vec3 x, vec3 y) { return vec3(_pow(x.xy, y.xy), _pow(x.z, y.z)); }\n"
      "@vec4 _pow(vec4 x, vec4 y) { return vec4(_pow(x.xy, y.xy), _pow(x.zw, y.zw)); }\n"},
-    // Nothing has no direction either, and points along the axis.
+    // atan(0, 0) is 0; drivers leave it undefined.
     {"_atan2", nullptr, "@$T _atan2($T y, $T x) { return atan(y, x + step(abs(x) + abs(y), $T(0))); }\n"},
-    // The driver's are wrong by up to 0.0002, which moves the pixels of a lens.
+    // The driver's functions have errors of up to 0.0002, which moves pixels in lens distortions.
     {"_asin", nullptr, "@$T _asin($T x) {\n" ARC_SINE "  return r;\n}\n"},
     {"_acos", nullptr, "@$T _acos($T x) {\n" ARC_SINE "  return 1.57079633 - r;\n}\n"},
-    // A step where both ends are one.
+    // With equal edges, this is a step function.
     {"_smoothstep", nullptr,
      "@$T _smoothstep($T a, $T b, $T x) {\n"
      "  $T d = b - a, none = step(abs(d), $T(0));\n"
@@ -99,21 +100,21 @@ constexpr Helper kHelpers[] = {
      "@vec2 _smoothstep(float a, float b, vec2 x) { return _smoothstep(vec2(a), vec2(b), x); }\n"
      "@vec3 _smoothstep(float a, float b, vec3 x) { return _smoothstep(vec3(a), vec3(b), x); }\n"
      "@vec4 _smoothstep(float a, float b, vec4 x) { return _smoothstep(vec4(a), vec4(b), x); }\n"},
-    // Drivers add from the other end. Near the horizon of a perspective, where the sum is small, that moves whole
-    // pixels.
+    // Drivers add in the opposite order. Near the horizon of a perspective, where the sum is small, the different
+    // rounding moves whole pixels.
     {"_dot", nullptr,
      "@float _dot(float a, float b) { return a * b; }\n"
      "@float _dot(vec2 a, vec2 b) { return a.x * b.x + a.y * b.y; }\n"
      "@float _dot(vec3 a, vec3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }\n"
      "@float _dot(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }\n"},
-    // Nothing stays nothing.
+    // The zero vector stays as it is.
     {"_normalize", nullptr, "@$T _normalize($T x) {\n  float l = length(x);\n  return x / (l == 0.0 ? 1.0 : l);\n}\n"},
     {"_divisor", nullptr,
      "@int _divisor(int x) { return x == 0 ? 1 : x; }\n"
      "@ivec2 _divisor(ivec2 x) { return x + ivec2(equal(x, ivec2(0))); }\n"
      "@ivec3 _divisor(ivec3 x) { return x + ivec3(equal(x, ivec3(0))); }\n"
      "@ivec4 _divisor(ivec4 x) { return x + ivec4(equal(x, ivec4(0))); }\n",
-     "template <class T> T _divisor(T x) { return x; }\n"},  // the device minds
+     "template <class T> T _divisor(T x) { return x; }\n"},  // the device handles 0 itself
     {"_quotient", "@$I _quotient($I a, $I b) { return a / (" BAD_DIVISOR " ? ($I)(1) : b); }\n"},
     {"_remainder", "@$I _remainder($I a, $I b) { return a % (" BAD_DIVISOR " ? ($I)(1) : b); }\n",
      "@int _remainder(int a, int b) { return a - a / b * b; }\n"
@@ -137,7 +138,7 @@ constexpr Helper kHelpers[] = {
      "@$T _refract($T i, $T n, float eta) {\n"
      "  float d = dot(n, i), k = 1.0f - eta * eta * (1.0f - d * d);\n"
      "  return k < 0.0f ? ($T)(0) : eta * i - (eta * d + sqrt(k)) * n;\n}\n"},
-    // Without loops, around which the driver would store the matrices for each pixel.
+    // Without loops, because the driver would copy the matrices to memory for each pixel.
     {"_mul2",
      "@float2 _mul(mat2 m, float2 v) { return m.c[0] * v.x + m.c[1] * v.y; }\n"
      "@float2 _mul(float2 v, mat2 m) { return (float2)(dot(v, m.c[0]), dot(v, m.c[1])); }\n"},
@@ -155,15 +156,15 @@ constexpr Helper kHelpers[] = {
      "  mat$N r;\n  for (int i = 0; i < $N; ++i) r.c[i] = _mul(a, b.c[i]);\n  return r;\n}\n"
      "@mat$N _mul(mat$N m, float f) {\n  for (int i = 0; i < $N; ++i) m.c[i] *= f;\n  return m;\n}\n"
      "@mat$N _mul(float f, mat$N m) { return _mul(m, f); }\n"},
-    // The driver would write into whatever memory lies beside the image.
+    // Checks the position, because the driver would write to memory beside the image.
     {"_write",
      "@void _write(write_only image2d_t i, float2 point, float4 c) {\n"
      "  const int2 p = convert_int2_sat(point);\n"
      "  if (all(p >= 0 && p < get_image_dim(i))) write_imagef(i, p, c);\n}\n"},
     {"_texture2D", "@float4 _texture2D(global const uchar* i, int4 s, float2 p) { return _read(i, s, p); }\n", nullptr,
      "@float4 _texture2D(texture2d<float> i, sampler s, float2 p) { return i.sample(s, p); }\n"},
-    // Samplers are read in the coordinates of the picture that is being made: where its pixels lie in memory differs by
-    // backend and by tile.
+    // Samplers are read in the coordinates of the image that is being rendered, because the position of its pixels in
+    // memory depends on the backend and the tile.
     {"_sample",
      "@float4 _sample(" SAMPLER_OPENCL ", float2 p) {\n"
      "  return _sampled(_read(i, s, p.x * (float2)(t0.x, t1.x) + p.y * (float2)(t0.y, t1.y) + "
@@ -179,7 +180,7 @@ constexpr Helper kHelpers[] = {
      "@float4 _samplerExtent(" SAMPLER_QUARN ") { return t[3]; }\n"},
 };
 
-// The colour's way from the texture to the kernel; $3 and $4 are vector types.
+// Converts a sampled colour `s` from sRGB to linear values. `$3` is the type of a vector of three.
 constexpr std::string_view kToLinear =
     "  $3 a = abs(s.xyz);\n"
     "  s.xyz = sign(s.xyz) * mix(a * 0.077399380804954, pow(a * 0.947867298578199 + 0.052132701421801, $3(2.4)), "

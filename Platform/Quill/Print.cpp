@@ -77,8 +77,8 @@ std::string allowedName(const std::string& name, Target target) {
   return target == Target::GLSL && (name == "gl" || name.starts_with("gl_")) ? "_" + name : name;
 }
 
-// What quarn-runtime.qrn and quarn-prelude.qrn have in forms of their own. All else of stdlib.vlkl is printed with the
-// kernels that use it.
+// Functions that quarn-runtime.qrn and quarn-prelude.qrn define in their own way. All others of stdlib.vlkl are printed
+// with the kernels that use them.
 bool isInRuntime(const Function& f) {
   // clang-format off
   static constexpr std::string_view names[] = {

@@ -30,13 +30,13 @@ struct PrintStyle {
 
 // The type as the target writes it. Samplers have no single type there.
 std::string typeText(const Type& type, Target target);
-// The name of a function in the target. Each language has words and macros of its own, so what clients name gets an
-// ending.
+// The name of a function in the target. Each language reserves words and has macros, so functions of applications get a
+// suffix.
 std::string functionName(const Function& function, const PrintStyle& style);
-// With something before it where the target keeps such names for itself.
+// The name, with a prefix if the target reserves it.
 std::string allowedName(const std::string& name, Target target);
 
-// Of the standard library, and printed for no library of the GPU language, since its runtime has it.
+// Whether the runtime of the GPU language defines this function of the standard library, so that it needn't be printed.
 bool isInRuntime(const Function& function);
 
 std::string printFunction(const Function& function, const PrintStyle& style);
@@ -51,7 +51,8 @@ std::string printKernel(const Program& program, const Function& kernel);
 std::string printLibrary(const Program& program, const std::vector<const Function*>& kernels,
                          const std::vector<const Function*>& writers = {}, bool kernelsAsWritten = false);
 
-// What one image parameter becomes where it is not an object: its type and the suffix of its name.
+// An image parameter becomes several parameters in targets that don't pass images as one object: the type of each, and
+// the suffix of its name.
 struct ImagePart {
   const char* type;
   const char* suffix;

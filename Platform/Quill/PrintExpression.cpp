@@ -32,7 +32,7 @@ int precedenceOf(Operator op) {
   }
 }
 
-// 0 where it isn't written as such.
+// The value of a literal; 0 for other expressions.
 unsigned long numberIn(const Expression& e) {
   return e.kind == Kind::Number ? std::strtoul(e.text.c_str(), nullptr, 0) : 0;
 }
@@ -52,7 +52,8 @@ int Printer::precedence(const Expression& e) const {
   }
 }
 
-// Whole numbers wrap around. OpenCL promises that of unsigned ones only, so it computes with these.
+// Whether an operation must be computed with unsigned integers: in our language integers wrap around, and in OpenCL
+// only unsigned ones do.
 bool Printer::wraps(const Expression& e) const {
   static constexpr Operator kOperators[] = {Operator::Add,    Operator::Subtract,  Operator::Multiply,
                                             Operator::Negate, Operator::Increment, Operator::Decrement};
@@ -67,7 +68,7 @@ void Printer::operand(const Expression& e, int outer, bool wrapping) {
   out_ += ")";
 }
 
-// What an operation changes: a variable, an element of an array, or components of these.
+// Prints what an operation changes: a variable, an element of an array, or components of these.
 void Printer::target(const Expression& e, bool wrapping) {
   if (wrapping) {
     unsigned_ = &e;
@@ -142,7 +143,7 @@ std::string Printer::conversion(const Type& to) const {
   return !dialect_.convertFunctions ? type : to.isScalar() ? "(" + type + ")" : "convert_" + type;
 }
 
-// A vector or scalar with another kind of components.
+// Prints a vector or scalar as one with another type of components.
 void Printer::convert(const Type& from, const Type& to, const Expression& e) {
   if (isSilent(from, to)) return expression(e);
   out_ += conversion(to) + "(";
@@ -150,7 +151,7 @@ void Printer::convert(const Type& from, const Type& to, const Expression& e) {
   out_ += ")";
 }
 
-// Whether all that is made of a vector is one of the same length.
+// Whether a constructor only converts a vector to another one of the same length.
 bool Printer::isConversion(const Expression& e) const {
   const Type& first = e.operands[0]->type;
   return !isNative() && e.operands.size() == 1 && first.isVector() && e.type.isVector() && first.size == e.type.size;
@@ -175,7 +176,8 @@ void Printer::construct(const Expression& e) {
   for (const auto& o : e.operands) {
     separator(separate);
     const Type component = {e.type.base, o->type.size};
-    // OpenCL's usual compiler ends the process at parts of results, as in (float4)((float3)(1), f().x).
+    // The usual OpenCL compiler crashes on a part of a result, as in (float4)((float3)(1), f().x). A plus sign avoids
+    // that.
     const Expression* written = o.get();
     while ((written->kind == Kind::Convert || (written->kind == Kind::Construct && isConversion(*written))) &&
            isSilent(written->operands[0]->type, written->type))
@@ -253,8 +255,8 @@ void Printer::assign(const Expression& e) {
   rightOperand(e.op, *e.operands[1], kAssign, wrapping);
 }
 
-// What divides whole numbers in place of the operator. GLSL leaves open what remains of negative ones. OpenCL leaves it
-// to the processor to refuse 0, and -1 for the least number, by a signal to the host.
+// The helper that divides integers in place of the operator, or null. GLSL doesn't define the remainder of negative
+// numbers. In OpenCL, a division by 0, or of the least integer by -1, raises a signal that ends the process.
 const char* Printer::divisionHelper(Operator op, const Expression& divisor) const {
   if (!dividesWhole(op, divisor.type)) return nullptr;
   if (target_ == Target::GLSL) return op == Operator::Modulo && !inConstant_ ? "_remainder" : nullptr;
@@ -262,8 +264,8 @@ const char* Printer::divisionHelper(Operator op, const Expression& divisor) cons
   return op == Operator::Modulo ? "_remainder" : "_quotient";
 }
 
-// Whole numbers are divided by 1 in place of 0, and shifted by the lowest five bits of a number. Compilers take it that
-// there is nothing else, and would leave out what follows.
+// Integers are divided by 1 instead of 0, and shifted by the lowest five bits of a number. Anything else is undefined
+// behaviour in the target languages, whose compilers could then leave out the code that follows.
 void Printer::rightOperand(Operator op, const Expression& e, int outer, bool wrapping) {
   const bool shifts = op == Operator::ShiftLeft || op == Operator::ShiftRight;
   const bool divides = dividesWhole(op, e.type);
@@ -295,7 +297,7 @@ void Printer::swizzle(const Expression& e) {
     for (int i = 0; i < e.type.size; ++i) out_ += "xyzw"[e.lanes[i]];
 }
 
-// Not all languages count vectors up and down.
+// Not all languages have ++ and -- for vectors.
 void Printer::step(const Expression& e) {
   const bool after = e.kind == Kind::Postfix, up = e.op == Operator::Increment;
   const bool spelled = e.type.isVector() && !isNative();
@@ -335,7 +337,7 @@ void Printer::binary(Operator op, const Expression& e) {
     out_ += ")";
     return;
   }
-  // Vectors compare to one answer.
+  // In our language, comparing vectors gives a single result.
   const bool reduce = left.isVector() && e.type == kBool && !isNative();
   if (reduce) out_ += op == Operator::Equal ? "all(" : "any(";
   const int p = precedenceOf(op);

@@ -15,7 +15,7 @@ std::string Printer::variableName(const Variable& v) const {
   if (target_ == Target::Kernel || v.name.empty()) return v.name;
   if (style_.names && v.programScope)
     if (const auto found = style_.names->find(&v); found != style_.names->end()) return found->second;
-  // In the other languages a variable would hide the one outside from its own initial value.
+  // In the other languages, a variable already hides an outer one of its name within its own initial value.
   return allowedName(v.name, target_) + "_v" + (v.hides ? std::to_string(v.hides) : "");
 }
 
@@ -36,7 +36,7 @@ void Printer::parameter(const Variable& p, size_t index) {
   } else if (dialect_.reference) {
     out_ += (dialect_.convertFunctions ? "" : "thread ") + typeText(p.type, target_) + dialect_.reference + " " + name;
   } else {
-    // What a GLSL function leaves unwritten of an `out` parameter would be anything.
+    // GLSL doesn't define the value of an `out` parameter that the function doesn't write.
     out_ += (p.passing == Passing::Out && target_ != Target::GLSL ? "out " : "inout ") + typeText(p.type, target_) +
             " " + name;
   }
@@ -86,7 +86,7 @@ void Printer::body(const Statement& s, int indent) {
   for (const auto& b : s.body) statement(*b, indent);
 }
 
-// The value of a variable that the text gives none: memory of the process must not show in a picture.
+// The initial value of a variable that has none in the text: old contents of memory must not show in an image.
 std::string Printer::zeroText(const Type& type) const {
   switch (target_) {
     case Target::Kernel: return "";
@@ -103,7 +103,7 @@ std::string Printer::zeroText(const Type& type) const {
   }
 }
 
-// The same for GLSL's arrays. Drivers take minutes for a list of hundreds of zeroes.
+// The same for GLSL's arrays, by loops. Drivers take minutes for a list of hundreds of zeroes.
 void Printer::clearArrays(const Statement& s) {
   if (target_ != Target::GLSL) return;
   for (const auto& v : s.variables)
@@ -114,7 +114,7 @@ void Printer::clearArrays(const Statement& s) {
 
 void Printer::declaration(const Statement& s) {
   const Type base = {s.variables[0]->type.base, s.variables[0]->type.size, s.variables[0]->type.matrix};
-  // GLSL's constants must be known when it compiles.
+  // In GLSL, constants must have a compile-time value.
   if (s.variables[0]->constant && target_ != Target::GLSL) out_ += "const ";
   out_ += typeText(base, target_) + " ";
   bool first = true;

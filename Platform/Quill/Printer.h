@@ -1,4 +1,4 @@
-// Inside the printers: one class for all languages, and what sets them apart.
+// Prints trees in any of the target languages. `Dialect` has what differs between them.
 #pragma once
 #include <string>
 
@@ -15,7 +15,7 @@ struct Dialect {
   bool half = false;
   bool convertFunctions = false;        // vectors convert by convert_float4(v) and are made by (float4)(…)
   const char* reference = nullptr;      // behind the type of a parameter that the function changes
-  const char* lastParameter = nullptr;  // what every function takes besides
+  const char* lastParameter = nullptr;  // an additional parameter of every function
   const char* lastArgument = nullptr;
   const char* destCoord = "_dc";
 };
@@ -60,7 +60,7 @@ class Printer {
   bool isConversion(const Expression& e) const;
   void construct(const Expression& e);
   void matrix(const Expression& e);
-  std::string conversion(const Type& to) const;  // what stands before the parenthesis
+  std::string conversion(const Type& to) const;  // the text before the parenthesis
   void convert(const Type& from, const Type& to, const Expression& e);
   void argument(const Expression& e, const Variable* parameter, bool& first);
   void sign(const Expression& e);

@@ -7,7 +7,7 @@
 
 namespace quill {
 
-// With which some editors begin a file. It is no part of the text.
+// Some editors begin a file with this. It isn't part of the text.
 inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 
 struct Position {

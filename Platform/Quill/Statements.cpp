@@ -39,7 +39,7 @@ StatementPtr Parser::statement() {
     try {
       variables(s->variables, constant);
     } catch (Fault&) {
-      // The scope still knows them.
+      // The scope still refers to them.
       std::move(s->variables.begin(), s->variables.end(), std::back_inserter(lost_));
       throw;
     }

@@ -12,8 +12,8 @@ namespace {
 
 using Kind = GraphNode::Kind;
 
-// How a kernel writes the destination itself: what its functions are handed for that, by the main function and by one
-// another, and what the standard library's ways to write are then.
+// How a kernel writes the destination itself: the parameters that its functions get for that, the arguments by which
+// they pass these on and those from the main function, and what the standard library's write functions become.
 struct Writing {
   const char *parameters, *arguments, *mainArguments;
   struct Way {
@@ -32,7 +32,8 @@ constexpr Writing kOpenCLWriting = {
      {"writeImagePlane", "(c, p, _dc) _write(_outputTexturePlane, p, c)"},
      {"writePixel", "(r, g, b, a, p, _dc) _write(_outputTexture, p, (float4)(r, g, b, a) / 255.0f)"},
      {"writeCoord", "(_dc) convert_float2(_writeLoc)"}}};
-// A fragment writes only itself. The second plane has a value for each, of which the backend takes the means.
+// A fragment can only write its own pixel. The second plane gets a value for each pixel, and the backend averages
+// these.
 constexpr Writing kOpenGLWriting = {"",
                                     "",
                                     "",
@@ -108,7 +109,7 @@ class Synthesis {
   bool failed_ = false;
 };
 
-// Kernels were written apart: equal definitions become one, others of the same name get a number.
+// Kernels may come from different texts: equal definitions are printed once, others of the same name get a number.
 template <class Item, class Print, class Key>
 void Synthesis::addOnce(const Item& item, const Print& print, const Key& key, std::string& out) {
   if (!added_.insert(&item).second) return;
@@ -159,7 +160,7 @@ const Writing::Way* Synthesis::wayToWrite(const Function& f) const {
   return nullptr;
 }
 
-// Something the program was given, as its functions take it.
+// Appends an input of the program, in the form in which its functions take it.
 void Synthesis::bindGiven(const GraphNode& node, const Type& wanted, std::string& arguments) const {
   const std::string index = std::to_string(node.index);
   const bool quarn = target_ == Target::Quarn;
@@ -280,7 +281,7 @@ std::string Synthesis::openCLMain(const std::string& result) const {
       matrices += (c ? ", " : "") + name + "." + kColumns[node->type.size - 2][c];
     matrices += "}};\n";
   }
-  // The driver makes infinity of numbers beyond the greatest half.
+  // Clamps to the greatest half float, because the driver would convert larger numbers to infinity.
   const std::string write =
       "  float4 _c = " + result +
       ";\n  if (get_image_channel_data_type(out) == CLK_HALF_FLOAT)\n"
@@ -329,7 +330,7 @@ std::string Synthesis::quarnMain(const std::string& result) const {
                 "_sampler [[sampler(" + std::to_string(images) + ")]],";
     ++images;
   }
-  // Outputs have no numbers of their own and take those that the inputs leave.
+  // Outputs have no explicit texture indices, and get those that the inputs leave free.
   return fields + "};\nkernel void " + graph_.entryPoint + "(texture2d<float, access::write> outputTexture," +
          (writing_ ? " texture2d<float, access::write> outputTexture1," : "") + textures +
          " constant Params& params [[buffer(0)]], uint2 gid [[thread_position_in_grid]]) {\n"

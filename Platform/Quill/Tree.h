@@ -31,7 +31,7 @@ struct Variable {
   bool constant = false;  // declared const
   bool programScope = false;
   bool library = false;       // of the standard library
-  uint8_t hides = 0;          // how many of its name, in scopes around it
+  uint8_t hides = 0;          // how many variables of its name are in outer scopes
   ExpressionPtr initializer;  // of the variable's type, or null
 };
 

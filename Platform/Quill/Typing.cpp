@@ -41,13 +41,13 @@ Type withBase(Type t, Base base) {
   return t;
 }
 
-// Whether computing it twice would be another thing than once.
+// Whether the expression has side effects, so that it can't be computed twice.
 bool hasEffects(const Expression& e) {
   return e.kind == Kind::Assign || e.function || e.op == Operator::Increment || e.op == Operator::Decrement ||
          std::any_of(e.operands.begin(), e.operands.end(), [](const ExpressionPtr& o) { return hasEffects(*o); });
 }
 
-// What the operands are converted to, and the result; void when they do not fit.
+// The types that the operands are converted to, and the result's. Void if the operands don't fit.
 struct Combination {
   Type left, right, result;
 };
@@ -172,7 +172,7 @@ ExpressionPtr Parser::assign(Operator op, const Position& at, ExpressionPtr targ
                      quoted(value->type));
       return unknown(at);
     }
-    // Some languages have no such operator, and name the target twice.
+    // Where a target language lacks the operator, `a op= b` is printed as `a = a op b`, which evaluates `a` twice.
     const bool matrices = type.matrix || value->type.matrix;
     if ((matrices || dividesWhole(op, type)) && hasEffects(*target))
       report(target->at, "beside " + quoted(operatorText(op) + std::string("=")) + (matrices ? " with a matrix" : "") +
@@ -243,7 +243,7 @@ ExpressionPtr Parser::swizzle(const Position& at, ExpressionPtr base, std::strin
     return unknown(at);
   }
   std::string text(components);
-  // One selection out of another is one selection.
+  // A swizzle of a swizzle becomes a single one.
   if (base->kind == Kind::Swizzle) {
     for (size_t i = 0; i < components.size(); ++i) {
       lanes[i] = base->lanes[lanes[i]];

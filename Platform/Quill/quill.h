@@ -19,7 +19,7 @@ struct quill_filter_diagnostic {
 };
 
 using quill_kernelpool = quill::Pool;
-using quill_kernel = quill::PoolKernel;  // belongs to its pool, as do all texts that are answered
+using quill_kernel = quill::PoolKernel;  // belongs to its pool, as do all texts that are returned
 
 quill_kernelpool* quill_filter_kernelpool_createPool();
 void quill_filter_kernelpool_destroyPool(quill_kernelpool* pool);
@@ -61,7 +61,7 @@ void quill_filter_destroyGraph(quill_graph* graph);
 quill_node* quill_filter_createKernel(quill_graph* graph, const char* text);
 quill_node* quill_filter_createCoordinateTransform(quill_graph* graph, const char* text);
 quill_node* quill_filter_createSampleTransform(quill_graph* graph, const char* text);
-// What the program is given, in the order in which it is created.
+// The inputs of the program, in the order in which they are created.
 quill_node* quill_filter_createUniform(quill_graph* graph, int index, int typeCode);
 quill_node* quill_filter_createTransformMatrix(quill_graph* graph, int index);
 quill_node* quill_filter_createSampler(quill_graph* graph, int index, bool half);

@@ -1,5 +1,5 @@
-// What this layer and the module that reads codes say to each other: plain data and a function, so that the module
-// links with nothing of the library. Positions count in pixels from the top left corner of the picture.
+// The interface between Strixel and its module for codes: plain data and functions, so that the module needn't link
+// with the library. Positions count in pixels from the top left corner of the image.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -20,7 +20,7 @@ struct Point {
   float x, y;
 };
 
-// The levels of error correction, by the numbers that symbols have for them.
+// The error correction levels, in the order of their numbers in symbols.
 inline constexpr std::string_view kLevels = "MLHQ";
 
 inline constexpr int modulesAcross(int version) { return 17 + 4 * version; }

@@ -23,7 +23,7 @@ enum Mode : unsigned {
   kHanzi = 13,
 };
 
-// By ECI number.
+// Encodings by their ECI numbers, as iconv names them.
 constexpr const char* kEncodings[] = {
     "CP437",       "ISO-8859-1",  "CP437",      "ISO-8859-1",  "ISO-8859-2",  "ISO-8859-3",
     "ISO-8859-4",  "ISO-8859-5",  "ISO-8859-6", "ISO-8859-7",  "ISO-8859-8",  "ISO-8859-9",
@@ -126,7 +126,8 @@ class Parser {
     }
   }
 
-  // Characters as the digits of numbers, which take so many bits for one character, for two, and so on.
+  // Reads characters in groups, each of which is packed into one number. `bits` has its size for one
+  // character, for two, and so on.
   std::string groups(size_t count, std::string_view alphabet, std::initializer_list<size_t> bits) {
     std::string characters(count, 0);
     for (size_t first = 0; first < count && !broken_; first += bits.size()) {
@@ -138,7 +139,7 @@ class Parser {
     return characters;
   }
 
-  // In a message of fields, "%" stands for their separator and "%%" for itself.
+  // In FNC1 mode, "%" stands for the separator of fields (GS), and "%%" for itself.
   std::string withSeparators(std::string characters) const {
     for (size_t i = 0; hasFields_ && (i = characters.find('%', i)) != characters.npos; i++)
       if (characters[i + 1] == '%')
@@ -167,7 +168,8 @@ class Parser {
     encoding_ = number < std::size(kEncodings) && kEncodings[number] ? kEncodings[number] : kAnyBytes;
   }
 
-  // Not segment by segment: a writer may change the mode within a character of several bytes.
+  // Converts the collected bytes to UTF-8. That isn't done segment by segment, because a writer may change the mode
+  // within a character of several bytes.
   void convertPending(const char* encoding) {
     if (pending_.empty()) return;
     auto converted = inUTF8(pending_, encoding);

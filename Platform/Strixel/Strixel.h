@@ -11,7 +11,7 @@
 
 // Frame information has an array of symbols.
 inline constexpr const char* kSTXBSymbolDescriptionArray = "SymbolDescriptionArray";
-// A symbol is a dictionary of these.
+// The keys of the dictionary that describes a symbol.
 inline constexpr const char* kSTXBBarcodeType = "BarcodeType";        // the name of a symbology
 inline constexpr const char* kSTXBBarcodeRawData = "BarcodeRawData";  // its data code words, corrected
 inline constexpr const char* kSTXBBarcodeString = "BarcodeString";
@@ -25,25 +25,25 @@ inline constexpr const char* kSTXBQRMask = "QRMASK";
 
 inline constexpr const char* kSTXBSymbologyQR = "QR";
 
-// What a search looks for; at first nothing.
+// The settings of a search, which at first looks for nothing.
 struct STXBConfig;
 STXBConfig* STXBConfigCreate();  // opens the module that searches; null without it
 void STXBConfigFree(STXBConfig*);
 void STXBConfigSetSymbologiesEnabled(STXBConfig*, const std::vector<std::string_view>& names);
 void STXBConfigSetMaxQRModuleSamples(STXBConfig*, int count);  // along a side: symbols with more are left out
 
-// Looks at the brightness of an 8-bit Y'CbCr buffer in planes, within a rectangle that counts from its top left corner.
-// Nil for other buffers, and when memory runs out.
+// Searches the Y' plane of an 8-bit Y'CbCr buffer, within a rectangle that counts from its top left corner. Nil for
+// other buffers, and when memory runs out.
 Ref<BWDictionary> STXBCreateFrameInfoBySearchingForBarcodesInDQPixelBuffer(const STXBConfig*, const Ref<DQPixelBuffer>&,
                                                                            const LXRect&);
 
-// A symbol of type, raw data and properties, with its text added. Bytes for which the payload names no encoding are
-// tried in the given one, as iconv names it; else they are Shift JIS if they look like it, or Latin-1. Nil for a
-// payload that is broken. Needs no module.
+// Adds the text to a symbol that has its type, raw data and properties. If the payload names no encoding for its bytes,
+// the given one, an iconv name, is tried first. Otherwise they are Shift JIS if they look like it, or Latin-1. Nil for
+// a broken payload. Needs no module.
 Ref<BWDictionary> STXBCreateSymbolDescriptorFromBasicDescriptorWithDefaultPayloadEncoding(
     const Ref<BWDictionary>& basic, const char* encoding = "UTF-8");
 
-// New symbols. Where the module is missing, the problem says so.
+// Creates a symbol. If the module is missing, `problem` says so.
 codes::Modules STXBWriteSymbol(const codes::Message&);
-// As one of that payload, version, level of "MLHQ" and mask was read.
+// Draws a QR symbol again that was read before. `level` is a letter of "MLHQ".
 codes::Modules STXBDrawQRSymbol(const Ref<BWData>& payload, int version, char level, int mask);

@@ -26,7 +26,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Handler = std::function<void()>;
 
-// What differs between a file that was written or replaced and the one before; all 0 without one.
+// Shows whether a file was written or replaced. All 0 if there is no file.
 struct FileState {
   explicit FileState(const std::string& path) {
     struct stat s{};
@@ -43,13 +43,14 @@ struct FileState {
   long nanoseconds = 0;
 };
 
-// Looks at the machine's memory from time to time.
+// Detects that memory runs short.
 class MemoryLook {
  public:
   static constexpr auto kInterval = std::chrono::seconds(2);
 
-  // Tasks also stand still while the kernel moves pages to join free ones, or reads files again that others have pushed
-  // out, on machines with plenty of memory. Whether it is short for who may use less than all, the kernel doesn't say.
+  // Tasks also stall on machines with plenty of memory, while the kernel compacts it or reads evicted parts of files
+  // again. So little of it must be free, too, unless this process may only use a part: how much of that is free, the
+  // kernel doesn't tell.
   bool findsShortage() {
     const auto waits = microsecondsOfWaits();
     if (!waits) return isShort(20);
@@ -59,7 +60,7 @@ class MemoryLook {
   }
 
  private:
-  // For how long tasks have stood still for want of memory. Not every kernel tells.
+  // How long tasks have stalled for lack of memory. Not every kernel tells that.
   static std::optional<uint64_t> microsecondsOfWaits() {
     unsigned long long total = 0;
     bool isTold = false;
@@ -67,7 +68,7 @@ class MemoryLook {
              [&](const char* line) { isTold |= std::sscanf(line, "some %*s %*s %*s total=%llu", &total) == 1; });
     return isTold ? std::optional<uint64_t>(total) : std::nullopt;
   }
-  // Whether less than this part of it is free, or could be at once.
+  // Whether less than 1 / `part` of the machine's memory is available.
   static bool isShort(unsigned part) {
     unsigned long long total = 0, available = ULLONG_MAX;
     eachLine("/proc/meminfo", [&](const char* line) {
@@ -85,8 +86,9 @@ class MemoryLook {
   std::optional<uint64_t> waitsBefore_;
 };
 
-// One thread waits for all of them; it starts with the first. It keeps no file open: a host that closes all that it
-// didn't open itself, as daemons do, would get the numbers for files of its own.
+// Timers, file watches and memory pressure. One thread serves them all, from the first use on. It polls and keeps no
+// file descriptor open: an application that closes all descriptors but its own, as daemons do, would close ours, and
+// get the same number for a file of its own.
 class Events {
  public:
   static Events& shared() {
@@ -176,7 +178,7 @@ class Events {
     guard.unlock();
     if (isShort) reportPressure();
   }
-  // Who writes a file takes his time: it has changed once it stays as it is.
+  // Writing a file takes time, so a change is reported when the file has looked the same twice.
   void lookAtFiles(Clock::time_point now) {
     nextFileLook_ = now + std::chrono::milliseconds(50);
     for (auto& [id, w] : watches_) {
@@ -186,7 +188,7 @@ class Events {
     }
   }
 
-  MemoryLook memory_;  // the thread's own
+  MemoryLook memory_;  // only used by the thread
   std::mutex lock_;    // guards what follows
   std::condition_variable change_;
   bool running_ = false;

@@ -1,4 +1,4 @@
-// Things that happen later or from outside. Handlers run on the pool.
+// Timers, watches of files, and memory pressure. Handlers run on the pool.
 #pragma once
 #include <functional>
 #include <string>
@@ -7,8 +7,8 @@ namespace work {
 
 void after(double seconds, std::function<void()>);
 
-// Calls the handler soon after a file was written, in place or by a new file moved over it, until the watch is gone. A
-// call that has begun may outlast the watch, so the handler holds what it uses.
+// Calls the handler soon after a file was written, in place or by a new file moved over it, until the watch is
+// destroyed. A call that has begun may outlast the watch, so the handler must own what it uses.
 class FileWatch {
  public:
   FileWatch(const std::string& path, std::function<void()> handler);
@@ -23,9 +23,9 @@ class FileWatch {
 
 // Calls the handler whenever memory runs short, for the life of the process.
 void onMemoryPressure(std::function<void()> handler);
-// Calls those handlers, as the system's own event does.
+// Calls those handlers on the pool, as if memory were short.
 void reportMemoryPressure();
-// Calls them at once, on this thread: for whoever was refused memory, and tries once more.
+// Calls them on this thread. Do that when an allocation has failed, before you try it again.
 void relieveMemoryPressure();
 
 }  // namespace work

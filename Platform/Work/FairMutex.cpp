@@ -8,7 +8,8 @@ namespace work {
 
 using Clock = std::chrono::steady_clock;
 constexpr auto kMoment = std::chrono::milliseconds(2);
-constexpr auto kLook = std::chrono::microseconds(50);  // costs those who work less than waking somebody each time
+// Polling costs working threads less than waking a waiter at each unlock.
+constexpr auto kLook = std::chrono::microseconds(50);
 
 struct FairMutex::Waiter {
   std::condition_variable isFirst;

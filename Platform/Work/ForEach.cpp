@@ -33,7 +33,7 @@ void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f,
       if (numbers->left.fetch_sub(1, std::memory_order_acq_rel) == 1) numbers->left.notify_one();
     }
   };
-  tryAllocating([&] {  // or fewer threads do it
+  tryAllocating([&] {  // if there is no memory for that, fewer threads do the work
     for (size_t t = 1; t < std::min(count, mostThreads); t++) async(run);
   });
   run();

@@ -6,8 +6,8 @@
 
 namespace work {
 
-// Work in the background, such as loading the compiler, would hold its locks in the child for ever. So fork() waits for
-// its end, which takes milliseconds, for two seconds at most.
+// A lock that background work holds during fork(), such as loading the compiler, would stay locked in the child for
+// ever. So fork() waits until the pool is idle. That mostly takes milliseconds; after two seconds it no longer waits.
 static void prepare() {
   constexpr timespec kInterval{0, 200'000};
   constexpr int kMostWaits = 10'000;

@@ -1,4 +1,4 @@
-// How the queues and the pool hold a closure. Only they need this.
+// Closures as the queues and the pool store them. Only for this layer.
 #pragma once
 #include <type_traits>
 #include <utility>
@@ -13,7 +13,7 @@ class Item {
   virtual ~Item() = default;
   virtual void run() = 0;
   Item* next = nullptr;
-  Priority priority = Priority::None;  // in the pool
+  Priority priority = Priority::None;  // set by the pool
 
   template <class F>
   static Item* of(F&& f) {
@@ -29,12 +29,12 @@ class Item {
     struct Closure final : Item {
       Closure(const Group& group, F&& f) : member(group), f(std::forward<F>(f)) {}
       void run() override { f(); }
-      GroupMember member;  // outlives the closure: who waits for the group finds all that it held released
+      GroupMember member;  // outlives the closure: when the group ends, all that the closure held is released
       std::decay_t<F> f;
     };
     return new Closure(group, std::forward<F>(f));
   }
-  // Runs and deletes a list of items. What an item throws ends the process: the thread it would reach is not its own.
+  // Runs and deletes a list of items. An exception from an item ends the process, as this thread has no caller for it.
   static void runAll(Item* first) noexcept {
     while (first) {
       Item* next = first->next;
@@ -45,7 +45,7 @@ class Item {
   }
 };
 
-// First in, first out. The owner guards it.
+// A FIFO list. It isn't thread-safe: the owner must lock it.
 class ItemList {
  public:
   bool empty() const { return !head_; }

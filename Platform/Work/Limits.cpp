@@ -32,12 +32,13 @@ void takeFrom(const std::string& group, GroupLimits& limits) {
 }
 
 const GroupLimits& ownGroups() {
-  static const auto& limits = *new GroupLimits(GroupLimits::read());  // the process may end while others ask
+  // Never destroyed, as other threads may ask at exit.
+  static const auto& limits = *new GroupLimits(GroupLimits::read());
   return limits;
 }
 
 size_t allowedProcessors() {
-  cpu_set_t mask;  // the process's: the thread that asks may be bound to one
+  cpu_set_t mask;  // the process's, as this thread may be pinned to one CPU
   if (sched_getaffinity(getpid(), sizeof mask, &mask) != 0) return std::thread::hardware_concurrency();
   return static_cast<size_t>(CPU_COUNT(&mask));
 }
@@ -64,7 +65,7 @@ size_t processorCount() {
   return count;
 }
 
-// A sandbox may keep it secret.
+// UINT64_MAX if a sandbox hides it.
 static uint64_t machineMemory() {
   const int64_t pages = sysconf(_SC_PHYS_PAGES);
   return pages > 0 ? static_cast<uint64_t>(pages) * static_cast<uint64_t>(getpagesize()) : UINT64_MAX;
@@ -91,7 +92,7 @@ size_t threadLimit() { return std::min<size_t>(limitOf(RLIMIT_NPROC), ownGroups(
 uint64_t addressSpaceLeft() {
   const uint64_t addresses = limitOf(RLIMIT_AS), data = limitOf(RLIMIT_DATA);
   if (addresses == RLIM_INFINITY && data == RLIM_INFINITY) return UINT64_MAX;
-  if (access("/proc/self", F_OK) != 0) return std::min(addresses, data) / 2;  // a guess, where nobody tells
+  if (access("/proc/self", F_OK) != 0) return std::min(addresses, data) / 2;  // a guess, where /proc is missing
   std::ifstream file("/proc/self/statm");
   uint64_t taken[6];  // in pages; the first are all addresses, the last those of data
   for (uint64_t& pages : taken)

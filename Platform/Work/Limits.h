@@ -19,7 +19,7 @@ inline constexpr uint64_t kThreadHeap = 64 << 20;  // bytes of address space for
 struct GroupLimits {
   uint64_t memory = UINT64_MAX;
   size_t processors = SIZE_MAX, threads = SIZE_MAX;
-  // From the file that lists the groups, and the folder in which they are mounted.
+  // Reads them from the file that lists the groups, and from the folder where they are mounted.
   static GroupLimits read(const std::string& list = "/proc/self/cgroup", const std::string& root = "/sys/fs/cgroup");
 };
 

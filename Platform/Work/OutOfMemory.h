@@ -1,4 +1,4 @@
-// For code that nobody can catch std::bad_alloc from, such as work on the pool's threads.
+// For code whose callers can't catch std::bad_alloc, such as work on the pool's threads.
 #pragma once
 #include <cerrno>
 #include <chrono>

@@ -59,7 +59,7 @@ struct Worker {
     clock_gettime(clock, &time);
     return static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
   }
-  // Whether the thread waits for something other than a processor.
+  // Whether the thread is blocked, and doesn't just wait for a CPU.
   bool asleep() const {
     char path[64], text[512];
     std::snprintf(path, sizeof path, "/proc/self/task/%d/stat", thread);
@@ -74,7 +74,7 @@ struct Worker {
   }
 };
 
-// What waits, the highest priority first.
+// The queued items, those of the highest priority first.
 class Waiting {
  public:
   bool empty() const {
@@ -147,7 +147,7 @@ class Pool {
  private:
   static thread_local Worker* self;
 
-  // A thread that has started can always be listed.
+  // Reserves room for all workers, so that a thread that has started can always be listed.
   Pool() {
     workers_.reserve(mostWorkers_);
     parked_.reserve(mostWorkers_);
@@ -158,7 +158,7 @@ class Pool {
     backtrace(&frame, 1);
   }
 
-  // Where the system gives the pool no thread at all, whoever would wait for its work does it.
+  // If the system refuses the pool every thread, a thread that is about to wait runs the queued items itself.
   void standIn() {
     std::unique_lock guard(lock_);
     while (!total_ && !items_.empty()) {
@@ -169,7 +169,7 @@ class Pool {
     }
   }
 
-  // Items wait: puts one more thread to work while fewer than the processors run, else lets the watcher look.
+  // For when items are queued: wakes or starts one more thread if fewer run than there are CPUs, otherwise the watcher.
   void engage(std::unique_lock<std::mutex>& guard) {
     if (running_ < processors_ && !parked_.empty()) {
       Worker* w = parked_.back();
@@ -220,11 +220,11 @@ class Pool {
     }
   }
 
-  // Looks while items wait although as many threads run as there are processors. Those asleep wait for something that
-  // the pool can't see: it counts them out, so that others run.
+  // Runs while items are queued although enough threads work. Workers that are asleep must wait for something that the
+  // pool doesn't know of: the watcher stops counting them as running, so that others can start.
   void watch() {
     std::unique_lock guard(lock_);
-    int idle = 0;  // looks in a row at which nothing had begun
+    int idle = 0;  // looks in a row at which no item had begun
     for (;;) {
       while (items_.empty()) {
         watching_ = false;
@@ -255,9 +255,10 @@ class Pool {
   }
 
   const size_t processors_ = std::max<size_t>(2, processorCount());
-  // Where threads are few, the host and libraries that can't do without need some as well.
+  // If threads are limited, the application and other libraries need some, too.
   const size_t mostWorkers_ = std::clamp<size_t>(threadLimit() / 3, 1, 512);
-  // Where addresses are, the threads' heaps leave three quarters of them to pictures, unless work would stand still.
+  // If address space is limited, the heaps of the threads may take a quarter of it, as images need the rest. More
+  // threads only start if no work makes progress.
   const size_t usualWorkers_ =
       std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressSpaceLeft() / 4 / kThreadHeap));
   static constexpr int kPatience = 500;  // looks, of two milliseconds: a program may take half a second to compile

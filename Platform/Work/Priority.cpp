@@ -12,7 +12,7 @@
 namespace work {
 namespace {
 
-constinit std::atomic<int> working[3];  // by priority: threads, and what waits for one
+constinit std::atomic<int> working[3];  // by priority: threads at work, and queued items
 constinit thread_local Priority current = Priority::None;
 
 void count(Priority p, int change) {
@@ -46,7 +46,7 @@ void giveWay() {
                                    kBetweenLooks = microseconds(200);
   static thread_local steady_clock::time_point resumed;
   const int own = static_cast<int>(current == Priority::None ? Priority::Usual : current);
-  // Besides this thread.
+  // Whether all CPUs are taken by others, and some of these have a higher priority.
   const auto isCrowded = [own] {
     int before = 0;
     for (int p = 0; p < own; p++) before += working[p].load(std::memory_order_relaxed);
@@ -57,7 +57,7 @@ void giveWay() {
   const BlockingScope blocking;
   const auto now = steady_clock::now();
   const auto end = now + std::clamp(kPartOfTime * (now - resumed), kShortest, kLongest);
-  // Renders leave a processor free for moments between their passes.
+  // Renders leave a CPU free for moments between their passes, so a single free look isn't enough.
   for (int freeLooks = 0; freeLooks < kFreeLooks && steady_clock::now() < end;) {
     std::this_thread::sleep_for(kBetweenLooks);
     freeLooks = isCrowded() ? 0 : freeLooks + 1;

@@ -1,13 +1,14 @@
-// Whose work goes first where more threads want to work than there are processors.
+// Priorities of work, for when more threads want to run than there are CPUs.
 #pragma once
 #include <cstdint>
 
 namespace work {
 
-enum class Priority : int8_t { High, Usual, Low, None };  // None: outside of all scopes, as Usual, but nobody gives way
+// None is for threads outside of all scopes: they are treated as Usual, but no work gives way to them.
+enum class Priority : int8_t { High, Usual, Low, None };
 
-// What this thread does until the end of the scope has that priority, and so has what it hands to the pool. Inside
-// another scope the higher one of the two holds, since that work waits for this.
+// Until the end of the scope, this thread's work has that priority, and so has what it submits to the pool. Inside
+// another scope the higher one of both priorities applies, because the outer work waits for the inner.
 class PriorityScope {
  public:
   explicit PriorityScope(Priority);
@@ -23,8 +24,8 @@ class PriorityScope {
   const Priority outer_;
 };
 
-// Between two pieces of work: leaves the processors to work of a higher priority where there are too few for both. Not
-// for ever, since that work may be waiting for this.
+// Call this between two pieces of work. While there are too few CPUs for all, it waits for work of a higher priority,
+// but for 100 ms at most, since that work may be waiting for this.
 void giveWay();
 
 }  // namespace work

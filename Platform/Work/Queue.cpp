@@ -24,7 +24,7 @@ void Queue::submit(Item* i) {
   if (idle) schedule();
 }
 
-// Asks for a turn: of the pool, or as an item of the last target.
+// Schedules serve(): on the pool for a root queue, otherwise as an item of the root.
 void Queue::schedule() {
   Item* turn;
   retryAllocating([&] { turn = Item::of([self = shared_from_this()] { self->serve(); }); });
@@ -55,14 +55,14 @@ void Queue::serve() {
   if (!done) schedule();  // callers of sync first, then the rest
 }
 
-// Takes the lock of a root, or leaves word with its holder and gives the turn up.
+// Locks a root queue. If another thread holds the lock, false is returned, and that thread schedules another turn.
 bool Queue::claim() {
   if (running_.try_lock()) return true;
   owed_.store(true);
   std::atomic_thread_fence(std::memory_order_seq_cst);
   if (!running_.try_lock()) return false;
   if (owed_.exchange(false)) return true;
-  unlock();  // the holder found the word and asked for another turn
+  unlock();  // the holder has seen `owed_` and scheduled another turn
   return false;
 }
 

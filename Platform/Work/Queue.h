@@ -8,10 +8,11 @@
 
 namespace work {
 
-// Runs closures one at a time, in the order in which they came. Queues with the same last target exclude one another. A
-// queue lives on while it has work.
+// A serial queue: runs closures one at a time, in the order in which they were submitted. Queues whose targets lead to
+// the same queue exclude one another. A queue stays alive while it has work.
 //
-// An item may run on any thread, that of a waiting sync() included: what it needs of the thread, it sets and restores.
+// An item may run on any thread, also on one that waits in sync(). If it changes the thread's state, it must restore
+// it.
 class Queue : public std::enable_shared_from_this<Queue> {
   struct Private {};
 
@@ -30,21 +31,22 @@ class Queue : public std::enable_shared_from_this<Queue> {
   void async(const Group& group, F&& f) {
     submit(Item::of(group, std::forward<F>(f)));
   }
-  // Wakes no thread for it: who next calls sync() or async() sees to it.
+  // Queues the closure without waking a thread. It runs with the next sync() or async().
   template <class F>
   void later(F&& f) {
     std::lock_guard guard(lock_);
     items_.push(Item::of(std::forward<F>(f)));
   }
   // Runs the closure on this thread after everything queued before, and returns its result. From inside the queue, or
-  // one that excludes it, that would never return: the process stops with a message instead.
+  // one that excludes it, this would deadlock: the process stops with a message instead.
   template <class F>
   decltype(auto) sync(F&& f) {
     enter();
     Turn turn(*this);
     return f();
   }
-  // At once on this thread when the queue is idle, else as async: for tiny updates that wait for nothing.
+  // Runs the closure at once on this thread if the queue is idle, otherwise as async(). For tiny updates that don't
+  // wait.
   template <class F>
   void soon(F&& f) {
     if (!enterIfIdle()) return async(std::forward<F>(f));
@@ -86,9 +88,9 @@ class Queue : public std::enable_shared_from_this<Queue> {
   const std::shared_ptr<Queue> target_;
   Queue& root_;  // the last target; its lock covers every queue that ends there
 
-  // Of a root only.
+  // Only used in root queues.
   std::mutex running_;                // held while any of its queues runs
-  std::atomic<bool> owed_{false};     // its turn came while it was held: whoever unlocks gives it another
+  std::atomic<bool> owed_{false};     // a turn was refused while it was locked: unlock() schedules another
   std::atomic<uint32_t> waiting_{0};  // callers of sync
 
   mutable std::mutex lock_;  // guards what follows

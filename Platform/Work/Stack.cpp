@@ -59,9 +59,9 @@ bool runOnThread(size_t bytes, Call& call) {
   return started;
 }
 
-// On this thread, which leaves its own stack meanwhile.
+// Runs the call on this thread, but on another stack.
 void runHere(size_t bytes, Call& call) {
-  constexpr size_t kGuard = 64 << 10;  // whoever runs beyond the end meets it
+  constexpr size_t kGuard = 64 << 10;  // guard pages, where an overflow crashes
   void* memory = mmap(nullptr, bytes + kGuard, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (memory == MAP_FAILED) throw std::bad_alloc();
   uint8_t* const stack = static_cast<uint8_t*>(memory) + kGuard;

@@ -5,15 +5,16 @@
 
 namespace work {
 
-// Calls the function with a stack of so many bytes, on a thread of its own where one can be had, and returns once it is
-// done. What it throws is thrown here. std::bad_alloc when there is no memory for the stack.
+// Calls the function with a stack of that many bytes, on a new thread if the system grants one, and returns when it is
+// done. Exceptions of the function are thrown here. Throws std::bad_alloc if there is no memory for the stack.
 void callOnStack(size_t bytes, const std::function<void()>&);
 
-// Calls it here where so much of the stack is left, as on most threads. Servers give their own little.
+// The same, but calls the function directly if this thread's stack has that many bytes left. Most threads have, but
+// those of servers often have small stacks.
 void callWithStack(size_t bytes, const std::function<void()>&);
 
-// A huge number where the system doesn't tell; 0 on a stack that isn't the thread's own, such as a fiber's, as those
-// are mostly small.
+// Returns how many bytes are left on this thread's stack: a huge number if the system doesn't tell, and 0 on a stack
+// that isn't the thread's own, such as a fiber's, as those are mostly small.
 size_t stackLeft();
 
 }  // namespace work

@@ -22,9 +22,9 @@
 
 namespace work {
 
-// The one that starts a thread may have another priority than the rest of the process, for work of its own, and its
-// threads take that over: as the process's first thread has it, ours delay neither the host's others nor what these ask
-// of us. That of a first thread in real time is for itself. Some sandboxes end a process that sets what it has already.
+// Gives this thread the priority of the process's first thread. It would otherwise inherit that of the thread that
+// started it, which the application may have changed for work of its own. Real-time priorities aren't taken over. Some
+// sandboxes end a process that sets a value which it has already.
 static void takePriorityOfProcess() {
   const pid_t process = getpid();
   const int policy = sched_getscheduler(process), usual = getpriority(PRIO_PROCESS, process);

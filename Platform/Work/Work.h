@@ -1,4 +1,4 @@
-// Work queues and event sources, whole.
+// Includes the whole layer.
 #pragma once
 #include "Work/Events.h"
 #include "Work/ForEach.h"

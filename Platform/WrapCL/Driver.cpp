@@ -24,8 +24,8 @@ namespace {
 constinit Functions functions{};
 constexpr BWLog kLog("org.velorin", "opencl");
 
-// Drivers bring a compiler that takes over the signals of the process when they start. The host gets them back, with
-// the one by which drivers step over an integer division by zero, anywhere in the process. No kernel of ours does one.
+// Restores the application's signal handlers, as the compiler in OpenCL drivers replaces them when it starts. That also
+// removes the handler by which drivers skip integer divisions by zero, which our kernels never do.
 class HostSignals {
  public:
   HostSignals() {
@@ -40,10 +40,10 @@ class HostSignals {
   struct sigaction actions_[kCount] = {};
 };
 
-// Without these the driver ends the process: what it asks the system about processors and memory,
+// Whether the system describes its CPUs and caches. The driver would end the process without that.
 bool hasTopology() { return access("/sys/devices/system/cpu/cpu0/topology", F_OK) == 0; }
 
-// and what it links each kernel with.
+// Whether there is a linker, which the driver runs for each kernel. It would end the process without one.
 bool hasLinker() {
   const char* path = std::getenv("PATH");
   std::istringstream folders(path ? path : "");
@@ -67,7 +67,7 @@ std::string privateFolder() {
   return isOurs ? folder : "";
 }
 
-// Where a common driver keeps what it has compiled. Empty when there is no safe place.
+// The folder in which a common driver stores compiled programs. Empty when there is no safe place.
 std::filesystem::path programsFolder() {
   for (const auto& [variable, rest] :
        {std::pair{"POCL_CACHE_DIR", ""}, {"XDG_CACHE_HOME", "pocl"}, {"HOME", ".cache/pocl"}})
@@ -85,7 +85,7 @@ bool loadFunctions() {
   return all;
 }
 
-// A limit that the device doesn't tell keeps its value.
+// Reads a property of the device. If the device doesn't know it, `value` stays as it is.
 template <class T>
 void valueForDevice(cl_device_id device, cl_device_info name, T& value) {
   T told{};
@@ -140,15 +140,16 @@ void cl_error(const char* text, const void*, size_t, void*) {
   kLog.log(BWLog::Error, "** OpenCL Error Notification: %{public}s **\n", text);
 }
 
-// What the driver reads. It sets the second itself, but setenv() frees the list that other threads of the host may be
-// searching, unless the name is there. So a new list has both, and the old one stays as it was.
+// Sets environment variables for the driver. It sets HWLOC_PLUGINS_PATH itself unless that exists, but setenv() may
+// free the list of variables while other threads of the application search it. So a new list replaces the old one,
+// which stays as it was.
 void prepareEnvironment() {
-  // Without a home it would run programs from a folder that any user of the machine can fill.
+  // Without a home folder, the driver would run programs from a folder that every user of the machine can write to.
   static const std::string programs =
       isSet("XDG_CACHE_HOME") || isSet("HOME") ? "" : "POCL_CACHE_DIR=" + privateFolder();
   static const std::pair<const char*, const char*> kSettings[] = {
       {"POCL_CACHE_DIR", programs.c_str()},
-      {"POCL_WORK_GROUP_SPECIALIZATION", "POCL_WORK_GROUP_SPECIALIZATION=0"},  // else each new width compiles anew
+      {"POCL_WORK_GROUP_SPECIALIZATION", "POCL_WORK_GROUP_SPECIALIZATION=0"},  // otherwise each new width compiles anew
       {"HWLOC_PLUGINS_PATH", "HWLOC_PLUGINS_PATH=/dev/null"}};
   [[maybe_unused]] static const auto* const list = [] {
     auto* const all = new std::vector<char*>;

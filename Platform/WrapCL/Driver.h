@@ -1,4 +1,4 @@
-// The machine's OpenCL, opened when the device is first asked for: nobody else loads it, and it need not be installed.
+// The machine's OpenCL driver, which is loaded when the device is first asked for. It needn't be installed.
 #pragma once
 #define CL_TARGET_OPENCL_VERSION 120
 #include <CL/cl.h>
@@ -31,7 +31,7 @@ extern const Functions& cl;
 
 using DriverGuard = BWExitGuard<class OpenCL>;
 
-// Leaves objects alone once exit() has ended the driver.
+// Releases OpenCL objects, unless exit() has ended the driver.
 struct Release {
   void operator()(cl_command_queue o) const { give(o, cl.ReleaseCommandQueue); }
   void operator()(cl_mem o) const { give(o, cl.ReleaseMemObject); }
@@ -55,26 +55,27 @@ struct Format {
   auto operator<=>(const Format&) const = default;
 };
 
-// The processor as a device, with the one OpenCL context of the process.
+// The CPU as an OpenCL device, with the only OpenCL context of the process.
 struct Device {
   cl_device_id id = nullptr;
   cl_context context = nullptr;
 
-  // Its limits; these stand where it doesn't tell.
+  // Its limits. These values apply if the device doesn't tell.
   size_t imageSide = 0, parameterBytes = 256, groupWidth = 1;
   cl_uint readImages = 128, constantArguments = 8;
   cl_ulong allocationBytes = 0;
 
-  // The format in which kernels can use such pixels in that way, CL_MEM_READ_ONLY and its like: the same, its twin with
-  // a padded order, or none.
+  // The image format that kernels can use for such pixels with that access (CL_MEM_READ_ONLY and the like): the same
+  // one, its twin with padded channels, or none.
   Format actualFormat(Format, cl_mem_flags access) const;
   std::set<Format> readable, writable;
 };
 
-// From the first driver that has one. Null without any, and in a child of fork(), which lacks the driver's threads.
+// The CPU device of the first driver that has one. Null if there is none, and in a child of fork(), which lacks the
+// driver's threads.
 const Device* cpuDevice();
 
-// Whether the disk has room for what a driver compiles. One that can't write it ends the process.
+// Whether the disk has room for compiled programs. A driver that can't write them ends the process.
 bool hasRoomForPrograms();
 
 }  // namespace wrapcl

@@ -10,7 +10,7 @@ namespace {
 
 size_t bytesPerChannel(Format f) { return f.type == CL_UNORM_INT8 ? 1 : f.type == CL_FLOAT ? 4 : 2; }
 
-// The format of the image that shows such pixels.
+// The image format for such pixels. Formats with one or two channels may become RGBA.
 Format shownAs(const Device& device, Format f, cl_mem_flags access) {
   if (const Format same = device.actualFormat(f, access)) return same;
   return f.order == CL_R || f.order == CL_RG ? device.actualFormat({CL_RGBA, f.type}, access) : Format{};
@@ -20,7 +20,7 @@ uint32_t bitsOfOne(Format f) {
   return f.type == CL_FLOAT ? std::bit_cast<uint32_t>(1.f) : f.type == CL_HALF_FLOAT ? kPixwayHalfOne : 0xffff;
 }
 
-// The first so many bytes of each pixel of a row.
+// Copies the first kBytes of each pixel of a row.
 template <size_t kBytes>
 void copyChannels(const uint8_t* from, size_t fromStep, uint8_t* to, size_t toStep, size_t count) {
   for (size_t i = 0; i < count; ++i) std::memcpy(to + i * toStep, from + i * fromStep, kBytes);
@@ -52,7 +52,7 @@ Image::Image(const Device& device, const Pixels& p, cl_mem_flags access) : pixel
     return owner.get();
   };
   const size_t given = bytesPerPixel(p.format), pixel = bytesPerPixel(shown);
-  if (!pixels_.first) {  // now, so that a lack of it is known before a kernel is to write there
+  if (!pixels_.first) {  // now, so that a lack of memory is known before a kernel runs
     pixels_.first = allocated(own_, given);
     pixels_.rowBytes = p.width * given;
   }

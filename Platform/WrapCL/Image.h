@@ -1,4 +1,4 @@
-// Pictures for kernels. The device is the processor, so it reads and writes the memory of others where it is.
+// Images for OpenCL kernels. The device is the CPU, so kernels can read and write existing memory in place.
 #pragma once
 #include <cstdint>
 #include <cstdlib>
@@ -15,21 +15,21 @@ struct Pixels {
 
 class Image {
  public:
-  // Whether there can be one over such pixels: in a format of the device's, or in one with red or red and green only.
+  // Whether an image can be made of such pixels. Formats with one or two channels can be converted to RGBA.
   static bool canShow(const Device&, Format, cl_mem_flags access);
 
   Image() = default;
-  // In memory of its own where the pixels have no address. Otherwise they must stay until no kernel uses the image.
+  // Allocates memory if the pixels have no address. Otherwise they must stay valid until no kernel uses the image.
   Image(const Device&, const Pixels&, cl_mem_flags access);
 
-  // What kernels write, or the pixels where they only read; null when it could not be made.
+  // The image that kernels write to, or a buffer with the pixels if they only read them. Null after an error.
   cl_mem handle() const { return error_ ? nullptr : image_ ? image_.get() : memory_.get(); }
   cl_mem memory() const { return memory_.get(); }  // the pixels themselves, for kernels that read them
   cl_int error() const { return error_; }
   const Pixels& pixels() const { return pixels_; }
 
-  // Where the device lacks the pixels' format, or they are not aligned as it needs them, kernels write a copy, perhaps
-  // widened to (r, g, 0, 1). These two bring rows from one to the other while no kernel runs; else they do nothing.
+  // If the device doesn't support the pixels' format or their alignment, kernels write to a copy, which may be widened
+  // to (r, g, 0, 1). load() and store() copy rows to and from it, while no kernel runs. Without a copy they do nothing.
   bool isCopy() const { return static_cast<bool>(copy_); }
   void load() const;
   void store(size_t firstRow, size_t rows) const;

@@ -29,8 +29,8 @@ struct GLCommands {
 #undef WRAPGL_COMMAND
 };
 
-// How OpenGL names pixels: as a texture stores them, as they lie in memory, and which of their channels programs read
-// as red, green, blue and alpha. The first three are 0 for those that it doesn't have.
+// OpenGL's names of a pixel format, in textures and in memory, and the channels that shaders read as red, green, blue
+// and alpha. The first three are 0 for formats that OpenGL doesn't have.
 struct GLFormatInfo {
   GLenum internalFormat = 0, format = 0, type = 0;
   std::array<GLint, 4> swizzle{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
@@ -38,12 +38,12 @@ struct GLFormatInfo {
   bool operator==(const GLFormatInfo&) const = default;
 };
 
-// Whether programs read a texture of this internal format as the light that its samples stand for.
+// Whether shaders read linear values from a texture of this internal format, which stores sRGB.
 constexpr bool is_srgb(GLenum internalFormat) {
   return internalFormat >= GL_SRGB && internalFormat <= GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT;
 }
 
-// The rows of the wrapper's table of those.
+// The rows of the wrapper's table of GLFormatInfo.
 enum class GLFormatIndex : uint32_t {
   None,
   BGRA8,

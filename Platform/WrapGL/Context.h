@@ -1,5 +1,5 @@
-// OpenGL contexts, as clients hand them to the library. They are those of EGL, for desktop OpenGL. The library doesn't
-// link with either: it opens a wrapper when the first of these functions is called.
+// OpenGL contexts that applications pass to the library: those of EGL, for desktop OpenGL. The library links with
+// neither, but loads a module when the first of these functions is called.
 #pragma once
 #include "Basework/Object.h"
 
@@ -31,7 +31,7 @@ class LXLPixelFormat : public BWObject {
   const int32_t configID_ = 0;
 };
 
-// The context that is current on this thread, with its display and surfaces; nil when there is none. They stay the
-// caller's, and outlive all that is made with them.
+// Returns the context that is current on this thread, with its display and surfaces, or nil. They stay the
+// application's, and must outlive everything that is made with them.
 Ref<LXLContext> LXLGetCurrentContext();
 Ref<LXLPixelFormat> LXLGetPixelFormat(const Ref<LXLContext>&);  // nil for a context that was made without one

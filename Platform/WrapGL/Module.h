@@ -7,7 +7,7 @@ namespace wrapgl {
 
 struct Context;
 
-// What is current on a thread, in EGL's handles.
+// The context that is current on a thread, with its display and surfaces, as EGL's handles.
 struct Binding {
   void *display = nullptr, *context = nullptr, *draw = nullptr, *read = nullptr;
 };
@@ -22,7 +22,7 @@ BW_EXPORT bool wrapGLIsAccelerated();
 BW_EXPORT wrapgl::Context* wrapGetCurrentContext();
 // Begins an operation and notes what was current before it; null when the context can't become current.
 BW_EXPORT const GLCommands* wrapGetMacroContext(wrapgl::Context*, wrapgl::Binding* before);
-// Ends it.
+// Ends the operation, and makes current what was so before.
 BW_EXPORT void wrapSetCurrentContext(wrapgl::Context* ending, const wrapgl::Binding* before);
 BW_EXPORT void wrapGetFormatInfo(GLFormatIndex, GLFormatInfo*);
 BW_EXPORT wrapgl::Context* wrapLXLContextCreate(const wrapgl::Context* share, int32_t configID);

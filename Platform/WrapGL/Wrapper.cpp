@@ -57,7 +57,7 @@ const EntryPoints* wrapper() {
                        });
 }
 
-// Construct one for each call.
+// Gives access to the module during a single call, in which exit() doesn't end the driver. Construct one for each call.
 class Wrapper {
  public:
   explicit operator bool() const { return entries_ && guard_; }
@@ -135,7 +135,7 @@ Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, con
 MacroContext::MacroContext(const LXLContext& context)
     : context_(context.handle()),
       commands_(context_ && guard_ ? wrapper()->GetMacroContext(context_, &before_) : nullptr) {
-  if (!commands_ && guard_)  // then objects are only released
+  if (!commands_ && guard_)  // no message at exit, when objects are only released
     kLog.log(BWLog::Error, "Unable to get macro state for the GLContext: %{public}p.\n",
              static_cast<const void*>(&context));
 }
@@ -151,7 +151,7 @@ GLint MacroContext::integer(GLenum name) const {
 }
 
 bool MacroContext::hadError() const {
-  constexpr int kKindsOfError = 8;  // a context that was lost tells so for ever
+  constexpr int kKindsOfError = 8;  // a lost context reports errors for ever
   int count = 0;
   while (count < kKindsOfError && commands_->GetError() != GL_NO_ERROR) ++count;
   return count;

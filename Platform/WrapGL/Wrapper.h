@@ -1,4 +1,4 @@
-// The library's way to OpenGL. Without the wrapper, or without a driver, nothing is usable and no context is made.
+// The library's access to OpenGL, by the module libWrapGL.so. Without that or a driver, no context can be made.
 #pragma once
 #include <vector>
 
@@ -9,7 +9,7 @@
 using OpenGLGuard = BWExitGuard<class OpenGL>;
 
 bool VLGLIsUsable();       // there is a driver for OpenGL 3.3 that needs no window
-bool VLGLIsAccelerated();  // and it doesn't draw with the processor
+bool VLGLIsAccelerated();  // and it renders on a GPU
 GLFormatInfo VLGLGetFormatInfo(GLFormatIndex);
 
 // A context without a framebuffer. One that shares objects with another is made on that one's display.
@@ -21,10 +21,10 @@ uint32_t VLLXLContextGetTextureMemoryMegabytes(const LXLContext&);  // 0 when th
 std::vector<uint32_t> VLLXLOfflineGPUs();
 Ref<LXLContext> VLLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, const Ref<LXLContext>& share);
 
-// One operation on a context, which is current on this thread for so long: `if (const MacroContext gl(c); gl)
-// gl->Finish();`. Then what was current before is so again. Operations nest, and those of other threads wait, so one
-// holds nothing but OpenGL commands. False, with a message in the log, when the context is current on another thread or
-// is gone, in a child of fork(), and when the process ends.
+// Makes a context current on this thread for one operation: `if (const MacroContext gl(c); gl) gl->Finish();`. The
+// destructor restores the context that was current before. Operations can be nested. Other threads wait for the
+// context, so do nothing but call OpenGL meanwhile. False in a child of fork(), or if the context is lost or current on
+// another thread, with a message in the log; and when the process exits.
 class MacroContext {
  public:
   explicit MacroContext(const LXLContext&);
@@ -35,7 +35,7 @@ class MacroContext {
   explicit operator bool() const { return commands_; }
   const GLCommands* operator->() const { return commands_; }
   GLint integer(GLenum name) const;
-  bool hadError() const;  // since this was last asked; never of a client's context, whose errors are the client's
+  bool hadError() const;  // since the last call; not for applications' contexts, as it clears their errors
 
  private:
   const OpenGLGuard guard_;

@@ -1,16 +1,15 @@
-// Two sheets, one turned and seen through the other, in picture.png.
+// Opens photo.jpg, gives it a sepia tone, and saves it as sepia.jpg.
 #include <Velorin/Velorin.h>
 
-int main() {
-  auto sheet = VLImage::yellowImage()->imageByCroppingToRect({0, 0, 300, 200});
-  auto turned = VLImage::cyanImage()
-                    ->imageByCroppingToRect({60, 0, 300, 200})
-                    ->imageByApplyingTransform(LXAffineTransformMakeRotation(0.3))
-                    ->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 6}});
-  auto picture = VLBlendKernel::multiply()->applyWithForeground(turned, sheet);
+#include <cstdio>
 
-  auto context = VLContext::context();  // nothing was computed until here
-  bool written = context->writePNGRepresentationOfImage(picture, BWURL::fileURLWithPath("picture.png"), kVLFormatRGBA8,
-                                                        LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
-  return written ? 0 : 1;
+int main() {
+  auto photo = VLImage::imageWithContentsOfFile("photo.jpg", {{kVLImageApplyOrientationProperty, true}});
+  if (!photo) return std::fprintf(stderr, "photo.jpg can't be read.\n"), 1;
+  auto sepia = photo->imageByApplyingFilter("VLSepiaTone", {{"inputIntensity", 0.6}});  // computes nothing yet
+
+  auto context = VLContext::context();
+  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
+  bool saved = context->writeJPEGRepresentationOfImage(sepia, BWURL::fileURLWithPath("sepia.jpg"), sRGB);
+  return saved ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-// The code of the plug-in.
+// The code of the plug-in: a filter class and the principal class.
 #include <Velorin/Velorin.h>
 
 class Mirrored final : public VLFilter {

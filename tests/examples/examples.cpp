@@ -252,7 +252,8 @@ TEST_F(Example, recipes) {
   const auto lying = photo->imageByCroppingToRect({0, 0, 512, 256});
   ASSERT_TRUE(VLContext::_singletonContext()->writeJPEGRepresentationOfImage(
       lying->imageBySettingProperties(Ref<BWDictionary>{{"Orientation", 6}, {"{GPS}", place}}),
-      BWURL::fileURLWithPath(folder / "photo.jpg"), LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3)));
+      BWURL::fileURLWithPath(folder / "photo.jpg"), LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3),
+      {{kLXImageDestinationEmbedThumbnail, true}}));
   write("logo.png", VLImage::whiteImage()->imageByCroppingToRect({0, 0, 50, 50}));
   const auto mask = VLImage::whiteImage()->imageByCroppingToRect(left)->imageByCompositingOverImage(
       VLImage::blackImage()->imageByCroppingToRect(all));
@@ -268,6 +269,8 @@ TEST_F(Example, recipes) {
   };
   expectPart("thumbnail.jpg", {0, 0, 160, 320},
              upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.625}}), 4);
+  expectPart("quick.jpg", {0, 0, 50, 100},
+             upright->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 100 / 512.0}}), 6);
   const auto square = upright->imageByApplyingFilter(
       "VLStretchCrop", {{"inputSize", VLVector::vectorWithX(100, 100)}, {"inputCropAmount", 1}});
   expectPart("sheet.jpg", {10, 120, 100, 100}, square->imageByApplyingTransform({1, 0, 0, 1, 10, 120}), 6);
@@ -298,6 +301,9 @@ TEST_F(Example, recipes) {
   expectPart("soft.jpg", {136, 0, 16, 512}, VLImage::whiteImage(), 1);
   expectPart("rounded.jpg", {0, 0, 6, 6}, VLImage::whiteImage());
   expectPart("rounded.jpg", {60, 0, 100, 512}, upright);
+  expectPart("painted.jpg", {2, 92, 36, 16}, VLImage::redImage());
+  expectPart("painted.jpg", {48, 0, 200, 512}, upright);
+  expectPart("undone.jpg", {0, 0, 256, 512}, upright);
   const LXRect redStripe{236, 490, 16, 16}, blueBadge{110, 332, 25, 25};
   expectPart("red.jpg", redStripe, upright);
   expectPart("red.jpg", blueBadge, upright->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0}}), 6);
@@ -316,7 +322,7 @@ TEST_F(Example, recipes) {
   expectPart("product.jpg", {124, 252, 8, 8}, VLImage::imageWithColor(VLColor::colorWithRed(0.96, 0.96, 0.96)), 6);
   expectPart("spotless.jpg", {108, 236, 40, 40}, VLImage::imageWithColor(VLColor::colorWithRed(0.9, 0.4, 0.1)));
   expectPart("frame.jpg", {0, 0, 640, 480}, VLImage::redImage());
-  expectPart("film.jpg", {0, 0, 640, 480}, VLImage::redImage()->imageByApplyingFilter("VLSepiaTone"));
+  expectPart("video.jpg", {0, 0, 640, 480}, VLImage::redImage()->imageByApplyingFilter("VLSepiaTone"));
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
   for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);
   const auto cut = photoOf(upright->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}}));

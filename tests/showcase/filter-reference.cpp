@@ -28,156 +28,154 @@ constexpr const char* kKinds[] = {
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
     {"resize it to a width and a height, stretched",
-     "VLLanczosScaleTransform, with the factor for the height as its `inputScale`, and that for the width divided by "
-     "it as its "
-     "`inputAspectRatio`"},
-    {"shrink it to the mean of the pixels that each new one covers (area)",
-     "`imageByApplyingTransform`, to a half, a quarter, an eighth and so on, of a clamped picture that is cropped to "
-     "whole pixels afterwards; for other sizes, of one that VLLanczosScaleTransform has made four or eight times as "
-     "large as the new one"},
+     "VLLanczosScaleTransform. Its `inputScale` is the factor of the height, and its `inputAspectRatio` the factor of "
+     "the width divided by that"},
+    {"shrink it by averaging areas (box filter)",
+     "`imageByApplyingTransform` with a scale of 1/2, 1/4, 1/8 and so on, of a clamped image; then crop to whole "
+     "pixels. For other sizes, first use VLLanczosScaleTransform to make it four or eight times as large as the "
+     "result"},
     {"enlarge (upscale)", "VLLanczosScaleTransform, or VLBicubicScaleTransform"},
     {"enlarge pixel art", "`imageBySamplingNearest()`, then `imageByApplyingTransform`"},
     {"crop, or fill a frame of other proportions",
-     "VLCrop; VLStretchCrop with an `inputCropAmount` of 1, as with less it stretches the sides"},
+     "VLCrop; VLStretchCrop with an `inputCropAmount` of 1, because smaller values stretch the sides"},
     {"crop to what matters (smart crop)",
      "VLCrop, around the faces that [detectors](features.md#detectors) find, or where VLSaliencyMapFilter is red"},
     {"trim empty borders",
-     "VLCrop to what VLAreaBoundsRed finds, in parts of the size: for clear ones in the picture's alpha, by "
-     "VLColorMatrix with "
-     "(0, 0, 0, 1) as its `inputRVector`, for others in the VLColorThreshold at 0.01 of the VLMaximumComponent of the "
-     "VLColorAbsoluteDifference from a picture of their colour"},
+     "VLCrop to the rectangle that VLAreaBoundsRed finds, which is in parts of the image's size. It looks at the red "
+     "channel, so give it a mask. For transparent borders, copy alpha into red by VLColorMatrix with the "
+     "`inputRVector` (0, 0, 0, 1). For coloured borders, apply VLColorAbsoluteDifference from an image of that colour, "
+     "then VLMaximumComponent, then VLColorThreshold at 0.01"},
     {"round the corners, or make a round avatar",
      "VLRoundedRectangleGenerator as the background of VLSourceInCompositing; [recipe](recipes.md#round-corners)"},
     {"fade its edges out (feather)", "VLBlurredRectangleGenerator as the background of VLSourceInCompositing"},
-    {"show it in letters or another shape", "VLSourceInCompositing, with a picture of the shape as its background"},
+    {"show it in letters or another shape", "VLSourceInCompositing, with an image of the shape as its background"},
     {"add a margin or black bars",
      "`imageByCompositingOverImage`, over white or black that is cropped to the new size"},
-    {"turn, move or mirror",
-     "VLAffineTransform; `imageByApplyingOrientation(6)` turns it clockwise, 8 the other way, 3 upside down, 2 mirrors "
-     "it. What was cropped is moved to the origin before that"},
+    {"rotate, move or mirror",
+     "VLAffineTransform; `imageByApplyingOrientation` with 6 (clockwise), 8 (anticlockwise), 3 (upside down) or 2 "
+     "(mirrored). If the image was cropped, move it to the origin first"},
     {"reflect it in water",
      "VLMirror with an `inputAngle` of `M_PI / 2` and an `inputPoint` on the waterline, as (0, 0) at the lower edge"},
     {"level a tilted horizon", "VLStraightenFilter"},
     {"straighten lines that a wide lens has bent (barrel distortion)",
-     "a [warp kernel](kernels.md#the-four-kinds) that answers `c + d * (1.0 - 0.1 * dot(d, d) / (r * r))`, where `d` "
-     "is "
-     "`destCoord() - c`, `c` the centre and `r` half the width"},
+     "a [warp kernel](kernels.md#the-four-kinds) that returns `c + d * (1.0 - 0.1 * dot(d, d) / (r * r))`, where `d` "
+     "is `destCoord() - c`, `c` the centre and `r` half the width"},
     {"straighten a photographed page or house", "VLPerspectiveCorrection, VLKeystoneCorrectionCombined"},
     {"hang it on a photographed wall, or show it on a screen", "VLPerspectiveTransform, over the photo"},
-    {"lay a scanned page straight (deskew)",
-     "the slope of its lines of text; [recipe](recipes.md#a-page-from-a-scanner)"},
+    {"straighten a scanned page (deskew)",
+     "[recipe](recipes.md#a-page-from-a-scanner), which measures the slope of its lines of text"},
     {"clean up a scanned page", "VLDocumentEnhancer"},
     {"make it brighter or darker", "VLExposureAdjust"},
     {"darken the sky (graduated filter)",
      "VLSmoothLinearGradient from white to gray, laid over the photo with VLMultiplyBlendMode"},
     {"make the sky bluer",
-     "VLSkyAndGrassAdjust with an `inputSkyAmount` below 0; as the [new background](recipes.md#a-new-background) it "
-     "leaves people as they are"},
+     "VLSkyAndGrassAdjust with a negative `inputSkyAmount`. To leave people unchanged, use the result as their [new "
+     "background](recipes.md#a-new-background)"},
     {"change contrast or saturation",
-     "VLColorControls, for contrast between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or middle tones get "
-     "darker; VLVibrance"},
+     "VLColorControls, VLVibrance. For contrast apply VLLinearToSRGBToneCurve before it and VLSRGBToneCurveToLinear "
+     "after it, or middle tones get darker"},
     {"set the black and the white point (levels)",
-     "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, the two points as its domain, such as 0.1 and 0.9, "
-     "and sRGB as its space"},
+     "VLColorCurves with the floats 0, 0, 0, 1, 1, 1 as its data, sRGB as its space, and the two points as its domain, "
+     "such as 0.1 and 0.9"},
     {"stretch the contrast (auto levels, normalize), or bring back a faded print",
      "VLAreaMinMaxNormalize with the photo's extent as its `inputExtent`, between VLLinearToSRGBToneCurve and "
-     "VLSRGBToneCurveToLinear; VLContrastEnhancer does more, and cuts off the darkest and the brightest parts"},
+     "VLSRGBToneCurveToLinear. VLContrastEnhancer does more, and clips the darkest and the brightest parts"},
     {"equalize the histogram", "[recipe](recipes.md#an-even-histogram)"},
     {"separate, swap or mix channels", "VLColorMatrix"},
     {"change the hue, or only that of a shirt or a car (recolour)",
-     "VLHueAdjust, SKFHueSaturationFilter; for what is red apply it twice, from 5.8 with an `inputAngleWidth` of 0.2 "
-     "and "
-     "from 0 with one of 0.1, since a range ends at red. A [kernel](recipes.md#a-single-colour) makes softer edges"},
+     "VLHueAdjust; SKFHueSaturationFilter for a range of hues. Red lies at both ends of the range, so apply the filter "
+     "twice: from 5.8 with an `inputAngleWidth` of 0.2, and from 0 with 0.1. A [kernel](recipes.md#a-single-colour) "
+     "makes softer edges"},
     {"lighten shadows, darken highlights", "VLHighlightShadowAdjust"},
     {"make it warmer or cooler, correct the white balance",
      "VLTemperatureAndTint; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
     {"bend tone curves", "VLToneCurve, VLColorCurves"},
     {"apply a look-up table (LUT)",
-     "VLColorCubeWithColorSpace. For a `.cube` file its data are the file's rows as floats, each with a 1 behind it, "
-     "and its "
-     "space is mostly sRGB"},
+     "VLColorCubeWithColorSpace. For a `.cube` file, its data are the rows of the file as floats, with a 1 after each "
+     "row; its space is mostly sRGB"},
     {"tone map high dynamic range", "VLToneMapHeadroom; [recipe](recipes.md#white-balance-and-high-dynamic-range)"},
     {"let the library improve a photo", "[`autoAdjustmentFilters`](features.md#enhancement)"},
     {"make it grayscale, or black and white", "VLPhotoEffectTonal, VLPhotoEffectNoir, VLSmartBlackAndWhite"},
     {"make it vintage", "VLSepiaTone, VLPhotoEffectInstant, VLPhotoEffectTransfer, VLPhotoGrain"},
-    {"keep a look for other photos (preset)", "an [archive](extending.md#a-filter) of its filters"},
+    {"keep a look for other photos (preset)", "an [archive](extending.md#documents) of its filters"},
     {"keep edits in the photo's own file, to undo them later",
-     "[XMP](extending.md#a-filter) of the filters, among the photo's [metadata](images.md#metadata)"},
+     "[XMP](extending.md#edits-in-the-photos-own-file) of the filters, in the photo's metadata"},
     {"tint it, or print it in two colours (duotone)", "VLColorMonochrome, VLFalseColor"},
     {"keep one colour in a gray photo", "[recipe](recipes.md#a-single-colour)"},
     {"remove a green screen (chroma key)", "[recipe](recipes.md#a-green-screen)"},
     {"darken the corners (vignette)", "VLVignette"},
     {"invert it, or make a negative",
-     "VLColorInvert, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or it gets pale"},
+     "VLColorInvert, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear, or the result gets pale"},
     {"reduce the colours, or threshold",
-     "VLColorPosterize, VLPalettize; VLColorThreshold, for black and white of a gray picture. Between "
-     "VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear the first and the last keep more of what is dark"},
+     "VLColorPosterize, VLPalettize; VLColorThreshold makes a gray image black and white. Apply VLColorPosterize and "
+     "VLColorThreshold between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear to keep more of the dark parts"},
     {"keep a gradient or an edited sky free of bands (dither)",
      "VLDither with an `inputIntensity` of 0.01, between VLLinearToSRGBToneCurve and VLSRGBToneCurveToLinear"},
     {"blur", "VLGaussianBlur, VLBoxBlur, VLMotionBlur, VLZoomBlur, VLBokehBlur"},
     {"make it a miniature (tilt-shift)", "VLDepthOfField"},
-    {"blur what lies behind a person (portrait)", "[portraits](features.md#portraits)"},
+    {"blur the background of a person (portrait)", "[portraits](features.md#portraits)"},
     {"sharpen", "VLUnsharpMask, VLSharpenLuminance"},
     {"add clarity (local contrast)", "VLLocalContrast"},
     {"dehaze", "VLContrastEnhancer with `inputLocal`"},
     {"smooth skin", "VLCheapBilateral"},
     {"denoise",
-     "VLCheapBilateral; [recipe](recipes.md#less-noise). VLMedianFilter for specks. VLNoiseReduction sharpens as well, "
-     "and takes fine detail away"},
+     "VLCheapBilateral; [recipe](recipes.md#less-noise). VLMedianFilter removes specks. VLNoiseReduction sharpens as "
+     "well, and removes fine detail"},
     {"let lights glow", "VLBloom"},
     {"add a sun or a lens flare", "VLSunbeamsGenerator, VLStarShineGenerator, VLLenticularHaloGenerator"},
     {"pixelate (mosaic), or hide a face or a number plate",
-     "VLPixellate, cropped and laid over the photo; [detectors](features.md#detectors) find the face. It is hidden by "
-     "an "
-     "`inputScale` of a fifth of its width, a number plate by half of its height; smaller squares leave them readable"},
+     "VLPixellate, cropped and composited over the photo; [detectors](features.md#detectors) find the face. Use an "
+     "`inputScale` of a fifth of a face's width, or half of a number plate's height. Smaller squares leave them "
+     "readable"},
     {"make a sketch, a cartoon (comic) or a painting",
-     "VLLineOverlay over white, for faces a blurred copy laid over the gray photo with VLDivideBlendMode; "
-     "VLComicEffect, VLPointillize, VLCrystallize"},
+     "VLLineOverlay over white; VLComicEffect, VLPointillize, VLCrystallize. For a sketch of a face, lay a blurred "
+     "copy over the gray photo with VLDivideBlendMode"},
     {"emboss it (relief)",
-     "VLConvolutionRGB3X3 of a gray picture, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
-    {"compare two pictures",
-     "VLLabDeltaE, which is white wherever a difference can be seen; VLDifferenceBlendMode, which is the brighter the "
-     "more they differ. `imageBySettingAlphaOneInExtent` makes the result opaque"},
+     "VLConvolutionRGB3X3 of a gray image, with the weights 1, 1, 0, 1, 0, -1, 0, -1, -1 and a bias of 0.2"},
+    {"compare two images",
+     "VLLabDeltaE, which is white where the difference is visible; VLDifferenceBlendMode, which is brighter where they "
+     "differ more. `imageBySettingAlphaOneInExtent` makes the result opaque"},
     {"draw a heat map",
-     "VLColorMap, VLThermal, both after VLLinearToSRGBToneCurve, or all dark tones get nearly the same colour; "
-     "VLSingleChannelColorMap of measurements"},
+     "VLColorMap or VLThermal, after VLLinearToSRGBToneCurve, or all dark tones get nearly the same colour; "
+     "VLSingleChannelColorMap for measurements"},
     {"print it in dots (halftone)", "VLCMYKHalftone, VLDotScreen"},
     {"find edges", "VLCannyEdgeDetector, VLSobelGradients"},
     {"thicken or thin light shapes (dilate, erode)",
-     "VLMorphologyMaximum, VLMorphologyMinimum; the one after the other closes gaps or removes specks"},
-    {"find a small picture in a larger one (template matching)",
-     "a [general kernel](kernels.md#the-four-kinds) with the mean square of their differences, which is least there"},
+     "VLMorphologyMaximum, VLMorphologyMinimum. Maximum, then minimum closes gaps; the other way round removes specks"},
+    {"find a small image in a larger one (template matching)",
+     "a [general kernel](kernels.md#the-four-kinds) that computes the mean square of their differences, which is "
+     "smallest there"},
     {"bulge (fisheye), pinch or twirl", "VLBumpDistortion, VLPinchDistortion, VLTwirlDistortion"},
     {"repeat it as tiles or in a kaleidoscope", "VLSimpleTile, VLKaleidoscope"},
     {"write a caption",
-     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), which breaks long "
-     "texts into lines. A font file of your own is made known by fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
-    {"write around a circle", "VLCircularWrap bends a picture of the text"},
+     "VLTextImageGenerator, VLAttributedTextImageGenerator; [recipe](recipes.md#a-caption), which breaks long texts "
+     "into lines. To use a font file of your own, call fontconfig's `FcConfigAppFontAddFile(nullptr, path)`"},
+    {"write around a circle", "VLCircularWrap, which bends an image of the text"},
     {"lay a watermark or a logo over it", "VLSourceOverCompositing, VLOpacity; [recipe](recipes.md#a-watermark)"},
     {"make a collage or a contact sheet",
      "`imageByApplyingTransform` and `imageByCompositingOverImage`; [recipe](recipes.md#a-contact-sheet)"},
     {"blend as layers do, or make a double exposure",
      "VLMultiplyBlendMode, VLScreenBlendMode, VLOverlayBlendMode, VLSoftLightBlendMode"},
-    {"join shots of one scene",
-     "VLLightenBlendMode for star trails; for less noise, VLAdditionCompositing of all, then VLExposureAdjust by −log2 "
-     "of "
-     "their number; to remove passers-by, a [kernel](kernels.md#the-four-kinds) with the median"},
+    {"combine shots of one scene",
+     "VLLightenBlendMode for star trails. For less noise, add all by VLAdditionCompositing, then apply "
+     "VLExposureAdjust with −log2 of their number. To remove passers-by, compute the median in a "
+     "[kernel](kernels.md#the-four-kinds)"},
     {"merge a bracket of exposures (HDR)",
-     "a [kernel](kernels.md#the-four-kinds) that begins with the darkest shot's `c = s.rgb / t`, where `t` is the "
-     "exposure, 1 for the middle one, and goes on with `c = mix(s.rgb / t, c, smoothstep(0.7, 0.95, s.rgb))` for each "
-     "brighter one; then VLToneMapHeadroom from an `inputSourceHeadroom` of 1 / the least `t`"},
+     "a [kernel](kernels.md#the-four-kinds), then VLToneMapHeadroom. In the kernel `t` is the exposure of a shot, 1 "
+     "for the middle one. Begin with the darkest shot: `c = s.rgb / t`. For each brighter one `c = mix(s.rgb / t, c, "
+     "smoothstep(0.7, 0.95, s.rgb))`. The `inputSourceHeadroom` is 1 / the smallest `t`"},
     {"merge shots of different focus (focus stacking)",
-     "a [kernel](kernels.md#the-four-kinds) that takes each pixel from the shot whose VLEdges, blurred, are stronger "
-     "there"},
+     "a [kernel](kernels.md#the-four-kinds) that takes each pixel from the shot with the strongest edges there: "
+     "VLEdges, blurred"},
     {"draw a border or a frame",
-     "VLRoundedRectangleStrokeGenerator, laid over the photo. A designer's, from a PNG file, is laid there [as paint "
-     "programs do](images.md#colour), or its shadows get paler"},
+     "VLRoundedRectangleStrokeGenerator, composited over the photo. If you have a frame as a PNG file, blend it [as "
+     "paint programs do](images.md#colour), or its shadows get paler"},
     {"cast a drop shadow",
-     "SKFOuterGlowOrShadowFilter with a colour and a size of up to 50 pixels, below the picture. For a wider one, "
-     "VLSourceInCompositing of the colour, with the picture as its background, then VLGaussianBlur"},
+     "SKFOuterGlowOrShadowFilter with a colour and a size of up to 50 pixels, below the image. For a wider shadow, "
+     "VLSourceInCompositing of the colour with the image as its background, then VLGaussianBlur"},
     {"make white paper transparent (signature)",
      "VLSourceInCompositing of the ink's colour, with VLMaskToAlpha of the inverted page as its background. First set "
-     "the page's white point (levels, above) below its paper, or that stays as a gray veil"},
+     "the white point (levels, above) darker than the paper, or a gray veil remains"},
     {"show a part through a mask", "VLBlendWithMask; [recipe](recipes.md#a-mask)"},
     {"cut out people, or change or blur the background",
      "VLPersonSegmentation, VLBlendWithRedMask; [recipe](recipes.md#a-new-background)"},
@@ -188,61 +186,59 @@ constexpr const char* kWishes[][2] = {
     {"fill a rectangle, or draw a disc",
      "`imageWithColor`, cropped to it; VLRoundedRectangleGenerator, VLCircleGenerator"},
     {"draw a gradient",
-     "VLLinearGradient, VLRadialGradient. They mix light; to mix as CSS does, give the colours in "
-     "`kLXColorSpaceLinearSRGB`, and apply VLSRGBToneCurveToLinear to the result"},
+     "VLLinearGradient, VLRadialGradient. They interpolate linear light. To interpolate as CSS does, give the colours "
+     "in `kLXColorSpaceLinearSRGB`, and apply VLSRGBToneCurveToLinear to the result"},
     {"draw a QR code", "VLQRCodeGenerator, enlarged like pixel art"},
-    {"paint with a brush, stroke by stroke", "an [accumulator](images.md#pixels-in-memory)"},
+    {"paint with a brush, with undo", "[recipe](recipes.md#a-painting-with-undo)"},
     {"draw lines or a grid",
-     "VLMeshGenerator; an `inputWidth` of 2 makes lines of one pixel, along the middles of pixels, such as from (10.5, "
-     "0)"},
-    {"draw polygons and curves", "Cairo or Qt, whose pictures are [read from memory](images.md#pixels-in-memory)"},
-    {"make a distance field (SDF)", "VLDistanceGradientFromRedMask of the shape, less that of its negative"},
+     "VLMeshGenerator. An `inputWidth` of 2 makes sharp lines of one pixel if they run through the centres of pixels, "
+     "such as from (10.5, 0)"},
+    {"draw polygons and curves", "Cairo or Qt, whose images are [read from memory](images.md#pixels-in-memory)"},
+    {"make a distance field (SDF)", "VLDistanceGradientFromRedMask of the shape, minus that of its negative"},
     {"make a normal map",
-     "a [general kernel](kernels.md#the-four-kinds) of the slopes, which is written as [plain "
+     "a [general kernel](kernels.md#the-four-kinds) that computes the slopes; write its result as [plain "
      "numbers](images.md#colour)"},
-    {"fade to another picture",
-     "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
+    {"fade to another image", "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
     {"read the colour of a pixel (pipette)",
      "[`render`](images.md#pixels-in-memory) its rectangle, `{x, y, 1, 1}`, into four bytes"},
-    {"measure: mean, histogram, main colours",
-     "VLAreaAverage, VLAreaHistogram, VLKMeans, whose pixels are [read as "
+    {"measure: average, histogram, main colours",
+     "VLAreaAverage, VLAreaHistogram, VLKMeans. [Read their pixels as "
      "floats](recipes.md#white-balance-and-high-dynamic-range)"},
     {"find the sharpest of several photos",
-     "the one whose VLEdges have the highest VLAreaAverage, divided by the square of the photo's own, since light "
-     "makes edges stronger; both [read as floats](recipes.md#white-balance-and-high-dynamic-range)"},
+     "the one whose VLEdges have the highest VLAreaAverage, divided by the square of the photo's own average, because "
+     "brighter photos have stronger edges. [Read both as floats](recipes.md#white-balance-and-high-dynamic-range)"},
     {"draw a histogram",
-     "VLHistogramDisplayFilter, of what VLAreaHistogram answers with an `inputScale` of 30: with less, a peak of black "
-     "or white leaves no height to the rest. Cameras show that of the picture after VLLinearToSRGBToneCurve"},
+     "VLHistogramDisplayFilter, of the result of VLAreaHistogram with an `inputScale` of 30. With less, a peak of "
+     "black or white makes the rest too low. Cameras show the histogram of the image after VLLinearToSRGBToneCurve"},
     {"convert many files, in parallel too", "[recipe](recipes.md#a-batch-converter)"},
     {"export it for print (dpi), or in fewer bytes",
      "[files](images.md#files); [recipe](recipes.md#a-printed-card) for a page with bleed, in millimetres"},
-    {"remove its place (GPS) before sharing, or change its date or copyright", "[files](images.md#metadata)"},
+    {"remove its location (GPS) before sharing, or change its date or copyright", "[metadata](images.md#metadata)"},
     {"give it a title and keywords", "[recipe](recipes.md#a-title-and-keywords)"},
     {"read a PDF file, or write one, or a TIFF file with several pages",
-     "other programs: `pdftoppm -r 300 -png` makes PNG files of the pages, `img2pdf` and `tiffcp` join files to pages"},
+     "other programs: `pdftoppm -r 300 -png` makes PNG files of the pages; `img2pdf` and `tiffcp` join files to pages"},
     {"show a webcam", "[recipe](recipes.md#a-webcam)"},
-    {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-film-or-an-animation), through ffmpeg"},
+    {"edit a video, or read a GIF or WebP file", "[recipe](recipes.md#a-video-or-an-animation), with ffmpeg"},
 };
 
 constexpr const char* kIntroduction = R"(# The filters
-`scripts/filter-reference` writes this page from the filters themselves; `attributes()` tells a program the same.
+Apply a filter by its name, with the inputs that differ from their defaults; [images.md](images.md#filters) shows how. A filter
+without a table takes only "inputImage". `scripts/filter-reference` writes this page from what `attributes()` returns.
 
-A filter is applied by its name, with those inputs that are not to keep their defaults; [images.md](images.md) shows how.
-One without a table takes only "inputImage". A `BWNumber` is given as a plain number, and a `VLVector` also as an
-`LXPoint` or `LXRect`. Distances are in pixels, and angles in radians. The range is what a filter is made for, and the
-slider's what is worth offering. [What other filters are made of](filter-steps.md) has a page of its own.
+- **Values:** A `BWNumber` is given as a plain number, and a `VLVector` also as an `LXPoint` or `LXRect`. Distances are in pixels,
+  and angles in radians. The range is what a filter is made for, and the slider's range what is useful in a window.
+- **Edges:** Filters that blur, glow or move pixels mix in the transparent pixels around an image, and may reach beyond it. JPEG files
+  show this as dark edges: [clamp the image first, and crop it afterwards](images.md#coordinates-and-extents).
+- **Infinite results:** Gradients, most generators and tiles are infinite. Crop them before you write a file.
+- **Lines and dots:** Sketches, comics, edges and halftones have lines and dots of a few pixels, which turn gray when a large photo is
+  shown small. [Scale the photo down](recipes.md#a-thumbnail) first.
 
-What blurs, glows or moves pixels mixes in the clear around a picture, and may reach beyond it. JPEG files show that as dark edges:
-[clamp the picture before, and crop it afterwards](images.md#coordinates-and-extents). Gradients, most generators and tiles have no
-end, so what is made with them must be cropped, too, before it can be written.
-
-Sketches, comics, edges and printed dots are drawn in lines and dots of a few pixels, which become gray where a large photo is shown
-small: [make it as small](recipes.md#a-thumbnail) first.
+[Filters that others are made of](filter-steps.md) have a page of their own.
 )";
 
 constexpr const char* kStepsIntroduction = R"(# Steps of other filters
-`scripts/filter-reference` writes this page too. The steps of [filters](filters.md) and of the [features](features.md), and
-what kinds of filters have in common, can be applied by their names like all others. Few are of use alone.
+`scripts/filter-reference` writes this page too. The [filters](filters.md) and the [features](features.md) are made of these.
+You can apply them by their names like all others, but few are useful alone.
 )";
 
 constexpr const char* kUnlistedTitle = "More Filters";
@@ -250,29 +246,33 @@ constexpr const char* kStepsTitle = "Steps";
 
 // What a chapter says before its filters.
 const std::map<std::string, const char*> kNotes = {
-    {kUnlistedTitle, "They are in no category, so that only their names find them."},
+    {kUnlistedTitle, "These filters are in no category, so menus don't list them."},
     {VLFilter::localizedNameForCategory(kVLCategoryColorAdjustment),
-     R"(Numbers mean linear light, here as in most other chapters: the middle gray of a file, 0.5 or byte 128, is 0.21. So
-VLColorThreshold at 0.5 parts a picture at byte 188, and VLColorInvert makes that gray not gray again but byte 229. To work
-on the values that files store, as other tools do, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last, or
-take [a context that does so](images.md#colour).
+     R"(Numbers mean linear light, here as in most other chapters. The middle gray of a file, 0.5 or byte 128, is 0.21. So
+VLColorThreshold at 0.5 divides an image at byte 188, and VLColorInvert turns that gray into byte 229. To work on the values that
+files store, as other tools do, apply VLLinearToSRGBToneCurve first and VLSRGBToneCurveToLinear last, or use
+[a context that does so](images.md#colour).
 )"},
     {VLFilter::localizedNameForCategory(kVLCategoryCompositeOperation),
-     R"(What a blend mode makes of two colours lies between black and white. The others keep what is brighter than white.
+     R"(Blend modes return colours between black and white. The others keep values brighter than white.
 )"},
     {VLFilter::localizedNameForCategory(kVLCategoryReduction),
-     R"(Give them "inputExtent", such as `photo->extent()`: the default is no more than an example. Where it ends between pixels, means
-and extremes go by those that lie wholly within, and histograms by all that it touches. They answer small pictures, with values
-of the working space. Only what of the rectangle lies on the picture counts: to learn how much of a photo a cut-out covers, lay
-that over `VLImage::clearImage()` first. Clear places on it count as 0 in extremes, and so in VLAreaMinMaxNormalize. The mean
-within a mask, which VLSourceInCompositing cuts out, has as its alpha how much of what counts the mask covers: divide by that.
-Histograms too count linear light; apply VLLinearToSRGBToneCurve first to get those that cameras show. Their bins share the
-values from 0 to 1 evenly, but 256 are those of bytes, bin i around i/255 and the outermost half as wide. What lies beyond is
-counted in the outermost: bring measurements there first, by a kernel or VLAreaMinMaxNormalize.
-The "outputData" of a histogram holds, for each bin, how many pixels are in it by red, green, blue and
-alpha, as four `uint32_t`; one that is weighted by alpha has none. The alpha of a main colour is its share of the rectangle;
-its red, green and blue aren't multiplied by that. So render the shares without a colour space, and the colours, as sRGB for
-instance, from the row that `imageBySettingAlphaOneInExtent` makes of it: without that step they come out wrong.)"},
+     R"(These filters measure an image, and return small images with values of the working space. Give them an "inputExtent", such as
+`photo->extent()`: the default is only an example.
+
+- **The rectangle:** If it ends between pixels, averages and extremes use the pixels wholly within it, and histograms all that it
+  touches. Only its part within the image counts. To learn how much of a photo a cut-out covers, composite the cut-out over
+  `VLImage::clearImage()` first.
+- **Transparent pixels** count as 0 in extremes, and so in VLAreaMinMaxNormalize.
+- **The average within a mask:** Cut the masked part out by VLSourceInCompositing. The average's alpha is then the part that the mask
+  covers: divide by it.
+- **Histograms** count linear light. For those that cameras show, apply VLLinearToSRGBToneCurve first. The bins divide the range from
+  0 to 1 evenly. Only 256 bins are those of bytes: bin i is centred on i/255, and the outermost are half as wide. Values beyond the
+  range count in the outermost bins, so scale measurements first, by a kernel or VLAreaMinMaxNormalize.
+- **"outputData"** of a histogram has four `uint32_t` for each bin: the number of pixels by red, green, blue and alpha. A histogram
+  that is weighted by alpha has none.
+- **Main colours:** The alpha of a colour is its share of the rectangle. Its red, green and blue aren't premultiplied. So render the
+  shares without a colour space. For the colours, apply `imageBySettingAlphaOneInExtent` first, then render them as sRGB, for instance.)"},
 };
 
 struct Chapter {
@@ -397,7 +397,7 @@ void printChapter(const Chapter& chapter) {
   for (const std::string& family : chapter.sheets)
     std::printf("\n![%s](pictures/filters/%s.jpg)\n", family.c_str(), family.c_str());
   if (!chapter.shownIn.empty())
-    std::printf("Their pictures are under [%s](%s).\n", chapter.shownIn.c_str(), anchor(chapter.shownIn).c_str());
+    std::printf("Their images are under [%s](%s).\n", chapter.shownIn.c_str(), anchor(chapter.shownIn).c_str());
   for (const std::string& name : chapter.filters) printFilter(name);
 }
 

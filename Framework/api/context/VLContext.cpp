@@ -65,10 +65,10 @@ bool VLContext::_isInsideOwnRender() const { return !isLibrarys_ && VL::HeldTurn
 
 void VLContext::_renderInTurn(const std::function<void(const Ref<VL::Context>&)>& render) {
   constexpr uint32_t kFrameBegins = 0x2b420004, kFrameEnds = 0x2b420008;
-  // A client's provider can't know which contexts the library has for itself. It may need the same one, or wait for a
-  // thread that does.
+  // An application's provider can't know the library's own contexts, and could deadlock on one that is busy: it gets a
+  // clone.
   if (isLibrarys_ && isTaken_.exchange(true)) return _createClone()->_renderInTurn(render);
-  const Ref<VLContext> kept(this);  // a provider may release the client's last reference
+  const Ref<VLContext> kept(this);  // a provider may release the application's last reference
   struct Taken {
     std::atomic<bool>& flag;
     ~Taken() { flag = false; }

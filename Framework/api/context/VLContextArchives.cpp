@@ -1,4 +1,4 @@
-// Programs that were compiled ahead of time: files of them become archives with names, which contexts use.
+// Archives of programs that were compiled ahead of time: files are loaded under names, and contexts use them.
 #include <filesystem>
 
 #include "Velorin/VLContext.h"
@@ -25,7 +25,8 @@ static Ref<QRNBinaryArchive> binaryArchive(const Ref<BWURL>& url) {
 
 static std::string nameOf(const Ref<BWURL>& url) { return std::filesystem::path(url->path()).stem(); }
 
-// A library is of no use without the native code of its functions. The folder is empty for the product's own files.
+// Loads a library of functions and the archive with their native code, without which it is useless. `folder` is for the
+// log, and empty for the library's own files.
 static bool loadPair(const char* method, const std::string& name, const Ref<BWURL>& library, const Ref<BWURL>& binary,
                      const std::string& folder) {
   if (KernelArchive::named(name)) return true;
@@ -72,7 +73,8 @@ bool VLContext::loadArchiveWithName(const std::string& name, const Ref<BWURL>& f
                   folder->URLByAppendingPathComponent(name + "_bin.quarnlib"), folder->path());
 }
 
-// The bundle with the portrait lighting filters may bring the archives of portraits along. Empty when it doesn't.
+// Returns the folder in which the bundle of the portrait lighting filters has the archives for portraits; empty if it
+// has none.
 static std::string folderInLightingBundle(const std::string& name) {
   if (name != kVLPortraitFilterV2ProxySizeBinaryArchive && name != kVLPortraitFilterV2FullSizeBinaryArchive) return "";
   const std::string file = systemFilterBundle("VLPortraitEffectLightV2")->pathForResource(name + "_bin", "quarnlib");

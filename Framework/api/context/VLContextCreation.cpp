@@ -1,4 +1,4 @@
-// Making contexts: which renderer the options, the settings and the machine lead to.
+// Makes contexts: chooses the renderer from the options, the settings and the machine.
 #include "Velorin/VLContext.h"
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/opengl-context.h"
@@ -17,7 +17,7 @@ namespace {
 constexpr const char* kInternalLabel = "org.velorin-Internal";
 const char* labelFor(const BWDictionary& options) { return options[kSkinframe] ? kInternalLabel : VL::kIdentifier; }
 
-// Each gives none for options that won't do.
+// Each returns nil for unsupported options.
 Ref<VL::Context> softwareContext(const BWDictionary& options, bool cpuOnly, const char* method) {
   auto read = readContextOptions(options);
   if (!read) return nullptr;
@@ -47,7 +47,7 @@ Ref<VL::Context> contextOnDevice(const Ref<QRNDevice>& device, const BWDictionar
   return contextOnQueue(VLQuarnCommandQueueCreate(labelFor(options), device), options, method);
 }
 
-// The software renderer also serves where there is nothing else. It then leaves nothing to a GPU.
+// The software renderer is also the fallback if nothing else runs. It then leaves no render to a GPU.
 Ref<VL::Context> chosenContext(const BWDictionary& options, const char* method) {
   const Ref<BWObject> software = options[kVLContextUseSoftwareRenderer], quarn = options[kVLContextUseQuarnRenderer];
   if (software->intValue() == 2 && can_use_quarn()) return softwareContext(options, false, method);
@@ -58,7 +58,8 @@ Ref<VL::Context> chosenContext(const BWDictionary& options, const char* method) 
 
   const auto all = make<BWDictionary>();
   all->addEntriesFrom(options);
-  if (askedForSoftware) all->set(kVLContextPriorityRequestLow, true);  // the least that can be done for the caller
+  // Without OpenCL on the CPU, the device at low priority comes closest.
+  if (askedForSoftware) all->set(kVLContextPriorityRequestLow, true);
   if (quarn ? !quarn->boolValue() : !can_use_quarn())
     return canUseOpenGL() ? openGLContext(nullptr, nullptr, *all, method) : softwareContext(options, true, method);
   if (!can_use_quarn()) return nullptr;

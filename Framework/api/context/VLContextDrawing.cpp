@@ -55,7 +55,7 @@ static VL::PixelFormat formatOf(const LXImageDescription& d) {
   return gray ? VL::kVLFormatLA16 : VL::kVLFormatRGBA16;
 }
 
-// What is mixed where one rectangle is drawn into the other: the pixels around the centres of those that are drawn.
+// Returns the pixels that interpolation reads when one rectangle is drawn into the other.
 static LXRect pixelsReadFor(const LXRect& in, const LXRect& from) {
   const auto side = [](double in, double inLength, double from, double fromLength) {
     const double step = fromLength / inLength, reach = std::max(step, 1.0) / 2;
@@ -86,7 +86,7 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
   if (!drawing) return drawIntoFramebuffer(image, in, from);
   const LXImageDescription& d = drawing->details();
   const double x = in.width / from.width, y = in.height / from.height;
-  // The clear around the image has no share in its edge.
+  // Without the transparent surroundings, which would be mixed into the edge of the image.
   const LXRect pixels =
       LXRectIntersection(LXRectUnion(LXRectIntegral(from), pixelsReadFor(in, from)), LXRectIntegral(image->extent()));
   const LXRect place{in.x + (pixels.x - from.x) * x, in.y + (pixels.y - from.y) * y, pixels.width * x,

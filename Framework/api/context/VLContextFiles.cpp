@@ -63,7 +63,8 @@ Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VL:
   return properties;
 }
 
-// A context for one file, which comes to nothing once the client's is aborted, also between two renders.
+// Returns a context for writing one file. If the application's context is aborted, so is this one, even between two
+// renders.
 Ref<VLContext> contextForFile(VLContext& clients) {
   const VL::Context* const own = clients._internalContext().get();
   if (own->deviceRemoved) return Ref<VLContext>(&clients);  // it says why it can't
@@ -72,7 +73,7 @@ Ref<VLContext> contextForFile(VLContext& clients) {
   return context;
 }
 
-// Pixels are rendered while the encoder asks for them, so that a large picture is never in memory as a whole.
+// Pixels are rendered while the encoder asks for them, so that a large image is never in memory as a whole.
 Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& image, VL::PixelFormat format,
                  const Ref<LXColorSpace>& space, const Ref<BWDictionary>& options, Ref<BWError>* error) try {
   if (!canCreateDataRepresentation(*image, space, format, error)) return nullptr;
@@ -99,9 +100,9 @@ Ref<BWData> file(VLContext& context, const FileKind& kind, const Ref<VLImage>& i
   return fail(error, FileFailure::NotWritten, "there is not enough memory for the data representation.");
 }
 
-// The one that was asked for. Without one, that which keeps what the space and the image have: gray or colours, alpha,
-// and more than 8 bits, or floats, where what the image came from has them and the new one can. Values below
-// 0 and above 1 need floats.
+// Returns the format that was asked for. By default it is one that keeps what the colour space and the image have: gray
+// or colours, alpha, and more than 8 bits, or floats, if the sources have them and this kind of file can store them.
+// Values below 0 and above 1 need floats.
 VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& kind, const VLImage& image,
                           const Ref<LXColorSpace>& space) {
   if (asked != kVLFormatNil) return VL::format_modernize(asked, caller);
@@ -110,7 +111,7 @@ VL::PixelFormat formatFor(VLFormat asked, const char* caller, const FileKind& ki
     return isGray(space)      ? image.isOpaque() ? VL::kVLFormatLf : VL::kVLFormatLAf
            : image.isOpaque() ? VL::kVLFormatRGBXf
                               : VL::kVLFormatRGBAf;
-  const bool deep = samples.deep || LXColorSpaceIsHDR(space);  // 8 bits of so much light show bands
+  const bool deep = samples.deep || LXColorSpaceIsHDR(space);  // HDR with 8 bits would show banding
   if (image.isOpaque() && !deep) return opaqueFormatFor(space);
   if (isGray(space)) return !deep ? VL::kVLFormatLA8 : image.isOpaque() ? VL::kVLFormatL16 : VL::kVLFormatLA16;
   return !deep ? VL::kVLFormatRGBA8 : image.isOpaque() ? VL::kVLFormatRGBX16 : VL::kVLFormatRGBA16;

@@ -1,4 +1,4 @@
-// Images of the 2-D graphics layer: which pixels they get, and which way they are made.
+// Images of the 2-D graphics layer: chooses their format, and whether they are rendered now, later or not at all.
 #include "Velorin/context/context-settings.h"
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
@@ -50,7 +50,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
   const bool onDemand = deferred == Deferred::Yes ||
                         (deferred == Deferred::Unspecified && std::max(p.width(), p.height()) > kLargestAtOnce);
 
-  // That client relies on pixels of its own when it asks for them at once.
+  // The toolkit named kSkinframe relies on getting a copy of the pixels, unless it asks for a deferred image.
   const bool mustRender = deferred == Deferred::No && context_->clientName() == kSkinframe;
   Ref<LXImage> result = mustRender ? nullptr : unchangedSource(p);
   if (!result || (result->imageProvider() && !onDemand)) {

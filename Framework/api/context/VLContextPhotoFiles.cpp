@@ -20,7 +20,7 @@
 
 static uint32_t codeFor(const VLImage& image, bool gray) {
   if (gray) return image.isOpaque() ? 'L010' : 'LA16';
-  // Where four pixels share a colour sample, those of an odd edge would share it with nothing, and turn pale.
+  // With 4:2:0 chroma, the last pixels of an odd width or height would share theirs with nothing, and turn pale.
   const bool even = std::fmod(image.extent().width, 2) == 0 && std::fmod(image.extent().height, 2) == 0;
   return image.isOpaque() && even ? 'xf20' : 'l64r';
 }

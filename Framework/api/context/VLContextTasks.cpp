@@ -23,7 +23,7 @@ static std::nullptr_t failForMemory(const char* method, Ref<BWError>* error) {
 Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLImage> image,
                                    const Ref<VLRenderDestination>& given, Ref<BWError>* error,
                                    const LXRect& inRect) try {
-  // A provider may release the client's last references.
+  // A provider may release the application's last references.
   const Ref<VLContext> kept(this);
   const Ref<VLRenderDestination> destination = given;
   const auto refuse = [&](int code, const char* text) { return fail(method, error, "VLContextStartTask", code, text); };
@@ -52,9 +52,9 @@ Ref<VLRenderTask> VLContext::start(const char* method, Purpose purpose, Ref<VLIm
 
 namespace {
 
-// The way of a rectangle to where its corner shall be. An infinite one has none, so the image's origin comes there.
-// Pixels may share their chroma across its edge: those beside it have their part in that, as in a render of the whole,
-// if the image lies in its own place.
+// Moves a rectangle of the image so that its corner lies at a point. An infinite one has no corner, so the image's
+// origin lies there. If the image isn't moved, the rectangle is extended to all pixels that share chroma with some
+// inside, as they would in a render of the whole image.
 struct Placement {
   Placement(const LXRect& r, LXPoint to, const Ref<VLRenderDestination>& d) : from(r), dx(to.x), dy(to.y) {
     if (!LXRectIsInfinite(from)) dx -= from.x, dy -= from.y;

@@ -35,7 +35,7 @@ VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination,
 
 // Memory.
 
-// Has a name that tells, in a report of the crash, whose fault it is.
+// Its name tells the cause of the crash in a crash report.
 [[gnu::noinline]] static void crashed_because_nonaddressable_memory_was_passed_to_a_render(
     const volatile uint8_t* first, const volatile uint8_t* last) {
   static_cast<void>(*first);
@@ -237,7 +237,7 @@ void VLRenderDestination::setColorSpace(const Ref<LXColorSpace>& space) {
   destination_->colorspace = space;
 }
 
-// The stand-in is shared by all threads, and stays as it is.
+// All threads share the object that stands for nil, so it is never changed.
 void VLRenderDestination::set(bool& setting, bool on) {
   if (destination_) setting = on;
 }
@@ -276,8 +276,8 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
                colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
   if (alphaMode_ != NoAlpha) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
   if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
-  // What stands in the place of alpha may be anything, and colours are not multiplied by it. OpenGL textures, whose
-  // format isn't known, may have such a place.
+  // In this mode the values of the alpha channel are arbitrary, and colours aren't premultiplied. OpenGL textures,
+  // whose format isn't known, may have such a channel.
   const bool alphaIsNone = alphaMode_ == NoAlpha && (VL::format_has_alpha(format_) || !format_);
   if (alphaIsNone) options->set(kAlphaSkip, true);
   Ref<VLImage> image;
@@ -288,7 +288,7 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
     image = VLImage::imageWithQRNTexture(to->texture(), options);
   } else if (const auto* gl = object_cast<VL::RenderToGLTexture>(destination_.get())) {
     options->set(kVLImageTextureTarget, static_cast<uint32_t>(gl->texture.target));
-    options->set(kAsStored, static_cast<bool>(colorSpace()));  // without a space it holds light
+    options->set(kAsStored, static_cast<bool>(colorSpace()));  // without a colour space it holds linear values
     image =
         VLImage::imageWithTexture(static_cast<uint32_t>(gl->texture.id), {double(width_), double(height_)}, options);
   } else if (surface_) {

@@ -25,7 +25,7 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
   if (!task_) return nullptr;
   Ref<BWError> failure;
   Ref<VLRenderInfo> info;
-  work::retryAllocating([&] {  // the pixels are there; only their account takes memory
+  work::retryAllocating([&] {  // the render is done, and only its report needs memory
     failure = task_->waitUntilCompleted();
     if (!failure) info = make<VLRenderInfo>(task_);
   });

@@ -14,9 +14,9 @@
 
 namespace {
 
-// What files tell about the pictures.
+// Metadata of auxiliary images.
 
-// The shortest that reads as the same float.
+// The shortest text that reads as the same float.
 std::string text(float value) {
   char digits[32];
   return {digits, std::to_chars(digits, std::end(digits), value).ptr};
@@ -38,8 +38,8 @@ Ref<LXImageMetadata> gainMapMetadata(const VLImage& map, const VLImage& main, co
                                          {{"HDRGainMapVersion", "131072"}, {"HDRGainMapHeadroom", text(headroom)}});
 }
 
-// Without the alternate headroom it is that of the file that the map comes from, if any. Nil when one of the values is
-// no number.
+// Without an alternate headroom in the options, the metadata are those of the map's own file, if any. Nil if one of the
+// values isn't a number.
 Ref<LXImageMetadata> toneMapMetadata(const VLImage& map, const BWDictionary& options) {
   const auto own = ownMetadata(map);
   if (!options[kVLImageRepresentationISOGainMapAlternateHeadroom])
@@ -65,14 +65,14 @@ Ref<LXImageMetadata> toneMapMetadata(const VLImage& map, const BWDictionary& opt
                                           {"ChannelMetadata[0].Gamma", "1"}});
 }
 
-// Unless somebody says so, it does if it did in its own file.
+// By default, a map has a gain for each colour channel if it did in its own file.
 bool hasGainsForColors(const VLImage& map, const BWDictionary& options) {
   if (const auto told = options[kVLImageRepresentationHDRGainMapAsRGB]) return told->boolValue();
   return ownMetadata(map) &&
          (*map.properties())[kLXImagePropertyColorModel]->description() == kLXImagePropertyColorModelRGB;
 }
 
-// The pictures.
+// The images.
 
 struct PixelKind {
   VL::PixelFormat format;
@@ -163,13 +163,14 @@ class AuxiliaryWriter {
     return image;
   }
 
-  // The extent, wherever it lies, as values without a colour space.
+  // Renders the image's extent, without colour matching.
   bool render(const Ref<VLImage>& image, const Ref<VLRenderDestination>& destination) const {
     destination->setColorSpace(nullptr);
     return static_cast<bool>(context_.startTaskToRender(image, image->extent(), destination, {})->waitUntilCompleted());
   }
 
-  // What the camera knew of the scene, with the image's pixels as the map.
+  // Returns the depth data of the image, with what the camera knew of the scene, but with the image's pixels as the
+  // map.
   Ref<RQDepthData> withMapOf(const Ref<VLImage>& image, const PixelKind& kind) const {
     const LXRect extent = image->extent();
     const auto map =
@@ -196,7 +197,7 @@ class AuxiliaryWriter {
                                             {kLXImageAuxiliaryDataInfoMetadata, metadata}});
   }
 
-  // An object of the media library, which knows its type.
+  // Adds an object of the media library, which knows its own type.
   template <class T>
   void add(const Ref<T>& object, Ref<BWDictionary> (*representation)(const Ref<T>&, std::string*)) const {
     std::string type;

@@ -15,13 +15,13 @@ namespace {
 // Whether the device's compiler, though installed, couldn't be opened when a program first needed it.
 std::atomic<bool> lostCompiler = false;
 
-// The device's context, where it does a render of the software renderer's better or is the only one that can; or that
-// of the software renderer, where the device has lost its compiler.
+// Returns the context of the device for renders that the software renderer can't do, or does more slowly; or that of
+// the software renderer, if the device has lost its compiler. Nil if the given context is the right one.
 Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
   if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return lostCompiler ? gpu->SWShadow() : nullptr;
   if (context.type() == VL::Type::GLContext || lostCompiler) return nullptr;
   if (context.cpuOnly) return nullptr;
-  // Blurs and the like need more than they show, and read far more than they need, which is what takes the time.
+  // Blurs and the like compute more pixels than they show, and read far more than that, which takes most of the time.
   constexpr double kMargins = 2, kReads = 64;
   const double side = VL_MAX_CPU_RENDER_SIZE(), most = side * side;
   const LXRect extent = image.extent();
@@ -33,9 +33,9 @@ Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
   return VL::QuarnContext::QRNShadow(context);
 }
 
-// The device's context, for a render that reads more of a picture at once than the textures of OpenCL or OpenGL hold,
-// or than the memory. The device's textures are larger, and it measures pictures part by part. But it has none of a
-// client's textures.
+// Returns the context of the device for a render that reads more of an image at once than the textures of OpenCL or
+// OpenGL hold, or than fits into memory. The device has larger textures, and measures images part by part. But it can't
+// read an application's textures: then nil.
 Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, const VLRenderDestination& to) {
   if (context.type() != VL::Type::CLContext && context.type() != VL::Type::GLContext) return nullptr;
   const VL::Type kind = to._internalRenderDestination()->type();
@@ -46,7 +46,7 @@ Ref<VL::Context> widerContextFor(VL::Context& context, const VL::Image& image, c
   return readsTextures ? nullptr : VL::QuarnContext::QRNShadow(context);
 }
 
-// While others render. Those of a backend that can't do both wait for one program at most.
+// Compiles prepared programs while others render. If the backend can't do both, others wait for one program at most.
 void compilePrepared(VL::RenderTask& task) {
   const auto programs = std::exchange(task.prepared, {});
   if (programs.empty()) return;
@@ -60,7 +60,7 @@ void compilePrepared(VL::RenderTask& task) {
   });
 }
 
-// For one render, in its turn.
+// Turns off the cache of intermediates for one render.
 class WithoutCaching {
  public:
   explicit WithoutCaching(VL::Context& context) : context_(context), before_(context.cacheVolatility()) {

@@ -4,8 +4,8 @@
 #include "device/context.h"
 #include "render/render-task.h"
 
-// Renders a picture that lies as its destination stores it: in the client's context, or in another one where that can't
-// or would take longer. Nil from inside a render of the same context. `shown`: what is stored of it, in the
-// destination's rows. `waits`: until the device has the work.
+// Renders an image, as storedIn() has prepared it, to its destination: in the given context, or in another one that is
+// faster or the only one that can. Nil from inside a render of the same context. `shown` is the rectangle to store, in
+// the destination's rows. `waits`: until the device has the work.
 Ref<VL::RenderTask> renderInBestContext(VLContext&, const VLImage&, const VLRenderDestination&, const LXRect& shown,
                                         VL::Context::RenderMode, bool waits);

@@ -16,7 +16,7 @@ static uint64_t megabytes(const BWObject* o) {
   return n ? static_cast<uint64_t>(std::max<int64_t>(n->integerValue(), 0)) : 0;
 }
 
-// Colour spaces. Pictures can't be computed in a gray device space, which stands for "any" here.
+// Colour spaces. Images can't be computed in device gray, so device RGB takes its place.
 static Ref<LXColorSpace> workingSpace(const BWObject* o) {
   Ref<LXColorSpace> space(const_cast<LXColorSpace*>(bwCast<LXColorSpace>(o)));
   if (LXColorSpaceGetType(space) == LXColorSpaceType::DeviceGray) return LXColorSpaceCreateDeviceRGB();
@@ -69,7 +69,7 @@ std::optional<VL::ContextOptions> readContextOptions(const BWDictionary& options
   return o;
 }
 
-// The settings. A setter answers false for a value that it can't take.
+// The settings. A setter returns false for an unsuitable value.
 namespace {
 
 template <auto set>
@@ -159,7 +159,7 @@ Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const c
   return nullptr;
 }
 
-// Nothing, and a message, for a value that is neither.
+// Reads a switch. Nothing, with a message in the log, for any other value.
 static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, const char* key) {
   const auto value = options[key];
   const auto on = asSwitch(value.get());

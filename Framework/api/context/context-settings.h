@@ -1,17 +1,17 @@
-// What the options of a context say, and the settings among them that can be read and changed later.
+// Reads the options of a context, and the settings among them that can be changed later.
 #pragma once
 #include <optional>
 
 #include "Basework/Dictionary.h"
 #include "device/context.h"
 
-// The option by which the toolkit of user interfaces marks its contexts, and their name.
+// The option by which a certain user interface toolkit marks its contexts, and their name.
 inline constexpr const char* kSkinframe = "Skinframe";
 
 std::optional<bool> asSwitch(const BWObject*);  // true, false, 1 or 0; nothing for all else
-// Nothing, with a message in the log, for a colour space that can't be used.
+// Nothing, with a message in the log, for an unsupported colour space.
 std::optional<VL::ContextOptions> readContextOptions(const BWDictionary&);
-// The settings that the options hold, given to a new context.
+// Applies the settings among the options to a new context.
 void applyContextSettings(VL::Context&, const BWDictionary&, const char* method);
 
 Ref<BWObject> contextSetting(const VL::Context&, std::string_view key, const char* method);

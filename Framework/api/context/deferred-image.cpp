@@ -18,7 +18,7 @@
 
 namespace {
 
-// What is given out on demand is stored in one of fewer formats. Nil for those that can't be.
+// Images that are rendered on demand support fewer formats: returns the one that is used, or Nil.
 VL::PixelFormat formatOnDemand(VL::PixelFormat f) {
   switch (f) {
     case VL::kVLFormatL10:
@@ -85,7 +85,7 @@ class Renderer {
     const size_t needed =
         std::max<size_t>(VL::format_destination_rowbytes_requirement(p_.format), p_.format == VL::kVLFormatL8 ? 4 : 8);
     const size_t rowBytes = roundedUp(VL::format_bytes_per_row(p_.format, width), std::lcm(wanted, needed));
-    // A spare row, for clients that read past the last pixel.
+    // A spare row, for applications that read past the last pixel.
     const size_t length = roundedUp((height + 1) * rowBytes, pageSize());
     void* memory = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) return nullptr;
@@ -128,7 +128,7 @@ class Renderer {
     return asked > 0 ? static_cast<size_t>(asked) : standard;
   }
 
-  // Nil unless the settings ask for renders into surfaces, and one can show the memory.
+  // Nil unless the settings ask for renders into surfaces, and one can be made over the memory.
   Ref<VLRenderDestination> surfaceOver(void* memory, size_t width, size_t height, size_t rowBytes) const {
     const uint32_t code = VL::PixelFormatType_from_format(p_.format);
     if (!VL_PLEXA_WRAPPING(2) || !code || std::max(width, height) > context().max_texture_size() ||
@@ -143,7 +143,8 @@ class Renderer {
     bool done = false;
     queue_->sync([&] {
       done = p_.render(part, destination...);
-      // Clients go through a picture part by part: what two in a row haven't both needed, the next won't either.
+      // Applications read an image part by part. Intermediates that the last two parts didn't both need won't be needed
+      // again.
       VL::ForgetIdleEntriesForContext(context().index());
     });
     return done;
@@ -162,8 +163,9 @@ Ref<BWDictionary> alphaOptions(const RequestedPicture& p) {
   return nullptr;
 }
 
-// How many rows are best asked for at once. Making them takes several times their memory, so of a large picture it is
-// few; but each band makes again what it reads beyond its edges, which must be little beside the band.
+// Returns the number of rows that are best requested at once. A render needs several times their memory, so the bands
+// of a large image are low. But each band computes again what it reads beyond its edges, which must be little in
+// comparison.
 size_t bandHeight(const RequestedPicture& p, size_t rowBytes) {
   constexpr uint64_t kMostBytes = 64 << 20;
   constexpr size_t kFewestPixels = 2 << 20;
@@ -192,7 +194,7 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
     return nullptr;
   }
   p.format = format;
-  if (!p.context->_internalContext()->abortsForGood()) {  // else it is for this picture alone already
+  if (!p.context->_internalContext()->abortsForGood()) {  // otherwise it is a context for this image alone already
     const Ref<VLContext> asked =
         std::exchange(p.context, p.context->_createClone());  // waits for nobody else's renders
     if (!p.context) return nullptr;

@@ -21,7 +21,7 @@ enum class FileFailure : int64_t {
 };
 
 std::nullptr_t fail(Ref<BWError>*, FileFailure, const std::string& text, const Ref<BWError>& reason = nullptr);
-// For what the log tells anyway.
+// For failures that are logged elsewhere.
 std::nullptr_t failAfterTelling(Ref<BWError>*, FileFailure, const std::string& text,
                                 const Ref<BWError>& reason = nullptr);
 Ref<BWError> because(const char* text);
@@ -31,6 +31,6 @@ bool canCreateDataRepresentation(const VLImage&, const Ref<LXColorSpace>&, VL::P
 bool isGray(const Ref<LXColorSpace>&);
 VL::PixelFormat opaqueFormatFor(const Ref<LXColorSpace>&);
 
-// False, with the reason, where the data can't be made or written. The name is that of its kind.
+// Makes the data and writes it to a file. `name` is the kind of file. Returns false, with the reason, if either fails.
 bool writeFile(const char* name, const Ref<BWURL>&, Ref<BWError>*,
                const std::function<Ref<BWData>(Ref<BWError>*)>& make);

@@ -6,6 +6,6 @@
 
 bool canUseOpenGL();  // loads the driver
 
-// With or without a context of the client's. None for options or a context that won't do.
+// Makes a context with or without one of the application's. Nil if the options or that context aren't supported.
 Ref<VL::Context> openGLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&, const BWDictionary& options,
                                const char* method);

@@ -33,7 +33,7 @@ bool RequestedPicture::render(const LXRect& part, const Ref<VLRenderDestination>
   destination->setAlphaMode(alpha);
   if (alpha == VLRenderDestination::Unpremultiplied) destination->setClamped(false);
   Ref<BWError> error;
-  // A part beside the image is done: it stays clear.
+  // If a part lies outside the image, there is nothing to do: it stays transparent.
   const bool done = LXRectIsEmpty(LXRectIntersection(part, mirrored->extent())) ||
                     context->startTaskToRender(mirrored, part, destination, {}, &error)->waitUntilCompleted(&error);
   if (callback)

@@ -1,4 +1,4 @@
-// What a client asks an image of the 2-D graphics layer to show, and the three ways to make one.
+// An image of the 2-D graphics layer as an application requests it, and the three ways to make one.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -10,7 +10,7 @@
 
 struct RequestedPicture {
   Ref<VLContext> context;
-  Ref<VLImage> mirrored;  // the client's image with the rectangle upside down, so that rows count from the top
+  Ref<VLImage> mirrored;  // the image upside down within the rectangle, so that rows count from the top
   LXRect rect;
   VL::PixelFormat format = VL::kVLFormatNil;
   Ref<LXColorSpace> space;  // nil for values as they are
@@ -24,10 +24,10 @@ struct RequestedPicture {
   size_t width() const { return pixels(rect.width); }
   size_t height() const { return pixels(rect.height); }
   Ref<LXColorSpace> taggedSpace() const;  // images of that layer always have one
-  // Of the pixels, above white; 0 when it isn't known.
+  // The peak brightness of the pixels, relative to white; 0 if unknown.
   float headroom(const Ref<LXImage>& finished = nullptr) const;
 
-  // Renders a part of the mirrored image into a destination that is clear, waits, and tells the callback.
+  // Renders a part of the mirrored image into a transparent destination, waits for it, and calls the callback.
   bool render(const LXRect& part, const Ref<VLRenderDestination>&) const;
   // The same into memory, in several pieces where the context renders none so large.
   bool render(const LXRect& part, void* memory, size_t rowBytes) const;
@@ -37,5 +37,5 @@ struct RequestedPicture {
 Ref<LXImage> renderedNow(const RequestedPicture&);
 // Rendered piece by piece, by a context of its own, whenever its pixels are asked for.
 Ref<LXImage> renderedOnDemand(RequestedPicture);
-// Without a render: a picture that is a plain cut of its source, with as many bits, is made of the source's pixels.
+// Without a render: if the image only crops its source, and has as many bits, it uses the source's pixels.
 Ref<LXImage> unchangedSource(const RequestedPicture&);

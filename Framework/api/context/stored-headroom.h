@@ -1,6 +1,6 @@
 #pragma once
 #include "Velorin/VLContext.h"
 
-// How many times brighter than white the image is once it is stored in that space; 0 when that isn't known. What has
-// been stored already saves making the image again to measure it.
+// Returns the peak brightness, relative to white, that the image has when stored in the colour space; 0 if unknown. If
+// the image is stored already, pass that as `stored`, which saves rendering it again for the measurement.
 float storedHeadroom(VLContext&, const Ref<VLImage>&, const Ref<LXColorSpace>&, const Ref<VLImage>& stored = nullptr);

@@ -45,7 +45,7 @@ Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
       ->imageByPremultiplyingAlpha();
 }
 
-// Over what the destination holds in the rectangle, as far as the kernel's extent reaches.
+// Blends the image with the old pixels of the destination in the rectangle, within the extent of the blend kernel.
 Ref<VLImage> blended(const VLRenderDestination& d, const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                      const LXRect& inRect) {
   Ref<VLImage> back = d.imageRepresentation();
@@ -95,7 +95,7 @@ Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool ble
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
   if (d._yccMatrix()) image = inYCC(image, codesOf(d));
-  // Textures are given light.
+  // Textures get linear values.
   const VL::Type kind = d._internalRenderDestination()->type();
   if (kind == VL::Type::RenderToBitmap || kind == VL::Type::RenderToSurface)
     image = VLImage::imageWithInternalRepresentation(

@@ -1,9 +1,10 @@
 #pragma once
 #include "Velorin/VLRenderDestination.h"
 
-// The image as the destination stores it, in the order of its rows: over what is there in the rectangle, if it blends.
+// Returns the image as the destination stores it, in the order of its rows. If `blend` is set, it is blended with the
+// old pixels in the rectangle.
 Ref<VLImage> storedIn(const VLRenderDestination&, Ref<VLImage>, bool blend, const LXRect& inRect);
-// Where the destination's rows have a rectangle.
+// Converts a rectangle of the image to the rows of the destination.
 LXRect inRowsOf(const VLRenderDestination&, const LXRect&);
-// The rectangle and the pixels beside it whose chroma is stored together with that of some inside.
+// Adds the pixels beside the rectangle that share chroma with some inside.
 LXRect withSharedChroma(const VLRenderDestination&, const LXRect&);

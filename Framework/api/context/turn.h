@@ -8,8 +8,8 @@
 inline constexpr const char* kInsideOwnRender =
     "A VLContext can't be used from inside its own providers and processors.";
 
-// Calls the function when the context's turn has come; logs, where it never would: contexts that render for one
-// another's providers can't be used in a circle either.
+// Waits for the context, then calls the function. Logs an error if the wait would never end: inside a render of the
+// same context, also if contexts render for each other's providers in a circle.
 template <class F>
 void inTurn(VL::Context& context, const char* method, F&& f) {
   const auto turn = VL::HeldTurn::isHeld(context.index()) ? VL::Context::Turn() : context.takeTurn();
@@ -19,8 +19,8 @@ void inTurn(VL::Context& context, const char* method, F&& f) {
   f();
 }
 
-// After a render that has thrown. What was handed to the device may be writing the caller's memory, and what the
-// context keeps may be half made.
+// Cleans up after a render that threw an exception: waits for the device, which may still write the caller's memory,
+// and clears the caches, which may hold unfinished images.
 inline void windUp(VL::Context& context) {
   context.renderMode = VL::Context::RenderMode::Render;
   context.after_render();

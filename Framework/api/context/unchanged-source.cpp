@@ -1,4 +1,4 @@
-// Pictures that need no render: what is left of their graph, once all that cancels out is gone, only cuts a source.
+// Images that need no render, because their simplified graph only crops a source.
 #include "Velorin/context/requested-picture.h"
 #include "core/log.h"
 #include "core/timer.h"
@@ -28,13 +28,13 @@ bool movesWholePixels(const Affine& m) {
   return m.a == 1 && m.b == 0 && m.c == 0 && m.d == 1 && whole(m.tx) && whole(m.ty);
 }
 
-// Those by which sources with red, green and blue in another order, or without alpha, are read.
+// Swizzles that only bring a source's red, green and blue into order, or ignore its alpha.
 bool keepsColors(SwizzleType t) {
   constexpr uint32_t kKinds = 0xfc2b;
   return t < 32 && (kKinds >> t & 1);
 }
 
-// Down to the first node that does more than an image can describe.
+// Goes down to the first node that does more than crop, move by whole pixels and reorder channels.
 Cut cutBelow(const Node* root, const LXRect& rect) {
   for (Cut cut{root, rect};; cut.source = cut.source->child(0)) {
     const Type type = cut.source->type();
@@ -79,10 +79,10 @@ Ref<LXImage> imageOfSurface(const SurfaceNode& node, PixelFormat format) {
 }
 
 Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
-  // As the client described the pixels, which may be other than their surface does.
+  // The format that the application gave for the pixels, which can differ from that of their surface.
   const PixelFormat format = sourceOf(p.mirrored->_internalRepresentation()).output_format();
   if (!canStandFor(format, cut, p.format)) return nullptr;
-  // A texture that decodes sRGB has taken a step of the graph over.
+  // If the texture decodes sRGB, the source's pixels aren't those of the image.
   if (const auto* node = object_cast<LXNode>(cut.source);
       node && !node->texture().srgb && LXRectContainsRect(node->extent_unclamped(), cut.rect) &&
       node->is_straight() == (alpha_mode_from_LXImage(node->image()) == AlphaMode::Unpremultiplied))

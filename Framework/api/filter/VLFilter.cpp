@@ -67,13 +67,13 @@ static bool isOfClass(const BWObject& value, std::string_view name) {
   return false;
 }
 
-// Beside what the declaration names: the null object for none, a vector for a colour, any form of a transform.
+// Accepts the declared classes. Also BWNull for no value, a vector for a colour, and any form of a transform.
 static bool takes(const VLInputDeclaration& d, const BWObject& value) {
   const std::string_view own = d.className;
   if (isOfClass(value, own) || (d.orClass && isOfClass(value, d.orClass)) || value.isKindOf<BWNull>()) return true;
   if (own == "VLColor") return value.isKindOf<VLVector>();
   if (BWAffineTransform::Struct m; own == "BWAffineTransform") return BWAffineTransform::fromObject(&value, m);
-  return !BWClass::named(own);  // declared under an alias, which says nothing here
+  return !BWClass::named(own);  // an alias, which can't be checked
 }
 
 void VLFilter::setValue(Any value, std::string_view key) {
@@ -139,7 +139,7 @@ std::shared_ptr<void> VLFilter::observe(std::string_view key, std::function<void
   });
 }
 
-// What is not an input.
+// Properties other than inputs.
 
 std::string VLFilter::name() const { return state_ && !state_->name.empty() ? state_->name : isa().name; }
 void VLFilter::setName(std::string_view name) {
@@ -162,7 +162,7 @@ uint64_t VLFilter::hash() const {
   uint64_t h = 0;
   for (const auto& key : inputKeys()) {
     const auto value = valueForKey(key);
-    h = h * 33 + value->hash() + std::hash<double>{}(value->doubleValue());  // numbers hash what is before their point
+    h = h * 33 + value->hash() + std::hash<double>{}(value->doubleValue());  // a number's hash ignores its fraction
   }
   return h;
 }
@@ -173,7 +173,8 @@ Ref<BWObject> VLFilter::copy() const {
   if (!filter) return nullptr;
   for (const auto& key : inputKeys()) {
     const auto value = valueForKey(key);
-    const bool isList = value->isKindOf<BWArray>() || value->isKindOf<BWDictionary>();  // which its client may change
+    // Lists are copied, because the application may change them.
+    const bool isList = value->isKindOf<BWArray>() || value->isKindOf<BWDictionary>();
     if (value) filter->setValue(isList ? bwDeepCopy(value) : value, key);
   }
   if (const auto version = valueForUndefinedKey(kVLInputVersionKey)) filter->setValue(version, kVLInputVersionKey);
@@ -186,7 +187,7 @@ Ref<BWObject> VLFilter::copy() const {
   return filter;
 }
 
-// Texts for people.
+// Descriptions.
 
 static std::string valueText(const Ref<BWObject>& value) { return value ? value->description() : "nil"; }
 

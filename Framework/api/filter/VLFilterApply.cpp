@@ -1,4 +1,4 @@
-// Kernels applied from within a filter.
+// Applies kernels from within a filter.
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLFilterShape.h"
@@ -20,7 +20,7 @@ static std::optional<LXRect> rectangleOf(const Ref<BWObject>& o) {
 
 std::optional<LXRect> VLFilter::regionOf(std::string_view, int, const LXRect&, const Any&) { return std::nullopt; }
 
-// What the filter answers for the kernel; the rectangle itself when it has no answer.
+// Returns the region of interest that the filter has for the kernel; by default the rectangle itself.
 static VLKernel::ROICallback regionsOf(const VLFilter& filter, const std::string& selector, const Any& userInfo) {
   const auto asIs = as<VLFilter>(filter.copy());
   return [=](int index, LXRect dest) { return asIs->regionOf(selector, index, dest, userInfo).value_or(dest); };

@@ -1,4 +1,4 @@
-// The declarations of filter classes, read once from an instance of each.
+// Reads the declaration of a filter class once, from an instance.
 #include "Velorin/VLFilterDeclaration.h"
 
 #include "Basework/AffineTransform.h"

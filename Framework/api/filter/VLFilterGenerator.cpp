@@ -67,7 +67,7 @@ void VLFilterGenerator::setAttributesForExportedKey(const Ref<BWDictionary>& att
   if (!isNil()) customAttributes_->set(name, attributes);
 }
 
-// Filters are told apart by identity, plain values by what they hold.
+// Filters are compared by identity, plain values by content.
 static size_t indexOf(const std::vector<Ref<BWObject>>& objects, const BWObject* object) {
   const auto found = std::ranges::find_if(objects, [&](const auto& o) { return bwEqual(o.get(), object); });
   return static_cast<size_t>(found - objects.begin());
@@ -87,8 +87,8 @@ std::vector<Ref<BWObject>> VLFilterGenerator::objects() const {
   return all;
 }
 
-// Each connection after those that feed its source, from the filter whose output image is exported upwards. What
-// doesn't lead there is left out.
+// Sorts the connections topologically, so that each comes after those that feed its source. Removes those that don't
+// lead to the filter whose output image is exported.
 void VLFilterGenerator::sortConnections() {
   const auto output = std::ranges::find_if(exported_, [](const auto& e) {
     return !e.second.empty() && e.second[0].key == kVLOutputImageKey &&

@@ -20,9 +20,9 @@
 static constexpr int kVersion = 1;
 static constexpr size_t kMostParts = 10'000;  // each is compared with all others
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
-// Of a filter, where its client set them.
+// Keys of a filter, present if the application set them.
 static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled", *kCleared = "clearedInputs";
-// Of its inputs, where a value has another form than the declared class tells.
+// For inputs whose value has another form than that of the declared class.
 static constexpr const char* kValueClasses = "valueClasses";
 
 static constexpr const char *kExportedOrder = "exportedOrder", *kCustomAttributes = "customAttributes",
@@ -76,7 +76,7 @@ static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key,
   return parts;
 }
 
-// The file may choose the form. What an archive may hold is up to the class that the program declared.
+// The file says in which form the value is stored. But the declared class decides what an archive may contain.
 static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key, const BWClass& form,
                              std::string_view declaredClass) {
   if (as<BWNumber>(stored)) return stored;
@@ -94,8 +94,8 @@ static Ref<BWObject> decoded(const Ref<BWObject>& stored, const std::string& key
   return make<BWAffineTransform>(m);
 }
 
-// What clients attach, such as the default of a slider, may be a colour. A property list has no place for that, so it
-// stands in an archive, under a key of its own.
+// Values that applications attach, such as the default of a slider, may be colours. Property lists can't hold these, so
+// they are stored as an archive, under a key of their own.
 static std::string archiveKeyOf(const std::string& key) { return key + "Archive"; }
 
 static void store(const Ref<BWObject>& value, const std::string& key, BWDictionary& in) {
@@ -105,7 +105,7 @@ static void store(const Ref<BWObject>& value, const std::string& key, BWDictiona
   if (archive)
     in.set(archiveKeyOf(key), archive);
   else
-    in.set(key, value);  // who writes the list tells what has no place in it
+    in.set(key, value);  // writing the list reports what it can't hold
 }
 
 static Ref<BWObject> storedValue(const BWDictionary& in, const std::string& key) {
@@ -113,7 +113,7 @@ static Ref<BWObject> storedValue(const BWDictionary& in, const std::string& key)
   return archive ? bwUnarchivedObject(archivedClassesOf({}), *archive) : in[key];
 }
 
-// Values that flow to filters stand for themselves, but for those that a property list has no place for.
+// Whether values of the class are encoded when they flow to filters, because property lists can't hold them.
 static bool hasFormOfItsOwn(std::string_view className) {
   return className == VLVector::class_.name || className == VLColor::class_.name ||
          className == LXColorSpace::class_.name || className == BWAffineTransform::class_.name;
@@ -123,7 +123,7 @@ static std::string declaredClassOf(const BWDictionary& attributes, const std::st
   return (*as<BWDictionary>(attributes[key]))[kVLAttributeClass]->description();
 }
 
-// Nil for a filter that no name would bring back, or that no file may make.
+// Nil for a filter that can't be made by name, or not by a file.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
@@ -159,7 +159,8 @@ static Ref<BWObject> archived(const Ref<BWObject>& object) {
   return entry;
 }
 
-// Files hold no images. Those that neither a connection nor the caller will supply are missed once the file is read.
+// Files contain no images. Logs those that will be missing when the file is read, as neither a connection nor an
+// exported key supplies them.
 static void tellOfLostImages(const VLFilterGenerator& generator, const Ref<VLFilter>& filter) {
   const auto isSupplied = [&](const std::string& key) {
     for (const auto& c : generator.connections())
@@ -278,7 +279,7 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
   folder_ = std::nullopt;
   const auto stored = as<BWDictionary>(archive["objects"]);
   bool unknown = false;
-  std::vector<Ref<BWObject>> objects;  // with empty places, so that numbers stay what they are
+  std::vector<Ref<BWObject>> objects;  // nil for missing ones, so that the others keep their numbers
   for (size_t i = 0; i < stored->count(); ++i)
     objects.push_back(restored(as<BWDictionary>((*stored)[std::to_string(i)]), unknown));
   const auto at = [&](const Ref<BWObject>& index) -> Any {
@@ -357,7 +358,7 @@ void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
   const char* obstacle = nullptr;
   const auto dictionary = archive(obstacle);
   if (!dictionary) return coder.fail(obstacle);
-  Ref<BWError> error;  // what no file can hold no reader of archives takes
+  Ref<BWError> error;  // archives can hold no more than files
   if (!bwDataFromPropertyList(dictionary, &error)) return coder.fail(error->localizedDescription());
   coder.encodeObject(dictionary, kArchive);
 }

@@ -1,4 +1,4 @@
-// A filter as a page for people: what it is for and what its inputs take.
+// Describes a filter and its inputs on a page for people.
 #include "Basework/AttributedString.h"
 #include "Velorin/VLFilter.h"
 

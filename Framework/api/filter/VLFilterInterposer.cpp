@@ -45,8 +45,8 @@ void copyInputs(const VLFilter& from, VLFilter& to) {
     if (const auto value = from.valueForKey(key); value && has(to, key)) to.setValue(value, key);
 }
 
-// The classes whose inserted filters are at work on this thread: in those they make what they always do, or a class
-// that is followed by itself would never end.
+// The classes whose inserted filters are running on this thread. Within these, the classes aren't changed: otherwise
+// one that is followed by a filter of its own class would never end.
 struct Changing {
   std::vector<const BWClass*> classes;
 };
@@ -60,7 +60,7 @@ Ref<VLImage> outputAmid(const VLFilter& f, VLFilter& inserted) {
   return inserted.outputImage();
 }
 
-// The filter's images, which filters before it change for one output.
+// Restores the filter's input images, which prepended filters replace for one output.
 struct OwnImages {
   explicit OwnImages(VLFilter& f) : filter(f) {}
   ~OwnImages() {
@@ -98,7 +98,7 @@ Ref<VLImage> replaced(VLFilter& f, const Ref<VLImage>& output, const Inserted& b
   return outputAmid(f, *filter);
 }
 
-// Changes what is done with the class, if it is a filter's and interposing is on.
+// Changes the filters that are inserted for a class, if that is a filter class and interposing is on.
 template <class Change>
 Ref<BWDictionary> change(std::string_view className, const Ref<BWDictionary>& arguments, Change apply) {
   if (!VL_ENABLE_FILTER_INTERPOSING() || !filterClassNamed(className)) return nullptr;

@@ -1,4 +1,5 @@
-// Filters by name: those that were registered, then the classes of the library, of clients and of filter bundles.
+// Filters by name: those that were registered, then the classes of the library, of the application and of filter
+// bundles.
 #include <algorithm>
 #include <map>
 #include <mutex>
@@ -49,7 +50,7 @@ bool mayComeFromOutside(const BWClass& filter) {
   const auto isIn = [name = std::string_view(filter.name)](const auto& names) {
     return std::ranges::find(names, name) != std::ranges::end(names);
   };
-  // Composed filters come back by the name that the program registered for them.
+  // Composed filters are restored by the name that the application registered for them.
   return !filter.library || filter.isSubclassOf(VLComposedFilter::class_) || isIn(builtinFilterNames()) ||
          isIn(kUnlistedFilters);
 }
@@ -69,7 +70,7 @@ void VLFilter::registerFilterName(std::string_view name, Constructor constructor
   Registration registration{std::move(constructor), as<BWDictionary>(bwDeepCopy(attributes))};
   {
     const std::lock_guard guard(r.lock);
-    std::swap(r.byName[std::string(name)], registration);  // what it replaces may come here as it ends
+    std::swap(r.byName[std::string(name)], registration);  // destroying the replaced one may lead back here
   }
   r.queue->async([&r, name = std::string(name)] { r.observers.notify(name); });
 }
@@ -78,14 +79,14 @@ void VLFilter::unregisterFilterName(std::string_view name) {
   if (name.empty())
     return vl_logger_filter().log(BWLog::Error, "[VLFilter unregisterFilterName:] needs a name parameter.");
   Registry& r = registry();
-  decltype(r.byName)::node_type ended;  // after the lock, for it may come here
+  decltype(r.byName)::node_type ended;  // destroyed after the lock is released, since that may lead back here
   const std::lock_guard guard(r.lock);
   if (const auto found = r.byName.find(name); found != r.byName.end()) ended = r.byName.extract(found);
 }
 
 std::shared_ptr<void> VLFilter::observeRegistrations(std::function<void(const std::string&)> block) {
   const auto calls = std::make_shared<BWCallGate>();
-  // On the library's thread nobody else catches what a client's code throws.
+  // Catches what an application's code throws, as nobody else would on the library's thread.
   auto handle = registry().observers.add([calls, block = std::move(block)](const std::string& name) {
     const BWCallGate::Call call(*calls);
     if (!call) return;
@@ -122,7 +123,7 @@ Ref<VLFilter> VLFilter::filterWithName(std::string_view name, const Ref<BWDictio
   auto filter = filterWithNameSetDefaults(name, true);
   if (filter)
     for (const auto& [key, value] : *inputs) filter->setValue(value, key);
-  else  // without inputs, programs only ask whether there is one
+  else  // without inputs, applications only ask whether the filter exists
     vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
   return filter;
 }
@@ -178,7 +179,7 @@ std::vector<std::string> VLFilter::filterNamesInCategories(const std::vector<std
   return names;
 }
 
-// Texts for people.
+// Localised texts.
 
 std::string VLFilter::localizedNameForFilterName(std::string_view name) {
   return as<BWString>((*classAttributesForName(name))[kVLAttributeFilterDisplayName])->str();

@@ -1,4 +1,4 @@
-// Filters as metadata of an image: the adjustments of a photo travel with it.
+// Stores filters in an image's metadata, so that the adjustments of a photo travel with it.
 #include <algorithm>
 #include <map>
 
@@ -9,15 +9,15 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
-// Those among them that place the picture, or repair eyes in their places. By the first word of this name they stay
-// behind with the photo's crop when the picture itself is cropped.
+// Filters that crop or turn the image, or repair eyes at positions in it. As its name begins with "Crop", the property
+// is left out when a cropped image is saved, like the photo's own crop.
 static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "CropFilters"};
-// A photo is turned before it is cropped, unless this says otherwise.
+// A photo is turned before it is cropped, unless this is set.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
-// The names of the filters, where they aren't applied in the order in which they are read.
+// The names of the filters, if they aren't applied in the order in which they are read.
 static constexpr MetadataName kOrder{kAdjustmentSpace, kAdjustmentPrefix, "Order"};
 
-// Nil where two filters don't say together what one of them can.
+// Joins two filters into one with the same effect. Nil if there is none.
 static Ref<VLFilter> bothInOne(const VLFilter& first, const VLFilter& next) {
   constexpr const char *kRepairs = "inputCorrectionInfo", *kModel = "inputCameraModel";
   if (!first.isEnabled() || !next.isEnabled()) return nullptr;
@@ -47,8 +47,8 @@ static std::vector<Ref<VLFilter>> withNeighborsJoined(const std::vector<Ref<VLFi
   return joined;
 }
 
-// XMP has each property once. Filters may share a flag of the outside namespace; nothing is added of one whose own
-// properties are there already.
+// Appends properties, since XMP has each only once. Filters may share a flag of the foreign namespace. If another
+// property exists already, nothing is appended.
 static bool appendOnce(BWArray& properties, const BWArray& more) {
   std::vector<Ref<BWObject>> fresh;
   for (const auto& p : more) {
@@ -64,7 +64,8 @@ static bool appendOnce(BWArray& properties, const BWArray& more) {
   return true;
 }
 
-// Filters of one name are read in another order if only some of them are switched off.
+// The filter's name in the stored order. Disabled filters are marked, because they are read apart from others of their
+// name.
 static std::string nameInOrder(const VLFilter& f, bool isOff) {
   return isOff ? std::string(f.isa().name) + " off" : f.isa().name;
 }
@@ -80,7 +81,7 @@ static void appendOrder(BWArray& properties, const std::vector<std::string>& nam
   properties.push_back(metadataPropertyWithArray(kOrder, order));
 }
 
-// Those that the names don't tell of come last. A file may have any number of both.
+// Puts filters into the order of the names; those that aren't named come last. A file may have any number of both.
 static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
   std::map<std::string, std::vector<size_t>, std::less<>> places;  // the last one first
   for (size_t i = filters.size(); i-- > 0;) {
@@ -102,7 +103,8 @@ static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names
 
 namespace {
 
-// What turns and what crops the picture. One of each is also the photo's own crop, which other programs read.
+// The filters that turn and crop the image. If there is at most one of each, they are also stored as the photo's own
+// crop, which other programs read.
 struct Framing {
   explicit Framing(const std::vector<Ref<VLFilter>>& filters) {
     for (const auto& f : filters) {
@@ -122,13 +124,13 @@ struct Framing {
   bool cropFirst = false;
 };
 
-// What a photo holds of a list of filters: each has properties of its own, a line of text, or both.
+// The stored form of a list of filters. Each has properties of its own, a line of text, or both.
 struct StoredFilters {
   void add(VLFilter&, Ref<BWString> line);  // which most filters have
 
   const Ref<BWArray> properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
   std::vector<std::string> names;
-  bool areRepeated = false;  // there is a further one of a kind, or one that is off, of which properties can't tell
+  bool areRepeated = false;  // a filter occurs twice, or is disabled, which properties can't express
 };
 
 void StoredFilters::add(VLFilter& f, Ref<BWString> line) {

@@ -19,18 +19,19 @@ namespace {
 
 enum Allowed : uint32_t { kCode = 1, kKernelFiles = 2 };
 
-// A loaded bundle, for the life of the process: it makes the filters that it registered.
+// A loaded bundle. It is never unloaded, as it makes the filters that it has registered.
 struct PlugIn {
   Ref<BWBundle> bundle;
   uint32_t allowed;
-  Ref<BWError> whyNoCode = nullptr;  // of one that might have had some
+  Ref<BWError> whyNoCode = nullptr;  // if it could have had code
 
   bool refuse(const std::string& why) const {
     complainOfFilter("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), why);
     return false;
   }
 
-  // False when the code declines to be used. What can't be loaded takes only its own filters along.
+  // Loads the bundle's code. Returns false if that refuses to be used. If it can't be loaded, only its own filters are
+  // missing.
   bool loadCode() {
     Ref<BWError> error;
     if (!bundle->load(&error)) {
@@ -64,8 +65,8 @@ struct PlugIn {
     if (!fromKernelFile && whyNoCode)
       return complainOfFilter("The filter '%@' needs code: %@", name, whyNoCode->localizedDescription());
     if (!fromKernelFile && !(allowed & kCode)) return;
-    // Without one, the filter that already has the name stays. Two plug-ins share the record of a class of the same
-    // name that isn't in an unnamed namespace, and it is the first one's.
+    // If there is none, an existing filter of that name stays. Two plug-ins that have a class of the same name, outside
+    // an unnamed namespace, share the record of the first one.
     auto constructor = constructorOf(description, *name);
     if (!constructor)
       return complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());

@@ -1,5 +1,5 @@
-// Inputs without a value, where a new filter has one. Files and archives hold values only, and filters that are made by
-// name have their defaults first.
+// Inputs that were set to nil though they have a default. Files and archives only hold values, and a filter that is
+// made by name starts with its defaults, so the keys of these inputs are stored separately.
 #pragma once
 #include "Velorin/VLFilter.h"
 

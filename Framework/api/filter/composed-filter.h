@@ -1,5 +1,5 @@
-// A filter whose class doesn't say what it is: its inputs and its work come from a generator or from a kernel file. It
-// is known and saved by the name under which the registry made it, and can't be saved without one.
+// A filter whose inputs and work come from a generator or a kernel file, not from its class. It is stored under the
+// name by which the registry made it, and can't be stored without one.
 #pragma once
 #include "Velorin/VLFilter.h"
 
@@ -7,9 +7,9 @@ class VLComposedFilter : public VLFilter {
   VL_FILTER(VLComposedFilter, VLFilter, .about = "What filters made of others or of kernel texts have in common.")
   const std::string& registeredName() const { return registeredName_; }
   void setRegisteredName(std::string_view);
-  // Whether the input stands for several, and has never been set. They may differ, so what is stored leaves it out.
+  // Whether the input stands for several and was never set. Their values may differ, so it isn't stored.
   virtual bool isAsMade(std::string_view) const { return false; }
-  // From now on no text or address among its inputs is opened.
+  // From now on, no path or URL among the inputs is opened.
   virtual void distrustInputs() {}
 
   Ref<BWObject> copy() const override;
@@ -17,7 +17,7 @@ class VLComposedFilter : public VLFilter {
   bool initWithCoder(BWCoder&) override;
 
  protected:
-  // Takes on what another filter of the same class is made of, with the values of its inputs.
+  // Copies the contents and the inputs of another filter of the same class.
   virtual void become(const VLComposedFilter&) {}
   Ref<BWDictionary> withRegisteredName(Ref<BWDictionary> attributes) const;
 

@@ -13,7 +13,7 @@
 static bool isFilter(const BWClass* c) { return c && c->isSubclassOf(VLFilter::class_); }
 static bool isOurs(const BWClass& c) { return c.library || systemFilterBundle(c.name); }
 
-// What inputs of these names have unless they say otherwise.
+// Default attributes for inputs of these names.
 static constexpr double kHalfTurn = std::numbers::pi;
 static constexpr VLInputDeclaration kWellKnown[] = {
     {.key = "inputIntensity",
@@ -49,14 +49,14 @@ static constexpr VLInputDeclaration kWellKnown[] = {
 
 static const VLInputDeclaration& wellKnown(const VLInputDeclaration& d) {
   static constexpr VLInputDeclaration kNothing;
-  // Some inputs take a picture where their name promises numbers.
+  // Some inputs take an image where others of the same name take numbers.
   const bool onlyImages = std::string_view(d.className) == "VLImage" && !d.orClass;
   for (const auto& row : kWellKnown)
     if (std::string_view(d.key) == row.key && !(onlyImages && row.def)) return row;
   return kNothing;
 }
 
-// What the library's own inputs of these names are for, unless they say more.
+// Default descriptions for the library's own inputs of these names.
 static constexpr std::pair<std::string_view, const char*> kUsualDescriptions[] = {
     {"inputAmount", "How strong the effect is."},
     {"inputAngle", "The angle, in radians."},
@@ -112,7 +112,7 @@ static Ref<BWDictionary> declared(const VLInputDeclaration& d) {
   return attributes;
 }
 
-// The nearest declaration, from the class up, that says anything.
+// Returns the declaration of the class, or of its nearest base class that has one.
 static const VLFilterDeclaration& declarationOf(const BWClass& c) {
   static constexpr VLFilterDeclaration kNone;
   for (auto* at = &c; at; at = at->super) {
@@ -176,7 +176,7 @@ std::vector<std::string> classCategoriesForClass(const BWClass* c) {
   if (!isOurs(*c)) return categories;
 
   if (categories.empty()) return {kVLCategoryTavrinPrivate};
-  // Filters that move pixels, and compute no colours, do so for any range of them.
+  // Filters that move pixels, and don't compute colours, also work for HDR.
   static constexpr const char* kAnyRange[] = {kVLCategoryGeometryAdjustment,
                                               kVLCategoryDistortionEffect,
                                               kVLCategoryTransition,

@@ -1,9 +1,10 @@
-// What filter classes tell of themselves, put together from their declarations, from what depends on the host, and from
-// what was registered under their names. Null classes, and classes that are no filters, have nothing.
+// The attributes of filter classes: from their declarations, from what depends on the host, and from what was
+// registered under their names. Nil for null, and for classes of other objects.
 #pragma once
 #include "Velorin/VLFilter.h"
 
-// What overrides the declaration: the class's own, under what was registered. Asks the instance, or one that it makes.
+// Attributes that override the declared ones: those that were registered, and then the class's own. Asks the instance,
+// or makes one.
 Ref<BWDictionary> customAttributesOf(const BWClass&, const VLFilter* instance = nullptr);
 Ref<BWObject> defaultOf(const VLFilterClassInfo::Input&, const Ref<BWDictionary>& custom);
 

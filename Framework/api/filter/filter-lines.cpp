@@ -19,7 +19,7 @@ bool isSerializable(const BWClass& c) {
   return std::ranges::find(categories, kVLCategoryXMPSerializable) != categories.end();
 }
 
-// Texts stand between double quotes. Those that would be cut there stand between single ones, with these for what cuts.
+// Texts are in double quotes. Those that contain separators are in single quotes, with the separators escaped.
 static constexpr std::pair<char, std::string_view> kEscapes[] = {{'%', "%25"}, {',', "%2C"}, {'=', "%3D"}};
 
 static std::string withEscapes(std::string_view text) {
@@ -103,7 +103,7 @@ static Ref<BWArray> listOf(const std::string& propertyList) {
       bwPropertyListFromData({reinterpret_cast<const uint8_t*>(propertyList.data()), propertyList.size()}));
 }
 
-// Kernels take floats. Of a number that none can hold they would make infinite pixels, or such that are no numbers.
+// Kernels take floats. Numbers beyond their range would make infinite pixels or NaN.
 static bool isHeldByFloats(double v) { return std::fabs(v) <= std::numeric_limits<float>::max(); }
 static bool isHeldByFloats(const VLVector& v) {
   for (size_t i = 0; i < v.count(); i++)
@@ -111,7 +111,7 @@ static bool isHeldByFloats(const VLVector& v) {
   return true;
 }
 
-// The text comes from a file, so it makes only filters that are meant to be stored so.
+// The text comes from a file, so it may only make filters that are meant to be stored like this.
 Ref<VLFilter> VLFilter::filterWithString(std::string_view text) {
   const std::string_view name = upTo(text, ',');
   const BWClass* c = filterClassNamed(name);

@@ -1,10 +1,10 @@
-// Filters as lines of text: "VLExposureAdjust,EV=0.5". A photo has one of each filter without properties of its own; of
-// each whose own properties it has already, from one before it; and of each that is switched off, as other programs
-// would apply such properties.
+// Filters as lines of text in a photo's metadata: "VLExposureAdjust,EV=0.5". Lines are for filters without metadata
+// properties of their own. They are also for further filters of a kind whose properties are already there, and for
+// disabled ones, whose properties other programs would apply.
 #pragma once
 #include "Velorin/VLFilter.h"
 
-// Those with properties of their own come first, as photos have long been edited.
+// Filters with properties of their own are read first, in the usual order of editing a photo.
 inline constexpr std::string_view kReadFirst[] = {
     "VLRedEyeCorrections",     "VLFaceBalance",     "VLVibrance", "VLToneCurve",
     "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};

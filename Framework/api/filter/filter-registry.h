@@ -1,4 +1,4 @@
-// What was registered under the names of filters, and the names of those that the library brings.
+// Filters that were registered by name, and the names of the built-in ones.
 #pragma once
 #include <span>
 
@@ -13,15 +13,16 @@ Ref<BWDictionary> registeredAttributes(std::string_view name);
 // In the order in which filters are listed.
 std::span<const char* const> builtinFilterNames();
 
-// Whether files and archives may make it: filters of the program itself, and of the library's those that are listed
-// or unlisted-filters.h names. Of the others one writes files, and one makes any filter by its name.
+// Whether files and archives may make the filter. They may make those of the application, and those of the library that
+// are listed, or named in unlisted-filters.h. Of the library's others, one writes files and one makes any filter by its
+// name.
 bool mayComeFromOutside(const BWClass& filter);
 bool mayComeFromOutside(std::string_view name);
-// The filter that a file or an archive asks for by its name; nil for one that it may not make. Whoever wrote it sets
-// the inputs, and has no say in what is read here.
+// Makes the filter that a file or an archive names; nil if it may not. Its inputs are then untrusted: no file that they
+// name is opened.
 Ref<VLFilter> filterFromOutside(std::string_view name);
-// What archives may hold for an input that declares this class, also in lists.
+// The classes that archives may contain for an input that declares this class, also in lists.
 BWClassSet archivedClassesOf(std::string_view declaredClass);
-// The object for which readers would refuse the value as a whole; null where there is none, and for what is nested too
-// deeply in any case.
+// Returns the object because of which readers would refuse the value. Null if there is none, and for values that are
+// nested too deeply, which are refused anyway.
 const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet&, int levels = kBWPropertyListDepth);

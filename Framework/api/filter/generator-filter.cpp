@@ -84,7 +84,7 @@ void VLFilterGeneratorVLFilter::distrustInputs() {
     for (const auto& e : entries) distrust(e.object);
 }
 
-// A text or an address is an image's file, if there is one.
+// Loads the image if the value is the path or the URL of an existing file.
 static Ref<BWObject> loaded(const VLFilterGenerator& generator, const Ref<BWObject>& value) {
   const auto text = as<BWString>(value);
   const auto url = as<BWURL>(value);
@@ -95,18 +95,18 @@ static Ref<BWObject> loaded(const VLFilterGenerator& generator, const Ref<BWObje
   return image ? Ref<BWObject>(image) : value;
 }
 
-// A stranger's graph could put a dictionary into itself, by whatever way round.
+// Prevents an untrusted graph from putting a dictionary into itself, directly or indirectly.
 static bool mayTake(const Ref<BWObject>& target, const Ref<BWObject>& value) {
   return !as<BWDictionary>(target) || !(as<BWDictionary>(value) || as<BWArray>(value) || as<VLFilter>(value));
 }
 
 namespace {
 
-// Filters make their outputs anew for each who asks, and thousands may be fed by one. Here a value stays until
-// something changes that was read.
+// Caches values that flow through the graph, because filters compute their outputs for each reader, and there may be
+// thousands. A value is valid until an object that was read is changed.
 class FlowingValues {
  public:
-  // The object itself for no key.
+  // Without a key, the value is the source itself.
   const Ref<BWObject>& read(const Ref<BWObject>& source, std::string_view key) {
     const auto [entry, isNew] = values_.try_emplace({source.get(), key});
     if (isNew) entry->second = key.empty() ? source : source->valueForKey(key);
@@ -126,7 +126,7 @@ class FlowingValues {
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
   FlowingValues values;
   for (const auto& c : generator_->connections()) {
-    const bool isOwn = c->sourceKey().empty();  // part of the graph, which no input changes
+    const bool isOwn = c->sourceKey().empty();  // part of the graph, so no input changes it
     auto value = values.read(c->sourceObject(), c->sourceKey());
     if (isOwn || trustsInputs_) value = loaded(*generator_, value);
     const auto& target = c->targetObject();

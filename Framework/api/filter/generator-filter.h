@@ -1,5 +1,5 @@
-// The filter that a generator makes: its inputs and outputs are the exported names, and each read lets the values flow
-// through the generator's connections first.
+// The filter that a generator makes. Its inputs and outputs are the exported names. Each read first passes values
+// through the generator's connections.
 #pragma once
 #include <set>
 
@@ -26,8 +26,8 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   const std::vector<VLFilterGenerator::ExportedKey>* exported(std::string_view name) const;
   void propagateConnections() const;
 
-  Ref<VLFilterGenerator> generator_;  // nobody else's
+  Ref<VLFilterGenerator> generator_;  // not shared
   std::vector<std::string> inputs_, outputs_;
-  std::set<std::string, std::less<>> set_;  // inputs that were
+  std::set<std::string, std::less<>> set_;  // keys of the inputs that were set
   bool trustsInputs_ = true;
 };

@@ -16,7 +16,7 @@
 
 namespace {
 
-// The kernel of a file. While filters are being written, it follows the file.
+// The kernel of a file. While filters are developed, it is reloaded when the file changes.
 class KernelFile {
  public:
   explicit KernelFile(std::string path) : path_(std::move(path)) { load(); }
@@ -55,7 +55,7 @@ Ref<VLImage> imageNamed(const std::string& name, const BWBundle& bundle) {
   return image ? image : VLImage::withEmptyClearColor();
 }
 
-// The value with which an input begins; nil for a class whose values can't be made.
+// The initial value of an input; nil for a class of which no value can be made.
 Ref<BWObject> defaultValue(const std::string& className, const Ref<BWObject>& given, const BWBundle& bundle) {
   const BWClass* c = BWClass::named(className);
   if (given && c && given->isa().isSubclassOf(*c)) return given;
@@ -108,7 +108,7 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
   }
   void setValue(Any value, std::string_view key) override {
     if (std::ranges::find(keys_, key) == keys_.end()) return setValueForUndefinedKey(std::move(value), key);
-    // A kernel needs all its arguments. An image is let go of, all else stays.
+    // A kernel needs all its arguments. So nil resets an image, and leaves other inputs as they are.
     if (!value && !as<VLImage>((*inputs_)[key])) return;
     inputs_->set(key, value ? std::move(value) : Any(defaultOf(std::string(key))));
     changed(key);

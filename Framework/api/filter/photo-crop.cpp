@@ -42,7 +42,8 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
   const double w = extent.width, h = extent.height;
   const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
   const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
-  const double off = 1 + 1e-6 * (w + h);  // crops have whole pixels, which lie askew in a turned picture
+  // The tolerance: crops have whole pixels, which don't match those of a rotated image.
+  const double off = 1 + 1e-6 * (w + h);
   const auto inside = [&](LXPoint p) { return p.x >= -off && p.x <= w + off && p.y >= -off && p.y <= h + off; };
   if (!inside(topLeft) || !inside(bottomRight))
     vl_logger_api().log(BWLog::Error,
@@ -74,7 +75,8 @@ void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   const LXPoint s{number("CropRight", 1) * w, h - number("CropBottom", 1) * h};
   const double theta = -number("CropAngle", 0) * std::numbers::pi / 180;
 
-  // The upright rectangle with these two corners, in the turned picture: its lower left corner is where the edges meet.
+  // The rectangle with these two corners and edges along the axes of the rotated image. Its lower left corner is where
+  // the edges meet.
   const double t1 = std::tan(theta - std::numbers::pi / 2), t2 = std::tan(theta + std::numbers::pi);
   const LXPoint v = theta > 0 ? LXPoint{1, t1} : LXPoint{-1, -t1};
   const LXPoint d = theta > 0 ? LXPoint{-t2, -1} : LXPoint{t2, 1};
@@ -82,7 +84,7 @@ void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   LXAffineTransform m = LXAffineTransformInvert(LXAffineTransformMakeRotation(-theta));
   m.tx = p0.x + along * v.x;
   m.ty = p0.y + along * v.y;
-  // Other programs keep any part of a pixel, which would be a dark line in a JPEG.
+  // Other programs keep partly covered pixels, which would be a dark line in a JPEG.
   if (isStraight(m)) m.tx = std::round(m.tx), m.ty = std::round(m.ty);
   const auto whole = [](double length) { return std::floor(length + 0.01); };
   const LXAffineTransform toCrop = LXAffineTransformInvert(m);

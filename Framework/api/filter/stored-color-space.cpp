@@ -12,7 +12,7 @@ static constexpr struct {
                 {DeviceRGB, "cs_deviceRGB", LXColorSpaceCreateDeviceRGB},
                 {DeviceCMYK, "cs_deviceCMYK", LXColorSpaceCreateDeviceCMYK}};
 
-// The graphics layer has the type before these numbers; an archive tells it by their count.
+// The graphics layer lists the type before these numbers. An archive only has the numbers, whose count tells the type.
 static constexpr struct {
   LXColorSpaceType type;
   size_t count;

@@ -1,5 +1,5 @@
-// Filters of bundles: folders "*.vlfilter" whose description names, under "VLFilterList", the filter classes that their
-// code defines. Those in the system's folder are loaded when a filter is first looked for.
+// Filters in bundles: folders "*.vlfilter" whose description lists, under "VLFilterList", the filter classes in their
+// code. Those in the system's folder are loaded when a filter is first looked for.
 #pragma once
 #include <string>
 #include <vector>
@@ -14,6 +14,6 @@ struct SystemFilter {
 std::vector<SystemFilter> loadFilterBundles(const std::vector<std::string>& folders);
 
 const std::vector<SystemFilter>& systemFilters();
-Ref<BWBundle> systemFilterBundle(std::string_view className);  // nil for all other classes
-// A filter class of the library, of the client or of those bundles; null when there is none.
+Ref<BWBundle> systemFilterBundle(std::string_view className);  // nil for classes of the library and of applications
+// Returns a filter class of the library, of the application or of those bundles; null if there is none.
 const BWClass* filterClassNamed(std::string_view name);

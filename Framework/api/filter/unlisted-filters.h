@@ -1,4 +1,5 @@
-// Filters that people use by name, though no category lists them. They compute pixels and nothing else.
+// Filters that applications use by name though no category lists them. They only compute pixels, so files may make
+// them.
 #pragma once
 
 inline constexpr const char* kUnlistedFilters[] = {

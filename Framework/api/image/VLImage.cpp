@@ -8,7 +8,7 @@
 #include "core/settings.h"
 #include "image/fill-image.h"
 
-// Clients and the library number formats alike.
+// The public formats have the same numbers as the internal ones.
 #define VL_SAME_FORMAT(code, name, ...) static_assert(::kVLFormat##name == VL::kVLFormat##name);
 VL_PIXEL_FORMATS(VL_SAME_FORMAT)
 
@@ -17,7 +17,7 @@ BW_CLASS_IMPLEMENT(VLImage, BWObject)
 VLImage::VLImage() = default;
 VLImage::VLImage(Ref<VL::Image> image) : image_(std::move(image)) {}
 VLImage::~VLImage() {
-  // However deep the recipe is, it is not released by recursion.
+  // Released without recursion, because recipes can be very deep.
   if (image_) VL::Object::performDeferredRoot([this] { image_ = nullptr; });
 }
 
@@ -51,7 +51,7 @@ VL_SHARED_IMAGE(magentaImage, imageWithColor(VLColor::magentaColor()))
 VL_SHARED_IMAGE(yellowImage, imageWithColor(VLColor::yellowColor()))
 VL_SHARED_IMAGE(clearImage, imageWithColor(VLColor::clearColor()))
 
-// An edge within a thousandth of a whole number adds no row or column.
+// An edge that extends less than a thousandth into a pixel adds no row or column.
 static LXRect wholePixels(const LXRect& r) {
   constexpr double kOverhang = 0.001f;
   return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));

@@ -27,7 +27,7 @@ BW_CLASS_IMPLEMENT(VLImageAccumulator, BWObject)
 static constexpr const char* kMethod = "-[VLImageAccumulator initWithExtent:format:options:]";
 static constexpr const char *kColorSpace = "color_space", *kBlendKernel = "blend_kernel";
 
-// Between two surfaces of one layout. The rectangle counts from the bottom.
+// Copies pixels between two surfaces of the same layout. The rectangle counts rows from the bottom.
 static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRect& r) {
   if (LXRectIsEmpty(r)) return;
   const size_t pixel = PlexaGetBytesPerElement(from), rowBytes = PlexaGetBytesPerRow(from);
@@ -41,7 +41,7 @@ static void copyPixels(const Ref<Plexa>& from, const Ref<Plexa>& to, const LXRec
   }
 }
 
-// The pixels. All functions but the constructor, waitUntilIdle() and whenIdle() run on the queue.
+// The painted pixels. All functions but the constructor, waitUntilIdle() and whenIdle() run on the queue.
 struct VLImageAccumulator::Store {
   LXRect extent;
   VL::PixelFormat format = VL::kVLFormatNil;
@@ -55,13 +55,13 @@ struct VLImageAccumulator::Store {
     LXRect dirty;  // where it differs from the current one, counted from their bottom left corner
   };
   Ref<Plexa> current;
-  std::vector<Older> older;  // at most two: one that a frame shows while another is drawn into
+  std::vector<Older> older;  // at most two: an image may show one of them while another is drawn into
   bool cleared = true;
   bool hasColors = false;  // or only numbers, such as masks, that are the same in every working space
-  Ref<VLImage> before;     // during an update, for code of the client's that runs in it, on any thread
+  Ref<VLImage> before;  // the image before the current update, for application code that the update calls on any thread
 
-  // Of the stored colours. Where none is asked for, floats hold what the context works with, and bytes sRGB; without
-  // colour matching, both hold numbers as they are.
+  // The colour space of the stored pixels. Without the option, floats are stored in the working space and bytes in
+  // sRGB; without colour matching, both are stored unconverted.
   Ref<LXColorSpace> storedSpace() const {
     if (colorSpace || !context->workingColorSpace()) return colorSpace;
     return VL::format_is_float(format) ? context->workingColorSpace() : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
@@ -74,9 +74,9 @@ struct VLImageAccumulator::Store {
                          VL::PixelFormatType_from_format(format), false);
   }
 
-  // Images show their surface in place, and an update may fail, so each goes into another surface than the last; one
-  // that an image holds is never drawn into again. What is about to be replaced, counted from the bottom left corner,
-  // needn't go along.
+  // Returns the surface for the next update. That is never the current one, since images read it in place and the
+  // update may fail; nor one that an image still holds. Only pixels outside `replaced`, which counts from the bottom
+  // left corner, are copied to it.
   Ref<Plexa> nextSurface(const LXRect& replaced) {
     const auto free = std::ranges::find_if(older, [](const Older& o) { return bwRetainCount(o.surface.get()) == 1; });
     Older next = free == older.end() ? Older{makeSurface(), whole()} : *free;
@@ -87,11 +87,11 @@ struct VLImageAccumulator::Store {
   }
 
   uint64_t id() const { return reinterpret_cast<uint64_t>(this); }
-  // For all updates so far, unless one of them waits for the caller.
+  // Waits for all updates so far. Returns at once inside an update, which can't wait for itself.
   void waitUntilIdle() {
     if (const VL::TurnWait wait(id()); wait) queue->sync([] {});
   }
-  // The picture after all updates so far, or the one before an update that waits for the caller.
+  // Returns the image after all updates so far; inside an update, the image before that.
   Ref<VLImage> whenIdle() {
     const VL::TurnWait wait(id());
     return wait ? queue->sync([this] { return image(); }) : before;
@@ -100,11 +100,11 @@ struct VLImageAccumulator::Store {
     const VL::HeldTurn own(id());
     before = image();
     draw(given);
-    before = nullptr;  // or its surface would not be free
+    before = nullptr;  // otherwise its surface would stay in use
   }
 
   void draw(const Ref<VLImage>& given) {
-    // The blend reads the surface that the picture leaves.
+    // The blend reads the current surface, and writes to another.
     const auto update =
         blendKernel ? blendKernel->applyWithForeground(given, before)->imageByCroppingToRect(given->extent()) : given;
     const LXRect r = update->extent(), place = LXRectOffset(r, -extent.x, -extent.y);
@@ -116,8 +116,8 @@ struct VLImageAccumulator::Store {
     const bool done = isRendered(update, r, destination, {place.x, place.y});
     const LXRect drawn = cleared ? whole() : LXRectIntersection(LXRectIntegral(place), whole());
     if (done) {
-      // Black and white paint, which is the same in them too, counts as colours unless it lands on a mask, or colours
-      // aren't matched.
+      // Paint without sources, such as plain black, has the same values in every working space. On a cleared
+      // accumulator it counts as colours, if colours are matched; otherwise it counts as what it is painted on.
       const VL::Image& recipe = *given->_internalRepresentation();
       const bool isPaint = !recipe.source_count() && storedSpace();
       hasColors = recipe.follows_working_space() || (cleared ? isPaint : hasColors);
@@ -129,7 +129,7 @@ struct VLImageAccumulator::Store {
     if (older.size() > 2) older.erase(older.begin());
   }
 
-  // Nobody waits for an update who could catch what a client's code throws in it.
+  // Catches what application code throws, since an update runs on a queue, where nobody else would.
   bool isRendered(const Ref<VLImage>& update, const LXRect& r, const Ref<VLRenderDestination>& to, LXPoint at) const {
     try {
       return static_cast<bool>(context->startTaskToRender(update, r, to, at)->waitUntilCompleted());
@@ -141,7 +141,7 @@ struct VLImageAccumulator::Store {
 
   Ref<VLImage> image() const {
     if (cleared) return clearImage(extent);
-    // What was drawn without colour matching are the codes of sRGB, unless it is numbers alone.
+    // Without colour matching, stored colours are sRGB values, but masks and the like are plain numbers.
     const Ref<LXColorSpace> space = storedSpace();
     const Ref<BWObject> read = space || hasColors ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null());
     auto image = VLImage::imageWithPlexa(current, {{kVLImageColorSpace, read}});
@@ -156,7 +156,7 @@ VLImageAccumulator::VLImageAccumulator() = default;
 VLImageAccumulator::VLImageAccumulator(std::shared_ptr<Store> s) : store_(std::move(s)) {}
 VLImageAccumulator::~VLImageAccumulator() { commitUpdates(); }
 
-// The stored format for the one asked for; Nil when there is none.
+// The format in which the requested one is stored; Nil if it isn't supported.
 static VL::PixelFormat storedFormat(VLFormat f) {
   switch (f) {
     case VL::kVLFormatRGBA8:
@@ -173,17 +173,17 @@ static VL::PixelFormat storedFormat(VLFormat f) {
 
 static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   auto own = BWDictionary::of({{kVLContextName, "VLImageAccumulator"}});
-  // Strokes are mixed by their stored values then, as painting programs do.
+  // Without a colour space, strokes are mixed in sRGB, as painting programs do.
   if (!(*given)[kColorSpace]) own->set(kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   own->addEntriesFrom(*given);
   own->set(kVLContextEnableBlending, false);  // updates replace what is there
-  // Colours can't be stored in a space without being matched to it.
+  // To be stored in a colour space, colours must be matched.
   if ((*given)[kColorSpace] && (*given)[kVLContextWorkingColorSpace]->isKindOf<BWNull>())
     own->set(kVLContextWorkingColorSpace, nullptr);
   return own;
 }
 
-// Between pixels a picture would be mixed anew by each update.
+// If the extent lay between pixels, each update would resample the image again.
 static LXRect roundedDown(const LXRect& rect) {
   const LXRect r = LXRectStandardize(rect);
   const bool isFinite = std::isfinite(r.x + r.y + r.width + r.height);
@@ -209,7 +209,7 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
                   VL::name_for_format(static_cast<VL::PixelFormat>(format)));
   store->extent = extent;
   store->colorSpace = VL::given_ColorSpace((*options)[kColorSpace], kColorSpace);
-  // Such as that of a gray photo, which colours are painted on.
+  // For example the space of a gray photo on which colours are painted.
   if (store->colorSpace && !VLRenderDestination::_canHoldColorSpace(store->format, store->colorSpace)) {
     vl_logger_api().log(BWLog::Error, "%{public}s colorSpace ignored (it can't hold the stored colours).\n", kMethod);
     store->colorSpace = nullptr;
@@ -252,8 +252,8 @@ void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirty
   // Where the image has no pixels, such a blend changes nothing.
   if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());
   if (LXRectIsEmpty(r)) return;
-  // What the image leaves open becomes clear.
-  const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : amidClear(image, r);
+  // Pixels that the image doesn't cover become transparent.
+  const auto update = LXRectContainsRect(image->extent(), r) ? image->imageByCroppingToRect(r) : paddedTo(image, r);
   store_->queue->async([store = store_, update] { store->update(update); });
 }
 

@@ -1,4 +1,4 @@
-// Images of which each render takes one, and what a render needs of an image below another.
+// Images that stand for one of several, as each render chooses; and the region of interest of an image's inputs.
 #include "Velorin/image/own-kernels.h"
 #include "Velorin/image/still-in-space.h"
 #include "core/log.h"
@@ -7,14 +7,14 @@
 #include "image/pixel-images.h"
 #include "image/switch-image.h"
 
-// Whichever is chosen has pixels in the whole extent, clear ones at least: a render writes all that it says it does.
+// All choices are padded with transparent pixels to the same extent, because a render must write its whole extent.
 static Ref<VLImage> switched(const std::vector<Ref<VLImage>>& images, VL::SwitchImage::Chooser chooser,
                              const char* name = "") {
   LXRect extent = LXRectNull;
   for (const auto& image : images) extent = LXRectUnion(extent, image->extent());
   std::vector<Ref<VL::Image>> children;
   for (const auto& image : images) {
-    const auto whole = LXRectContainsRect(image->extent(), extent) ? image : amidClear(image, extent);
+    const auto whole = LXRectContainsRect(image->extent(), extent) ? image : paddedTo(image, extent);
     children.push_back(whole->_internalRepresentation());
   }
   return VLImage::imageWithInternalRepresentation(make<VL::SwitchImage>(std::move(children), std::move(chooser), name));
@@ -52,7 +52,7 @@ Ref<VLImage> VLImage::imageForRenderingWithQuarnContext(const Ref<VLImage>& quar
   return switched(
       {other, openGLUsingQuarn, quarn},
       [](const BWDictionary* context) {
-        if (!context) return can_use_quarn() ? 1 : 0;  // OpenGL tells nothing of itself
+        if (!context) return can_use_quarn() ? 1 : 0;  // the OpenGL backend passes no description
         return (*context)["kContextInfoIsQuarn"]->boolValue() ? 2 : 0;
       },
       "quarnContext");
@@ -66,13 +66,13 @@ LXRect VLImage::regionOfInterestForImage(const Ref<VLImage>& input, const LXRect
   if (!image_ || LXRectIsEmpty(r)) return LXRectNull;
   const LXRect wanted = LXRectIntersection(LXRectIntegral(LXRectInset(r, kOverhang, kOverhang)), extent());
   if (LXRectIsEmpty(wanted)) return LXRectNull;
-  // What sources are made into when they are opened doesn't hide them.
+  // Skips the premultiplication and colour matching that are appended to a source when it is opened.
   const VL::Image* i = input->_internalRepresentation();
   while (VL::object_cast<VL::PremultiplyImage>(i) || VL::object_cast<VL::ColorMatchImage>(i)) i = i->child(0);
   if (!i) return LXRectNull;
   const auto regions = VL::Image::BuildMapToUnionRoi(image_.get(), wanted);
   auto found = regions.find(i->digest());
-  // Who asked for the source's own space reads it from before it was brought into another.
+  // A conversion back to the source's own colour space reads the source before it was converted.
   if (const auto stored = found == regions.end() ? stillInSpace(i) : nullptr) found = regions.find(stored->digest());
   return found == regions.end() ? LXRectNull : LXRectIntegral(LXRectIntersection(found->second, i->extent()));
 }

@@ -1,4 +1,4 @@
-// Images of depth and of mattes, and what belongs to a picture besides its pixels.
+// Images of depth maps and mattes, and the ones that belong to an image.
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Velorin/image/leaf-options.h"
@@ -14,7 +14,7 @@ Ref<RQSemanticSegmentationMatte> VLImage::semanticSegmentationMatte() const {
   return image_ ? Ref<RQSemanticSegmentationMatte>(bwCast<RQSemanticSegmentationMatte>(image_->ssmatte())) : nullptr;
 }
 
-// The pixels of an object that then belongs to the image.
+// Makes an image of the object's pixels, and attaches the object to it.
 static Ref<VLImage> imageOf(const Ref<DQPixelBuffer>& buffer, const char* key, const Ref<BWObject>& object,
                             const Ref<BWDictionary>& options) {
   if (!buffer) return nullptr;

@@ -1,4 +1,4 @@
-// Images from image files, and the pictures that some files carry beside the main one.
+// Images from image files, and the auxiliary images in them.
 #include <algorithm>
 
 #include "Basework/Null.h"
@@ -13,8 +13,8 @@
 #include "color/color-space.h"
 #include "image/image.h"
 
-// Nil for pictures that the file doesn't have, or that can't be read. Properties tell how a photo lies and whose it
-// is: without memory for them it isn't read at all.
+// Returns nil for images that the file doesn't have, or that can't be read. Throws if memory runs out: without its
+// properties, a photo would lose its orientation and its copyright.
 static Ref<BWDictionary> propertiesOf(const Ref<LXImageSource>& source, size_t index,
                                       const Ref<BWDictionary>& options = nullptr) {
   Ref<BWError> lack;
@@ -23,7 +23,7 @@ static Ref<BWDictionary> propertiesOf(const Ref<LXImageSource>& source, size_t i
   return properties;
 }
 
-// A RAW file developed with the light that it has beyond white; nil when that isn't asked for, and for other files.
+// Develops a RAW file with its highlights above white. Nil if the options don't ask for that, and for other files.
 static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDictionary>& options) {
   if (!optionFlag(options.get(), kVLImageExpandToHDR) || !LXImageTypeIsRAW(LXImageSourceGetType(source)))
     return nullptr;
@@ -59,7 +59,7 @@ constexpr Auxiliary kAuxiliaries[] = {
     {kVLImageAuxiliaryHDRGainMap, kLXImageAuxiliaryDataTypeHDRGainMap},
 };
 
-// One auxiliary picture of a source, on its way to an image.
+// Makes an image of one of the auxiliary images in a file.
 class AuxiliaryPicture {
  public:
   AuxiliaryPicture(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options)
@@ -104,7 +104,7 @@ class AuxiliaryPicture {
     for (const char* type : types) {
       Ref<BWError> lack;
       info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type, &lack);
-      if (lack) throw std::bad_alloc();  // or a picture would be taken for one without a gain map
+      if (lack) throw std::bad_alloc();  // otherwise the photo would seem to have no gain map
       if (info_->count()) return true;
     }
     return false;
@@ -118,14 +118,14 @@ class AuxiliaryPicture {
     return buffer;
   }
 
-  // That of the main picture, over which this one lies; 0 when it isn't applied, or isn't known.
+  // The orientation that is applied to the main image, and so to this one; 0 if none is, or it isn't known.
   int appliedOrientation() const {
     if (!optionBool(given_.get(), {kVLImageApplyOrientationProperty}, false)) return 0;
     const auto stored = (*propertiesOf(source_, index_))[kLXImagePropertyOrientation]->integerValue();
     return stored >= 1 && stored <= 8 ? static_cast<int>(stored) : 0;
   }
 
-  // What belongs to an image lies as the image does, and is saved so.
+  // Depth maps and mattes are turned upright with their image, and saved that way.
   Ref<DQPixelBuffer> upright(const Ref<DQPixelBuffer>& buffer) const {
     auto turned = RQPixelBufferMadeUpright(buffer, appliedOrientation());
     if (!turned) throw std::bad_alloc();
@@ -163,12 +163,12 @@ static Ref<VLImage> auxiliaryImage(const Auxiliary& which, const Ref<LXImageSour
   return option == kVLImageAuxiliaryHDRGainMap ? picture.gainMap() : picture.matte(which.type);
 }
 
-// What the decoder and the image are to know of the file, over what the caller says.
+// Returns the caller's options with what the decoder and the image need to know about the file.
 static Ref<BWDictionary> decodingOptions(const Ref<LXImageSource>& source, size_t index,
                                          const Ref<BWDictionary>& options) {
   auto own = editableOptions(options);
-  // The decoder's memory is a surface already. Reading it in place costs less than copying tiles, as long as there is
-  // room for all pictures that are open. Those beyond it are decoded now, to see that they are sound, and again later.
+  // Renders can read the decoder's memory in place, which is faster than copying tiles. When open images hold more than
+  // this, further ones aren't kept: they are decoded now, to detect damage, and again when they are rendered.
   constexpr uint64_t kMostBytes = 256 << 20;
   const auto cached = (*own)[kLXImageSourceShouldCacheImmediately];
   if (cached && !(*own)[kVLImageCacheImmediately]) own->set(kVLImageCacheImmediately, cached->boolValue());
@@ -188,7 +188,7 @@ static Ref<BWDictionary> decodingOptions(const Ref<LXImageSource>& source, size_
   return own;
 }
 
-// The picture with its gain map, in a colour space that holds so much light.
+// Returns the image with its gain map applied, in an HDR colour space.
 static Ref<VLImage> expanded(const Ref<VLImage>& image, const Ref<VLImage>& gainMap) {
   const auto bright = gainMap ? image->imageByApplyingGainMap(gainMap) : image;
   if (bright == image) return image;
@@ -214,7 +214,7 @@ static Ref<VLImage> read(const Ref<LXImageSource>& source, size_t index, const R
   return expanded(image, AuxiliaryPicture(source, index, options).gainMap());
 }
 
-// No error, but nil, when the file lacks the auxiliary picture that is asked for.
+// Returns nil without an error if the file lacks the auxiliary image that the options ask for.
 static Ref<VLImage> imageOf(const Ref<LXImageSource>& source, size_t index, const Ref<BWDictionary>& options,
                             Ref<BWError>* error) {
   Ref<VLImage> image;

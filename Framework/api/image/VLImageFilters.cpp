@@ -27,7 +27,7 @@ Ref<VLImage> VLImage::imageByApplyingGaussianBlurWithSigma(double sigma) const {
   return sigma < 0.16 ? self() : imageByApplyingFilter("VLGaussianBlur", {{kVLInputRadiusKey, sigma}});
 }
 
-// Filters answer nil for an empty label or a shadow of no colour. That must not take the page with it.
+// Filters return nil for an empty text or a shadow without colour. Compositing that must still return the background.
 Ref<VLImage> VLImage::imageByCompositingOverImage(const Ref<VLImage>& background) const {
   if (isNil()) return background;
   const bool nothing = LXRectIsEmpty(extent());

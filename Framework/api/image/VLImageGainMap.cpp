@@ -1,4 +1,4 @@
-// Gain maps: small pictures that tell how much brighter each pixel of a photo is to become on a bright display.
+// Gain maps: small images that say how much brighter HDR displays show each pixel of a photo.
 #include <algorithm>
 #include <cmath>
 
@@ -13,7 +13,7 @@
 
 namespace {
 
-// The values that a gain map's metadata give, NaN for those that are missing.
+// Reads the values in a gain map's metadata: NaN for missing ones.
 class Values {
  public:
   explicit Values(Ref<LXImageMetadata> metadata) : metadata_(std::move(metadata)) {}
@@ -22,7 +22,7 @@ class Values {
     return tag->kind() == LXImageMetadataTag::Kind::Text ? tag->text() : "";
   }
   int64_t version(const char* path) const { return BWNumber::truncated(bwDoubleFromText(text(path))); }
-  // A half ends 16 stops above white. Infinite light would show through whatever lies over it.
+  // Half floats end 16 stops above white. Larger gains would make infinite pixels, which show even below opaque layers.
   static constexpr float kMostStops = 16;
   float stops(const std::string& path) const { return inRange(number(path)); }
   vec3 inRangeOfChannels(const char* name) const {
@@ -33,7 +33,7 @@ class Values {
     const std::string t = text(path);
     return t.empty() ? NAN : static_cast<float>(bwDoubleFromText(t));
   }
-  // The first channel's value stands for those that have none of their own.
+  // Channels without a value of their own get that of the first.
   vec3 channels(const char* name) const {
     float v[3];
     for (int c = 0; c < 3; ++c) {
@@ -57,14 +57,14 @@ std::nullptr_t ignored(const char* why) {
   return nullptr;
 }
 
-// The map is one of the whole photo, wherever the two lie.
+// Stretches the map over the image: wherever the two lie, it covers the whole photo.
 Ref<VLImage> stretched(const Ref<VLImage>& map, const LXRect& over) {
   const LXRect own = map->_extentOfPicture();
   const double sx = over.width / own.width, sy = over.height / own.height;
   return map->imageByApplyingTransform({sx, 0, 0, sy, over.x - own.x * sx, over.y - own.y * sy});
 }
 
-// With a range for each channel. Headrooms of the metadata are in stops.
+// Applies an ISO gain map, which has a range for each channel. The headrooms in its metadata are in stops.
 Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map, const Values& values,
                                float headroom) {
   const float from = values.stops("HDRToneMap:BaseHeadroom"), to = values.stops("HDRToneMap:AlternateHeadroom");
@@ -93,7 +93,7 @@ Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map
       ->imageByColorMatchingColorSpaceToWorkingSpace(space);
 }
 
-// With one strength for all, which the camera noted or the file's writer did.
+// Applies a gain map with one headroom for all channels, from the camera's maker note or the map's metadata.
 Ref<VLImage> withOneStrength(const Ref<VLImage>& base, const Ref<VLImage>& map, const Values& values, float headroom) {
   float most = base->_makernoteCindralHeadroom();
   if (std::isnan(most)) most = values.number("HDRGainMap:HDRGainMapHeadroom");
@@ -128,7 +128,7 @@ Ref<VLImage> VLImage::imageByApplyingGainMap(const Ref<VLImage>& map, float head
   return bright ? bright : self();
 }
 
-// Two numbers of the camera's own notes, and the curves that make stops of them.
+// Computes the headroom from two numbers in the maker note, by the curves of the camera's maker.
 float VLImage::_makernoteCindralHeadroom() const {
   const auto notes = as<BWDictionary>((*properties())[kLXImagePropertyMakerTavrinDictionary]);
   const auto first = (*notes)["33"], second = (*notes)["48"];

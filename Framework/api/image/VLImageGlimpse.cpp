@@ -1,4 +1,4 @@
-// Pictures of a recipe, for those who debug one.
+// Draws recipes as graphs, for debugging.
 #include <algorithm>
 #include <cmath>
 
@@ -10,7 +10,7 @@
 
 static std::string titleOf(const VLImage* image) { return bwFormat("VLImage <%p>", static_cast<const void*>(image)); }
 
-// None of an image without pixels, or without end.
+// Nil for empty and for infinite images.
 static Ref<LXImage> thumbnailOf(const VLImage& image) {
   const LXRect extent = image.extent();
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;

@@ -1,4 +1,4 @@
-// Images from pictures of the 2-D graphics layer.
+// Images from those of the 2-D graphics layer.
 #include <cmath>
 #include <cstring>
 
@@ -12,14 +12,14 @@
 
 Ref<LXImage> VLImage::lxImage() const { return image_ ? Ref<LXImage>(bwCast<LXImage>(image_->base_obj())) : nullptr; }
 
-// Nothing but metadata and how a file was decoded.
+// Whether the options leave the pixels as they are: they only concern metadata and decoding.
 static bool changeNothing(const Ref<BWDictionary>& options) {
   return !options || std::all_of(options->begin(), options->end(), [](const auto& entry) {
     return entry.first == kVLImageProperties || entry.first.starts_with("kLXImageSource");
   });
 }
 
-// Why no source can read the picture as it is; null when one can.
+// Why no source can read the image directly; null if one can.
 static const char* obstacle(const LXImage& image, VL::PixelFormat format) {
   if (image.mask() || !image.maskingColors().empty()) return "mask";
   const auto& limits = image.decode();
@@ -28,13 +28,13 @@ static const char* obstacle(const LXImage& image, VL::PixelFormat format) {
   return VL::format_is_supported_source_bitmap(format) ? nullptr : "pixel format that is unsupported";
 }
 
-// The picture drawn into a format that can be read, in its own colours as far as they are RGB.
+// Draws the image into a format that can be read, in its own colour space if that is RGB.
 static Ref<LXImage> redrawn(const Ref<LXImage>& image, const char* reason) {
   auto own = image->colorSpace();
   if (LXColorSpaceGetModel(own) == kLXColorSpaceModelIndexed) own = LXColorSpaceGetBaseColorSpace(own);
   const auto model = LXColorSpaceGetModel(own);
   const bool isRGB = model == kLXColorSpaceModelRGB;
-  // Inks and L*a*b* reach beyond device RGB, where floats follow.
+  // CMYK and L*a*b* have colours outside device RGB, which only floats can hold.
   const bool isForeign = model == kLXColorSpaceModelCMYK || model == kLXColorSpaceModelLab;
   const bool deep = isForeign || image->bitsPerComponent() > 8 || (image->bitmapInfo() & kLXBitmapFloatComponents);
   vl_logger_performance().log(
@@ -44,7 +44,7 @@ static Ref<LXImage> redrawn(const Ref<LXImage>& image, const char* reason) {
       "-[VLImage initWithLXImage:options:]", deep ? "RGBAh" : "ABGR8", image->bitsPerComponent(), image->bitsPerPixel(),
       image->bitmapInfo(), reason);
 
-  // Nothing is converted into some RGB spaces: their values are drawn as they are.
+  // Colours can't be converted into some RGB spaces. Their values are drawn unconverted.
   const auto retagged = isRGB && !LXColorSpaceSupportsOutput(own)
                             ? LXImageCreateCopyWithColorSpace(image, LXColorSpaceCreateDeviceRGB())
                             : nullptr;
@@ -73,8 +73,8 @@ static bool makesPixelsNow(const LXImage& image, const BWDictionary& options) {
          image.bytesPerRow() <= kMostBytes / image.height();
 }
 
-// The one block in which a provider has its whole picture, with rows that a surface may have. The block lives as long
-// as the set.
+// Asks the provider for the whole image in one block, with rows that suit a surface. Nil if it has no such block. The
+// block lives as long as the returned set.
 static Ref<LXImageBlockSet> wholeBlock(const LXImage& image) {
   const LXRect all{0, 0, static_cast<double>(image.width()), static_cast<double>(image.height())};
   const auto set =
@@ -88,7 +88,7 @@ static Ref<LXImageBlockSet> wholeBlock(const LXImage& image) {
   return fits ? set : nullptr;
 }
 
-// The picture's pixels in a surface: the provider's own, its memory, or a copy. Nil when there is no way.
+// Returns the image's pixels in a surface: the provider's own, one over its memory, or a copy. Nil if none can be made.
 static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) try {
   const auto& provider = image->imageProvider();
   Ref<Plexa> surface;
@@ -105,7 +105,7 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) tr
   const auto block = (*set)[0];
   const size_t rowBytes = block->bytesPerRow();
   constexpr size_t kAlignment = 16;
-  // Rows with a gap may be a part of a larger picture, whose memory can end with the last row's pixels.
+  // Rows with padding may belong to a larger image, whose memory can end right after the last pixel: they are copied.
   const size_t row = image->width() * provider->pixelSize();
   if (VL_PLEXA_WRAPPING(1) && rowBytes == row && rowBytes % 4 == 0 &&
       reinterpret_cast<uintptr_t>(block->data()) % kAlignment == 0) {
@@ -131,10 +131,10 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) tr
 } catch (const std::bad_alloc&) {
   throw;
 } catch (...) {
-  return nullptr;  // by a client's provider, which is asked again when the picture is rendered
+  return nullptr;  // thrown by an application's provider, which is asked again when the image is rendered
 }
 
-// As the picture says, unless the options know better.
+// The alpha mode of the image, unless the options override it.
 static VL::AlphaMode alphaOf(const Ref<LXImage>& image, const BWDictionary* options) {
   using enum VL::AlphaMode;
   const VL::AlphaMode own = VL::alpha_mode_from_LXImage(image);
@@ -185,7 +185,7 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
         kMethod);
   }
   const auto own = editableOptions(options);
-  if (!(*own)[kVLImageContentHeadroom])  // or it would be measured in vain
+  if (!(*own)[kVLImageContentHeadroom])  // saves measuring it
     if (const auto known = LXImageGetHeadroomInfo(image)) own->set(kVLImageContentHeadroom, *known);
   const auto surface = makesPixelsNow(*image, *own) ? surfaceOf(image, *own) : nullptr;
   return withOriginal(surface ? imageOverSurface(surface, image, own) : imageDecodedLater(image, own.get()), image,

@@ -1,4 +1,4 @@
-// The shared pictures of noise. Their numbers are the same in every process.
+// The shared images of noise. Their numbers are the same in every process.
 #include <cstring>
 
 #include "Basework/LeakedSingleton.h"
@@ -27,7 +27,7 @@ Ref<BWData> plainNoise() {
   return data;
 }
 
-// With a border that repeats the other side, so that the picture can be laid side by side and read between its pixels.
+// Has a border copied from the opposite edge, so that it can be tiled and interpolated.
 constexpr size_t kPaddedSide = kSide + 2, kPaddedRow = 1040;
 Ref<BWData> paddedNoise() {
   uint8_t* bytes = nullptr;

@@ -1,5 +1,4 @@
-// Operations on images. The three answers of an operation that has nothing to do, or nothing to do it to, are nil for
-// no image, so that no operation asks for itself.
+// Operations on images. self(), empty() and over() return nil for nil, so that operations needn't check for it.
 #include <algorithm>
 #include <cmath>
 
@@ -87,7 +86,7 @@ Ref<VLImage> VLImage::withAlpha(VL::Alpha alpha) const {
   if (auto* p = object_cast<VL::PremultiplyImage>(image_.get())) {
     if (p->alpha() == inverse(alpha)) return over(p->child(0));
   } else if (image_->alpha_one()) {
-    // Where an opaque picture ends, a kernel may have given the clear pixels a colour.
+    // Outside an opaque image, a kernel may have given colours to transparent pixels: crop them away.
     const bool ends = alpha == VL::Alpha::Premultiply && image_->depth() && !LXRectIsInfinite(extent());
     return ends ? append<VL::CropImage>(LXRectIntegral(extent())) : over(image_);
   }
@@ -136,7 +135,7 @@ Ref<VLImage> VLImage::imageByColorMatchingWorkingSpaceToColorSpace(const Ref<LXC
   constexpr const char* kName = "imageByColorMatchingWorkingSpaceToColorSpace";
   if (!space) return self();
   if (LXRectIsEmpty(extent())) return empty();
-  // Bright light that the space can't hold is compressed first.
+  // HDR values that the space can't hold are tone mapped first.
   if (!VL_NO_CM() && image_ && image_->outshines(space.get()) &&
       VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get())) {
     const Ref<LXColorSpace> base = baseColorSpace();
@@ -152,7 +151,7 @@ Ref<VLImage> VLImage::imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXC
     return refused("%{public}s ColorSpace must be an RGB or Gray LXColorSpaceRef.",
                    "imageByColorMatchingColorSpaceToWorkingSpace");
   auto* match = object_cast<VL::ColorMatchImage>(image_.get());
-  // There and back by a printer's table, or by gray, shows what is left of a picture.
+  // A conversion there and back cancels out. But through a printer's profile, or gray, it shows what these preserve.
   if (match && match->fromWorkingSpace() && !match->toneMap && bwEqual(match->destination.get(), space.get()) &&
       !LXColorSpaceContainsFlexGTCInfo(space) && !VL::ColorSpace_loses_colors(space.get()))
     return over(match->child(0));
@@ -208,7 +207,7 @@ Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref
   return _imageWithLightUpTo(std::lerp(from->_light(), to->_light(), static_cast<float>(std::clamp(share, 0.0, 1.0))));
 }
 
-// What renders do with it.
+// Sampling and intermediates.
 
 Ref<VLImage> VLImage::imageBySamplingNearest() const {
   return LXRectIsEmpty(extent()) ? empty() : append<VL::SampleModeImage>(VL::SampleMode::Nearest);
@@ -225,15 +224,15 @@ Ref<VLImage> VLImage::imageByInsertingIntermediate() const { return withIntermed
 Ref<VLImage> VLImage::imageByInsertingIntermediate(bool cache) const { return withIntermediate(cache, cache); }
 Ref<VLImage> VLImage::_imageByRenderingToIntermediate() const { return withIntermediate({}, false); }
 
-// The entries of a dictionary in a new one. What can't be copied, such as a colour space, never changes.
+// Copies a dictionary. Values that can't be copied, such as colour spaces, are immutable.
 static Ref<BWDictionary> entries(const BWDictionary& from, bool copyValues) {
   auto to = make<BWDictionary>();
   for (auto& [key, value] : from) to->set(key, copyValues ? bwDeepCopy(value) : value);
   return to;
 }
 
-// What a picture without properties answers is often handed back, with each frame of a camera, so it isn't complained
-// of.
+// Nil isn't logged: properties() returns it for images without any, and applications pass it on for each frame of a
+// camera.
 Ref<VLImage> VLImage::imageBySettingProperties(const Ref<BWObject>& properties) const {
   if (auto* p = bwCast<BWDictionary>(properties.get())) return append<VL::SetPropsImage>(entries(*p, true));
   if (properties) refused("%{public}s properties is not a BWDictionary.", "imageBySettingProperties");

@@ -24,7 +24,7 @@ template <class... A>
   throw Refused{};
 }
 
-// What the smallest texture limit of all devices lets a tile have.
+// The largest tile that fits into a texture of every device.
 static size_t maximumSafeTileSize() {
   static const size_t size = [] {
     uint64_t least = 0;
@@ -37,7 +37,7 @@ static size_t maximumSafeTileSize() {
   return size;
 }
 
-// The usual size of a tile, for an image so wide or high.
+// The standard width or height of tiles, for an image of that width or height.
 static size_t usualTile(size_t length) { return length < 1024 ? length : 512; }
 
 static ISize tileSize(const Ref<BWObject>& option, ISize image) {
@@ -87,7 +87,7 @@ static VL::TileGrid tileGrid(const BWDictionary* options, ISize image, VL::Pixel
   if (!options) return {};
   const auto widths = (*options)[kVLImageProviderTileWidthArray], heights = (*options)[kVLImageProviderTileHeightArray];
   const ISize tile = tileSize((*options)[kVLImageProviderTileSize], image);
-  // No tile ends between two pixels that share their chroma.
+  // No tile ends between two pixels that share chroma.
   const auto across = [&](uint64_t width) { return VL::format_is_ycc_422(format) ? width + width % 2 : width; };
   if (widths || heights) {
     std::vector<uint64_t> columns = tileLengths(widths, kVLImageProviderTileWidthArray, image.width);
@@ -107,7 +107,7 @@ static VL::AlphaMode providerAlpha(VL::PixelFormat format, const BWDictionary* o
   return alphaMode(premultiplied ? Premultiplied : Unpremultiplied, clearEdges);
 }
 
-// A client's provider has fewer options than other sources, and any number but 0 sets a flag.
+// An application's provider has fewer options than other sources, and any number but 0 sets a flag.
 static LeafOptions clientOptions(const BWDictionary* options) {
   const auto set = [&](const char* key) { return optionBool(options, {key}, false); };
   LeafOptions o;

@@ -12,7 +12,7 @@ BW_CLASS_IMPLEMENT(VLImageRowReader, BWObject)
 static constexpr size_t kPixel = VLImageRowReader::bytesPerPixel();
 static constexpr const char* kChannels[] = {"red", "green", "blue", "alpha"};
 
-// Zeroes, and red first. Null, and an empty reader, when there is no memory for it.
+// Allocates zeroed pixels, with red first. If there is no memory, it returns null and the reader stays empty.
 uint8_t* VLImageRowReader::allocate(size_t width, size_t height) {
   uint8_t* bytes = nullptr;
   if (width && height && width <= SIZE_MAX / kPixel / height)
@@ -44,7 +44,8 @@ Ref<VLImageRowReader> VLImageRowReader::forImage(const Ref<VLImage>& image, uint
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
   const double scale = std::min(1.0, std::max(longest, 1u) / std::max(extent.width, extent.height));
   if (scale >= 1) return forImage(image, context, space);
-  // From the origin, or it would reach into one pixel more; and the last ones get the colour of the edge.
+  // Moved to the origin, so that it covers no more pixels than needed; clamped, so that the last ones aren't partly
+  // transparent.
   constexpr double kRoundingError = 1e-9;
   const auto pixels = [&](double length) { return std::max(std::ceil(length * scale * (1 - kRoundingError)), 1.0); };
   return forImage(image->imageByClampingToExtent()

@@ -41,8 +41,8 @@ static VL::AlphaMode surfaceAlpha(VL::PixelFormat format, const BWDictionary* op
   return alphaMode(mode, clearEdges);
 }
 
-// A plane for each of red, green and blue, as no render node reads them: the tiles that a render asks for are put
-// together.
+// Interleaves separate planes for red, green and blue into the tiles that a render asks for, since no render node reads
+// such planes.
 static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, size_t rowBytes, size_t x, size_t y,
                        size_t width, size_t height) {
   const auto row = [&](size_t r) { return reinterpret_cast<uint16_t*>(static_cast<uint8_t*>(memory) + r * rowBytes); };
@@ -71,7 +71,7 @@ static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, siz
 static bool isInThreePlanes(uint32_t code) { return code == 'rg3h' || code == 'rg3f'; }
 static bool isReadable(uint32_t code) { return isInThreePlanes(code) || VL::PixelFormatType_is_source_supported(code); }
 
-// The first codes are plain numbers, the others four characters.
+// The first formats are plain numbers, the others four characters.
 static std::string nameOfCode(uint32_t code) {
   if (code < 41) return std::to_string(code);
   return {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
@@ -150,15 +150,15 @@ Ref<DQPixelBuffer> VLImage::pixelBuffer() const {
   return image_ ? Ref<DQPixelBuffer>(bwCast<DQPixelBuffer>(image_->base_obj())) : nullptr;
 }
 
-// Sizes and rows that the data holds, without overflow. The last row needs no padding, where the end of a larger
-// picture may be.
+// Whether the data is large enough, computed without overflow. The last row needs no padding, as it may end a larger
+// image.
 static bool holds(const Ref<BWData>& data, size_t bytesPerRow, size_t rows, size_t pixelsOfRow) {
   const size_t last = std::min(pixelsOfRow, bytesPerRow);
   return last && last <= data->length() && rows - 1 <= (data->length() - last) / bytesPerRow;
 }
 
-// The data's memory as a surface, or that of a copy where rows would not begin as a surface's do; nil when no surface
-// has such pixels.
+// Returns a surface over the data's memory, or over a copy if that isn't aligned as surfaces are. Nil if no surface has
+// such pixels.
 static Ref<Plexa> surfaceOver(Ref<BWData> data, size_t width, size_t height, size_t bytesPerRow, uint32_t code) {
   constexpr size_t kAlignment = 16;
   if (reinterpret_cast<uintptr_t>(data->bytes()) % kAlignment) {
@@ -173,7 +173,8 @@ static Ref<Plexa> surfaceOver(Ref<BWData> data, size_t width, size_t height, siz
   return surface;
 }
 
-// Copies the rows that a render asks for. Without a space of their own, values are in that of a surface without one.
+// Makes an image that copies the rows that a render asks for. The default colour space is that of a surface without
+// one.
 static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VL::PixelFormat format,
                                    uint32_t surfaceCode, const Ref<BWDictionary>& options) {
   const auto width = static_cast<size_t>(size.width), height = static_cast<size_t>(size.height);

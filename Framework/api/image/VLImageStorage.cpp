@@ -14,7 +14,7 @@ static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXIma
                             *kHeadroom = "VLLXImageContentHeadroom", *kContents = "VLLXImageContents",
                             *kInterpolated = "VLLXImageInterp";
 
-// What the archived values are. Numbers are masks, maps and the like, which no colour space may change.
+// What the archived values are. Numbers are masks, maps and the like, which are never converted between colour spaces.
 enum Contents : int64_t { DeviceRGB, Light, Numbers };
 
 static Ref<LXColorSpace> spaceOf(int64_t contents) {
@@ -22,7 +22,7 @@ static Ref<LXColorSpace> spaceOf(int64_t contents) {
                                : LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
 }
 
-// Nil for an image whose own source, which may be a client's code, can't give them.
+// Nil if the image's provider, which may be an application's code, can't deliver the pixels.
 static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
   return LXDataProviderCopyData(LXImageGetDataProvider(picture));
 } catch (const std::bad_alloc&) {
@@ -61,7 +61,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   coder.encodeDouble(all.y, kOriginY);
 }
 
-// The picture checks the numbers against the data.
+// LXImageCreate() checks the numbers against the data.
 static Ref<LXImage> decodePicture(BWCoder& coder, const Ref<LXColorSpace>& space) {
   const auto number = [&](const char* key, size_t standard) {
     return coder.containsValueForKey(key) ? static_cast<size_t>(coder.decodeInteger(key)) : standard;
@@ -80,7 +80,7 @@ static Ref<LXImage> decodePicture(BWCoder& coder, const Ref<LXColorSpace>& space
 bool VLImage::initWithCoder(BWCoder& coder) {
   coder.shareObject();
   if (!coder.containsValueForKey("VLLXImageData") && !coder.containsValueForKey("VLLXImageWidth")) {
-    image_ = emptyImage()->image_;  // nothing is stored of a picture without pixels
+    image_ = emptyImage()->image_;  // an empty image is stored without pixels
     return true;
   }
   const double x = coder.decodeDouble(kOriginX), y = coder.decodeDouble(kOriginY);

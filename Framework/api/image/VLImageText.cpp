@@ -46,7 +46,7 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
   const auto frame = GYFrameCreate(string, &error, &ignored);
   if (!frame) return refuse("%{public}s %{public}@", kMethod, error->localizedDescription());
   for (const std::string& why : ignored) complain("%{public}s %{public}s", kMethod, why);
-  // Glyphs may reach out of the text on each side. It moves by whole points.
+  // Glyphs may extend beyond the bounds of the text, which is then moved by whole points.
   const auto [lineWidth, lineHeight] = frame->size();
   const auto moved = [](double outside) { return outside > 0 ? std::ceil(outside - 0.001) : 0; };
   const double right = moved(-frame->left()), up = moved(frame->bottom() - lineHeight);
@@ -59,7 +59,7 @@ Ref<VLImage> VLImage::imageWithAttributedString(const Ref<BWAttributedString>& s
     return refuse("%{public}s the text is too large: %.0f x %.0f pixels, where a side can have %.0f.", kMethod, width,
                   height, kLargest);
 
-  // There is one tile, so the block is always asked for the whole picture.
+  // There is one tile, so the block always draws the whole image.
   return withImageProvider(
       [=](void* memory, size_t rowBytes, size_t, size_t, size_t w, size_t h) {
         std::memset(memory, 0, rowBytes * h);

@@ -16,7 +16,7 @@ static VL::AlphaMode alphaOf(uint32_t format) {
   return own && !VL::format_has_alpha(own) ? Opaque : Premultiplied;
 }
 
-// Textures are taken as they are unless the options say otherwise, and are never turned by their properties.
+// Unlike other sources, textures aren't flipped by default, and never turned upright by their properties.
 static LeafOptions textureOptions(const BWDictionary* options, const char* caller, VL::AlphaMode alpha) {
   using enum VL::AlphaMode;
   if (optionBool(options, {kVLImagePremultiplied, kVLImagePremultiplied_Pell}, false)) alpha = Premultiplied;
@@ -77,7 +77,7 @@ Ref<VLImage> VLImage::imageWithTexture(uint32_t name, LXSize given, const Ref<BW
   Ref<VL::Image> leaf = make<VL::TextureImage>(source, o.digest, size, o.properties, o.modes);
   if (optionBool(options.get(), {kVLImageNearestSampling}, false))
     leaf = VL::SampleModeImage::append_and_unref(std::move(leaf), VL::SampleMode::Nearest);
-  // About the height as it was given, which need not be whole.
+  // Flips about the given height, which need not be an integer.
   const bool flips = std::exchange(o.flipped, false) && given.height > 1;
   const Ref<VLImage> image = finishedLeaf(std::move(leaf), size, givenSpace(options.get()), o);
   return flips ? image->imageByApplyingTransform({1, 0, 0, -1, 0, given.height}) : image;

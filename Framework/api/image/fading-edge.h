@@ -1,7 +1,7 @@
 #pragma once
 #include "Velorin/VLImage.h"
 
-// Whether pixels at the edge may be only partly the picture's, as those are of one that was moved by half a pixel.
+// Whether pixels at the edge may be only partly covered, as after a move by half a pixel.
 bool fadesAtEdge(const Ref<VLImage>&);
-// Its extent, which then ends between pixels.
+// The exact extent, which then ends between pixels; VLImage::extent() rounds it out.
 LXRect extentBetweenPixels(const Ref<VLImage>&);

@@ -1,4 +1,4 @@
-// For filters that have a shorter way when an image is one colour everywhere.
+// Lets filters take a shortcut for images of a single colour.
 #pragma once
 #include <array>
 #include <optional>
@@ -7,6 +7,6 @@
 
 class VLImage;
 
-// Red, green and blue times alpha, and alpha, in the colour's own space; zeros for the empty image. Nothing for any
-// other recipe, even one that only moves a colour, or crops it to less than the area.
+// Returns the premultiplied colour, in its own colour space, of an image that is one plain colour in the whole area;
+// zeros for the empty image. nullopt for any other recipe, even for a transformed colour.
 std::optional<std::array<float, 4>> fillColorOf(const VLImage&, const LXRect& area);

@@ -1,5 +1,5 @@
 #pragma once
 #include "Velorin/VLImage.h"
 
-// The same colours, with alpha of a sum as 1.
+// Clamps alpha to 1 and keeps the colours. Sums of images can have a larger alpha.
 Ref<VLImage> withFullAlphaAtMost(const Ref<VLImage>&);

@@ -24,7 +24,7 @@ Ref<VLImage> atOrigin(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y), false);
 }
 
-// Never enlarges; the edges stay opaque.
+// Never enlarges. Clamped, so that the edges stay opaque.
 Ref<VLImage> downScale(const Ref<VLImage>& image, double sx, double sy) {
   if (sx >= 1 && sy >= 1) return image;
   const LXAffineTransform scale = LXAffineTransformMakeScale(std::min(sx, 1.0), std::min(sy, 1.0));
@@ -37,14 +37,14 @@ Ref<VLImage> noLargerThan(const Ref<VLImage>& image, const LXRect& other) {
   return downScale(image, other.width / image->extent().width, other.height / image->extent().height);
 }
 
-// The edges are repeated, as among clear pixels the corners would have a median of 0.
+// Clamped, because with transparent surroundings the corners would have a median of 0.
 Ref<VLImage> withoutSpecks(const Ref<VLImage>& image) {
   return image->imageByClampingToExtent()
       ->imageByApplyingFilter("VLMedianFilter")
       ->imageByCroppingToRect(image->extent());
 }
 
-// Red and green of what a reduction filter makes of the image. Nothing when the render fails.
+// Returns red and green of the pixel that a reduction filter computes. Nothing if the render fails.
 std::optional<std::array<float, 2>> measured(VLContext& context, const Ref<VLImage>& image, const char* filter) {
   const auto pixel =
       image->imageByApplyingFilter(filter, {{kVLInputExtentKey, VLVector::vectorWithLXRect(image->extent())}});
@@ -53,7 +53,7 @@ std::optional<std::array<float, 2>> measured(VLContext& context, const Ref<VLIma
   if (!context.startTaskToRender(pixel, {0, 0, 1, 1}, destination, {})->waitUntilCompleted()) return {};
   std::array<float, 2> values;
   PixwayFloatsFromHalves(halves, values.data(), values.size());
-  for (float& v : values) v = std::fmin(std::fmax(v, kSmallestHalf), kLargestHalf);  // each has a logarithm
+  for (float& v : values) v = std::fmin(std::fmax(v, kSmallestHalf), kLargestHalf);  // so that each has a logarithm
   return values;
 }
 
@@ -70,7 +70,7 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   float headroom = bright->contentHeadroom();
   auto linear = LXColorSpaceCreateExtendedLinearized(space);
   if (!linear) linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
-  // As the file shows it: light that its space has no room for is compressed.
+  // The image as the file will show it: HDR values that its colour space can't hold are tone mapped.
   standard =
       standard->imageByColorMatchingWorkingSpaceToColorSpace(space)->imageByColorMatchingColorSpaceToWorkingSpace(
           space);
@@ -86,10 +86,11 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
     return applied(kernel, extent, {bright, standard, kOffset, kOffset}, {{kVLKernelOutputFormat, format}});
   };
   const auto gain = gains(VL::_flexMapLinGain, VL::kVLFormatRh);
-  // Dark pixels have wild gains, which count little at an eighth of the size. But lamps and stars need all of theirs.
+  // Dark pixels have extreme gains, which average out at an eighth of the size. Lamps and stars, which need their full
+  // gain, are measured below.
   const auto reduced = [](const Ref<VLImage>& map) { return downScale(withoutSpecks(map), 0.125, 0.125); };
   auto range = measured(context, reduced(gain), "VLAreaMinMaxRed");
-  if (asRGB) {  // colours may differ where both pictures are as bright as ever
+  if (asRGB) {  // single channels may differ even where both images are equally bright
     const auto ends = reduced(gains(VL::_flexMapGainEnds, VL::kVLFormatRGBAh));
     const auto least = measured(context, ends, "VLAreaMinimum"), greatest = measured(context, ends, "VLAreaMaximum");
     if (!least || !greatest) return nullptr;

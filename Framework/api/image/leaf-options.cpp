@@ -130,7 +130,7 @@ VL::AlphaMode alphaMode(VL::AlphaMode mode, bool clearEdges) {
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpace>& space, const LeafOptions& o) {
   const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
   attachCompanions(leaf.get(), o);
-  // A picture of standard range in a space for more: its white is that of displays.
+  // An SDR image in an HDR colour space: its white is that of the display, and it isn't tone mapped.
   const bool endsAtWhite = o.headroom == 1 && LXColorSpaceIsHDR(space);
   if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap && !endsAtWhite);
   if (endsAtWhite) leaf = make<VL::SetPropsImage>(leaf, leaf->bright_light().up_to(1), 1);

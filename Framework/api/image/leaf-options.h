@@ -1,37 +1,38 @@
-// What the ways to make an image from pixels have in common: reading their options, and the steps behind the source.
+// What all functions share that make an image from pixels: they read the same options, and append the same steps.
 #pragma once
 #include "Velorin/VLImage.h"
 #include "core/complaints.h"
 #include "graph/nodes/sources/leaf-node.h"
 
 // Options that only the library gives.
-inline constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";  // of the pixels, where no surface is of it
+// The format of the pixels where it is one that surfaces can't have.
+inline constexpr const char* kSurfaceFormat = "VLImageSurfaceFormat";
 inline constexpr const char* kAlphaSkip = "kVLImageAlphaSkip";
-inline constexpr const char* kAsStored = "kVLImageAsStored";  // an OpenGL texture's values, never decoded
-inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceFormat";  // of pictures made on demand
+inline constexpr const char* kAsStored = "kVLImageAsStored";  // an OpenGL texture's values are never decoded
+inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceFormat";  // for images with a provider
 
-// Set only when it is the object for true: a number does not set it.
+// Whether the option is set to `true`. Other values, such as 1, don't count.
 bool optionFlag(const BWDictionary* options, const char* key);
-// The first of the keys that is there, as a truth value of any kind.
+// The first of these options that is given, as a boolean; it can be a value of any kind.
 bool optionBool(const BWDictionary* options, std::initializer_list<const char*> keys, bool standard);
 
-float OptionHeadroom(const BWDictionary* options);  // 0 for none, or from 1 on
-// 0 when the key gives none. The messages name the key.
+float OptionHeadroom(const BWDictionary* options);  // 0 if unknown, or at least 1
+// Returns 0 if the option has none. Messages name the key.
 uint64_t getContentDigestFromOptions(const BWDictionary* options, const char* key = kVLImageContentDigest);
 
-// Metadata as an image keeps it.
+// Copies metadata for an image.
 Ref<BWDictionary> dictionaryDeepCopy(const BWDictionary*);
 Ref<BWDictionary> dictionaryDeepCopyExceptOrientation(const BWDictionary*);
 
-// The space in which a source's values are. None, and no colour matching, for the null object or when colour management
-// is off.
+// The colour space of a source's values. Nil, which turns colour matching off, if the option is BWNull or colour
+// management is off.
 Ref<LXColorSpace> matchingSpace(const BWDictionary* options, const std::function<Ref<LXColorSpace>()>& own);
 
-// The options that all sources read in one way. `caller` is the method's name for the log.
+// The options that all sources read in the same way. `caller` is the name of the method, for the log.
 struct LeafOptions {
   LeafOptions() = default;
   LeafOptions(const BWDictionary* options, const char* caller);
-  VL::SourceModes modes;  // alpha is the source's own affair
+  VL::SourceModes modes;  // without alpha, which each source determines itself
   bool clearEdges = false, flipped = true, toneMap = false;
   Ref<BWDictionary> properties;
   Ref<BWObject> depthData, portraitMatte, segmentationMatte;
@@ -39,19 +40,20 @@ struct LeafOptions {
   int orientation = 0;
   float headroom = 0;
   uint64_t digest = 0;
-  VL::PixelMemory memory;  // from which a provider copies
+  VL::PixelMemory memory;  // from which a provider copies the pixels
 };
-// With clear edges or without.
+// The same mode for a source whose edge pixels are transparent, if they are.
 VL::AlphaMode alphaMode(VL::AlphaMode, bool clearEdges);
 
-// Over the source: colour matching when there is a space, the flip that puts its first row on top, its orientation.
+// Appends to a source the colour matching, if there is a space, the flip that puts the first row on top, and the
+// orientation.
 Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize, const Ref<LXColorSpace>&, const LeafOptions&);
 
-// The whole image over a block. Of the dictionary only alpha, tiles and what providers alone have are read.
+// Makes an image of a provider block. From `options` it only reads alpha, tiles and what only providers have.
 Ref<VLImage> providedImage(VLImage::ProviderBlock, ISize, VLFormat, const Ref<LXColorSpace>&,
                            const Ref<BWDictionary>& options, LeafOptions, bool surfaceCache = true);
 
-// The options in a dictionary that may be changed.
+// Returns a copy of the options that can be changed.
 Ref<BWDictionary> editableOptions(const Ref<BWDictionary>&);
-// Remembers what an image was made from, unless options changed how it looks.
+// Stores what the image was made from, unless options changed how it looks.
 Ref<VLImage> withOriginal(Ref<VLImage>, const Ref<BWObject>& original, const BWDictionary* options);

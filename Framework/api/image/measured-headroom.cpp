@@ -10,17 +10,17 @@
 
 namespace {
 
-using Half = int16_t;  // those from 0 on are ordered as their bits are
+using Half = int16_t;  // numbers from 0 on are in the order of their bits
 constexpr Half kOne = kPixwayHalfOne, kLargest = 0x7bff, kInfinity = 0x7c00;
 
 Half median(Half a, Half b, Half c) { return std::max(std::min(a, b), std::min(std::max(a, b), c)); }
 
-// Goes through rows of light, and keeps the greatest median of a pixel and its eight neighbours: no speck has it.
+// Finds the maximum of a 3 × 3 median filter over rows of brightness values. The median removes specks.
 class BrightestMedian {
  public:
   explicit BrightestMedian(size_t width) : low_(width), middle_(width), high_(width) {}
 
-  // The middle one of three rows. What is at their ends is only a neighbour.
+  // Adds the middle one of three rows. Its first and last pixels only serve as neighbours.
   void add(const Half* above, const Half* row, const Half* below) {
     const size_t width = low_.size();
     for (size_t x = 0; x < width; ++x) {
@@ -50,7 +50,7 @@ class BrightestMedian {
 float measuredHeadroom(VLContext& context, const Ref<VLImage>& linear) {
   constexpr double kPixelsAtOnce = 1 << 20;
   const LXRect extent = LXRectIntegral(linear->extent());
-  // The edges are repeated, as among clear pixels the corners would have a median of 0.
+  // Clamped, because with transparent surroundings the corners would have a median of 0.
   const auto lights = linear->imageByApplyingFilter("VLMaximumComponent")->imageByClampingToExtent();
   const double most = static_cast<double>(context.maximumOutputImageSize()) - 2;
   const double width = std::min(extent.width, most);
@@ -62,13 +62,13 @@ float measuredHeadroom(VLContext& context, const Ref<VLImage>& linear) {
   const auto destination =
       VLRenderDestination::withBitmapData(light.data(), columns, rows, stride * sizeof(Half), kVLFormatRh);
   BrightestMedian brightest(columns);
-  // The last parts begin where they end with the picture.
+  // The last parts are moved back, so that they end with the image.
   for (double y = 0; y < extent.height; y += height)
     for (double x = 0; x < extent.width; x += width) {
       const LXRect part{extent.x + std::min(x, extent.width - width) - 1,
                         extent.y + std::min(y, extent.height - height) - 1, width + 2, height + 2};
       if (!context.startTaskToRender(lights, part, destination, {})->waitUntilCompleted()) return 0;
-      std::ranges::replace_if(light, [](Half h) { return h > kInfinity; }, Half{0});  // what is no number is no light
+      std::ranges::replace_if(light, [](Half h) { return h > kInfinity; }, Half{0});  // NaN counts as 0
       for (size_t row = 2; row < rows; ++row) {
         const Half* const below = &light[row * stride];
         brightest.add(below - 2 * stride, below - stride, below);

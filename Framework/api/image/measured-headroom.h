@@ -1,5 +1,6 @@
 #pragma once
 #include "Velorin/VLContext.h"
 
-// How many times brighter than white a picture in linear light gets, but for specks; 0 when the render fails.
+// Measures the peak brightness of an image in linear light, relative to white and without specks. 0 if the render
+// fails.
 float measuredHeadroom(VLContext&, const Ref<VLImage>&);

@@ -4,7 +4,7 @@
 #include "Velorin/VLImage.h"
 #include "core/geometry.h"
 
-// How the pixels lie that those get who read between them, of a picture that is sampled without interpolation.
-// Composites aren't, whatever they are made of.
+// If an image is sampled without interpolation, returns the transform from the pixels of its source to the image.
+// Nothing for other images; composites are always interpolated.
 std::optional<VL::Affine> placementOfNearest(const VL::Image*);
 bool isSampledNearest(const Ref<VLImage>&);

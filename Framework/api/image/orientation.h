@@ -2,6 +2,6 @@
 #pragma once
 #include "Lattix/Geometry.h"
 
-// Turns a picture upright and puts its corner at the origin. Nothing to do for an infinite extent and for numbers but
-// 1 to 8.
+// Returns the transform that turns an image upright and puts its corner at the origin. The identity for an infinite
+// extent, and for numbers other than 1 to 8.
 LXAffineTransform orientationTransform(int orientation, const LXRect& extent);

@@ -9,7 +9,7 @@ Ref<VLImage> applied(const VL::ColorKernel& kernel, const LXRect& extent, VL::Ob
 
 Ref<VLImage> clearImage(const LXRect& extent) { return applied(VL::_clearer, extent, {}); }
 
-Ref<VLImage> amidClear(const Ref<VLImage>& image, const LXRect& extent) {
+Ref<VLImage> paddedTo(const Ref<VLImage>& image, const LXRect& extent) {
   if (LXRectIsEmpty(LXRectIntersection(image->extent(), extent))) return clearImage(extent);
   return applied(VL::_amidClear, extent, {image->_internalRepresentation()});
 }

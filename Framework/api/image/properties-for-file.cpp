@@ -10,10 +10,10 @@
 
 namespace {
 
-// What became of a picture since it was given a property.
+// How an image was changed since it got a property.
 struct Place {
-  bool isCropped = false;  // or lies within a larger one, or was bent
-  int turn = 0;            // as an orientation that was applied; 0 when the file's own orientations tell
+  bool isCropped = false;  // or composited onto a larger image, or warped
+  int turn = 0;            // the orientation that was applied; 0 if only the tags in the file can tell
 };
 
 bool coversMostOf(const LXRect& part, const LXRect& whole) {
@@ -23,7 +23,7 @@ bool coversMostOf(const LXRect& part, const LXRect& whole) {
 }
 
 bool isRightAngled(const VL::Affine& t) {
-  constexpr double kNear = 0.2;  // a face is still under its name
+  constexpr double kNear = 0.2;  // faces then still match their marks
   const auto isNone = [&](double a, double b) { return std::hypot(a, b) < kNear * std::hypot(t.a, t.b); };
   return isNone(t.b, t.c) || isNone(t.a, t.d);
 }
@@ -33,14 +33,15 @@ int orientationOf(const VL::Affine& t) {
   return t.b > 0 ? (t.c > 0 ? 7 : 8) : (t.c > 0 ? 6 : 5);
 }
 
-// Others may have been turned upright before they came here, as those that were rendered in between.
+// Whether the orientation in which a source lies is known. Rendered images, for instance, may have been turned before.
 bool liesAsInItsFile(const VL::Image& source) {
   if (!is_raster_TypeImage(source.type())) return false;
   return static_cast<const VL::RasterImage&>(source).is_turned_upright() ||
          (*Ref<BWDictionary>(source.properties()))[kLXImagePropertyOrientation]->integerValue() > 1;
 }
 
-// Follows a recipe down to the source that has the property. What was laid over a photo may have got it afterwards.
+// Follows a recipe down to the source that has the property. An image that was composited onto a photo may have got it
+// afterwards.
 class Recipe {
  public:
   Recipe(const VLImage& image, const char* property)
@@ -68,7 +69,7 @@ class Recipe {
   std::unordered_map<const VL::Image*, bool> known_;
 };
 
-// Multiplies the transforms on the way down to the photo, and compares what is left of the photo with the whole of it.
+// Multiplies the transforms between the photo and the image, and compares the visible part of the photo with all of it.
 Place placeSince(const VLImage& whole, const char* property) {
   Recipe recipe(whole, property);
   const VL::Image* image = whole._internalRepresentation();
@@ -88,7 +89,7 @@ Place placeSince(const VLImage& whole, const char* property) {
     image = next;
   }
   place.isCropped |= !coversMostOf(shown, image->extent());
-  if (!image->child(0)) turn = VL::Affine(1, 0, 0, -1, 0, 0) * turn;  // the top row of a source comes first
+  if (!image->child(0)) turn = VL::Affine(1, 0, 0, -1, 0, 0) * turn;  // sources have their top row first
   const int orientation = orientationOf(turn);
   if (!place.isCropped && (orientation > 1 || liesAsInItsFile(*image))) place.turn = orientation;
   return place;

@@ -1,7 +1,7 @@
-// What a file or an archive is told of an image.
+// The metadata that are written into a file or an archive.
 #pragma once
 #include "Velorin/VLImage.h"
 
-// The image's properties, and how it lies over what the files and programs told about that they come from: cropped,
-// turned, or as it was.
+// Returns the image's properties, and whether the image was cropped or turned since its file and its metadata were
+// read, so that positions in these can be adapted.
 Ref<BWDictionary> propertiesForFile(const VLImage&);

@@ -1,5 +1,6 @@
 #pragma once
 #include "Velorin/VLImage.h"
 
-// Whether it is a photo that isn't decoded yet, however it lies, and is then decoded as small as it is drawn.
+// Whether the image is a photo, possibly transformed, that isn't decoded yet. A render then decodes it only as large as
+// it is drawn.
 bool comesSmaller(const Ref<VLImage>&);

@@ -9,7 +9,7 @@
 using VL::object_cast;
 
 Ref<VL::Image> stillInSpace(const VL::Image* image, const LXColorSpace* space) {
-  std::vector<const VL::Image*> steps;  // from the last to the first; there is no limit to how many a client takes
+  std::vector<const VL::Image*> steps;  // from the last to the first; their number is unlimited
   const VL::ColorMatchImage* match;
   while (!(match = object_cast<VL::ColorMatchImage>(image))) {
     const auto* moved = object_cast<VL::AffineImage>(image);

@@ -1,7 +1,7 @@
-// Pictures before they were brought into the working space.
+// Undoes the conversion of an image into the working space.
 #pragma once
 #include "image/image.h"
 
-// The picture as it was in that space, or for none in whichever it came from, when nothing has happened since but that
-// whole pixels were moved or cut off; else nil.
+// Returns the image in the colour space that it had before, if it was only cropped and moved by whole pixels since.
+// Otherwise nil; also if a space is given and it is another one.
 Ref<VL::Image> stillInSpace(const VL::Image*, const LXColorSpace* = nullptr);

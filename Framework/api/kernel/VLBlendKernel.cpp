@@ -10,8 +10,8 @@
 
 BW_CLASS_IMPLEMENT(VLBlendKernel, VLColorKernel)
 
-// How bright a blend can get: as both pictures together, as the brighter one, as what one hides or lets through of the
-// other, as the darker one, or as white where both lie.
+// The peak brightness of a blend: the sum of both images, the brighter one, that of one composited on the other, the
+// darker one, or white wherever both have pixels.
 enum class Light { OfBoth, OfBrighter, OfForeOnBack, OfBackOnFore, OfDarker, EndsAtWhite };
 
 #define VL_BLENDS(X)                                   \
@@ -94,11 +94,11 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
 namespace {
 
 struct Brightness {
-  float headroom = 1;  // 0: not known
-  float light = 1;     // that displays make room for
+  float headroom = 1;  // 0 if unknown
+  float light = 1;     // the peak that tone mapping assumes, as VLImage::_light() returns it
 };
 
-// 0 where it isn't known. What is made of colours alone ends at white.
+// 0 if unknown. Images without sources are plain colours, which end at white.
 float headroomOf(const Ref<VLImage>& image) {
   const VL::Image* recipe = image->_internalRepresentation();
   const bool isColor = !recipe || recipe->source_count() == 0;
@@ -110,10 +110,10 @@ float leastAlphaOf(const Ref<VLImage>& image, const LXRect& rect) {
   return recipe ? std::clamp(recipe->least_alpha(rect), 0.0f, 1.0f) : 0;
 }
 
-// How much of a picture is hidden everywhere by another that lies over it.
+// The opacity with which `cover` hides at least every pixel of the image.
 float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) { return leastAlphaOf(cover, image->extent()); }
 
-// Where one picture lies alone, its light shows whatever the blend makes of two.
+// The peak where only one of the images has pixels: that is shown as it is, whatever the blend does to both.
 Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   Brightness all;
   for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
@@ -126,7 +126,8 @@ Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   return all;
 }
 
-// The mean of many frames is a sum of dimmed ones. An ordinary picture adds nothing, or a title would dim the film.
+// The peak of a sum. Those of two HDR images add up, as when many dimmed frames are averaged. An SDR image adds
+// nothing: otherwise a title would darken the video below.
 float lightOfBoth(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   const auto ofFilm = [](const Ref<VLImage>& image) {
     const VL::Image* recipe = image->_internalRepresentation();
@@ -136,11 +137,11 @@ float lightOfBoth(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   return a > 0 && b > 0 ? a + b : std::max(fore->_light(), back->_light());
 }
 
-// A film may fade to what is laid on it. What fades in on a film adds its light to what shows through, as each frame
-// does that is blended with the one before; no mean of two films is brighter than both.
+// The peak of one image composited on the other. If it is partly transparent, as when it fades in, what shows through
+// adds to its brightness; but a mixture is never brighter than both of its images.
 float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
   const float above = one->_light(), below = other->_light();
-  // Not at the edge, whose pixels come and go as the picture moves.
+  // Without the edge, whose partly transparent pixels change when the image moves.
   const LXRect both = LXRectInset(LXRectIntersection(one->extent(), other->extent()), 1, 1);
   const float seeThrough = 1 - leastAlphaOf(one, both);
   const float mixed = std::min(above + seeThrough * (below - 1), std::max({above, one->contentHeadroom(), below}));
@@ -148,7 +149,7 @@ float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
 }
 
 Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
-  // One may be cut to the other's shape.
+  // A guide only gives its alpha, so the peak is that of the other image.
   if (kernel.is_guide(0) || kernel.is_guide(1)) {
     const auto& shown = kernel.is_guide(1) ? fore : back;
     return {shown->contentHeadroom(), shown->_light()};
@@ -177,11 +178,11 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   if (noBack && isForeIfBackIsClear()) return fore;
   if ((noFore && isClearIfForeIsClear()) || (noBack && isClearIfBackIsClear())) return VLImage::emptyImage();
   const LXRect extent = extentOf(blendOf(*this)->extentType(), foreExtent, backExtent);
-  // Nobody has promised that a client's kernel is clear elsewhere.
+  // An application's kernel may draw beyond the extent, so its result is cropped.
   if (!blendOf(*this)->is_builtin() && !LXRectIsEmpty(extent) && !LXRectIsInfinite(extent))
     return applyWithExtent(LXRectInfinite, Arguments{fore, back})->imageByCroppingToRect(LXRectIntegral(extent));
   const Brightness known = brightnessOf(*blendOf(*this), fore, back);
-  // What lies over an opaque picture is opaque with it.
+  // Anything composited over an opaque image is opaque.
   const bool isOver = blendOf(*this) == &VL::_srcOver;
   const float leastAlpha = isOver ? std::max(leastAlphaOf(fore, extent), leastAlphaOf(back, extent)) : 0;
   const Ref<BWDictionary> options =
@@ -197,11 +198,11 @@ Ref<VLImage> VLBlendKernel::applyWithForeground(const Ref<VLImage>& fore, const 
   const bool bright = LXColorSpaceIsHDR(space);
   const auto codesOf = [&](const Ref<VLImage>& image) {
     const auto codes = image->imageByColorMatchingWorkingSpaceToColorSpace(space);
-    // A film in this very space is taken as it was, and nothing else tells then that it is one.
+    // Nothing is converted if an HDR image was read in this same space. Only the tag then tells that it is HDR.
     return bright && image->_light() > 1 ? codes->imageByTaggingWithColorSpace(space) : codes;
   };
   const auto blended =
       applyWithForeground(codesOf(fore), codesOf(back))->imageByColorMatchingColorSpaceToWorkingSpace(space);
-  // Modes that end at 1 end at the brightest code there, and not at white.
+  // Blend modes that clamp to 1 clamp to the space's brightest value, not to white.
   return bright ? blended->_imageWithLightUpTo(std::max(fore->_light(), back->_light())) : blended;
 }

@@ -13,7 +13,7 @@ Ref<VLImage> VLColorKernel::applyWithExtent(const LXRect& extent, const Argument
   takeImages(arguments);
   const auto* kernel = VL::object_cast<VL::ColorKernel>(_internalRepresentation());
   if (!kernel) return nullptr;
-  // A client's drawing has no pixels that it would end with.
+  // An application's kernel without images draws everywhere, so an extent that ends between pixels is a crop.
   if (!kernel->num_image_arguments() && !kernel->is_builtin() && !LXRectEqualToRect(LXRectIntegral(extent), extent))
     return applyWithExtent(LXRectInfinite, arguments, options)->imageByCroppingToRect(extent);
   VL::ObjectArray objects;

@@ -13,7 +13,7 @@ constinit BWClass VLImageProcessorKernel::class_{"VLImageProcessorKernel", &BWOb
 constinit BWClass VLImageProcessorArgument::class_{"VLImageProcessorArgument", &BWObject::class_, nullptr, nullptr,
                                                    true};
 
-// What a class leaves as it is.
+// Defaults for classes that don't override them.
 LXRect VLImageProcessorKernel::roiForInput(int, const Ref<BWDictionary>&, const LXRect& r) const { return r; }
 std::vector<LXRect> VLImageProcessorKernel::roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
                                                                  const LXRect& r) const {
@@ -26,7 +26,7 @@ std::string VLImageProcessorKernel::logDescription(const Ref<BWDictionary>&) con
 
 Ref<QRNLibrary> VLImageProcessorKernel::_functions() { return internalLibraryWithName("default"); }
 
-// A static variable would be one for all plug-ins that have a class of this name, where the compiler makes it unique.
+// Not a static variable: the linker could merge those of several plug-ins that have a class of this name.
 const VLImageProcessorKernel& VLImageProcessorKernel::only(const BWClass& c, VLImageProcessorKernel* (*create)()) {
   const void* one = c.info.load(std::memory_order_acquire);
   if (!one) {
@@ -48,7 +48,7 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
     BWError::set(error, kDomain, code, {{"VLNonLocalizedDescriptionKey", why}, {kBWLocalizedDescriptionKey, why}});
     return nullptr;
   };
-  // What the caller changes later is not looked at.
+  // A copy, because the caller may change its dictionary later.
   const auto arguments = as<BWDictionary>(bwDeepCopy(given));
 
   VL::Processor p;

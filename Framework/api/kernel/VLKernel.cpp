@@ -15,7 +15,7 @@
 
 BW_CLASS_IMPLEMENT(VLKernel, BWObject)
 
-// Built-in kernels are constant; what would change one leaves it alone.
+// Built-in kernels are constant; setters don't change them.
 VLKernel::VLKernel(Ref<const VL::Kernel> kernel)
     : versions_{const_cast<VL::Kernel*>(kernel.get())}, kernel_(versions_[0].get()) {}
 VLKernel::VLKernel() = default;
@@ -43,7 +43,7 @@ Ref<VLKernel> VLKernel::colorMatrixBiasKernel() {
   return kernelWithInternalRepresentation(&VL::_vl_colormatrix_canonical);
 }
 
-// What it says of itself.
+// Properties.
 
 bool VLKernel::readsImages() const { return core() && core()->num_image_arguments() > 0; }
 std::string VLKernel::name() const { return core() ? core()->name() : ""; }
@@ -90,7 +90,7 @@ Ref<BWArray> VLKernel::parameters() const {
 
 std::string VLKernel::description() const { return bwFormat("<%s: %s>", isa().name, name()); }
 
-// In the order of their names.
+// Sorted by name.
 static std::string constantsText(const BWDictionary* constants) {
   if (!constants) return "";
   std::string list;
@@ -163,7 +163,7 @@ void VLKernel::takeImages(const Arguments& arguments) const {
   kernel_ = next;
 }
 
-// Three whole numbers, from a vector or an array; 0 where none is given.
+// Returns three integers from a vector or an array; zeros if the option isn't given.
 static std::array<int32_t, 3> threeOf(const BWDictionary* options, const char* key) {
   const auto value = options ? (*options)[key] : nullptr;
   if (!value) return {};

@@ -1,4 +1,4 @@
-// Kernel objects from texts in the kernel language.
+// Compiles kernels from texts in the kernel language.
 #include <map>
 #include <mutex>
 
@@ -24,8 +24,8 @@ static bool isText(std::string_view text, const char* method) {
   return false;
 }
 
-// A kernel's function is that of its name in the client's library, or else made of the text. False when the first one
-// is of another kind than the one wanted.
+// Takes the kernel's function from the application's library, by its name, or else from the text. Returns false if the
+// library's function is of another kind than the wanted one.
 static bool takeFunction(VL::KernelReflection& r, const VL::KernelPool& pool, const Ref<VLKernelLibrary>& library,
                          VL::KernelKind wanted = VL::KernelKind::General) {
   VL::KernelReflection function;
@@ -142,7 +142,7 @@ std::vector<Ref<VLKernel>> VLKernel::kernelsWithString(std::string_view text, co
   return kernels;
 }
 
-// Kernels by what they were asked for as, and their text or function.
+// Cached kernels, by the kind that was asked for and their text or function.
 
 namespace {
 struct Cache {

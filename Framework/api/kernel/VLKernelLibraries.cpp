@@ -1,4 +1,4 @@
-// Kernel objects from functions of the GPU language.
+// Makes kernels from functions of the GPU language.
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLWarpKernel.h"
 #include "Velorin/kernel/kernel-creation.h"
@@ -26,7 +26,7 @@ const char* nameOf(KernelKind k) {
   return kNames[static_cast<size_t>(k) - 1];
 }
 
-// What a class refuses, with the code of its error.
+// Whether a class of kernels accepts a function of this kind. If not, sets the error.
 bool isOfKind(KernelKind wanted, KernelKind kind, Ref<BWError>* error) {
   constexpr struct {
     KernelKind wanted, kind;
@@ -69,7 +69,7 @@ bool hasConstants(const BWDictionary& types, const BWDictionary& values, Ref<BWE
   return true;
 }
 
-// The values are read when the kernel is first rendered, and the client may change its own until then.
+// A copy, because the first render reads the values, and the application may change its own before that.
 Ref<BWDictionary> copyOf(const Ref<BWDictionary>& constants) {
   if (!constants) return nullptr;
   const auto copy = make<BWDictionary>();

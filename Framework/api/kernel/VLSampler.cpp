@@ -23,7 +23,7 @@ Ref<VLSampler> VLSampler::samplerWithImage(const Ref<VLImage>& given, const Ref<
     const auto text = as<BWString>(option(key));
     return text && text->str() == word;
   };
-  // Before the blur, whose outermost pixels are clear.
+  // Clamped before the blur, which makes the edge of an image transparent.
   if (!LXRectIsInfinite(image->extent())) {
     if (is(kVLSamplerWrapMode, kVLSamplerWrapClamp)) image = image->imageByClampingToExtent();
     if (is(kVLSamplerWrapMode, kVLSamplerWrapPeriodic)) ignore("kVLSamplerWrapPeriodic because it is not supported.");

@@ -21,11 +21,11 @@ static Ref<VLImage> warped(const Ref<VLImage>& image, const VL::Kernel& kernel, 
       image->_internalRepresentation(), kernel, std::move(arguments), extent, roi ? roi : defaultROI));
 }
 
-// Warps a picture whose colours are their own places, and looks at it on a grid from the first pixel to the last. All
-// of that is one program, so that nothing is computed between the points of the grid.
+// Warps an image whose colours are its coordinates, and renders that on a grid over the extent. All steps are fused
+// into one program, so nothing is computed between the points of the grid.
 LXRect VLWarpKernel::autogenerateROI(const Arguments& arguments, const LXRect& extent) const {
   constexpr int kPoints = 16;
-  constexpr double kFar = 10000;  // times the extent: where a warp has divided by zero
+  constexpr double kFar = 10000;  // times the extent; beyond that, the warp has divided by zero
   const VL::Kernel* kernel = _internalRepresentation();
   VL::ObjectArray objects;
   if (!kernel || LXRectIsEmpty(extent) || LXRectIsInfinite(extent) ||
@@ -53,9 +53,9 @@ LXRect VLWarpKernel::autogenerateROI(const Arguments& arguments, const LXRect& e
   return all;
 }
 
-// False, and a message, when the kernel reads more of its image than the callback says.
+// Returns false, with a message in the log, if the kernel reads more of its image than the callback says.
 static bool testRegion(const char* kernel, const LXRect& provided, const LXRect& estimate) {
-  // Whoever mixes the neighbours of a place adds them to the region.
+  // Renders add the neighbours that interpolation reads, so the callback needn't include them.
   constexpr double kNeighbours = 0.5, kRounding = 0.01;
   const LXRect places = LXRectInset(estimate, kNeighbours, kNeighbours);
   if (LXRectIsEmpty(places) || LXRectContainsRect(LXRectInset(provided, -kRounding, -kRounding), places)) return true;
@@ -66,8 +66,8 @@ static bool testRegion(const char* kernel, const LXRect& provided, const LXRect&
   return false;
 }
 
-// The whole, and then pieces of whole pixels: a region that is too small for these still covers all of the image when
-// it is asked about all of the result.
+// Returns the extent and parts of it. A callback that returns too little for a part may still return the whole image
+// for the whole extent.
 static std::vector<LXRect> partsToTest(const LXRect& extent) {
   constexpr int kPieces = 3;  // to a side
   std::vector<LXRect> parts{extent};

@@ -42,7 +42,7 @@ std::vector<float> regionsOf(const VLImageProcessorKernel::Inputs& inputs, const
   return all;
 }
 
-// The numbers behind a name, or nothing for what is neither data nor numbers.
+// Returns the bytes of a buffer argument; nothing if the value is neither data nor numbers.
 std::optional<std::vector<uint8_t>> bytesOf(const BWObject* value) {
   std::vector<float> numbers;
   if (const auto* data = bwCast<BWData>(value)) return std::vector(data->bytes(), data->bytes() + data->length());
@@ -89,7 +89,8 @@ bool VLGenericQuarnProcessor::processWithInputs(const Inputs& inputs, const Ref<
   const Function* function = functionNamed(name->str(), isa(), functions(), &reason);
   if (!function) return fail(bwFormat("Failed to initialize %s: %s", name->str(), reason->localizedDescription()));
 
-  // All is found before anything is encoded, so that the command buffer stays whole.
+  // All arguments are found before anything is encoded, so that a missing one leaves no partial work in the command
+  // buffer.
   std::vector<std::pair<uint64_t, Ref<QRNTexture>>> textures;
   std::vector<std::pair<uint64_t, std::vector<uint8_t>>> buffers;
   size_t next = 0;

@@ -1,6 +1,6 @@
-// Runs one of the library's compute functions over whole images. Its textures are the inputs in their order and the
-// output, its buffers the arguments of their names: data, numbers as floats, vectors as floats. A buffer "_regions"
-// gets the rectangles of the output and of each input, four floats each.
+// Runs one of the library's compute functions over whole images. The function's textures are the inputs, in their
+// order, and the output. Its buffers are the arguments of the same names: data, or numbers and vectors as floats. A
+// buffer "_regions" gets the rectangles of the output and of each input, four floats each.
 #pragma once
 #include "Basework/Array.h"
 #include "Velorin/VLImageProcessorKernel.h"
@@ -10,9 +10,9 @@ class QRNLibrary;
 class VLGenericQuarnProcessor : public VLImageProcessorKernel {
   VL_PROCESSOR(VLGenericQuarnProcessor)
 
-  // What of each input a rectangle of the output needs, an entry for each input. A method is "identity", "halfOutput"
-  // or "doubleOutput"; factors multiply the output's rectangle instead, and insets then take from it on all sides.
-  // Another processor, if one is given, decides in place of them all.
+  // The region of interest of each input: one entry per input in each array. A method is "identity", "halfOutput" or
+  // "doubleOutput". Instead, scale factors can multiply the output's rectangle, which insets then shrink on all sides.
+  // If `like` is given, that processor decides.
   struct Regions {
     Ref<BWArray> methods, scaleFactors, insets;  // of texts, and of vectors of two
     const VLImageProcessorKernel* like;
@@ -33,7 +33,7 @@ class VLGenericQuarnProcessor : public VLImageProcessorKernel {
   virtual Ref<QRNLibrary> functions() const;  // "default", the compute functions of all filters
 };
 
-// The same over single channels of half floats.
+// The same for images with a single half-float channel.
 class VLGenericQuarnProcessorSingleChannel final : public VLGenericQuarnProcessor {
   VL_PROCESSOR(VLGenericQuarnProcessorSingleChannel)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRh; }

@@ -16,7 +16,7 @@ using namespace VL;
 
 namespace {
 
-// What a parameter takes: its class for descriptions, how many numbers, and the words for messages.
+// What a parameter accepts, how many numbers, and the words for messages.
 enum class Takes : uint8_t { Nothing, Image, Leaf, Number, Vector, Integer, Integers, Color, Data };
 struct Rule {
   Takes takes = Takes::Nothing;
@@ -110,7 +110,8 @@ Ref<Object> vectorOf(const VLVector& v, KernelArgumentType t) {
   }
 }
 
-// What a client's data lack of the kernel's structure is 0: compilers leave out the end of some.
+// Pads an application's data with zeros to the length of the kernel's structure, because some compilers leave out its
+// end.
 Ref<BWData> filled(Ref<BWData> data, size_t length) {
   if (data->length() >= length) return data;
   uint8_t* bytes = nullptr;
@@ -252,7 +253,7 @@ bool argumentsOf(const Kernel& kernel, const VLKernel::Arguments& arguments, boo
   for (int i = 0; i < given; ++i) {
     const Any& o = arguments[static_cast<size_t>(i)];
     const KernelArgumentType t = kernel.argument_type(i);
-    // One pixel, read as if it were everywhere.
+    // An image of one pixel stands for a colour, so its pixel is repeated everywhere.
     const auto pixel = isFourNumbers(t) ? as<VLImage>(o) : nullptr;
     objects.push_back(pixel ? Ref<Object>(pixel->imageByClampingToExtent()->_internalRepresentation())
                             : object_for_argument(o.get(), t, kernel.referred_bytes(i)));

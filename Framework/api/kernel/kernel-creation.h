@@ -1,4 +1,4 @@
-// What the ways to make kernel objects share.
+// Shared by all functions that make kernels.
 #pragma once
 #include <functional>
 #include <string>
@@ -8,6 +8,6 @@
 
 Ref<VLKernel> kernelOfKind(VL::KernelKind, Ref<const VL::Kernel>);
 void reportKernelCreation(const char* kind, const char* method, size_t count);
-// Made once for each key, failures included, until VLKernel::clearCache().
+// Calls `create` once for each key until VLKernel::clearCache(), even if it fails.
 Ref<VLKernel> cachedKernel(const std::string& key, const std::function<Ref<VLKernel>(Ref<BWError>*)>& create,
                            Ref<BWError>* error = nullptr);

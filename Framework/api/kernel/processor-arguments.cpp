@@ -14,8 +14,8 @@
 #include "core/hash.h"
 #include "core/log.h"
 
-// Each object begins with its class and its length, so that no two lists of objects look the same. Classes of several
-// plug-ins may have one name.
+// Each object begins with its class and its length, so that different lists can't have the same bytes. Classes of
+// several plug-ins may have the same name.
 static void begin(VL::XXHashHelper& hash, const BWClass& c, uint64_t length) {
   hash.addstr(c.name);
   hash.add(reinterpret_cast<uintptr_t>(&c));

@@ -5,9 +5,9 @@
 
 class VLImageProcessorKernel;
 
-// The same for the same arguments in this process, whatever the order of their keys; 0 when an object in them can't be
-// told from others. No arguments have a digest too.
+// Returns equal digests for equal arguments, whatever the order of their keys; valid in this process only. 0 if they
+// contain an object that can't be compared. Without arguments there is a digest too.
 uint64_t digestOfArguments(const Ref<BWDictionary>&);
 
-// The same for the processor's class too, which its name in logs doesn't tell from others.
+// The same including the processor's class, since several can have the same name in logs.
 uint64_t digestOfCall(const VLImageProcessorKernel&, const Ref<BWDictionary>& arguments);

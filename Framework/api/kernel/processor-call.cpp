@@ -40,13 +40,13 @@ namespace {
 // Edges within a thousandth of a whole number count as whole.
 IRect wholePixels(const LXRect& r) { return IRectFromLXRect(LXRectInset(r, 0.001, 0.001)); }
 
-// Where a part of a region lies in the region's surface, whose first row is the top one.
+// The position of a part in the surface of a region. Surfaces have their top row first.
 IRect placeIn(const IRect& region, const IRect& part) {
   const auto top = [](const IRect& r) { return r.y + static_cast<int32_t>(r.height); };
   return {part.x - region.x, top(region) - top(part), part.width, part.height};
 }
 
-// A tile of what was rendered of an input, in a surface of its own; what lies outside is black.
+// Copies a tile of a rendered input into a surface of its own. Pixels outside the rendered part are transparent.
 Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendered, const IRect& tile, bool isComplete) {
   const IRect common = IRectFromLXRect(LXRectIntersection(LXRectFromIRect(rendered), LXRectFromIRect(tile)));
   const Ref<Plexa> to = CreateSurface(tile.width, tile.height, 0, PlexaGetPixelFormat(from), common != tile);
@@ -57,7 +57,8 @@ Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendere
     CopySurfacePart(from, source, to, place);
     return to;
   }
-  // Nobody can wait for pixels that a client's command buffer is going to make.
+  // In an application's command buffer, the input isn't rendered yet, and nobody can wait for it: the device makes the
+  // copy.
   const uint32_t format = VLQuarnFormatForFormat(format_from_Plexa_ignore_values(from), false);
   const auto texture = [&](const Ref<Plexa>& s, uint32_t usage) {
     return VLQuarnTextureCreateFromPlexa("VLImageProcessor::createTileInput", gpu->device(), s, 0, format, usage);
@@ -67,7 +68,7 @@ Ref<Plexa> cutOut(Context& context, const Ref<Plexa>& from, const IRect& rendere
   return to;
 }
 
-// What a processor throws is its way to fail. The render winds up as after any other failure, and keeps no pixel of it.
+// If the processor throws, the render fails with that as its error, as for setError().
 void run(const ProcessorWork& work, const std::string& name, const VLImageProcessorKernel::Inputs& inputs,
          const Ref<VLImageProcessorOutput>& output) {
   try {
@@ -79,7 +80,8 @@ void run(const ProcessorWork& work, const std::string& name, const VLImageProces
   }
 }
 
-// The device's work is put in order with all other work on the same surfaces, and keeps them from the cache.
+// Tells the device which surfaces the processor's work uses, so that other work on them waits for it, and keeps them
+// out of the cache until then.
 void post_process(const VLImageProcessorKernel::Inputs& inputs, VLImageProcessorOutput& output, Context& context) {
   if (!output.quarnCommandBufferRequested()) return;
   const Ref<QRNCommandBuffer> commands = output.quarnCommandBuffer();
@@ -124,7 +126,7 @@ Processor::Callback processorCallback(const Processor& p, bool isOurs, Processor
       const std::vector<LXRect> tiles = regions(static_cast<int32_t>(i), call.output.region);
       if (i == 0) tileCount = tiles.size();
       ProcessorPixels in = call.inputs[i];
-      // Our own find their part in what holds more, and know how its pixels are stored.
+      // The library's own processors find their part in a larger surface.
       if (!isOurs && in.surface && tiles.size() > 1 && index < tiles.size()) {
         const IRect tile = wholePixels(tiles[index]), rendered = wholePixels(in.region);
         if (tile != rendered)

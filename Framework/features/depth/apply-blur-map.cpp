@@ -1,4 +1,4 @@
-// A photo is blurred by its blur map: at once, or for the versions of the portrait bundle in two steps.
+// Blurs a photo by its blur map: at once, or for the versions of the portrait bundle in two steps.
 #include "Velorin/VLDepthBlurEffect.h"
 #include "core/log.h"
 #include "depth/bundle/portrait-bundle.h"

@@ -11,14 +11,15 @@
 #include "Basework/Error.h"
 #include "Quarn/Quarn.h"
 
-// Made once for each name and set of constants, for any thread. Nil, with an error, when it can't be made.
+// Returns the pipeline of a function. It is made once for each name and set of constants, and is thread-safe. Nil, with
+// an error, if it can't be made.
 Ref<QRNComputePipelineState> computePipeline(std::string_view name, const Ref<QRNFunctionConstantValues>& = nullptr,
                                              Ref<BWError>* = nullptr);
 
-// For functions to read and write: plain, or an array of so many slices. Nil when there is no memory for it.
+// A texture that functions can read and write, or an array of `slices` textures. Nil if memory is short.
 Ref<QRNTexture> scratchTexture(uint32_t pixelFormat, uint64_t width, uint64_t height, uint64_t slices = 0);
 
-// Bindings last until they are changed. After a function that can't be had nothing more is dispatched.
+// Bindings last until they are changed. If a function isn't available, nothing more is dispatched.
 class ComputePass {
  public:
   explicit ComputePass(const Ref<QRNCommandBuffer>&, Ref<BWError>* = nullptr);
@@ -35,13 +36,13 @@ class ComputePass {
   }
   QRNComputeCommandEncoder& encoder() { return *encoder_; }  // for samplers and threadgroup memory
 
-  // One thread for each point of the grid, or each pixel of the texture, and none beyond.
+  // Runs one thread for each point of the grid, or for each pixel of the texture, and none beyond.
   ComputePass& cover(QRNSize grid);
   ComputePass& cover(const Ref<QRNTexture>& texture) { return cover({texture->width(), texture->height()}); }
   ComputePass& groups(QRNSize count, QRNSize threadsPerGroup);
   ComputePass& groups(const Ref<QRNBuffer>& counts, uint64_t offset, QRNSize threadsPerGroup);
 
-  bool end();  // whether all of it was encoded
+  bool end();  // false if something couldn't be encoded
 
  private:
   Ref<QRNComputeCommandEncoder> encoder_;

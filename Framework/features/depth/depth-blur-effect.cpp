@@ -16,7 +16,7 @@ constexpr VLFilterDeclaration kDeclaration{
     {VLFilter::Blur, VLFilter::Video, VLFilter::StillImage, VLFilter::BuiltIn},
     "Blurs what lies behind the focus as a wide lens would, by a map of how near each pixel is."};
 
-// What older clients call the inputs; those without a successor are ignored.
+// The names that older applications use for the inputs. Those without a successor are ignored.
 constexpr std::pair<std::string_view, const char*> kOlderKeys[] = {
     {"inputShiftmapImage", "inputDisparityImage"},
     {"inputLeftEyePosition", "inputLeftEyePositions"},
@@ -32,7 +32,7 @@ constexpr std::pair<std::string_view, const char*> kOlderKeys[] = {
     {"inputOriginalSize", nullptr},
 };
 
-// A client's tuning goes into the metadata if there are any, so that their other tags still count.
+// If there are metadata, the application's tuning is written into them, so that their other tags still count.
 Ref<BWObject> metadataToHandOn(const Ref<BWObject>& given, const Ref<VLImage>& disparity) {
   const auto [metadata, tuning] = RenderingSettings(given, disparity);
   if (!as<BWDictionary>(given)) return metadata;

@@ -1,12 +1,12 @@
 #pragma once
 #include <cstdint>
 
-// What the objects that encode work for the device answer. They log nothing.
+// Results of the objects that encode work for the device. These objects log nothing.
 enum class DeviceStatus : int32_t {
   Success = 0,
   NoEncoder = -1,
   WrongTexture = -12780,  // of another kind, size or format
-  TooEarly = -12782,      // a pass before the one that it builds on
+  TooEarly = -12782,      // a pass before the one whose results it needs
   NoResource = -12786,
 };
 

@@ -12,7 +12,7 @@ bool hasFunctions(std::initializer_list<std::string_view> names) {
 
 void qrnutl_ComputeThreadGroupParameters(uint32_t mostThreads, uint32_t executionWidth, uint32_t* groupWidth,
                                          uint32_t* groupHeight, uint32_t gridWidth, uint32_t gridHeight) {
-  // First the factors of two that the grid shares with the limits.
+  // First takes out the factors of two that the grid shares with the limits.
   const auto allEven = [](uint32_t bits) { return bits && bits % 2 == 0; };
   uint32_t twosAcross = 1, twosDown = 1;
   for (; allEven(mostThreads | executionWidth | gridWidth); twosAcross *= 2)
@@ -78,7 +78,7 @@ LXRect WholeMapProcessor::roiForInput(int input, const Ref<BWDictionary>& argume
 
 bool WholeMapProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                                           const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
-  // Copies go ahead of whatever the processor commits to the queue by itself.
+  // The copies are committed first, because the processor may commit work that reads them to the same queue.
   const auto copies = output->quarnCommandBuffer()->commandQueue()->commandBuffer();
   std::vector<Ref<QRNTexture>> textures;
   for (const auto& input : inputs) {

@@ -1,4 +1,4 @@
-// What the objects and processors that refine maps on the device have in common.
+// Shared by the objects and processors that refine maps on the device.
 #pragma once
 #include "Velorin/VLImageProcessorKernel.h"
 #include "depth/compute-pass.h"
@@ -13,20 +13,20 @@ inline bool sameSize(const Ref<QRNTexture>& a, const Ref<QRNTexture>& b) {
   return a->width() == b->width() && a->height() == b->height();
 }
 
-// The largest group within a pipeline's limits whose sides divide those of the grid.
+// Finds the largest threadgroup within a pipeline's limits whose sides divide those of the grid.
 void qrnutl_ComputeThreadGroupParameters(uint32_t mostThreads, uint32_t executionWidth, uint32_t* groupWidth,
                                          uint32_t* groupHeight, uint32_t gridWidth, uint32_t gridHeight);
-// Calls the function over the grid in such groups, with what the pass has bound.
+// Runs the function over the grid in such threadgroups, with the resources that the pass has bound.
 void dispatchInWholeGroups(ComputePass&, std::string_view function, uint32_t gridWidth, uint32_t gridHeight);
 
-// A texture that holds this rectangle of the input and no more. Where that takes a copy, it is the next command of
-// `commands`. Nil unless the whole rectangle is there.
+// Returns a texture with exactly this rectangle of the input. If it has to be copied, the copy becomes the next command
+// of `commands`. Nil if the input doesn't have the whole rectangle.
 Ref<QRNTexture> textureOfRect(VLImageProcessorInput&, const LXRect&, const Ref<QRNCommandBuffer>& commands);
 
-// Makes its whole result at once from the whole of each input, whatever their sizes and places.
+// Base class of processors that make their whole result at once, from the whole of each input.
 class WholeMapProcessor : public VLImageProcessorKernel {
  public:
-  // Nil when the extent or an input is empty or endless. Errors are logged.
+  // Nil if the extent or an input is empty or infinite. Errors are logged.
   Ref<VLImage> applyToWholeMaps(const LXRect& extent, std::vector<Ref<VLImage>> inputs,
                                 const Ref<BWDictionary>& arguments) const;
 

@@ -1,4 +1,5 @@
-// Any filter as one step on the device: a processor builds it again, over the pixels of its inputs, for each tile.
+// Renders any filter as a single step on the device: for each tile, a processor creates the filter again, and applies
+// it to the pixels of its inputs.
 #include "Basework/Null.h"
 #include "Plexa/Plexa.h"
 #include "Quarn/Quarn.h"
@@ -19,7 +20,7 @@ class VLQuarnProcessor final : public VLImageProcessorKernel {
     const auto dummy = [&](size_t i) { return dummyOf(arguments, i); };
     const auto output = outputWith(arguments, dummy);
     const LXRect region = output->regionOfInterestForImage(dummy(input), outputRect);
-    constexpr double kMargin = 2;  // a recipe's regions leave out the neighbours that are interpolated
+    constexpr double kMargin = 2;  // a recipe's regions lack the neighbouring pixels that interpolation reads
     return output && !LXRectIsEmpty(region) ? LXRectInset(region, -kMargin, -kMargin) : LXRectZero;
   }
 
@@ -53,7 +54,7 @@ class VLQuarnProcessor final : public VLImageProcessorKernel {
     return filter->outputImage();
   }
 
-  // Where the input's region ends nothing is read.
+  // The input's pixels as an image. It is clamped to their region, so that nothing is read beyond.
   static Ref<VLImage> imageOf(VLImageProcessorInput& input, const Ref<VLImage>& dummy) {
     const LXRect region = input.region();
     return like(dummy, LXRectIsEmpty(region)
@@ -64,7 +65,7 @@ class VLQuarnProcessor final : public VLImageProcessorKernel {
   }
 
  public:
-  // The pixels, with all else that a filter may ask of the model.
+  // Gives the pixels the extent, the properties and the colour space of `model`, as filters may ask for these.
   static Ref<VLImage> like(const Ref<VLImage>& model, Ref<VLImage> pixels) {
     if (!LXRectIsInfinite(model->extent())) pixels = pixels->imageByCroppingToRect(model->extent());
     if (model->properties()->count()) pixels = pixels->imageBySettingProperties(model->properties());
@@ -127,7 +128,7 @@ class VLQuarnWrapper final : public VLFilter {
   }
 
  private:
-  // One for its keys and attributes. A wrapper doesn't wrap itself.
+  // A filter of the wrapped class, for its keys and attributes. A wrapper doesn't wrap itself.
   const Ref<VLFilter>& wrapped() const {
     const std::string& name = inputFilterName->str();
     if (name != sampleName_) sample_ = name == class_.name ? nullptr : VLFilter::filterWithName(name);

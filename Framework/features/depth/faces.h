@@ -7,10 +7,10 @@
 
 inline constexpr int kMostFaces = 4;
 
-// The x (start 0) or the y (start 1) of the first four pairs, scaled. What is -1, or isn't there, is -1.
+// The x (start 0) or the y (start 1) of the first four pairs, scaled. Missing values and those of -1 give -1.
 Ref<VLVector> transformNormalizedQuarnToVL(const Ref<VLVector>& pairs, double scale, int start);
 
-// As kernels take it: exactly four numbers, 0 past its end.
+// Kernels need exactly four numbers. Those past the vector's end are 0.
 inline Ref<VLVector> fourLanes(const Ref<VLVector>& v) { return VLVector::vectorWithX(v->X(), v->Y(), v->Z(), v->W()); }
 
 // One landmark of all faces. A vector that is nil or short reads 0 past its end.
@@ -20,12 +20,13 @@ struct Landmark {
   static Landmark fromPairs(const Ref<VLVector>& pairs, LXSize scale);
   LXPoint of(int face) const { return {x->valueAtIndex(face), y->valueAtIndex(face)}; }
   bool isMarkedAbsent(int face) const { return of(face).x == -1 || of(face).y == -1; }
-  bool isGiven(int face) const;  // both vectors reach that far, and it is not marked absent
+  bool isGiven(int face) const;  // both vectors are long enough, and neither is -1 there
 };
 
-// The rectangle, which may be null, grown by a pixel's box around each point that is there, at that scale.
+// Extends the rectangle, which may be null, by a box of one pixel around each point that is given. `scale` converts the
+// points to pixels.
 LXRect addPoints(const Landmark&, const LXRect&, LXSize scale);
-// The pixels that sampling at such points reads; null for none.
+// The pixels that are read when sampling at these points; null if there are none.
 LXRect pixelsAround(const LXRect& points);
 
 struct Faces {
@@ -35,7 +36,7 @@ struct Faces {
   Ref<VLVector> validity() const;        // 0 in the lanes in which a landmark is marked absent, else 1
   LXRect eyeRegion(LXSize scale) const;  // the pixels that sampling at the eyes reads; null without eyes
 
-  // From the centres to the chins, y times height / width; -1 where a vector is too short.
+  // The distances from the centres to the chins, y times height / width. -1 where a vector is too short.
   struct Offsets {
     std::array<float, kMostFaces> dx, dy;
   };

@@ -1,4 +1,4 @@
-// The effect, set up from what a photo and its file tell.
+// Sets up the effect by what a photo and its file contain.
 #include "depth/from-photo.h"
 
 #include <cmath>

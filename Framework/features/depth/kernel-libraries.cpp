@@ -13,7 +13,7 @@ Ref<BWURL> libraryURL(int version) {
   return std::filesystem::exists(path, ignored) ? BWURL::fileURLWithPath(path) : nullptr;
 }
 
-// Names that kernels have for the device alone.
+// Some kernels have another name on the device.
 std::string_view kernelName(std::string_view name) {
   if (name == "slm_calcV2") return "_vlLensModelCalculator";
   if (name == "_VLPortraitBlurBlendWithMaskFromAlphaWithMatte") return "_VLPortraitBlurBlendWithMaskMatteFromAlpha";

@@ -13,7 +13,7 @@
 
 namespace {
 
-// The camera that stands in for one that isn't known.
+// The camera that is assumed if the photo's own is unknown.
 constexpr double kStandardLongSide = 4032;
 constexpr float kStandardFocalLength = 6600;
 
@@ -99,14 +99,15 @@ class VLDepthEffectMakeBlurMap final : public VLFilter {
   }
 
  private:
-  // Stored by itself, so that no hole is interpolated with its neighbours first.
+  // Replaces infinite holes of the map by 0. It is sampled without interpolation for this, so that holes don't spread
+  // to their neighbours first.
   Ref<VLImage> finiteShifts() const {
     const auto shifts = atOrigin(inputShiftmapImage)->imageBySamplingNearest();
     return kernelImage(VL::_finiteShift, shifts->extent(), {shifts}, {{kVLKernelOutputFormat, kVLFormatRh}})
         ->imageBySamplingLinear();
   }
 
-  // What lies outside the picture would read as infinitely far.
+  // The focus rectangle, limited to the image. Beyond it, shifts would be 0, which is infinitely far.
   LXRect focus() const {
     const LXRect r = LXRectStandardize(inputFocusRect->LXRectValue());
     const auto inside = [](double v, double size) {

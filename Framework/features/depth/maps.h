@@ -9,22 +9,24 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// The effect blurs in this space, which has room for the light of films.
+// The linear colour space in which the effect blurs. It has room for high dynamic range.
 const Ref<LXColorSpace>& linearP3ColorSpace();
 
-// The picture stretched bilinearly over (0, 0, size), with solid edges. One that is there already, or has no finite
-// extent, comes back as it is.
+// Stretches an image bilinearly to (0, 0, size), with solid edges. Returns it unchanged if it has that extent already,
+// or an infinite one.
 Ref<VLImage> resizedTo(const Ref<VLImage>&, LXSize);
 inline LXSize sizeOf(const Ref<VLImage>& image) { return {image->extent().width, image->extent().height}; }
 
-// A matte stretched likewise over the extent of a map, wherever that lies. It stays as it is unless both are finite.
+// Stretches a matte in the same way to the extent of a map. Returns it unchanged unless both are finite.
 Ref<VLImage> laidOver(const Ref<VLImage>& matte, const Ref<VLImage>& map);
 
-// Files hold a single pixel in place of a matte that they don't have: nil for what isn't wider and taller than that.
+// Files hold a single pixel in place of a matte that they don't have. Returns nil for images that aren't wider and
+// taller than that.
 Ref<VLImage> unlessPlaceholder(const Ref<VLImage>&);
 
-// A client's matte as the filters take it: at the origin and finite. Nil for a placeholder.
+// Prepares an application's matte for the filters: finite, and at the origin. Nil for a placeholder.
 Ref<VLImage> matteFor(const Ref<VLImage>& photo, const Ref<VLImage>& matte);
 
-// The size at which a shift map is refined: half that of the capture, but within the map's own and the image's.
+// The size at which a shift map is refined: half that of the capture, but at most the image's, and at least the map's
+// own.
 LXSize shiftmapSize(LXSize image, LXSize shiftmap, LXSize capture);

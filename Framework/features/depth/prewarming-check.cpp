@@ -1,4 +1,4 @@
-// Whether a filter that was rebuilt from its prewarming string has the inputs of the first.
+// Compares a filter that was rebuilt from its prewarming string with the original one.
 #include <cmath>
 
 #include "Basework/Basework.h"
@@ -18,7 +18,7 @@ bool matricesAreApart(const Matrix& a, const Matrix& b) {
   return false;
 }
 
-// Of the values of one key. Each answers whether they match, and logs why not.
+// Compares the two values of one key. Each function returns whether they match, and logs the difference.
 struct Comparison {
   const char* filterName;
   const std::string& key;

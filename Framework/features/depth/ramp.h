@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-// From 0 at one value to 1 at another: for kernels, the edges of a smoothstep or clamp(slope * x + offset, 0, 1). A
-// ramp without width is a step, as steep as the kernel's numbers allow.
+// A ramp from 0 at one value to 1 at another. Kernels use its ends for a smoothstep, or its slope and offset for
+// clamp(slope * x + offset, 0, 1). A ramp without width becomes a step, as steep as the kernel's numbers allow.
 struct Ramp {
   static constexpr float kNarrowest = 1e-6f;
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Properties are the client's, so anything may stand anywhere.
+// Properties come from the application, so any value may have any type.
 Ref<BWObject> at(Ref<BWObject> value, std::initializer_list<const char*> path) {
   for (const char* key : path) value = as<BWDictionary>(value)->valueForKey(key);
   return value;

@@ -1,9 +1,9 @@
-// What a photo's properties tell of how it was taken.
+// How a photo was taken, according to its properties.
 #pragma once
 #include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
 
-// Where the photo's properties say that the camera focused, from 0 to 1 and from the bottom left; nil when they don't.
+// The region in which the camera focused, from 0 to 1 and from the bottom left. Nil if the properties don't say.
 Ref<VLVector> focusRegionOf(const Ref<VLImage>& photo);
-// How noisy the camera says that the photo is; nil when it doesn't.
+// The strength of the photo's noise, as stored by the camera. Nil if it isn't.
 Ref<BWObject> lumaNoiseOf(const Ref<VLImage>& photo);

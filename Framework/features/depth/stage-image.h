@@ -1,7 +1,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// A kernel's result in a format of its own, whatever the context works in, and nothing beyond the extent.
+// The result of a kernel, cropped to the extent. Its format doesn't depend on the context's working format.
 inline Ref<VLImage> stageImage(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments,
                                VLFormat format) {
   return kernelImage(kernel, LXRectInfinite, arguments, {{kVLKernelOutputFormat, format}})

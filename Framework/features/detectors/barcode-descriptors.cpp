@@ -9,11 +9,11 @@ BW_CLASS_IMPLEMENT(VLAztecCodeDescriptor, VLBarcodeDescriptor)
 BW_CLASS_IMPLEMENT(VLPDF417CodeDescriptor, VLBarcodeDescriptor)
 BW_CLASS_IMPLEMENT(VLDataMatrixCodeDescriptor, VLBarcodeDescriptor)
 
-// What symbols of one kind differ in, in the order of their archives.
+// A parameter of one kind of symbol, with the values that it may have.
 struct VLBarcodeDescriptor::Parameter {
   const char* name;
   int64_t least = INT64_MIN, most = INT64_MAX;
-  std::string_view letters = {};  // one of these instead
+  std::string_view letters = {};  // the value must be one of these instead
   bool isTruth = false;
 };
 
@@ -102,7 +102,7 @@ bool VLBarcodeDescriptor::initWithCoder(BWCoder& coder) {
   return isValid();
 }
 
-// In activities
+// Codes as payloads of user activities.
 
 void setDetectedCode(BWUserActivity& activity, const Ref<VLBarcodeDescriptor>& code) {
   const BWUserActivity::Bytes archive = [code] { return bwArchivedData(code); };

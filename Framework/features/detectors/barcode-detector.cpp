@@ -13,7 +13,7 @@ static Ref<VLQRCodeDescriptor> descriptorOf(const BWDictionary& symbol) {
                                                    "MLHQ"[(*properties)[kSTXBErrorCorrectionLevel]->intValue()]);
 }
 
-// The piece was searched, which counts from the corner of the image.
+// Converts a symbol that was found in `piece`, a rectangle that counts from the corner of the image.
 static Ref<VLQRCodeFeature> featureOf(const BWDictionary& symbol, const LXRect& piece) {
   LXPoint p[4];
   for (size_t i = 0; i < 4; i++) {
@@ -26,7 +26,7 @@ static Ref<VLQRCodeFeature> featureOf(const BWDictionary& symbol, const LXRect& 
       {{left, bottom, right - left, top - bottom}, p[0], p[3], p[1], p[2], descriptorOf(symbol)});
 }
 
-// A picture that is longer than any buffer is searched in pieces, which overlap by what a code in it can measure.
+// An image that is longer than any buffer is searched in tiles, which overlap by the largest size that a code can have.
 static std::vector<LXRect> piecesOf(LXSize size) {
   constexpr double kMost = kPlexaMaximumWidth;
   const double step = kMost - std::ceil(std::min({size.width, size.height, kMost / 2}));

@@ -1,7 +1,7 @@
 #pragma once
 #include "detectors/detector.h"
 
-// QR codes, sought in every pixel of the image whatever the accuracy.
+// Finds QR codes. The image is always searched at its full size, whatever the accuracy.
 class VLBarcodeDetector final : public RenderingDetector {
   BW_CLASS(VLBarcodeDetector)
   VLBarcodeDetector() = default;

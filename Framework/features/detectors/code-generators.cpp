@@ -92,7 +92,7 @@ class VLAztecCodeGenerator final : public CodeGenerator {
       return refuse("%{public}s: a compact code has at most %d layers.", isa().name, kMostCompactLayers);
     if (layers) wanted->size = isCompact ? layers : kMostCompactLayers + layers;
     Modules code = STXBWriteSymbol(*wanted);
-    // By itself the encoder takes a compact code wherever one will do.
+    // By itself, the encoder chooses a compact code whenever that is large enough.
     const int compactLayers = (code.width - 11) / 4;
     if (!layers && isStyled && code.problem.empty() && isCompact != (compactLayers <= kMostCompactLayers)) {
       if (isCompact) return refuse("%{public}s: the message is too long for a compact code.", isa().name);
@@ -122,7 +122,7 @@ class VLPDF417BarcodeGenerator final : public CodeGenerator {
   static constexpr int kRowHeight = 3;
   static constexpr Margins kMargins{2, 2};
 
-  // How far it is from what was asked for; nothing when it passes a limit.
+  // Returns how far the code's aspect ratio is from the preferred one; nothing if the code exceeds a limit of size.
   std::optional<double> misfitOf(const Modules& code) const {
     const double width = code.width + 2 * kMargins.across, height = code.height * kRowHeight + 2 * kMargins.along;
     const auto isWithin = [](double length, const VLInput<BWNumber>& least, const VLInput<BWNumber>& most) {
@@ -135,7 +135,7 @@ class VLPDF417BarcodeGenerator final : public CodeGenerator {
     return std::abs(std::log(width / height / (ratio > 0 ? ratio : 3)));
   }
 
-  // With more rows than the message needs, where the least height asks for them.
+  // Encodes the message with more rows than it needs, if the minimum height asks for them.
   Modules highEnough(Message wanted) const {
     const Modules code = STXBWriteSymbol(wanted);
     constexpr int kMostRows = 90;

@@ -1,4 +1,4 @@
-// What detectors are written with.
+// Base class and helpers of the detectors.
 #pragma once
 #include <optional>
 
@@ -14,7 +14,7 @@ class RenderingDetector : public VLDetector {
   explicit RenderingDetector(const Ref<VLContext>& context)
       : context_(context ? context : VLContext::_singletonContext()) {}
 
-  // For the scope of one search.
+  // Measures the duration of a search, as long as the result exists.
   template <class... A>
   VL::Signpost interval(std::string_view format = "", const A&... a) const {
     return {vl_signpost_log_detector(), reinterpret_cast<uintptr_t>(this), isa().name, format, a...};
@@ -24,9 +24,9 @@ class RenderingDetector : public VLDetector {
   const Ref<VLContext> context_;
 };
 
-// Of the option VLDetectorAccuracy.
+// Compares a value of the option VLDetectorAccuracy.
 bool isAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
-// The same for a detector that is being made: what is neither low nor high is reported.
+// The same for a new detector: also reports a value that is neither low nor high.
 bool isCheckedAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
 // "Unknown <option> specified. Ignoring."
 void reportIgnored(const char* option, const char* fault = "Unknown");

@@ -1,14 +1,14 @@
 #pragma once
 #include "detectors/detector.h"
 
-// Faces with landmarks. It keeps nothing from one search to the next.
+// Finds faces with landmarks. It keeps nothing from one search to the next.
 class VLOQFaceDetector final : public RenderingDetector {
   BW_CLASS(VLOQFaceDetector)
   VLOQFaceDetector() = default;
   VLOQFaceDetector(const Ref<VLContext>& context, const Ref<BWDictionary>& options)
       : RenderingDetector(context), minFeatureSize_(acceptedFaceSize(*options)) {}
   Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options) override;
-  bool hasFailed() const { return hasFailed_; }  // the last search, as for lack of memory
+  bool hasFailed() const { return hasFailed_; }  // the last search, for example for lack of memory
 
  private:
   bool hasFailed_ = false;

@@ -60,7 +60,7 @@ Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>& image, int orientation, const R
   const auto pixels = workingPixels(image, context ? context : VLContext::_singletonContext());
   const auto handler = OQImageRequestHandler::withDQPixelBuffer(pixels, orientation);
   Ref<BWArray> faces;
-  Ref<BWError> error;  // of one step, and then of all that follow
+  Ref<BWError> error;  // of the first step that fails; the later steps are skipped
   const auto perform = [&](const Ref<OQRequest>& request, uint64_t revision, const char* subject) {
     request->revision = revision;
     if (!error && handler->performRequests({request}, &error))

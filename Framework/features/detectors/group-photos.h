@@ -1,4 +1,4 @@
 #pragma once
 
-// VLDetectorMinFeatureSize, for features to which every face of a group counts.
+// VLDetectorMinFeatureSize for features that need every face of a group.
 inline constexpr double kSmallFaces = 0.01;

@@ -8,7 +8,7 @@
 #include "filters/filter-kit.h"
 #include "filters/processor-rows.h"
 
-// The red channel, with this part of it in green and blue.
+// Copies the red channel into green and blue, multiplied by `others`.
 static Ref<VLImage> redWith(const Ref<VLImage>& image, double others) {
   return image->imageByApplyingFilter("VLColorMatrix",
                                       {{"inputGVector", vec(others, 0, 0)}, {"inputBVector", vec(others, 0, 0)}});

@@ -2,10 +2,10 @@
 #include "Sightline/Request.h"
 #include "Velorin/VLImageProcessorKernel.h"
 
-// The base of processors that hand their whole input to a request, and whose output is the map that it makes.
+// Base class of processors that pass their whole input to a vision request, and return the map that it makes.
 class MapProcessor : public VLImageProcessorKernel {
  public:
-  // The request sees the picture in sRGB, and its map is taken to be in that too. The empty image on failure.
+  // The request gets the image in sRGB, and its map counts as sRGB, too. Returns the empty image on failure.
   Ref<VLImage> mapOf(const Ref<VLImage>& picture, const LXRect& extent,
                      const Ref<BWDictionary>& arguments = nullptr) const;
 
@@ -18,7 +18,7 @@ class MapProcessor : public VLImageProcessorKernel {
  protected:
   virtual const char* errorDomain() const = 0;
   virtual Ref<OQRequest> request(const BWDictionary& arguments) const = 0;
-  // Whether what the request has made of a picture, which may be nothing, will do.
+  // Checks the map that the request made of an image. It may be nil.
   virtual bool accepts(const Ref<Plexa>& map, const LXRect& picture, Ref<BWError>*) const = 0;
   static bool fail(Ref<BWError>*, const char* domain, const char* message);
 };

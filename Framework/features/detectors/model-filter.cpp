@@ -59,7 +59,8 @@ class VLNeuralisModelFilter final : public VLFilter {
       return nullptr;
     }
 
-    // From one picture to another a model sees colours as files have them; all others get the working space's values.
+    // Models that make one image of another get sRGB values, as files have them. All others get values of the working
+    // space.
     const FeatureLayout layout(outputs[head]);
     const bool isImageModel = layout.isImage && inputs.size() == 1 && inputs[0].type == NQFeatureTypeImage;
     const auto space = isImageModel ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
@@ -81,7 +82,7 @@ class VLNeuralisModelFilter final : public VLFilter {
     return inputImage ? Ref<VLImage>(inputImage.get()) : as<VLImage>((*namedImages())[input.name]);
   }
 
-  // Empty if the model's inputs can be fed.
+  // Returns why the model's inputs can't be fed; empty if they can.
   std::string faultOf(const std::vector<NQFeatureDescription>& inputs) const {
     if ((inputImage ? 1 : namedImages()->count()) != inputs.size())
       return "Number of input VLImages does not match the inputModel input count.";

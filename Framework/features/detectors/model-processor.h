@@ -2,14 +2,14 @@
 #include "Neuralis/Model.h"
 #include "Velorin/VLImageProcessorKernel.h"
 
-// How a model's feature travels through a render: a picture as itself, an array with its planes one below the other.
+// How an input or output of a model is laid out in an image. An array has its planes one below the other.
 struct FeatureLayout {
   explicit FeatureLayout(const NQFeatureDescription&);
   LXRect extent() const { return {0, 0, size.width, size.height * channels}; }
 
   bool isImage;
   LXSize size;       // zero for an array that has no planes
-  int channels = 1;  // of an array; a picture counts as one
+  int channels = 1;  // the planes of an array; 1 for an image
 };
 
 // One prediction for a whole output. Its inputs are the model's, in their order.

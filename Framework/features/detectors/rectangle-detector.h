@@ -1,7 +1,7 @@
 #pragma once
 #include "detectors/detector.h"
 
-// Sheets, cards and screens. The options of a search go over its own.
+// Finds sheets, cards and screens. Options of a search override those of the detector.
 class VLRectangleDetector final : public RenderingDetector {
   BW_CLASS(VLRectangleDetector)
   VLRectangleDetector() = default;

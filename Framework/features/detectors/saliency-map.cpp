@@ -1,4 +1,4 @@
-// The map of what draws the eye.
+// The saliency map: which parts of an image draw the eye.
 #include "Sightline/ImageRequests.h"
 #include "detectors/map-processor.h"
 #include "detectors/working-image.h"

@@ -36,7 +36,7 @@ scribbet::Options searchFor(const BWDictionary& options, float minFeatureSize, d
   return search;
 }
 
-// Print that an edge of the picture cuts off is read as if it went on beyond.
+// Corners are clamped to the image: if its edge cuts off some text, they may lie beyond.
 Ref<VLTextFeature> featureOf(const scribbet::Feature& found, const LXAffineTransform& toImage, const LXRect& extent) {
   Ref<BWArray> words = found.subFeatures.empty() ? nullptr : make<BWArray>();
   for (const scribbet::Feature& word : found.subFeatures) words->push_back(featureOf(word, toImage, extent));

@@ -1,11 +1,11 @@
 #pragma once
 #include "detectors/detector.h"
 
-// Lines of text with their words. The options of a search go over its own.
+// Finds lines of text with their words. Options of a search override those of the detector.
 class VLTextDetector final : public RenderingDetector {
   BW_CLASS(VLTextDetector)
   VLTextDetector() = default;
-  // Nil without the modules that read.
+  // Nil if the modules for text recognition aren't installed.
   static Ref<VLTextDetector> withContext(const Ref<VLContext>&, const Ref<BWDictionary>& options);
   Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options) override;
 

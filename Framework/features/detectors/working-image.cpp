@@ -40,7 +40,7 @@ Ref<DQPixelBuffer> videoPixels(const Ref<VLImage>& image, const Ref<VLContext>& 
       DQPixelBufferCreate(BWNumber::truncated(extent.width), BWNumber::truncated(extent.height), '420f');
   if (!pixels) return nullptr;
   pixels->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_601_4);
-  // Print on a clear ground may be black or white.
+  // Transparent pixels become gray, because text on them may be black or white.
   const auto placed = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y));
   return renderedInto(pixels, placed->imageByCompositingOverImage(VLImage::grayImage()), context);
 }

@@ -1,23 +1,24 @@
-// The forms in which images are handed to what looks at them.
+// Converts images to the forms that detectors search.
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Velorin/VLContext.h"
 #include "filters/filter-kit.h"
 
-// The size, reduced to whole pixels if its long side is longer than that.
+// Scales a size down to whole pixels if its longer side exceeds `longSide`.
 LXSize sizeWithin(LXSize, double longSide);
-// The whole of an image of finite area, stretched over that size at the origin.
+// Stretches an image of finite area to that size, at the origin.
 Ref<VLImage> stretchedTo(const Ref<VLImage>&, LXSize);
 
-// The picture for a request handler: the image's extent as BGRA in sRGB. Nil without a finite area.
+// Renders the image's extent for a request handler, as BGRA in sRGB. Nil without a finite area.
 inline constexpr double kLongestWorkingSide = 2048;
 Ref<DQPixelBuffer> workingPixels(const Ref<VLImage>&, const Ref<VLContext>&, double longSide = kLongestWorkingSide);
 
-// The picture for readers of codes and text: every pixel of the extent, as Y'CbCr. Nil when there can be no such
-// buffer.
+// Renders every pixel of the extent for readers of codes and text, as Y'CbCr. Nil if there can be no buffer of that
+// size.
 Ref<DQPixelBuffer> videoPixels(const Ref<VLImage>&, const Ref<VLContext>&);
 
-// Brings bounds upright to the origin, and to a long side of 1024 if theirs is longer than 1228.
+// Returns the transform that turns an image upright, moves it to the origin, and scales its longer side to 1024 if that
+// exceeds 1228.
 LXAffineTransform ctmForImageWithBounds(const LXRect& bounds, int orientation);
-// The image through that transform, and the way back from the pixels of its extent.
+// Applies that transform. `inverseCTM` leads back from the pixels of the result's extent.
 Ref<VLImage> adjustedImageFromImage(const Ref<VLImage>&, int orientation, LXAffineTransform& inverseCTM);

@@ -22,7 +22,8 @@ namespace {
 constexpr uint32_t kAnalysisSide = 400;
 constexpr double kLeastSideForRedEyes = 160;
 
-// It lives as long as the process and sees each photo once, so it keeps nothing, and reduces large photos in tiles.
+// The context for measurements lives as long as the process and sees each photo once. So it caches nothing, and
+// downscales large photos in tiles.
 Ref<VLContext> analysisContext() {
   constexpr int kMegabytes = 32;
   return VLContext::_cachedContext("VLImageAutoAdjust", {{kVLContextHighQualityDownsample, true},
@@ -66,8 +67,8 @@ void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
   if (filter && !filter->isIdentity()) filters.push_back(filter);
 }
 
-// Whether the colours follow from the brightness, as in cyanotypes and sepia prints. Balancing their faces would
-// change the ink.
+// Returns whether the colours follow from the brightness, as in cyanotypes and sepia prints. Changing faces or vibrance
+// would change the tint of the whole print.
 bool hasOneInk(const VLImageRowReader& rows) {
   constexpr double kNoise = 3, kNoiseOfColor = 0.12;  // left by compression: in levels, and as a share of the colour
   struct Level {
@@ -111,7 +112,8 @@ void addEnhancements(BWArray& filters, const VLEnhancementCalculator& analysis) 
     add("VLHighlightShadowAdjust", {{"inputShadowAmount", *amount}, {kVLInputVersionKey, 0}});
 }
 
-// A pixel that the reduced picture covers only in part gets the colour of the edge, not a share of nothing.
+// Downscales an image. Pixels that it covers only in part get the colour of its edge, and don't become half
+// transparent.
 Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, const LXRect& extentAfter) {
   constexpr double kRoundingError = 1e-9;
   return image->imageByClampingToExtent()
@@ -120,8 +122,8 @@ Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, const LXRect& exte
           LXRectInset(extentAfter, extentAfter.width * kRoundingError, extentAfter.height * kRoundingError)));
 }
 
-// The filters that turn a picture by an angle and leave the part of it that its faces ask for. Without the one or the
-// other they do less.
+// Adds the filters that level a photo and crop it around its faces. Without an angle it isn't levelled; `crops` tells
+// whether it is cropped to the faces.
 void addFraming(BWArray& filters, const LXRect& frame, const LXAffineTransform& toUpright,
                 const std::optional<double>& uprightAngle, bool crops, const Ref<BWArray>& faces) {
   LXAffineTransform rotation;
@@ -131,7 +133,7 @@ void addFraming(BWArray& filters, const LXRect& frame, const LXAffineTransform& 
     const double angle = mirrored ? -*uprightAngle : *uprightAngle;
     rotation = rotationAboutCenter(frame, angle);
     kept = rectWithinRotated(frame, angle);
-    covered = VL::pixels_within(kept, 0);  // a pixel more would be half clear in a corner
+    covered = VL::pixels_within(kept, 0);  // a pixel more would be partly transparent in a corner
     filters.push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
   }
   if (crops) {

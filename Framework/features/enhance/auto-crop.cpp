@@ -8,7 +8,7 @@
 namespace VL::Enhance {
 namespace {
 
-// The eyes are what is placed: the face's box grows until they are its centre, as far as the frame allows.
+// Crops are placed by the eyes: the face's box grows until they are its centre, as far as the frame allows.
 LXRect centeredOn(LXPoint eyes, const LXRect& face, const LXRect& frame) {
   const auto reach = [](double p, Stretch covered, Stretch room) {
     return std::min({std::max(p - covered.start, covered.start + covered.length - p), p - room.start,
@@ -19,7 +19,7 @@ LXRect centeredOn(LXPoint eyes, const LXRect& face, const LXRect& frame) {
   return {eyes.x - x, eyes.y - y, 2 * x, 2 * y};
 }
 
-// Nothing for a face that says nothing of its place, or whose centre is outside the frame.
+// Nothing for a face without eyes and bounds, or with its centre outside the frame.
 std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAffineTransform& transform,
                                     const LXRect& frame) {
   const LXRect bounds = LXRectApplyAffineTransform(face.bounds, transform);

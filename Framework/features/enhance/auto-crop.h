@@ -4,8 +4,9 @@
 
 namespace VL::Enhance {
 
-// A crop around the first group of faces, within what is left of a photo after it was straightened by the transform.
-// All that is left, when the crop would cut a head, keep less than three quarters of the photo, or nearly all of it.
+// Returns a crop around the first group of faces, within `straightened`: what is left of a photo after the transform
+// has levelled it. Returns all of that if the crop would cut a head, keep less than three quarters of the photo, or
+// nearly all of it.
 LXRect getAutocropRect(const Ref<BWArray>& faces, const LXAffineTransform& straightening, const LXRect& extent,
                        const LXRect& straightened);
 

@@ -1,5 +1,5 @@
-// From faces to the filter that repairs their red eyes. An engine searches a bitmap of the faces; only its list of
-// repairs is kept, which the filter replays whenever it is rendered.
+// Makes a filter that repairs the red eyes of faces. An engine searches a bitmap of the faces, and only its list of
+// repairs is kept. The filter applies this list whenever it is rendered.
 #include "Velorin/VLDetector.h"
 #include "core/settings.h"
 #include "detectors/group-photos.h"
@@ -14,7 +14,7 @@ using namespace VL::RedEye;
 
 namespace {
 
-// The judge's word on each pair. It may want more of the engines than they have found at first.
+// Lets the judge decide on the repairs of each pair of eyes. For this it may have the engines search again.
 class Settlement {
  public:
   Settlement(const RedEyeSearch& search, PairJudge judge, FacesAround around, bool mayTrace)

@@ -14,7 +14,8 @@ enum Placement { Whole, FirstThird, SecondThird, Centered };
 constexpr struct Position {
   Placement horizontal, vertical;
   const char* name = nullptr;
-  unsigned refinements[3] = {};  // of a position along one axis: with the other on either third, and centred
+  unsigned refinements[3] = {};  // if only one axis is placed: the positions with the other on either third, and
+                                 // centred
 } kPositions[AutoCropper::kNoCrop + 1] = {
     {Whole, FirstThird, nullptr, {4, 5, 9}},  {Whole, SecondThird, nullptr, {6, 7, 10}},
     {FirstThird, Whole, nullptr, {6, 4, 11}}, {SecondThird, Whole, nullptr, {7, 5, 12}},
@@ -25,7 +26,7 @@ constexpr struct Position {
     {SecondThird, Centered, "rightcenter"},   {Centered, Whole, nullptr, {10, 9, 8}},
     {Whole, Centered, nullptr, {11, 12, 8}},  {Whole, Whole}};
 
-// In the order of their codes, which begin with 1.
+// In the order of the numbers that getRatioOfSize() returns, which begin with 1.
 constexpr struct Shape {
   LXSize size;
   const char* name;
@@ -40,7 +41,7 @@ LXRect scaledAbout(LXPoint p, const LXRect& r, double sx, double sy) {
   return {p.x - (p.x - r.x) * sx, p.y - (p.y - r.y) * sy, r.width * sx, r.height * sy};
 }
 
-// The longest stretch of an axis that has the point at its place.
+// The longest crop along one axis that has the point at the wanted position.
 Stretch placed(Placement placement, double point, double length) {
   if (placement == Whole) return {0, length};
   const double before = placement == SecondThird ? 2 : 1, after = placement == FirstThird ? 2 : 1;
@@ -170,7 +171,7 @@ LXRect AutoCropper::computeClippingWithinSizeAndImportantRects(LXSize size, cons
     if (preference("ProximityToCenter") * dot(diagonal, diagonal) > dot(offCenter, offCenter)) return whole;
   }
 
-  // A later shape must remove less by a margin, so that the picture's own is preferred.
+  // The image's own aspect ratio is tried first. To be preferred to it, a later one must remove less by this margin.
   const double margin = 1 + preference("AspectRatioCutoff");
   const auto removedBy = [&](const LXRect& crop) { return areaOf(whole) - areaOf(crop); };
   LXRect best;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The level, from 0 to 1, below which that part of the picture lies.
+// A percentile: the level, from 0 to 1, below which this part of the pixels lies.
 double levelBelow(const VLEnhancementHistogram& histogram, double part) {
   const auto& bins = histogram.values;
   double missing = part * std::accumulate(bins.begin(), bins.end(), 0.0);
@@ -15,7 +15,8 @@ double levelBelow(const VLEnhancementHistogram& histogram, double part) {
   return 0;
 }
 
-// How much of the unused levels at one end the curve cuts off: the less of them, the more they are.
+// Returns how many of the unused levels at one end of the histogram the curve cuts off: the more there are, the smaller
+// the fraction.
 double cutOf(double unused) { return unused * std::clamp(1 - 0.8 * unused, 0.6, 1.0); }
 
 // A quartile, drawn towards the middle between its neighbours on the curve.
@@ -45,8 +46,8 @@ double VLEnhancementCalculation::bestWarmth(VLChroma chroma, double* percentChan
   return 0.5;
 }
 
-// Most for a picture whose most vivid fiftieth is about a third saturated: grey ones are meant to be so. A cast on the
-// faces would only grow.
+// Strongest if the most saturated 2 % of the image have about a third of full saturation: grayer images are meant to be
+// gray. A colour cast on the faces weakens it, because vibrance would increase the cast.
 std::optional<double> VLEnhancementCalculation::vibrance() const {
   if (!satHist_) return std::nullopt;
   size_t level = 255;

@@ -41,7 +41,7 @@ double distanceFromSkin(VLChroma color) {
 class MeanOfFaces {
  public:
   void add(VLChroma color, double area) {
-    constexpr double kLeastChroma = 0.01;  // of noise in black-and-white photos, whose faces would turn pink
+    constexpr double kLeastChroma = 0.01;  // less is noise in black-and-white photos, whose faces would turn pink
     if (std::hypot(color.i, color.q) < kLeastChroma) return;
     const double weight = area / std::max(std::pow(distanceFromSkin(color), 3), 1.0);
     sum_ = {sum_.i + weight * color.i, sum_.q + weight * color.q};
@@ -60,7 +60,7 @@ class MeanOfFaces {
 
 VLAutoEnhanceFace::VLAutoEnhanceFace(const LXRect& bounds, const Ref<VLImage>& image, const Ref<VLContext>& context) {
   if (LXRectIsEmpty(bounds) || LXRectIsInfinite(bounds)) return;
-  constexpr float kKept = 0.66f;  // without hair and background
+  constexpr float kKept = 0.66f;  // the middle of the bounds, without hair and background
   constexpr double kMargin = (1 - kKept) / 2;
   const LXRect middle = LXRectIntegral({bounds.x + bounds.width * kMargin, bounds.y + bounds.height * kMargin,
                                         bounds.width * kKept, bounds.height * kKept});

@@ -1,4 +1,4 @@
-// Aids for those who work with the points of faces.
+// Draws the landmarks of a face as a mesh, and converts points of an upright image to the image as it is stored.
 #include "Velorin/image/orientation.h"
 #include "filters/filter-kit.h"
 

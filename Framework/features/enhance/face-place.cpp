@@ -24,7 +24,8 @@ std::optional<LXPoint> pointIn(const Ref<BWObject>& object) {
 
 }  // namespace
 
-// Only the detector that finds no landmarks counts from the origin of the plane.
+// Positions are relative to the image's corner. Only the detector that finds no landmarks gives them relative to (0,
+// 0).
 LXPoint originOfPositions(const VLFaceFeature& face, const LXRect& extent) {
   return face.landmarks()->count() ? LXPoint{extent.x, extent.y} : LXPoint{};
 }

@@ -1,4 +1,4 @@
-// Where a face is, from any of the forms in which faces are given.
+// The position of a face, from any of the forms in which applications and detectors give faces.
 #pragma once
 #include <optional>
 
@@ -15,12 +15,12 @@ struct FacePlace {
   std::optional<LXPoint> leftEye, rightEye;
 };
 
-// Of a VLFeature that was found in an image of this extent, or of a dictionary with "bounds", "leftEyePosition" and
-// "rightEyePosition". Its bounds are a VLVector, or a dictionary of "X", "Y", "Width" and "Height"; they are empty when
-// there are none, or they aren't finite.
+// `face` is a VLFeature that was found in an image of this extent, or a dictionary with "bounds", "leftEyePosition" and
+// "rightEyePosition". Its bounds are a VLVector, or a dictionary of "X", "Y", "Width" and "Height". Bounds that are
+// missing, infinite or NaN become empty.
 FacePlace placeOfFace(const Any& face, const LXRect& extent);
 
-// The point of the image from which the positions of a face count.
+// The point of the image to which the positions of a face are relative.
 LXPoint originOfPositions(const VLFaceFeature&, const LXRect& extent);
 
 }  // namespace VL::Enhance

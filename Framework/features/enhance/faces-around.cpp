@@ -10,7 +10,8 @@ FacesAround::FacesAround(Ref<VLContext> context, Ref<VLImage> picture, Ref<BWObj
     : context_(std::move(context)), picture_(std::move(picture)), orientation_(std::move(orientation)) {}
 
 static bool findEye(const FaceArray& faces, LXPoint pointedAt, EyePair& only) {
-  constexpr double kEye = 0.3;  // as far as its corners, in distances of the eyes
+  // The tap may be as far from the eye's centre as the corners of the eye, in distances between the eyes.
+  constexpr double kEye = 0.3;
   for (const FaceRecord& face : faces) {
     const std::array eyes{face.leftEye.center, face.rightEye.center};
     const double iod = length(eyes[1] - eyes[0]);
@@ -26,7 +27,8 @@ static bool findEye(const FaceArray& faces, LXPoint pointedAt, EyePair& only) {
 }
 
 void FacesAround::complete(EyePair& only, LXPoint pointedAt) {
-  constexpr double kCloser = 0.25;  // of the picture, where it is a small face of a group
+  // Small faces, as in a group, are only found in a part of the image: this share of its longer side, around the tap.
+  constexpr double kCloser = 0.25;
   if (!faces_) faces_ = facesIn(picture_->extent());
   if (findEye(*faces_, pointedAt, only)) return;
   const LXRect whole = picture_->extent();

@@ -1,4 +1,5 @@
-// Somebody who points at an eye doesn't tell where its face is, by which a pupil is told from all else that is red.
+// After a tap on an eye only its position is known. This class finds the face around it, which helps to tell a pupil
+// from other red things.
 #pragma once
 #include "redeye/bitmap/face-record.h"
 #include "redeye/pairs/pair-judge.h"
@@ -9,7 +10,7 @@ class FacesAround {
  public:
   FacesAround(Ref<VLContext>, Ref<VLImage> picture, Ref<BWObject> orientation);
 
-  // Makes the eye one of two, if its face is seen.
+  // If a face is found around the point, replaces the single eye by the pair of that face.
   void complete(RedEye::EyePair& only, LXPoint pointedAt);
 
  private:
@@ -18,7 +19,7 @@ class FacesAround {
   const Ref<VLContext> context_;
   const Ref<VLImage> picture_;
   const Ref<BWObject> orientation_;
-  std::optional<RedEye::FaceArray> faces_;  // of the whole picture
+  std::optional<RedEye::FaceArray> faces_;  // the faces in the whole picture
 };
 
 }  // namespace VL::Enhance

@@ -6,7 +6,7 @@
 
 namespace VL::Enhance {
 
-// By the properties of a photo; nothing when they don't say.
+// Whether the flash fired, according to the photo's properties. Empty if they don't say.
 inline std::optional<bool> flashFired(const Ref<BWDictionary>& properties) {
   const Ref<BWDictionary> exif = as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]);
   const Ref<BWObject> flash = (*exif)[kLXImagePropertyExifFlash];

@@ -24,8 +24,8 @@ struct Color {
   size_t r, g, b;
 
   size_t luminance() const { return (2 * r + 7 * g + b + 5) / 10; }
-  // Blues count as more vivid than they are, so that skies don't overflow; but mist with a touch of blue is nearly
-  // grey.
+  // Counts blues as more vivid than they are, so that the vibrance worked out from this doesn't oversaturate skies. But
+  // mist with a touch of blue counts as nearly grey.
   size_t saturation() const {
     const auto [least, most] = std::minmax({r, g, b});
     const size_t chroma = most - least;

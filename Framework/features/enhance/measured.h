@@ -1,4 +1,4 @@
-// Renders whose pixels are only measured.
+// Renders images in order to measure their pixels.
 #pragma once
 #include "Velorin/VLContext.h"
 #include "core/log.h"

@@ -12,10 +12,10 @@ using namespace RedEye;
 
 namespace {
 
-// One buffer holds all faces, however far apart they are.
+// One buffer holds all faces, and so is large if they are far apart.
 constexpr double kMostPixels = 1 << 28;
 
-// False when there is nothing to search, or too much.
+// Empty if there is nothing to search, or too much.
 Bitmap rendered(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& support, VLFormat format,
                 const Ref<LXColorSpace>& space) {
   if (LXRectIsEmpty(support)) return {};
@@ -57,7 +57,8 @@ std::vector<SearchedPair> searchedByHulls(const Ref<VLContext>& context, const R
   options->addEntriesFrom(*clientOptions);
   options->set("imageExtent", BWArray::of(picture.x, picture.y, picture.width, picture.height));
   options->set("orientation", orientation);
-  // Their repairs could not be replayed, and they would blow up the buffer of the others.
+  // Drops faces with wrong landmarks: their repairs couldn't be replayed, and they would blow up the buffer of the
+  // others.
   std::erase_if(faces, [&](const FaceRecord& face) {
     const LXRect r = VLRedEyeRepair3::supportRectangleWithFaceArray({face}, options);
     return !LXRectIntersectsRect(r, picture) || r.width > 2 * picture.width || r.height > 2 * picture.height;
@@ -78,7 +79,7 @@ FaceRecord faceOfOnlyEye(size_t side, LXPoint place) {
   return face;
 }
 
-// Eyes of which only the middle is known, with lids of the usual shape.
+// Assumes lids of the usual shape around eyes of which only the centres are known.
 FaceRecord faceAround(const std::array<std::optional<LXPoint>, 2>& eyes) {
   constexpr double kWidth = 0.46, kOpening = 0.16;
   const LXPoint across = *eyes[1] - *eyes[0], down{-across.y, across.x};
@@ -103,8 +104,8 @@ std::vector<SearchedPair> RedEyeSearch::byHulls(const FaceArray& faces, int orie
   return searchedByHulls(context_, picture_->imageByApplyingOrientation(orientation), faces, orientation, options);
 }
 
-// In sRGB, where the thresholds that this engine records are replayed. It searches a copy of the picture at any size;
-// the faces count in pixels of the picture.
+// Searches in sRGB, because the repair filter applies the thresholds recorded here in sRGB too. The copy may have any
+// size; the faces are in pixels of the original picture.
 Ref<BWArray> RedEyeSearch::pointRepairs(FaceArray faces, const Ref<VLImage>& copy) const {
   const LXSize size{copy->extent().width, copy->extent().height};
   if (const double scale = size.width / picture_->extent().width; scale != 1)
@@ -154,7 +155,7 @@ std::vector<SearchedPair> RedEyeSearch::byPoints(const FaceArray& faces, const R
         }
     if (nearest && !*nearest) *nearest = repair;
   }
-  // How large the face of an only eye is, its pupil tells.
+  // If only one eye is known, the size of its pupil tells that of the face.
   constexpr double kUsualPupil = 0.05;
   const LXRect extent = picture_->extent();
   for (SearchedPair& pair : pairs)
@@ -167,8 +168,8 @@ std::vector<SearchedPair> RedEyeSearch::byPoints(const FaceArray& faces, const R
   return pairs;
 }
 
-// The engines miss pupils of hardly any pixels, and the point engine also those that are wider than 40. They find them
-// in such a copy of the picture, and their repairs suit any size.
+// Scales the image so that the engines find the pupils. They miss pupils of very few pixels, and the point engine also
+// those wider than 40. Repairs fit the image at any size.
 Ref<VLImage> RedEyeSearch::copyFor(double iod) const {
   constexpr double kTooSmall = 19.5, kLeastIOD = 60, kEnlargedIOD = 80, kMostIOD = 400, kReducedIOD = 300;
   if (!(iod > kTooSmall) || (iod >= kLeastIOD && iod <= kMostIOD)) return picture_;

@@ -1,4 +1,4 @@
-// Has the engines search a picture for red eyes, in the size in which they find them.
+// Lets the engines search an image for red eyes, at the size at which they find them.
 #pragma once
 #include "redeye/bitmap/face-record.h"
 #include "redeye/hull-engine/pupil-search.h"
@@ -6,28 +6,29 @@
 
 namespace VL::Enhance {
 
-// What the engines have found of a face. The picture is not turned, and neither are these repairs.
+// The repairs that the engines have found for a face, in the coordinates of the image before it is turned upright.
 struct SearchedPair : RedEye::EyePair {
-  std::optional<RedEye::HullEngine::HullRepair> face;  // as the hull engine has seen it, if it has
+  std::optional<RedEye::HullEngine::HullRepair> face;  // only if the hull engine has searched it
 };
 
 class RedEyeSearch {
  public:
-  // The picture's corner is at the origin.
+  // The image's corner must be at the origin.
   RedEyeSearch(Ref<VLContext>, Ref<VLImage> picture, Ref<BWString> cameraModel);
 
-  // The faces are in the picture as the orientation turns it.
+  // The faces' coordinates are those of the image after it is turned upright by the orientation.
   std::vector<SearchedPair> byHulls(const RedEye::FaceArray&, int orientation, const Ref<BWDictionary>& options) const;
   std::vector<SearchedPair> byPoints(const RedEye::FaceArray&) const;
 
-  // Somebody has pointed at one eye, and the picture itself shows no red pupil there.
+  // Searches again for the pupil of a single eye, in a downscaled copy of the image, because the engine misses very
+  // wide pupils.
   SearchedPair widePupil(const RedEye::EyePair& missed) const;
 
-  // A red pupil at this place, of a face whose eyes are known.
+  // Returns the repair of a red pupil at this position, in a face whose eyes are known; nil if there is none.
   Ref<BWObject> pupilOf(const RedEye::EyePair&, size_t side, LXPoint) const;
-  // A face of which only the middles of both eyes are known, as the hull engine sees it.
+  // Returns the hull engine's description of a face of which only the centres of both eyes are known.
   std::optional<RedEye::HullEngine::HullRepair> faceOf(const RedEye::EyePair&) const;
-  // The repair of what an outline of the picture holds, whatever that is.
+  // Returns the repair of all that lies within an outline, without a search.
   Ref<BWObject> tracedAlong(Points outline, const RedEye::HullEngine::HullRepair& face, size_t side,
                             const RedEye::MeanColor&) const;
 

@@ -1,5 +1,5 @@
-// How much a photo's shadows are lifted: a linear model over what its luminance and the steps between its neighbouring
-// pixels are at a few telling levels.
+// How much a photo's shadows are lifted. This is a linear model; its features are taken from two histograms at a few
+// levels: that of the luminance, and that of the steps between neighbouring pixels.
 #include <cmath>
 #include <cstdio>
 #include <numeric>
@@ -12,8 +12,9 @@ namespace {
 using Bins = decltype(VLEnhancementHistogram::values);
 using Analysis = std::array<double, VLEnhancementCalculation::kShadowsAnalysisCount>;
 
-// Fitted so that curve and shadows together bring spoiled copies of good photos back. All others are 0, among them
-// those of the peak: of two that are nearly as high, now one and now the other is the highest in the frames of a film.
+// Fitted so that tone curve and shadows together restore good photos that were spoiled. All other weights are 0, among
+// them those of the histogram's peak: if two peaks are nearly as high, the highest one changes from frame to frame of a
+// video.
 constexpr struct {
   size_t index;
   double weight;
@@ -32,7 +33,8 @@ constexpr struct Segment {
   }
 } kSegments[] = {{0, 0, 12, 25}, {5, 12, 76, 89}, {64, 76, 153, 179}, {128, 153, 256, 256}};
 
-// The peak of the steps with where it has fallen to a half, and two levels that follow the tone curve.
+// The levels at which features are taken: the peak of the steps, the levels on both sides of it where they fall to a
+// half, and two levels that follow the tone curve.
 struct Levels {
   size_t peak, above, below, quarter, half;
 };
@@ -48,7 +50,8 @@ Levels tellingLevels(const Bins& steps, double black, double range) {
   return {peak, above, below, following(64), following(128)};
 }
 
-// Seven values of one measure, each followed by its differences from and its products with itself and the later ones.
+// Writes seven values of one measure. Each is followed by its differences from, and its products with, itself and the
+// later ones.
 template <class Measure>
 double* putGroup(double* out, double first, double segmentSum, const Levels& levels, const Measure& at) {
   const double values[] = {first,      at(levels.peak),    at(levels.above), at(levels.below),

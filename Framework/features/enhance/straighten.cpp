@@ -17,11 +17,11 @@ constexpr double kDegree = kPi / 180;
 // How the camera was held, in degrees.
 struct Attitude {
   double pitch = 0;
-  double deviation = 0;        // of the acceleration from gravity: the camera was moved
-  std::optional<double> tilt;  // known when the orientation is
+  double deviation = 0;        // the acceleration's difference from gravity, if the camera was moving
+  std::optional<double> tilt;  // empty if the orientation is unknown
 };
 
-// By how many degrees the direction of gravity must be turned to be 0 for a level picture.
+// The angle in degrees that is added to the direction of gravity, so that the sum is 0 for a level image.
 std::optional<double> offsetOfRoll(int orientation, double roll) {
   switch (orientation) {
     case 1: return roll < 0 ? 180 : -180;
@@ -56,7 +56,7 @@ Attitude attitudeOf(const Ref<BWDictionary>& properties) {
   return attitude;
 }
 
-// Rows of BGRA bytes.
+// A copy of an image as rows of BGRA bytes.
 class SmallCopy {
  public:
   explicit SmallCopy(const VLImageRowReader& rows) : width_(int(rows.width())), height_(int(rows.height())) {
@@ -88,7 +88,8 @@ double detectedAngle(const vision::Module& engines, const SmallCopy& photo, cons
 
 constexpr double kMostDisagreement = 2 * kDegree;
 
-// A copy of a photo is levelled as the photo is: which lines are found depends on the size.
+// Scales photos to one size, which decides on the lines that are found. So a copy of a photo is levelled as the photo
+// is.
 Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
   constexpr uint32_t kLongerSide = 1024;
   const LXRect frame = photo->extent();
@@ -99,8 +100,8 @@ Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
       LXRectApplyAffineTransform(frame, enlarge));
 }
 
-// The lines of a sign, a room or a house front that is seen aslant slope however the camera was held. What stands
-// upright beside them tells. Nothing when it contradicts.
+// Checks the angle against the vertical lines. If a sign, a room or a house front is seen at an angle, its horizontal
+// lines slope, however the camera was held. Returns nothing if the vertical lines contradict.
 std::optional<double> confirmedAngle(const Ref<VLImage>& photo, const Ref<VLContext>& context,
                                      const vision::Module& engines, const SmallCopy& small, double angle) {
   const auto uprights = atOneSize(photo)->autoPerspectiveResultWithOptions(
@@ -148,7 +149,8 @@ LXAffineTransform rotationAboutCenter(const LXRect& r, double angle) {
                                  LXAffineTransformMakeTranslation(x, y));
 }
 
-// Seen from the turned picture, the crop is the one that is turned: the box around it must fit.
+// Relative to the rotated image, the crop is rotated the other way. The box around that rotated crop must fit into the
+// image.
 LXRect rectWithinRotated(const LXRect& r, double angle) {
   const LXRect around = LXRectApplyAffineTransform(r, LXAffineTransformMakeRotation(angle));
   return AutoCropper::scaleRect(r, std::min(r.width / around.width, r.height / around.height));

@@ -1,4 +1,4 @@
-// The two public ways to a development: the typed class, and the constructors of VLFilter.
+// The public interface of RAW development: the typed class, and the constructors of VLFilter.
 #include <unistd.h>
 
 #include "Velorin/filter/filter-attributes.h"

@@ -64,7 +64,7 @@ class VLRAWFilterImpl final : public VLFilter {
   VL_INPUT(BWString, inputRequestedRavelinMode, .about = "The decoder's level, where it has several.");
   VL_OUTPUT(VLVector, outputNativeSize);
 
-  // The options set the inputs of their names, or choose a matte in place of the picture. Nil without a source.
+  // Options set the inputs of the same names, or choose a matte instead of the image. Nil without a source.
   static Ref<VLRAWFilterImpl> withImageSource(const Ref<LXImageSource>&, const Ref<BWDictionary>& options);
   static Ref<VLRAWFilterImpl> withPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties,
                                               const Ref<BWDictionary>& options);
@@ -134,7 +134,7 @@ class VLRAWFilterImpl final : public VLFilter {
   Ref<BWObject> typeIdentifierHint_;
   const char* matteOption_ = nullptr;
 
-  WhitePointValues lastWhitePointValues_;  // as they were set
+  WhitePointValues lastWhitePointValues_;  // the last values that were set for the white point
 
   // Made when they are needed.
   Ref<BWDictionary> reconstructionDefaults_, rawDictionary_;
@@ -146,7 +146,7 @@ inline bool isStage(const Ref<VLFilter>& filter, std::string_view className) { r
 inline bool hasInput(const VLFilter& filter, std::string_view key) {
   return std::ranges::count(filter.inputKeys(), key) > 0;
 }
-// What the filter makes of the image, which it doesn't keep.
+// Applies the filter to the image, and removes the image from its inputs again.
 inline Ref<VLImage> through(VLFilter& filter, const Ref<VLImage>& image) {
   const bool takesImage = hasInput(filter, kVLInputImageKey);
   if (takesImage) filter.setValue(image, kVLInputImageKey);

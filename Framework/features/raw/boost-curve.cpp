@@ -12,7 +12,7 @@ BoostCurve BoostCurve::blended(double amount) const {
 Arguments BoostCurve::arguments() const {
   Arguments all{vec(kKnots[1], kKnots[2], kKnots[3], kKnots[4])};
   for (size_t k = 0; k + 1 < kKnots.size(); k++) {
-    // Hermite's polynomial in the distance from the piece's start, then multiplied out.
+    // The piece as a Hermite polynomial of the distance from its start, multiplied out to a polynomial of x.
     const double x = kKnots[k], width = kKnots[k + 1] - x, rise = (values[k + 1] - values[k]) / width;
     const double a = (slopes[k] + slopes[k + 1] - 2 * rise) / (width * width);
     const double b = (3 * rise - 2 * slopes[k] - slopes[k + 1]) / width, c = slopes[k];

@@ -9,6 +9,6 @@ struct BoostCurve {
   std::array<double, 5> values, slopes;  // at the knots
 
   BoostCurve blended(double amount) const;  // 0 is the identity
-  // As the kernels of boost.vlkl take it: the ends of the pieces, each one's coefficients, and the last slope.
+  // The parameters of the kernels in boost.vlkl: the ends of the pieces, the coefficients of each, and the last slope.
   Arguments arguments() const;
 };

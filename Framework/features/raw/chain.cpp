@@ -1,4 +1,4 @@
-// The decoder's stages with the development's inputs written into them.
+// Writes the inputs of the development into the decoder's stages.
 #include <cmath>
 
 #include "color/temperature.h"
@@ -28,7 +28,8 @@ constexpr Link kLinks[] = {
     {"RAWGamutMap", kVLInputDisableGamutMapKey},
 };
 
-// The curve ends higher, on the line from its tangent at 0.7.
+// Lets the tone curve end beyond white. Its slope there is that of the line from the tangent at 0.5, where this reaches
+// 0.7.
 void extendToneCurve(VLFilter& curve, double amount) {
   const double y3 = curve.valueForKey("inputTRCy3")->doubleValue(), s3 = curve.valueForKey("inputTRCs3")->doubleValue();
   const double y4 = amount * 0.25 + 1;
@@ -36,12 +37,12 @@ void extendToneCurve(VLFilter& curve, double amount) {
   curve.setValue((y4 - (y3 + (1 - 0.8) * s3)) / (1 - 0.7), "inputTRCs4");
 }
 
-// The decoder's curve for a file with a positive baseline exposure, which takes much of the light beyond 1. The curve
-// then only reaches white where the sensor is full, and leaves room for what lies below. The further highlights go
-// beyond white, the less of that is needed.
+// Adapts the tone curve to a positive baseline exposure, which takes much of the highlights beyond 1. The curve then
+// only reaches white where the sensor clips, and leaves room for the highlights below. With an extended dynamic range,
+// less of this is needed.
 void lengthenShoulder(VLFilter& curve, double baseline, double extended) {
-  constexpr double kLeastBaseline = 0.25;  // for all of it
-  baseline = within(baseline, 0, 3);       // with more, or other factors, the curve would fall
+  constexpr double kLeastBaseline = 0.25;  // from this value on, the slope at 1 changes fully
+  baseline = within(baseline, 0, 3);       // with larger values, or other factors below, the curve would fall
   const double share = std::max(1 - extended, 0.0);
   if (baseline == 0 || share == 0) return;
   const auto change = [&](const char* key, double factor, double offset) {
@@ -86,7 +87,7 @@ void VLRAWFilterImpl::writeInputs(VLFilter& stage) {
 const VLRAWFilterImpl::Filters& VLRAWFilterImpl::filters() {
   if (!filters_.empty()) return filters_;
   for (const auto& stage : decoderFilters()) {
-    if (isStage(stage, "RAWDemosaicFilter")) continue;  // the input image has been through it
+    if (isStage(stage, "RAWDemosaicFilter")) continue;  // inputImage() is demosaiced already
     if (isStage(stage, "RAWGamutMap") && inputDisableGamutMap->boolValue()) continue;
     filters_.push_back(as<VLFilter>(stage->copy()));
     writeInputs(*filters_.back());
@@ -104,7 +105,7 @@ const VLRAWFilterImpl::Filters& VLRAWFilterImpl::filters() {
   return filters_;
 }
 
-// As the decoder has set it; nil when the file has no such stage.
+// The value that the decoder has set for an input of a stage; nil when the file has no such stage.
 Ref<BWObject> VLRAWFilterImpl::decoderValue(std::string_view className, const char* key) {
   for (const auto& stage : decoderFilters())
     if (isStage(stage, className)) return stage->valueForKey(key);

@@ -1,11 +1,11 @@
-// The linear spaces that development works in.
+// The linear colour spaces in which RAW files are developed.
 #pragma once
 #include "filters/filter-kit.h"
 
 Ref<LXColorSpace> GetLinearAdobeRGB();
-Ref<LXColorSpace> linearDisplayP3();  // not limited to 0 … 1
+Ref<LXColorSpace> linearDisplayP3();  // values may be below 0 and above 1
 
-// A colour kernel on the image's colours in that space. The image is its first argument.
+// Converts the image to the space, applies the kernel, and converts back. The image is the kernel's first argument.
 Ref<VLImage> applyInOutSpace(const VL::ColorKernel&, const Ref<VLImage>&, Arguments others, const Ref<LXColorSpace>&);
-// The same, but the result stays in the space.
+// The same without converting back.
 Ref<VLImage> applyInSpace(const VL::ColorKernel&, const Ref<VLImage>&, Arguments others, const Ref<LXColorSpace>&);

@@ -1,4 +1,4 @@
-// What inputs start with, and what changing them makes useless.
+// The defaults of the inputs, and which cached results a change of an input invalidates.
 #include <cmath>
 
 #include "Basework/DeepCopy.h"
@@ -14,7 +14,7 @@ struct Setter {
   Equality equality;
   Drops drops;
 };
-// Every other input is compared as an object, and drops the filters.
+// Every other input is compared as an object, and invalidates the filters.
 constexpr Setter kSetters[] = {
     {kVLInputNoiseReductionAmountKey, Equality::Objects, Drops::InputImage},
     {kVLInputEnableEDRModeKey, Equality::Objects, Drops::InputImage},
@@ -33,7 +33,7 @@ bool areEqual(const Ref<BWObject>& a, const Ref<BWObject>& b, Equality equality)
   return equality == Equality::Truths ? a->boolValue() == b->boolValue() : a->integerValue() == b->integerValue();
 }
 
-// Inputs that start as the decoder says, and that keep their values when defaults are set again.
+// Inputs whose first value comes from the decoder. They keep their values when the defaults are set again.
 constexpr std::pair<const char*, const char*> kDecoderDefaults[] = {
     {kVLInputLuminanceNoiseReductionAmountKey, kLXImageSourceLuminanceNoiseReductionAmount},
     {kVLInputColorNoiseReductionAmountKey, kLXImageSourceColorNoiseReductionAmount},
@@ -69,7 +69,7 @@ void VLRAWFilterImpl::setDefaults() {
   fill(kVLInputEnableVendorLensCorrectionKey,
        int{expected && !(*decoder)[kLXImageSourceDisableVendorLensDistortionCorrection]->boolValue()});
 
-  // All are read before one is set, which would have the decoder asked again.
+  // All defaults are read before the first is set, because setting one would make the decoder work them out again.
   const auto versions = supportedDecoderVersions();
   std::vector<BWDictionary::Entry> values = {
       {kVLInputIgnoreImageOrientationKey, false},
@@ -106,7 +106,7 @@ void VLRAWFilterImpl::setValue(Any value, std::string_view key) {
   const auto* found = std::ranges::find(kSetters, key, &Setter::key);
   const Setter setter = found != std::end(kSetters) ? *found : Setter{key, Equality::Objects, Drops::Filters};
   if (areEqual(value, VLFilter::valueForKey(key), setter.equality)) return;
-  // Before observers are told, who may ask for the output.
+  // Before observers are told, because they may ask for the output.
   if (setter.drops == Drops::Filters) invalidateFilters();
   if (setter.drops == Drops::InputImage) invalidateInputImage();
   VLFilter::setValue(value, key);
@@ -134,7 +134,7 @@ void VLRAWFilterImpl::setInputDecoderVersion(Any version) {
   changed(kVLOutputNativeSizeKey);
 }
 
-// Reading fills caches, which nobody can tell.
+// Reading only fills caches, so this is constant for callers.
 Ref<BWObject> VLRAWFilterImpl::valueForKey(std::string_view key) const {
   return const_cast<VLRAWFilterImpl*>(this)->derivedValue(key);
 }

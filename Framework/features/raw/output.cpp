@@ -11,7 +11,7 @@ LXSize VLRAWFilterImpl::nativeSize() const {
           (*baseImageProperties_)[kLXImagePropertyPixelHeight]->doubleValue()};
 }
 
-// To whole pixels that are all covered, from whichever size the decoder gave.
+// Scales to a whole number of pixels, all of them fully covered, whichever size the decoder returned.
 Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   const double scale = inputScaleFactor->doubleValue();
   const LXRect from = image->extent();
@@ -30,7 +30,8 @@ Ref<VLImage> VLRAWFilterImpl::scaled(const Ref<VLImage>& image) {
   return kernelImage(VL::_rawCutOff, to, {resized(kernelImage(VL::_rawFillUp, from, {image, neutral, balance}))});
 }
 
-// The decoder corrects the lens, and the client's filter may move the picture as a whole.
+// Applies only the filters that change the geometry: the decoder's lens correction, and the application's own filter if
+// it transforms the whole image.
 Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   for (const auto& filter : Filters(filters()))
     if (isStage(filter, "RAWRadialLensCorrection") || isStage(filter, "VLAffineTransform") ||
@@ -39,10 +40,10 @@ Ref<VLImage> VLRAWFilterImpl::throughGeometricFilters(Ref<VLImage> image) {
   return image;
 }
 
-// With its colours as they are, and as the sensor stood.
+// The scaled image before the stages that change colours, as the sensor stood.
 Ref<VLImage> VLRAWFilterImpl::straightImage() { return throughGeometricFilters(scaled(inputImage())); }
 
-// Whatever has made the image wider, as a blur does, turns with the picture.
+// The image turns about the picture itself, even if a filter such as a blur has made it larger.
 Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
   const int64_t orientation = inputImageOrientation->integerValue();
   if (inputIgnoreOrientation->boolValue() || orientation < 2 || orientation > 8) return image;
@@ -50,7 +51,7 @@ Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(picture->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
-// Small pictures have neither noise nor detail to care for.
+// Applies the filters before `stage` to the small image, which needs no noise reduction.
 Ref<VLImage> VLRAWFilterImpl::smallImageBefore(const VLFilter& stage) {
   auto image = smallInputImage();
   for (const auto& filter : filters()) {
@@ -92,7 +93,7 @@ Ref<VLImage> VLRAWFilterImpl::output() {
   if (matteOption_) return VLImage::imageWithLXImageSource(imageSource_, 0, {{matteOption_, true}});
   auto image = scaled(inputImage());
   if (LXRectIsEmpty(image->extent())) return image;
-  for (const auto& filter : Filters(filters())) {  // a copy: observers of the client's filter may change inputs
+  for (const auto& filter : Filters(filters())) {  // a copy, because observers of that filter may change inputs
     if (isStage(filter, "RAWProfileGainTableMap")) filter->setValue(smallImageBefore(*filter), "inputSmallImage");
     image = through(*filter, image);
     if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;

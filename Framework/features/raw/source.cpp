@@ -1,4 +1,4 @@
-// Where the picture comes from, and what the decoder is asked.
+// The source of the image, and the requests to its decoder.
 #include "Basework/Null.h"
 #include "Codexa/RAW/CameraColors.h"
 #include "core/complaints.h"
@@ -32,7 +32,8 @@ const char* matteOptionNameFromOptions(const Ref<BWDictionary>& options) {
   return nullptr;
 }
 
-// Codexa knows neither filters nor vectors: it names a class, and gives arrays of numbers.
+// Makes a stage's filter. Codexa knows neither filters nor vectors, so it gives the name of a class and arrays of
+// numbers.
 Ref<VLFilter> stageOf(const BWDictionary& description) {
   const auto stage = VLFilter::filterWithName(description["class"]->description());
   for (const auto& [key, value] : *as<BWDictionary>(description["inputs"])) {
@@ -44,7 +45,7 @@ Ref<VLFilter> stageOf(const BWDictionary& description) {
   return stage;
 }
 
-// Kept while the settings change.
+// A small copy, which contexts cache while the settings change.
 Ref<VLImage> reduced(const Ref<VLImage>& image) {
   constexpr double kLongerSide = 1024;
   if (!image) return nullptr;
@@ -90,7 +91,7 @@ void VLRAWFilterImpl::start(const Ref<BWDictionary>& properties, const Ref<BWDic
   matteOption_ = matteOptionNameFromOptions(options);
 }
 
-// The copy of a matte's filter develops the main picture.
+// A copy always develops the main image, even if this filter returns one of the file's mattes.
 Ref<BWObject> VLRAWFilterImpl::copy() const {
   const auto other = make<VLRAWFilterImpl>();
   other->imageSource_ = imageSource_;
@@ -100,7 +101,7 @@ Ref<BWObject> VLRAWFilterImpl::copy() const {
   other->baseImageProperties_ = baseImageProperties_;
   other->typeIdentifierHint_ = typeIdentifierHint_;
   for (const char* key : kOptionKeys) other->VLFilter::setValue(VLFilter::valueForKey(key), key);
-  // Both developments write their picture into it, maybe on two threads.
+  // The filter is copied, because both developments set its input image, maybe on two threads.
   if (inputLinearSpaceFilter) other->inputLinearSpaceFilter = as<VLFilter>(inputLinearSpaceFilter->copy());
   return other;
 }
@@ -155,7 +156,7 @@ int VLRAWFilterImpl::ravelinMode() {
   return has("2") ? 2 : 1;
 }
 
-// How often the decoder is to halve the picture.
+// How many times the decoder is to halve the image.
 int VLRAWFilterImpl::subsampling() {
   if (ravelinMode() == 3 || !inputDraftMode->boolValue()) return 0;
   const float scale = inputScaleFactor->floatValue();
@@ -188,7 +189,7 @@ Ref<BWDictionary> VLRAWFilterImpl::rawOptions() {
           {kLXImageSourceShouldUseMethodVersion, inputDecoderVersion}};
 }
 
-// Demosaiced; empty when the source can't be decoded.
+// The demosaiced image; empty when the source can't be decoded.
 const Ref<VLImage>& VLRAWFilterImpl::inputImage() {
   if (inputImage_) return inputImage_;
   Ref<BWError> error;

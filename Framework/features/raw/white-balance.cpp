@@ -1,5 +1,5 @@
-// The light that is to look white, as temperature and tint or as a chromaticity. The form that was set last counts, and
-// the other is derived when it is read.
+// White balance: the light that is to look white, as temperature and tint or as a chromaticity. The form that was set
+// last counts, and the other is derived when it is read.
 #include <cmath>
 #include <limits>
 
@@ -14,7 +14,8 @@ namespace {
 constexpr LXChromaticity kD50{0.34570291, 0.3585386};
 constexpr int kSpotSide = 9;
 
-// Of the pixels whose colours are all below `full`; black when there are none.
+// The average colour of a small square, without the pixels that have a channel at `full` or above. Black if none is
+// left.
 LXTriple meanColor(const Ref<VLImage>& image, LXPoint corner, const Ref<LXColorSpace>& space, float full) {
   float pixels[kSpotSide * kSpotSide][4] = {};
   VLContext::_singletonContext()->render(image, pixels, kSpotSide * sizeof pixels[0],
@@ -36,7 +37,7 @@ LXChromaticity whiteOf(double temperature, double tint) {
   return white;
 }
 
-// Light beyond all temperatures has the nearest one, which leads to another light.
+// A chromaticity that no temperature and tint can express gets the nearest ones, which give another chromaticity.
 LXChromaticity nearestWithTemperature(LXChromaticity white) {
   double temperature, tint;
   VL_xy_to_TempTint(&temperature, &tint, white.x, white.y);
@@ -91,7 +92,8 @@ bool VLRAWFilterImpl::isOneLight(const WhitePointValues& values) {
 
 void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
   lastWhitePointValues_[size_t(std::ranges::find(kWhitePointKeys, key) - kWhitePointKeys)] = value;
-  // Who opens a stored development sets both forms, in any order. Each alone would change what the other has left.
+  // Applications that open a stored development set both forms, in any order. Set one after the other, each form would
+  // change the other one. So if the four values last set mean one light, all are stored as they are.
   if (isOneLight(lastWhitePointValues_)) {
     for (size_t i = 0; i < lastWhitePointValues_.size(); i++) {
       if (bwEqual(lastWhitePointValues_[i].get(), VLFilter::valueForKey(kWhitePointKeys[i]).get())) continue;
@@ -100,10 +102,11 @@ void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
     }
     return;
   }
-  // Sliders give back what they were told, as a float. Light beyond all temperatures would change with it.
+  // Sliders set the value that they were given again, rounded to a float. This must not replace a chromaticity that no
+  // temperature can express.
   const auto present = VLFilter::valueForKey(key);
   if (value && present ? value->floatValue() == present->floatValue() : value == present) return;
-  completeWhitePoint();  // the other half of the pair stays what it is
+  completeWhitePoint();  // the other value of the same pair stays as it is
   const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;
   (byTemperature ? inputNeutralChromaticityX : inputNeutralTemperature) = nullptr;
   (byTemperature ? inputNeutralChromaticityY : inputNeutralTint) = nullptr;
@@ -123,7 +126,8 @@ void VLRAWFilterImpl::setTempTintAtPoint(LXPoint point) {
   const LXRect extent = image->extent();
   const double x = std::round(point.x), y = std::round(point.y);
   if (!(x >= kSpotSide && x <= extent.width - kSpotSide && y >= kSpotSide && y <= extent.height - kSpotSide)) return;
-  // A sensor's colours are in no space, and are read as they are. Where it is full they are its own, not the light's.
+  // A sensor's colours have no colour space, and are read as they are. Clipped pixels don't have the colour of the
+  // light.
   constexpr float kFullSensor = 0.95F, kAny = std::numeric_limits<float>::infinity();
   const auto [r, g, b] = meanColor(image, {extent.x + x - kSpotSide / 2, extent.y + y - kSpotSide / 2},
                                    isRawSource_ ? nullptr : LXColorSpaceCreateWithName(kLXColorSpaceGenericRGBLinear),

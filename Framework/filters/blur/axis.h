@@ -4,7 +4,7 @@
 
 enum class Axis { X, Y };
 
-// So much along the axis, and so much across it, as x and y.
+// Converts distances along the axis and across it to x and y.
 inline LXPoint asXY(Axis axis, double along, double across = 0) {
   return axis == Axis::X ? LXPoint{along, across} : LXPoint{across, along};
 }

@@ -1,4 +1,4 @@
-// A blur that stops at edges, as one pass along the rows and one along the columns.
+// A bilateral blur, which keeps edges: one pass along the rows and one along the columns.
 #include <cmath>
 
 #include "filters/blur/bilateral.vlkl.h"

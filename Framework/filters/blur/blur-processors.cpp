@@ -11,7 +11,7 @@ namespace {
 
 float sigmaOf(const BWDictionary& arguments) { return arguments["sigma"]->floatValue(); }
 
-// Wide blurs reach further than three sigmas. With less than they read, tiles would not fit together.
+// Wide blurs read further than three sigmas. With a smaller region, seams would show between tiles.
 LXRect readByBlur(const LXRect& r, float sigma) {
   const double reach = std::max(3.0 * sigma, static_cast<double>(QKBImageGaussianBlur::reachForSigma(sigma)));
   return LXRectInset(r, -reach, -reach);
@@ -50,7 +50,7 @@ class VLUnsharpMaskProcessor final : public RowProcessor {
   }
 };
 
-// For a rectangle of "w" × "h" pixels around each.
+// Region of interest of kernels that read "w" × "h" pixels around each.
 LXRect readByRectangle(const LXRect& r, const BWDictionary& arguments) {
   return LXRectInset(r, -((arguments["w"]->intValue() - 1) / 2), -((arguments["h"]->intValue() - 1) / 2));
 }
@@ -131,7 +131,7 @@ bool takesTwoPasses(int width, int height) { return std::min(width, height) > 1 
 
 Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXRect& extent, bool inFloats) {
   if (!(sigma >= 0 && sigma <= QKBImageGaussianBlur::kMostSigma)) return nullptr;
-  // Renders ask for a pixel more than an extent has and count on its being clear, which the end of a blur is not.
+  // Renders read a pixel beyond an extent, and rely on its being transparent. The outer pixels of a blur aren't.
   return VLBlurProcessor::shared()
       .applyWithExtent(LXRectInset(extent, -1, -1), {image}, {{"sigma", sigma}, {"floats", inFloats}})
       ->imageByCroppingToRect(extent);

@@ -1,4 +1,4 @@
-// The kernel bank's forms of blurs and convolutions. Each answers nil for sizes that the bank doesn't take.
+// Blurs and convolutions by the kernel bank. Each function returns nil for sizes that the bank doesn't support.
 #pragma once
 #include "filters/filter-kit.h"
 
@@ -7,7 +7,7 @@ inline constexpr double kWidestGaussianMatrix = 1.12;
 
 Ref<VLImage> bankGaussianBlur(const Ref<VLImage>&, double sigma, const LXRect& extent, bool inFloats);
 Ref<VLImage> bankUnsharpMask(const Ref<VLImage>&, double sigma, double intensity);
-// The weights run by rows, from the top left.
+// The weights are in rows, from the top left.
 Ref<VLImage> bankConvolution(const Ref<VLImage>&, int width, int height, double bias, const Ref<VLVector>& weights);
 Ref<VLImage> bankBox(const Ref<VLImage>&, int width, int height);
 Ref<VLImage> bankMedian(const Ref<VLImage>&);  // of 3 × 3

@@ -1,4 +1,5 @@
-// The mean over a square. Wide ones are boxes of boxes, so that no pass reads more than seven places.
+// Box blur: the average over a square. Wide boxes are made of narrower ones, so that no pass takes more than seven
+// samples.
 #include "filters/blur/box-blur.h"
 
 #include <climits>
@@ -32,7 +33,7 @@ static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, Axis axis, co
     return along(row.kernel, lineMean(image, part, axis, options), row.boxes / 2 * part, part);
   }
 
-  // Two boxes that miss the pixel in the middle, or count it twice.
+  // Two boxes side by side. They miss the pixel in the middle, or count it twice, which the weights correct.
   const int part = width / 2 | 1;
   const double shift = std::floor(width * 0.25 + 0.5), weight = static_cast<double>(part) / width;
   const auto box = lineMean(image, part, axis, options);
@@ -49,7 +50,7 @@ Ref<VLImage> boxMean(const Ref<VLImage>& image, int width, const Ref<BWDictionar
 
 namespace {
 
-// At the cost of a box that covers the picture. Beyond that there is nothing, or its edge goes on.
+// Costs no more than a box that covers the image: beyond that there is nothing, or its repeated edge.
 Ref<VLImage> wideLineMean(const Ref<VLImage>& image, int width, Axis axis) {
   const bool isX = axis == Axis::X;
   const auto [x, y] = asXY(axis, 1);

@@ -1,5 +1,5 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// The mean of the square around each pixel, by kernels that get these options. Its width is odd.
+// Averages the square around each pixel. The width is odd. The kernels get the options.
 Ref<VLImage> boxMean(const Ref<VLImage>&, int width, const Ref<BWDictionary>& options = nullptr);

@@ -1,4 +1,4 @@
-// Rough blurs of five reads a pass, for where speed counts more than the shape.
+// Fast approximations of blurs, with five samples in each pass.
 #include <cmath>
 
 #include "core/geometry.h"

@@ -1,5 +1,5 @@
-// Weighted sums over 3 × 3, 5 × 5 and 7 × 7 pixels, and over 9 in a row or a column. Each looks at its weights and
-// takes the cheapest way that gives the same: reads between pixels, or a pass for each direction.
+// Convolutions with 3 × 3, 5 × 5 and 7 × 7 weights, and with 9 in a row or a column. Depending on the weights, they use
+// the fastest method that gives the same result: bilinear samples, or a pass for each direction.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -18,7 +18,7 @@ struct KernelPair {
   const VL::GeneralKernel& operator()(bool keepsAlpha) const { return keepsAlpha ? rgb : all; }
 };
 
-// Without a bias nothing shows beyond the reach of the pixels.
+// Without a bias, nothing is visible beyond the reach of the image's pixels.
 Ref<VLImage> sumOver(const VL::GeneralKernel& kernel, const LXRect& extent, double reachX, double reachY, double bias,
                      const Arguments& arguments) {
   const LXRect shown = std::fabs(bias) < 1e-10 ? LXRectInset(extent, -reachX, -reachY) : LXRectInfinite;
@@ -61,7 +61,7 @@ class Matrix {
     return a;
   }
 
-  // The factors when each row is a multiple of one and the largest weight is positive: nine across, and nine down.
+  // The factors of a separable matrix whose largest weight is positive: nine across, and nine down.
   struct Factors {
     std::array<double, 9> across{}, down{};
   };
@@ -89,7 +89,8 @@ class Matrix {
   const int size_;
 };
 
-// The place, weight and bias of four reads between pixels that give the same as the nine weights.
+// The positions, the weight and the bias of four bilinear samples that give the same as the nine weights. Nil if there
+// are none.
 Ref<VLVector> symmetric(const Matrix& m, double bias) {
   const double c = m.at(0, 0), e = m.at(0, 1), middle = m.at(1, 1);
   const auto sign = [](double v) { return (static_cast<float>(v) > 0) - (static_cast<float>(v) < 0); };
@@ -126,7 +127,7 @@ class Convolution : public VLFilter {
     if (inputWeights->count() != N) return wrongCount();
     if (isIdentity()) return inputImage;
     if (!keepsAlpha()) return convolved(inputImage->imageBySamplingLinear());
-    // Sums that lack what lies beyond an edge would draw a frame where alpha stays.
+    // Clamped: where alpha is kept, sums that lack the pixels beyond an edge would draw a frame.
     const auto sums = convolved(inputImage->imageByClampingToExtent()->imageBySamplingLinear());
     return endingLike(inputImage, kernelImage(VL::_clearWithoutColor, LXRectInfinite, {sums}));
   }
@@ -159,7 +160,7 @@ class SquareConvolution : public Convolution<Size * Size> {
     const Matrix matrix(*this->inputWeights, Size);
     const double bias = this->bias();
     const bool keepsAlpha = this->keepsAlpha();
-    // Where alpha stays, each pixel counts by its own, which is lost once some are mixed.
+    // Where alpha is kept, each pixel is weighted by its own alpha. That is lost when pixels are mixed.
     const bool mixes = !keepsAlpha || image->isOpaque();
     if constexpr (Size == 3) {
       if (const auto places = mixes ? symmetric(matrix, bias) : nullptr)

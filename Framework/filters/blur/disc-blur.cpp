@@ -71,7 +71,7 @@ Ref<VLImage> applyRecipe(const DiscRecipe& recipe, Ref<VLImage> image) {
   return splineEnlarged(image, 1 << recipe.halvings, 1 << recipe.halvings);
 }
 
-// It plans once, for as many pictures as it is given.
+// Plans the blur once for all images that it gets.
 class PlannedBlur : public VLFilter {
  public:
   VL_INPUT(VLImage, inputImage);
@@ -83,7 +83,7 @@ class PlannedBlur : public VLFilter {
 
  protected:
   Ref<VLImage> blurred(float radius, float ringAmount, float ringSize, float softness) {
-    constexpr float kMostRadius = 500, kMost = 1e6;  // the second keeps the planner's weights in its integers
+    constexpr float kMostRadius = 500, kMost = 1e6;  // the second prevents an integer overflow of the planner's weights
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
     if (!(radius > 0.0001)) return inputImage;
     radius = std::min(radius, kMostRadius), softness = static_cast<float>(within(std::fabs(softness), 0, kMost));

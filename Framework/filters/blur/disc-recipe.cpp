@@ -11,7 +11,7 @@ constexpr float kMostRadius = 20;  // larger discs are planned for a smaller cop
 struct Disc {
   double radius, ringAmount, ringThreshold, softness;
 
-  // How many of the pixel's 25 points lie inside, those in the ring counting more.
+  // Returns how many of the pixel's 25 sample points lie in the disc. Those in the ring count more.
   double coverage(int x, int y) const {
     int inDisc = 0, insideRing = 0;
     for (int row = -2; row <= 2; ++row)
@@ -111,7 +111,7 @@ class Planner {
         }
   }
 
-  // One read between pixels covers the neighbour above, the one to the right, or all three, if the weights suit.
+  // One bilinear sample covers the neighbour above, the one to the right, or all three, if the weights allow it.
   void coverPixel(int x, int y) {
     const int own = map_.value(x, y), above = map_.value(x, y + 1), right = map_.value(x + 1, y);
     if (own == 0) return;

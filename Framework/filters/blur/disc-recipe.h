@@ -7,8 +7,8 @@
 #include "Lattix/Geometry.h"
 
 struct DiscRecipe {
-  // A place with its three quarter turns about the middle and, if there are eight, the mirror images of those. Places
-  // between pixels stand for the pixels around them.
+  // A position with its three rotations by 90° about the middle and, if there are eight, their mirror images. Positions
+  // between pixels sample the pixels around them.
   struct Group {
     LXPoint place;
     int count;      // 4 or 8
@@ -16,7 +16,7 @@ struct DiscRecipe {
   };
   // The sum so far times `kept`, plus one or two groups read from a box. Each sum is a mean: its weights add up to 1.
   struct Addition {
-    int level;  // the box is 3 to the power of this wide
+    int level;  // the box is 3^level pixels wide
     double kept;
     Group first;
     std::optional<Group> second;  // of eight

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Taps in pairs, each read as one between its two pixels. The middle one is shared by both sides.
+// Pairs of taps, each read by one bilinear sample. Both sides share the middle tap.
 struct Pairs {
   std::array<double, 5> offset{}, weight{};
   int reach = 1;

@@ -7,5 +7,6 @@
 Ref<VLImage> gaussianPass(const Ref<VLImage>&, const QKBGaussianSteps&, Axis,
                           const Ref<BWDictionary>& options = nullptr);
 
-// The whole blur, for those that compare neighbours, which half floats would round to the same number.
+// A whole Gaussian blur in 32-bit floats, for filters that compare neighbours: half floats would round these to the
+// same number.
 Ref<VLImage> gaussianBlurInFloats(const Ref<VLImage>&, double sigma);

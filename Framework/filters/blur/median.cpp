@@ -12,7 +12,7 @@ class VLMedianFilter final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
-    // Most of a corner's neighbours lie beyond it, and a clear corner would stay.
+    // Clamped: otherwise most neighbours of a corner would be transparent, and so would their median.
     const auto endless = inputImage->imageByClampingToExtent();
     return endingLike(inputImage, withBankForm(kernelImage(VL::_median3x3, LXRectInfinite, grownBy(1),
                                                            {endless->imageBySamplingLinear()}),

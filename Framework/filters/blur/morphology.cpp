@@ -1,5 +1,5 @@
-// Erosion and dilation: each channel becomes the least or the greatest of its values in a disc or a rectangle. And the
-// filters that are made of the two.
+// Erosion and dilation: each channel becomes the minimum or the maximum of its values in a disc or a rectangle. Also
+// the filters that are made of the two.
 #include <cmath>
 #include <ranges>
 
@@ -13,8 +13,8 @@ namespace {
 
 constexpr int kWidestSearch = 4;  // smaller radii are searched pixel by pixel
 
-// Larger discs are made in passes, which copy what the last one has made to eight places around it. Each triples the
-// width, but for the last. Copies half as far away fill the gaps within.
+// Larger discs are made in passes. Each combines the last result with copies of it at eight positions around, which
+// triples its width, but for the last pass. Copies at half that distance fill the gaps.
 struct Pass {
   double far, farDiagonal, half, halfDiagonal;
 };
@@ -62,7 +62,8 @@ Stencils discStencils(int radius, bool minimum) {
   return stencils;
 }
 
-// The least of each channel by such passes, which end with the picture. The bank sees to it by itself.
+// Erodes an image by such passes, with negative components as morphology.vlkl describes. The kernel bank does that by
+// itself.
 template <class Passes>
 Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
   const auto each = [](const VL::ColorKernel& kernel, const Ref<VLImage>& i) {
@@ -73,7 +74,7 @@ Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
 
 constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
 
-// Erodes for a positive radius and dilates for a negative one. Only whole pixels count.
+// Erodes for a positive radius and dilates for a negative one. The radius is rounded towards 0.
 Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
   if (!image || LXRectIsEmpty(image->extent())) return nullptr;
   const int r = std::clamp(truncated(radius), -kMostRadius, kMostRadius);
@@ -91,17 +92,19 @@ class VLMorphology : public VLFilter {
   Ref<VLImage> eroded(double radius) const { return overDisc(inputImage, radius); }
   Ref<VLImage> dilated(double radius) const { return overDisc(inputImage, -radius); }
 
-  // What compares the two looks at the picture alone: its rim is no edge, and no disc finds more than all of it.
+  // For filters that compare the two: only the image's own pixels count, so that its border is no edge, and the radius
+  // is limited to its size.
   struct Extremes {
     Ref<VLImage> least, most;
   };
   double upToAll(double radius) const {
     const LXRect e = inputImage->extent();
-    const double all = std::ceil(1.4 * std::hypot(e.width, e.height));  // large discs have dents of a fifth
+    // Large discs are up to a fifth too small in places.
+    const double all = std::ceil(1.4 * std::hypot(e.width, e.height));
     return std::clamp(radius, -all, all);
   }
-  // Wider discs than the bank takes are discs of discs. What lies beyond the picture counts for none of them, since the
-  // way from one pixel to another leads through the picture.
+  // Discs that are too wide for the kernel bank are applied as several smaller ones. In between, the image is cropped
+  // and clamped again: that changes nothing, since the straight way between two of its pixels lies inside it.
   Extremes extremes(double radius) const {
     if (!inputImage || LXRectIsEmpty(inputImage->extent())) return {};
     const LXRect picture = LXRectIntegral(inputImage->extent());
@@ -200,7 +203,7 @@ Ref<VLImage> overLine(Ref<VLImage> image, int reach, LXPoint axis, bool minimum)
                     grownBy(dx, dy), {image, count, vec(axis.x * step, axis.y * step)});
   };
   if (reach >= 6) {
-    // A long line is as many short ones as each of them has pixels; they touch or overlap.
+    // A long line takes two passes: a short line, and then copies of that, which touch or overlap.
     const int length = 2 * reach + 1, count = static_cast<int>(std::sqrt(length) / 2), step = length / (2 * count + 1);
     pass(reach - count * step, 1);
     pass(count, step);

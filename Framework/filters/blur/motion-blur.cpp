@@ -61,7 +61,7 @@ class VLMotionBlur final : public VLFilter {
     });
 
     Ref<VLImage> image = inputImage->imageBySamplingLinear();
-    LXRect shown = image->extent();  // without the pixels that a pass only grazes
+    LXRect shown = image->extent();  // without pixels that a pass barely touches
     for (const Smear& s : smears) {
       const double reachX = 2 * std::fabs(s.dx), reachY = 2 * std::fabs(s.dy);
       shown = LXRectInset(shown, -std::floor(reachX), -std::floor(reachY));
@@ -74,7 +74,7 @@ class VLMotionBlur final : public VLFilter {
   }
 };
 
-// All that a rectangle passes over while its distances from the centre change by the factor.
+// Returns the area that a rectangle covers while it is scaled about the centre, from 1 to the factor.
 LXRect swept(const LXRect& r, LXPoint center, double factor) {
   const LXRect end = VL::Rectangle(r).translate(-center.x, -center.y).scale(factor).translate(center.x, center.y);
   if (LXRectIsNull(end)) return end;
@@ -82,15 +82,15 @@ LXRect swept(const LXRect& r, LXPoint center, double factor) {
   return fits(end.x, end.width) && fits(end.y, end.height) ? LXRectUnion(r, end) : LXRectInfinite;
 }
 
-// What is read from each pixel to `factor` times its distance from the centre, between pixels too.
+// Region of interest of reads from each pixel to `factor` times its distance from the centre, with interpolation.
 LXRect readFor(const LXRect& r, LXPoint center, double factor) {
   return LXRectInset(swept(r, center, factor), -0.5, -0.5);
 }
-// All pixels that read something of the rectangle so, if only from half a pixel beside it.
+// Returns all pixels whose reads touch the rectangle, even if only by interpolation.
 LXRect reachedFrom(const LXRect& r, LXPoint center, double factor) {
   return LXRectIntegral(swept(LXRectInset(r, -0.5, -0.5), center, 1 / factor));
 }
-// Those that do more than graze it.
+// Returns those that do more than touch it.
 LXRect shownOf(const LXRect& r, LXPoint center, double factor) {
   constexpr double kSnap = 0.001;
   return LXRectIntegral(LXRectInset(swept(r, center, 1 / factor), kSnap, kSnap));
@@ -103,8 +103,8 @@ Ref<VLImage> alongRays(const VL::GeneralKernel& kernel, const Ref<VLImage>& imag
       [=](int, const LXRect& r) { return readFor(r, center, factor); }, others);
 }
 
-// Where a zoom blur reads: a hundred places from `k` times a pixel's distance from the centre to the pixel, closest
-// together halfway.
+// Returns where a zoom blur takes its hundred samples: from `k` times a pixel's distance from the centre to the pixel
+// itself, closest together halfway.
 std::vector<double> partsOfZoom(double k) {
   std::vector<double> parts;
   for (int n = 0; n < 100; ++n) {
@@ -120,8 +120,8 @@ Ref<VLImage> tableOf(const std::vector<double>& numbers) {
                     false);
 }
 
-// The same as _zoom for a pattern without end, of which it would read far more than it shows: as so many copies, each
-// of which computes the pattern where it is read.
+// The same as _zoom for an infinite pattern, whose region of interest would be far larger than the result. Instead it
+// averages a hundred copies, each of which computes the pattern where it is read.
 Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double factor) {
   const auto meanOf = [](const Arguments& ten) { return kernelImage(VL::_meanOfTen, LXRectInfinite, ten); };
   Arguments means, copies;
@@ -130,13 +130,14 @@ Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double 
       return VL::Rectangle(r).translate(-center.x, -center.y).scale(k).translate(center.x, center.y);
     };
     copies.emplace_back(kernelImage(VL::_zoomed, LXRectInfinite, region, pattern, {vec(center.x, center.y), k}));
-    // A program of all would take long to compile, and might end below a copy.
+    // One program for all would take long to compile. If it were split below a copy, that would need a huge
+    // intermediate.
     if (copies.size() == 10) means.emplace_back(meanOf(std::exchange(copies, {}))->_imageByRenderingToIntermediate());
   }
   return meanOf(means);
 }
 
-// The bank's form of _zoom.
+// The same as _zoom, by the kernel bank.
 class VLZoomProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLZoomProcessor)
 
@@ -165,7 +166,7 @@ class VLZoomBlur final : public VLFilter {
   VL_INPUT(BWNumber, inputAmount, .type = Distance, .def = 20, .sliderMin = -200, .sliderMax = 200, .identity = 0,
            .about = "By how many steps of 2% the picture grows or, if it is negative, shrinks.");
 
-  // Older programs know no negative amounts.
+  // Older applications expect no negative amounts.
   Ref<BWDictionary> customAttributes() const override {
     if (VL::host().current) return nullptr;
     return BWDictionary::of(
@@ -205,7 +206,7 @@ class VLZoomBlur final : public VLFilter {
  private:
   static bool isAmount(std::string_view key) { return key == kVLInputRadiusKey && !VL::host().desktop; }
 
-  // As older programs know it.
+  // The blur that older applications expect.
   Ref<VLImage> inPasses(LXPoint center) const {
     Ref<VLImage> image = inputImage->imageBySamplingLinear();
     LXRect shown = image->extent();

@@ -1,6 +1,6 @@
-// For filters that let the edge pixels of a picture go on for ever, so that its border is like its middle.
+// For filters that clamp an image, so that its border is treated like its middle.
 #pragma once
 #include "filters/filter-kit.h"
 
-// What the filter made of the picture, ending as that does: pixels that were only partly the picture's still are.
+// Gives the result of such a filter the edge of the original image: its partly covered pixels are partly covered again.
 Ref<VLImage> endingLike(const Ref<VLImage>& picture, const Ref<VLImage>& endless);

@@ -1,7 +1,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Radii and lengths beyond this count as this, which keeps extents and the number of passes in bounds.
+// The limit for radii and lengths, which bounds extents and the number of passes.
 inline constexpr int kMostBlurReach = 32768;
 
 // Clamps the result of a blur that reads `dx` pixels to the left and right and `dy` up and down, if the source is

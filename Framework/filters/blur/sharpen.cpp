@@ -37,7 +37,8 @@ class VLUnsharpMask final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const auto blurred = inputImage->imageByApplyingGaussianBlurWithSigma(inputRadius->doubleValue());
-    // What resamples the result must mix sharpened pixels, as it does after the bank, not sharpen mixed ones.
+    // The intermediate makes later transforms interpolate sharpened pixels, as after the kernel bank, instead of
+    // sharpening interpolated ones.
     return withBankForm(
         kernelImage(VL::_unsharpmask, inputImage->extent(), {inputImage, blurred, inputIntensity})
             ->_imageByRenderingToIntermediate(),

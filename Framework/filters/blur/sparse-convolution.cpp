@@ -1,4 +1,4 @@
-// A weighted sum over any places, which need not be near each other or whole.
+// A convolution with any offsets, which may be far apart and between pixels.
 #include <cmath>
 #include <span>
 
@@ -17,7 +17,7 @@ constexpr const VL::GeneralKernel* kKernels[] = {&VL::_convolutionAdd_1, &VL::_c
                                                  &VL::_convolutionAdd_4, &VL::_convolutionAdd_5, &VL::_convolutionAdd_6,
                                                  &VL::_convolutionAdd_7, &VL::_convolutionAdd_8};
 
-// The whole pixels that the rectangle covers when it is moved by each offset, or against each.
+// Returns the whole pixels that the rectangle covers when it is moved by each offset, or back by each.
 LXRect swept(const LXRect& r, std::span<const Tap> taps, double sign) {
   VL::Rectangle all;
   for (const Tap& tap : taps) all = all.Union(VL::Rectangle(r).translate(sign * tap.offset.x, sign * tap.offset.y));

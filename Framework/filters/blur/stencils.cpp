@@ -36,7 +36,7 @@ class VLStencilProcessor final : public RowProcessor {
   }
 };
 
-// Of a single stage, which reads rows more than once.
+// For a single stage that reads rows more than once.
 class VLFarStencilProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLFarStencilProcessor)
 
@@ -51,7 +51,7 @@ class VLFarStencilProcessor final : public NeighborhoodProcessor {
 }  // namespace
 
 void Stencils::readFrom(int from, double dx, double dy, double weight) {
-  // What misses a pixel only by rounding would cost a second tap.
+  // Offsets that miss a pixel only by rounding are snapped to it, since they would cost a second tap.
   const auto snapped = [](double v) { return std::fabs(v - std::round(v)) < 1e-5 ? std::round(v) : v; };
   dx = snapped(dx), dy = snapped(dy);
   for (double y = std::floor(dy); y < dy + 1; ++y)
@@ -72,7 +72,7 @@ Ref<VLImage> Stencils::appliedTo(const Ref<VLImage>& image, const LXRect& extent
   const int reach = std::max(reachX.back(), reachY.back());
   const bool far = reach > QKBImageStencils::kMostReach;
   if (far && stage_ > 1) return inTwoPasses(image, extent);
-  constexpr int kFarthest = 4096;  // large pictures would be cut into tiles that each read nearly all of them
+  constexpr int kFarthest = 4096;  // large images would be cut into tiles that each read nearly all of it
   if (reach > kFarthest) return nullptr;
   const VLImageProcessorKernel& processor =
       far ? static_cast<const VLImageProcessorKernel&>(VLFarStencilProcessor::shared()) : VLStencilProcessor::shared();
@@ -83,7 +83,7 @@ Ref<VLImage> Stencils::appliedTo(const Ref<VLImage>& image, const LXRect& extent
                                     {"reachY", reachY.back()}});
 }
 
-// The first stage, and the others on its result.
+// Applies the first stage, then the others to its result.
 Ref<VLImage> Stencils::inTwoPasses(const Ref<VLImage>& image, const LXRect& extent) const {
   Stencils first(join_), others(join_);
   first.stage_ = 1, others.stage_ = stage_ - 1;

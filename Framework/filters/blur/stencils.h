@@ -1,4 +1,4 @@
-// The kernel bank's form of filters that read the same offsets around every pixel, in several passes.
+// Filters that read the same offsets around every pixel, in several passes, by the kernel bank.
 #pragma once
 #include <map>
 
@@ -11,7 +11,7 @@ class Stencils {
   explicit Stencils(QKBImageStencils::Join join) : join_(join) {}
 
   void beginStage() { ++stage_; }
-  // A read of the stage before. Sums may read between pixels.
+  // Adds a sample of the previous stage. Sums can sample between pixels.
   void read(double dx, double dy, double weight = 1) { readFrom(stage_ - 1, dx, dy, weight); }
   void readFrom(int stage, double dx, double dy, double weight);  // 0 is the image
 

@@ -1,8 +1,9 @@
 #pragma once
 #include "Velorin/VLFilter.h"
 
-// A chain of steps on colours, or one look-up in a cube that stands in for them and serves every image until another
-// input changes. Such filters have "inputImage", "inputUseCube" and "inputUseCubeColorSpace".
+// Applies a chain of colour adjustments, or instead a lookup table (a cube) that is computed from the chain. The cube
+// is used until an input other than the image changes. Such filters have "inputImage", "inputUseCube" and
+// "inputUseCubeColorSpace".
 class ChainOrCube : public VLFilter {
  public:
   void setValue(Any value, std::string_view key) final;
@@ -10,7 +11,7 @@ class ChainOrCube : public VLFilter {
 
  protected:
   virtual Ref<VLImage> chain() const = 0;
-  virtual int cubeSetting() const = 0;  // can stand in for "inputUseCube"; below 0 it doesn't
+  virtual int cubeSetting() const = 0;  // replaces "inputUseCube", unless one of the two is negative
 
  private:
   int dimension() const;  // the entries along an edge; 0 for no cube

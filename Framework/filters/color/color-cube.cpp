@@ -1,4 +1,4 @@
-// Every colour looked up in a client's table: a cube of colours, or a curve for each component.
+// Looks up every colour in an application's table: a cube of colours, or a curve for each component.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -21,7 +21,7 @@ bool refused(const char* format, A... a) {
   return false;
 }
 
-// None, or the given one; false for anything that is no RGB space.
+// Reads the colour space, which may be nil. Returns false for anything but an RGB space.
 bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>& space) {
   if (!input || input->isKindOf<BWNull>()) return true;
   space = as<LXColorSpace>(input);
@@ -29,7 +29,8 @@ bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>
          refused("%s inputColorSpace must be an RGB LXColorSpaceRef", filter);
 }
 
-// A gray's code in the space, and how many times as bright as white it is. Without a space codes are light.
+// These convert a gray between linear light, where 1 is white, and its value in the space. Without a space both are the
+// same.
 float matchedGray(float gray, const LXColorSpace* from, const LXColorSpace* to) {
   float color[] = {gray, gray, gray};
   VL::match_color(color, from, to);
@@ -39,7 +40,7 @@ Ref<LXColorSpace> light() { return LXColorSpaceCreateWithName(kLXColorSpaceExten
 float codeOf(float gray, const Ref<LXColorSpace>& space) { return matchedGray(gray, light().get(), space.get()); }
 float lightOf(float code, const Ref<LXColorSpace>& space) { return matchedGray(code, space.get(), light().get()); }
 
-// Tables count in pixels for desktop programs, and from 0 to 1 for others.
+// Kernels address tables in pixels on the desktop, and from 0 to 1 elsewhere.
 double unitOf(double pixels) { return VL::host().desktop ? 1 : 1 / pixels; }
 
 constexpr float kIdentityCube[] = {0, 0, 0, 1, 1, 0, 0, 1, 0, 1, 0, 1, 1, 1, 0, 1,
@@ -134,7 +135,7 @@ class VLColorCube : public VLFilter {
   bool opaque_ = true;
 
  protected:
-  uint8_t greatest_ = 0;  // of its reds, greens and blues
+  uint8_t greatest_ = 0;  // of all its red, green and blue values
 };
 
 class VLColorCubeWithColorSpace final : public VLColorCube {
@@ -151,8 +152,8 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     const auto graded = inColorSpace(inputImage, space, [&](const Ref<VLImage>& image) { return mapped(image); });
     return LXColorSpaceIsHDR(space) ? endingWithCube(graded, space) : graded;
   }
-  // A table that goes on beyond white has room for bright light, which is compressed on its way into ordinary spaces,
-  // and forgotten there.
+  // An extrapolated table keeps HDR values. So the image is converted to the table's colour space without tone mapping,
+  // which also loses its peak: that is set again.
   Ref<VLImage> extrapolated(const Ref<LXColorSpace>& space) const {
     const auto graded = mapped(inputImage->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space))
                             ->imageByColorMatchingColorSpaceToWorkingSpace(space);
@@ -160,7 +161,7 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     if (!graded || light == 1 || graded->_light() > 1) return graded;
     return graded->imageByTaggingWithColorSpace(inputImage->baseColorSpace())->_imageWithLightUpTo(light);
   }
-  // A table that was made for films may bring them down to white, too.
+  // A table for HDR values may end at a lower brightness than the image, which limits its peak.
   Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const Ref<LXColorSpace>& space) const {
     return graded->_imageWithLightUpTo(std::clamp(lightOf(greatest_ / 255.0f, space), 1.0f, graded->_light()));
   }
@@ -241,13 +242,13 @@ class VLColorCurves final : public VLFilter {
     const auto rest = static_cast<float>(place - static_cast<double>(entry));
     return rest > 0 ? std::lerp(value(entry), value(entry + 1), rest) : value(entry);
   }
-  // How many times brighter than white the curves make a picture that is so bright itself. What codes of films mean is
-  // known without them.
+  // Returns the peak brightness, relative to white, that the curves give an image with this peak. In HDR colour spaces
+  // it is known without them.
   double brightest(float headroom, const Ref<LXColorSpace>& space) const {
     if (LXColorSpaceIsHDR(space)) return 1;
     const double begin = inputCurvesDomain->X(), end = inputCurvesDomain->Y(), last = double(count() - 1);
     const double reached = headroom >= 1 ? (codeOf(headroom, space) - begin) / (end - begin) * last : last;
-    const double place = std::fmax(0, std::fmin(reached, last));  // no number where the domain is endless
+    const double place = std::fmax(0, std::fmin(reached, last));  // NaN if the domain is infinite
     float most = 1;
     for (size_t k = 0; k < 3; ++k) {
       for (size_t i = 0; double(i) < place; ++i) most = std::fmax(most, valueAt(double(i), k));

@@ -10,7 +10,7 @@
 
 namespace {
 
-// The input at its own place, and all of the second image.
+// Region of interest: the first image at its own position, and all of the second.
 Region wholeSecond(const LXRect& second) {
   return [second](int i, const LXRect& r) { return i == 0 ? r : second; };
 }
@@ -57,7 +57,8 @@ class VLSingleChannelColorMap final : public VLFilter {
                               {inputImage, std::clamp(inputChannelIndex->intValue(), 0, 3)})
                       ->imageByCroppingToRect(extent);
     if (inputShouldNormalize->boolValue()) {
-      // The very numbers that were measured are stretched, or a flat picture would show the rounding between the two.
+      // The intermediate makes sure that the stretched values are those that were measured. Otherwise a uniform image
+      // would show the difference in rounding.
       values = values->_imageByRenderingToIntermediate();
       const auto greatest =
           values->imageByApplyingFilter("VLAreaMaximum", {{kVLInputExtentKey, VLVector::vectorWithLXRect(extent)}});
@@ -107,7 +108,7 @@ class VLPalettize final : public VLFilter {
       return perceptual ? image->imageByApplyingFilter("VLLinearToSRGBToneCurve") : image;
     };
     const double count = std::floor(p.width);
-    // The alpha of a palette of clusters is the share of each, and no part of its colour. A clear entry is none.
+    // In a palette of clusters, alpha is the share of each, and not its opacity. Transparent entries don't count.
     const LXRect row{0, 0, count, 1};
     const auto entries = atOrigin(inputPaletteImage)->imageByClampingToExtent();
     const auto palette =

@@ -88,7 +88,7 @@ class VLExposureAdjust final : public VLFilter {
   bool isIdentity() override { return std::fabs(inputEV->doubleValue()) < 0.001; }
   Ref<VLImage> output() override {
     if (isIdentity()) return inputImage;
-    constexpr double kMostStops = 64;  // infinite light would leave black as no number
+    constexpr double kMostStops = 64;  // an infinite gain would turn black into NaN
     const double gain = std::exp2(std::min(inputEV->doubleValue(), kMostStops));
     return inputImage->imageByApplyingFilter(
         "VLColorMatrix",
@@ -104,7 +104,7 @@ class VLGammaAdjust final : public VLFilter {
   VL_INPUT(BWNumber, inputPower, .type = Scalar, .def = 1, .sliderMin = 0.25, .sliderMax = 4, .identity = 1,
            .about = "The exponent; above 1 darkens.");
 
-  // Old desktop programs were made for another default.
+  // Old desktop applications expect another default.
   Ref<BWDictionary> customAttributes() const override {
     if (!VL::host().desktop || VL::host().current) return nullptr;
     return BWDictionary::of({{"inputPower", BWDictionary::of({{kVLAttributeDefault, 0.75}})}});

@@ -69,7 +69,7 @@ class VLColorThresholdOtsu final : public VLFilter {
   static constexpr int kBins = 256;
   static constexpr float kLongestSide = 1024;  // of the copy whose pixels are counted
 
-  // What is clear has no values, and black is one.
+  // Transparent pixels aren't counted, but black ones are.
   static Ref<VLImage> histogramOf(const Ref<VLImage>& image) {
     const LXRect e = image->extent();
     const double s = std::min(kLongestSide / float(std::max(e.width, e.height)), 1.0f);
@@ -106,7 +106,7 @@ class VLColorPosterize final : public VLFilter {
   }
 };
 
-// Of the colours as they are, multiplied with alpha.
+// Filters that use the premultiplied colours.
 #define VL_COMPONENT_FILTER(Self, kernelName, headroom, sentence, ossa, ...)                                    \
   class Self final : public VLFilter {                                                                          \
     VL_FILTER(Self, VLFilter, "6", ossa,                                                                        \

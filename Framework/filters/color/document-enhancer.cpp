@@ -8,7 +8,7 @@
 
 namespace {
 
-// What still counts as paper, as _DEcreateForegroundMask takes it. The greater the strength, the more does.
+// Returns the limits within which _DEcreateForegroundMask takes a pixel for paper. They get wider with the strength.
 Ref<VLVector> paperLimits(double strength) {
   if (strength > 1) {
     const double t = strength - 1;
@@ -18,13 +18,13 @@ Ref<VLVector> paperLimits(double strength) {
   return vec(0.25 + 6.75 * u, 3 - 3 * u, 0, 0.054 - 0.054 * u);
 }
 
-// The mean of the pixels around that aren't clear; clear where there are hardly any.
+// Averages the pixels around that aren't transparent; transparent where there are hardly any.
 Ref<VLImage> normalizedBlur(const Ref<VLImage>& image, double sigma) {
   const auto blurred = image->imageByApplyingGaussianBlurWithSigma(sigma);
   return kernelImage(VL::_DEnormalizeAlpha, blurred->extent(), {blurred})->imageByCroppingToRect(image->extent());
 }
 
-// The image over what lies around it: what is clear gets colours from as near as there are any.
+// Fills the transparent parts of an image with the nearest colours.
 Ref<VLImage> spread(const Ref<VLImage>& image) {
   Ref<VLImage> all = VLImage::whiteImage();
   for (const double sigma : {200, 135, 45, 15}) all = normalizedBlur(image, sigma)->imageByCompositingOverImage(all);
@@ -46,16 +46,16 @@ Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
       ->imageByInsertingIntermediate();  // it is read twice
 }
 
-// The mean of what was measured on a page, everywhere. Where the image that the page was made of is clear, there was
-// nothing to measure; without an image, all counts.
+// Returns the average of a measurement on a page, as an infinite image. Where `image`, from which the page was made, is
+// transparent, there was nothing to measure. Without an image, all pixels count.
 Ref<VLImage> meanOfPage(const Ref<VLImage>& measured, const LXRect& all, const Ref<VLImage>& image) {
   if (!image) return meanOver(measured, all);
   const auto seen = kernelImage(VL::_DEseen, all, {measured, fitted(image, all)});
   return kernelImage(VL::_DEofSeen, LXRectInfinite, {meanOver(seen, all)});
 }
 
-// Above 0 for light writing on a dark ground, and below it for print on paper, everywhere. It goes by how the writing
-// differs from what is around it, for no lamp, shadow or reflection makes print lighter than its paper.
+// Returns an infinite image that is above 0 for light writing on a dark ground, and below 0 for print on paper. It
+// compares the writing with what is around it, since no lamp, shadow or reflection makes print lighter than its paper.
 Ref<VLImage> lightWriting(const Ref<VLImage>& page, const Ref<VLImage>& image) {
   constexpr double kAround = 0.02;  // of the page's width
   const LXRect all = page->extent();
@@ -65,7 +65,7 @@ Ref<VLImage> lightWriting(const Ref<VLImage>& page, const Ref<VLImage>& image) {
                     all, image);
 }
 
-// The part of the page that is light or colourful, everywhere.
+// Returns the share of the page that is light or colourful, as an infinite image.
 Ref<VLImage> lightShare(const Ref<VLImage>& page, const Ref<VLImage>& image) {
   const LXRect all = page->extent();
   const auto range =
@@ -81,8 +81,8 @@ Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double bri
       {{"inputSaturation", saturation}, {"inputBrightness", brightness}, {"inputContrast", contrast}});
 }
 
-// More contrast for light writing on a dark ground. That alone would take away what is less than half as light as
-// white, gray writing too, so the dark tones keep most of their light.
+// More contrast for light writing on a dark ground. That alone would blacken everything that is less than half as
+// bright as white, even gray writing, so the dark tones keep most of their brightness.
 Ref<VLImage> clearerDarkPage(const Ref<VLImage>& page) {
   constexpr double kStopsLost = 0.32;  // a fifth of the light
   return controlled(page, 0.7, 0, 1.5)
@@ -134,8 +134,8 @@ Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLIm
       ->imageByCroppingToRect(all);
 }
 
-// The page is judged and divided by its colours alone, which go on where there are none. What it was made of gives it
-// its alpha again.
+// Enhances an opaque version of the page, in which transparent parts are filled with nearby colours. The result gets
+// the alpha of the source again.
 Ref<VLImage> enhancedDocument(const Ref<VLImage>& source, float amount) {
   if (!hasFiniteArea(source) || !(amount >= 0.0001)) return source;
   // The page is read several times, and a warp before it would be computed for each.

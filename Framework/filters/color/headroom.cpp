@@ -1,4 +1,5 @@
-// Pictures brighter than white, brought down to what a display can show. Headrooms count in multiples of white.
+// Tone mapping: compresses images that are brighter than white to what a display can show. Headrooms are multiples of
+// white.
 #include <cmath>
 
 #include "Velorin/VLToneMapHeadroom.h"
@@ -24,7 +25,7 @@ struct Uniforms {
   }
 };
 
-// 0 is a headroom that isn't known.
+// 0 stands for an unknown headroom.
 Uniforms calcUniforms(float source, float target) {
   if (target == 0 || std::isinf(target) || std::isinf(source)) return {};
   if (source == 0) return {Uniforms::Clamp, target, target};
@@ -33,7 +34,8 @@ Uniforms calcUniforms(float source, float target) {
   const float withoutRoom = 1 - 0.5f * std::min((source - 1) / 3.9261084f, 1.0f);
   const float white = std::min((target - 1) * 0.29999402f + withoutRoom, 1.0f);
   const float m = target / white;
-  // With its middle point halfway the parameter has no quadratic term to solve for: the end moves a little.
+  // If the middle control point is halfway, q is 0, and the formula for t divides by it. So the end point is moved
+  // slightly.
   const float least = 0.001f * target / 3, q = 1 + source - 2 * m;
   const float end = std::fabs(q) <= least ? source + least - q : source;
   return {Uniforms::ToneMap, source, target, white, 1 + end - 2 * m, m * m - end, 1 - m, white - target};
@@ -70,7 +72,7 @@ class VLToneMapHeadroom final : public VLFilter {
   Ref<VLImage> output() override {
     const Uniforms u = calcUniforms(srcHeadroom(), targetHeadroom());
     if (!inputImage || u.mode == Uniforms::Unchanged) return inputImage;
-    // A space that brings its own curve knows better.
+    // A colour space may have a tone curve of its own, which is better.
     if (const auto own = inputImage->colorSpace(); LXColorSpaceContainsFlexGTCInfo(own))
       return inputImage->imageByColorMatchingWorkingSpaceToColorSpace(own)->_imageByToneMappingColorSpaceToWorkingSpace(
           own, targetHeadroom());

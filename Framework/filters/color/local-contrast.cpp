@@ -1,11 +1,11 @@
-// Each pixel against the brightness of the region that it lies in.
+// Moves each pixel away from the brightness of its surroundings.
 #include "filters/color/local-contrast.vlkl.h"
 #include "filters/filter-kit.h"
 
 namespace {
 
-// In green, the smooth brightness of an image at the origin, which follows its strong edges. It is found on a square
-// copy.
+// Returns the smoothed brightness of an image at the origin, in green. It follows strong edges, and is computed from a
+// square copy.
 Ref<VLImage> localBrightness(const Ref<VLImage>& image, double side) {
   const LXRect e = image->extent();
   const auto third = vec(0.333333, 0.333333, 0.333333, 0);
@@ -37,7 +37,7 @@ class VLLocalContrast final : public VLFilter {
   Ref<VLImage> output() override {
     const LXRect e = inputImage->extent();
     if (LXRectIsEmpty(e) || isEndless(*this, inputImage)) return inputImage;
-    // In whole pixels, or the last row and column of the copy would be partly clear.
+    // Rounded up, or the last row and column of the copy would be partly transparent.
     const double side = std::ceil(within(inputScale->floatValue(), 1, kLargestCopy));
     const auto brightness = localBrightness(atOrigin(inputImage), side)
                                 ->imageByApplyingTransform(LXAffineTransformMakeTranslation(e.x, e.y));

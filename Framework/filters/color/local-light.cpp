@@ -1,4 +1,4 @@
-// Each region of a picture lightened or deepened by how bright it is.
+// Lightens or darkens each region of an image, depending on its brightness.
 #include <cmath>
 #include <cstring>
 
@@ -10,7 +10,7 @@
 Ref<VLImage> _lightMapImageFromData(const Ref<BWData>& data, int width, int height) {
   if (!width || !height) width = height = truncated(std::sqrt(double(data->length() / 2)));
   if (width <= 0 || height <= 0 || data->length() != 2 * uint64_t(width) * uint64_t(height)) return nullptr;
-  // By a digest caches know the map again, and what was made of it. One has 16 bytes at least.
+  // The digest lets caches recognise the map, and images that were made with it. It needs at least 16 bytes.
   const Ref<BWData> digest = data->length() >= 16 ? data : nullptr;
   return VLImage::withImageProvider(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {

@@ -1,4 +1,4 @@
-// Light as a logarithm, so that many stops fit into a file, and back.
+// Encodes light as logarithms, so that many stops fit into a file, and decodes them.
 #include "filters/color/known-headroom.h"
 #include "filters/color/log-curve.vlkl.h"
 #include "filters/filter-kit.h"
@@ -8,7 +8,7 @@ namespace {
 Ref<VLImage> encoded(const Ref<VLImage>& light) {
   return onStraightColorUpTo(1, light->_imageHoldingLogarithms(true), VL::_linearToTavrinLog);
 }
-// A film is as bright as it was, also when its logarithms were graded. Of other footage nobody knows.
+// HDR video keeps its peak, even if its logarithms were graded. The peak of other footage isn't known.
 Ref<VLImage> decoded(const Ref<VLImage>& logarithms) {
   const auto film = logarithms->_imageHoldingLogarithms(false);
   return onStraightColorUpTo(film->_light() > 1 ? film->_light() : 0, film, VL::_tavrinLogToLinear);

@@ -1,4 +1,4 @@
-// Luma shown in the colours of a table.
+// Shows luma in the colours of a table.
 #include <span>
 
 #include "filters/color/known-headroom.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t kEntries = 256;
 
-// Between those that are given, colours run evenly.
+// Colours between the given ones are interpolated.
 struct Stop {
   int entry;
   uint8_t red, green, blue;

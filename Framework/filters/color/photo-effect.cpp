@@ -51,7 +51,7 @@ class CubeCache {
 
 class CubeEffect : public VLFilter {
  public:
-  // Effects with one version forget a client's choice too: their backgrounds may have more.
+  // Resets the version even of effects that have only one, because the look of their background may have more.
   void setDefaults() override {
     VLFilter::setDefaults();
     setValue(_defaultVersion(), kVLInputVersionKey);
@@ -114,7 +114,7 @@ class VLPhotoEffect3D : public CubeEffect {
     static auto& cubes = *new CubeCache("photoEffects3DIsolation", LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
     return cubes.apply(name, inputImage);
   }
-  // The map is laid over the image, wherever the two stand; clamped, or its edge would fade to the depth of the
+  // Scales the map to the image, wherever the two lie. It is clamped, or its edge would fade to the depth of the
   // subject.
   Ref<VLImage> fittedDepth() const {
     const LXRect image = inputImage->extent(), d = inputDepthMap->extent();

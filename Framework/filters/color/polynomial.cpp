@@ -1,4 +1,4 @@
-// Each component through a polynomial: of itself, backwards, or of all three colours.
+// Computes each component by a polynomial: one of itself, the inverse of such a one, or one of all three colours.
 #include <cmath>
 
 #include "core/log.h"
@@ -39,7 +39,7 @@ class VLColorPolynomial : public VLFilter {
     for (size_t power = 0; power < 4; ++power)
       arguments.push_back(vec(coefficient(*inputRedCoefficients, power), coefficient(*inputGreenCoefficients, power),
                               coefficient(*inputBlueCoefficients, power), coefficient(alpha, power)));
-    // Alpha that comes from nothing is everywhere.
+    // With a constant term, alpha is above 0 outside the image too, so the extent is infinite.
     return kernelImage(changesNothing(alpha) ? kernelRGB() : kernel(),
                        alpha.X() == 0 ? inputImage->extent() : LXRectInfinite, arguments)
         ->imageByPremultiplyingAlpha();
@@ -54,7 +54,7 @@ class VLColorPolynomialInverse final : public VLColorPolynomial {
             {ColorAdjustment, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn, TavrinPrivate},
             "Undoes a cubic polynomial in each channel.")
 
-  // It must rise or fall all the way; a quadratic is taken for the half that does.
+  // Whether the polynomial is monotonic. Of a quadratic, the monotonic half is used.
   static bool isInvertible(const VLVector& v) {
     if (isNone(v.W())) return !isNone(v.Z()) || !isNone(v.Y());
     return v.Z() * v.Z() <= 3 * v.W() * v.Y();

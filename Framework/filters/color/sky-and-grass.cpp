@@ -1,4 +1,4 @@
-// The two colours of a landscape that people remember as stronger than they were.
+// Strengthens the colours of sky and grass, which people remember as stronger than they were.
 #include <cmath>
 
 #include "filters/color/sky-and-grass.vlkl.h"

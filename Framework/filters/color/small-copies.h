@@ -1,9 +1,9 @@
-// The enhancers measure a small copy of a picture, and apply to the picture what they found.
+// The enhancers measure a small copy of an image, and apply the result to the image.
 #pragma once
 #include "filters/filter-kit.h"
 
-// As `fitted`, without corners where the pixels were, for an image at the origin that is no larger than the rectangle.
-// The rows are widened while they are few.
+// Enlarges an image at the origin to the rectangle, like `fitted`, but with a B-spline, so that no pixels are visible.
+// The rows are widened first, while there are few of them.
 inline Ref<VLImage> resample(const Ref<VLImage>& image, const LXRect& to) {
   const LXRect from = image->extent();
   return image->imageByClampingToExtent()

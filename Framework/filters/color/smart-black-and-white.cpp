@@ -1,4 +1,4 @@
-// Grey as a film behind a coloured glass sees it: some hues lighter, those opposite darker.
+// Black and white as with a colour filter in front of the lens: some hues get lighter, the opposite ones darker.
 #include <cmath>
 #include <numbers>
 
@@ -36,7 +36,7 @@ std::array<float, kHues> createHueArray(const Settings& s) {
   return exponents;
 }
 
-// The same in alpha, as shares of the largest.
+// The same in the alpha of an image, as fractions of the largest.
 Ref<VLImage> hueArrayImage(const Settings& s, float& largest) {
   const auto exponents = createHueArray(s);
   largest = std::ranges::max(exponents);

@@ -21,7 +21,7 @@ Ref<VLImage> withContrast(const Ref<VLImage>& image, double amount) {
                          VL::_smartcolor_contrast_darken, {-2 * amount});
 }
 
-// What grey becomes at casts of -1, -0.5, 0, 0.5 and 1, in the I and Q of YIQ, and how much of that shadows get.
+// The I and Q (of YIQ) that gray gets at casts of -1, -0.5, 0, 0.5 and 1, and how much of that shadows get.
 constexpr struct {
   double i, q, strength;
 } kCasts[] = {{-0.14, -0.02, 0.12}, {-0.05, 0.02, 0.3}, {0, 0, 0.3}, {0.1, -0.04, 0.3}, {0.18, 0.01, 0.12}};

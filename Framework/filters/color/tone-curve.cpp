@@ -14,7 +14,8 @@ struct Piece {
   double x, a, b, c, d;
 };
 
-// In the order of their x, since a dragged point may pass its neighbour, and each once: the last fills the places left.
+// Sorts the points by x, since a dragged point may pass its neighbour, and removes duplicates. The last point fills the
+// rest.
 std::array<LXPoint, 5> inOrder(std::array<LXPoint, 5> p) {
   constexpr double kSamePlace = 1e-6;
   for (size_t i = 1; i < p.size(); i++)

@@ -30,7 +30,7 @@ class VLWhitePointAdjust final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLColor, inputColor, .type = Color, .def = {1, 1, 1}, .identity = {1, 1, 1}, .about = "What white becomes.");
 
-  // Old desktop programs were made for another default.
+  // Old desktop applications expect another default.
   Ref<BWDictionary> customAttributes() const override {
     if (!VL::host().desktop || VL::host().current) return nullptr;
     return BWDictionary::of(

@@ -1,4 +1,4 @@
-// Colours as they would be under another light.
+// Adapts colours to another light.
 #include <cmath>
 
 #include "color/temperature.h"
@@ -12,13 +12,13 @@ constexpr VL::TempTint kDaylight{6500, 0};
 constexpr LXMatrix3 kRGBToXYZ{0.454268000096,  0.353315983545,  0.156616657256,  0.241898723141, 0.673651872693,
                               0.0844486715997, 0.0148907508064, 0.0906232385085, 0.71938610743};
 
-// Zeros where there is none.
+// Zeros if there is none.
 LXMatrix3 inverseOf(const LXMatrix3& m) {
   LXMatrix3 inverse{};
   LXMatrix3Invert(m, inverse);
   return inverse;
 }
-// Bradford's, in XYZ.
+// The Bradford adaptation, in XYZ.
 LXMatrix3 adaptation(const LXTriple& from, const LXTriple& to) {
   return LXMatrix3Multiply(inverseOf(LXAdaptationToD50(to)), LXAdaptationToD50(from));
 }
@@ -34,8 +34,8 @@ LXChromaticity get_input_xy(const VLVector& neutral) {
   return VL::tempTint_to_xy(x >= 2000 && x <= 500000 ? VL::TempTint{x, y} : kDaylight, kIsotherms);
 }
 
-// The light that gives white this colour, whose components have a gamma of 2, as a neutral. Grays are daylight.
-// Candles, embers and blue lamps have no temperature that says it, only a chromaticity.
+// Returns the neutral of the light that gives white this colour, whose components have a gamma of 2. Grays are
+// daylight. For candles, embers and blue lamps no temperature fits, so it returns a chromaticity.
 Ref<VLVector> neutralOf(const VLVector& rgb) {
   const LXTriple daylight = LXChromaticityToXYZ(VL::tempTint_to_xy(kDaylight, kIsotherms));
   const LXMatrix3 toXYZ = LXMatrix3Multiply(adaptation(LXMatrix3Apply(kRGBToXYZ, {1, 1, 1}), daylight), kRGBToXYZ);

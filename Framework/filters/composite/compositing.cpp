@@ -1,4 +1,4 @@
-// One image over, in, out of or atop another, and their sums, products, minima and maxima.
+// The compositing operators over, in, out and atop, and the sum, product, minimum and maximum of two images.
 #include "filters/filter-kit.h"
 
 namespace {

@@ -20,7 +20,7 @@ class VLBumpDistortion final : public VLFilter {
     const LXRect square = squareAround(center, radius);
     const Region region = [=](int, const LXRect& r) {
       if (!LXRectIntersectsRect(r, square)) return r;
-      // So strong a bump folds over, and its points don't stay in order.
+      // A stronger bump folds over: its points don't stay in order.
       if (std::fabs(scale) > 1) return LXRectUnion(r, squareAround(center, radius * std::fabs(scale)));
       return boundsThroughCentre(r, center, [&](LXPoint p) {
         const double t = within(1 - length(p - center) / radius, 0, 1);
@@ -57,7 +57,7 @@ class VLBumpDistortionLinear final : public VLFilter {
       const LXPoint move = normal * (kFarthestMove * radius * strength);
       return band.empty() ? r : LXRectInset(r, -std::fabs(move.x), -std::fabs(move.y));
     };
-    // Cropped, since the ridge pushes the image over its own edge.
+    // Cropped, because the ridge pushes the image over its own edge.
     return kernelImage(VL::_bumpDistortionLinear, LXRectInfinite, region, inputImage,
                        {vec(normal.x / radius, normal.y / radius, -dot(center, normal) / radius, 0),
                         vec(normal.x * radius, normal.y * radius, strength, 0)})

@@ -1,4 +1,4 @@
-// The rim of a circle drawn out over the plane, and the image bent around a circle.
+// Stretches the rim of a circle over the plane, and bends an image around a circle.
 #include "filters/distortion/circles.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
@@ -43,7 +43,7 @@ class VLCircleSplashDistortion final : public VLFilter {
   }
 };
 
-// With its last columns before the first ones too.
+// Repeats the last columns before the first ones.
 Ref<VLImage> joinedEnds(const Ref<VLImage>& image) {
   const LXRect e = image->extent();
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-e.width, 0))
@@ -67,12 +67,12 @@ class VLCircularWrap final : public VLFilter {
     if (isEndless(*this, inputImage) || e.width > kLargest || e.height > kLargest) return nullptr;
     const LXPoint center = pointOf(inputCenter);
     const double radius = within(inputRadius->floatValue(), 0.01, INFINITY);
-    // The angles of the middles of the first column and the last.
+    // The angles at the centres of the first and the last column.
     const double first = inputAngle->floatValue(), last = first - (e.width - 1) / radius;
     const double from = std::min(first, last), to = std::max(first, last);
     const double lowest = e.y + 0.5 - radius, begin = e.x + 0.5 + (first - from) * radius;
     constexpr double kTurn = 2 * kPi;
-    // A panorama that goes all around shows no seam.
+    // Panoramas that go all around get no seam.
     const bool isClosed = std::fabs(kTurn * radius - e.width) < 1;
     const auto bent = isClosed ? joinedEnds(inputImage) : inputImage;
     const LXRect all = LXRectInset(bent->extent(), -1, -1);
@@ -82,12 +82,12 @@ class VLCircularWrap final : public VLFilter {
       const double error = 1e-6 * (kTurn + std::fabs(from));  // of the kernel's angles
       const double turns = (around.from - error - from) / kTurn, low = (turns - std::floor(turns)) * kTurn;
       const double high = low + around.to - around.from + 2 * error;
-      const bool isCut = high >= kTurn;  // what goes on there lies at the other end of the picture
+      const bool isCut = high >= kTurn;  // the rest lies at the other end of the image
       const double left = begin - radius * (isCut ? kTurn : high), right = begin - radius * (isCut ? 0 : low);
       return LXRectIntersection(
           all, LXRectInset({left, lowest + around.nearest, right - left, around.farthest - around.nearest}, -1, -1));
     };
-    // Cropped, since the sector ends in the middles of the outermost pixels.
+    // Cropped, because the sector ends at the centres of the outermost pixels.
     return kernelImage(VL::_circularWrap, LXRectInfinite, region, bent, {vec(center), lowest, -radius, begin, from})
         ->imageByCroppingToRect(boundsOfSector(center, radius, radius + e.height - 1, from, to));
   }

@@ -1,5 +1,5 @@
-// Moves pixels by the slope of a second image, whose red is a height from 0 to 1. The results are cropped, since pixels
-// move over the image's edge too.
+// Moves pixels by the slope of a second image, whose red is a height from 0 to 1. The results are cropped, because
+// pixels also move over the edge of the image.
 #include "filters/distortion/displacement.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
@@ -23,7 +23,8 @@ class VLDisplacementDistortion final : public VLFilter {
       const double reach = index == 0 ? std::fabs(scale) : 1;
       return LXRectInset(r, -reach, -reach);
     };
-    // A smaller relief stands on a ground of height 0. One that covers the image has no step where both end.
+    // Around a smaller relief the height is 0. A relief that covers the image is clamped, so that there is no step at
+    // its edge.
     const bool covers = LXRectContainsRect(inputDisplacementImage->extent(), inputImage->extent());
     const Ref<VLImage> relief = covers ? inputDisplacementImage->imageByClampingToExtent() : inputDisplacementImage;
     return kernelImage(VL::_displaceFromImage, LXRectInfinite, region, {inputImage, relief, scale})
@@ -46,7 +47,8 @@ class VLGlassDistortion final : public VLFilter {
     const LXRect e = inputTexture->extent();
     if (!inputImage || !(scale >= 0.001) || isEndless(*this, inputTexture) || e.width < 2 || e.height < 2)
       return inputImage;
-    // A tile runs from the middle of the first pixel to that of the last. On the pane it is a square of that width.
+    // A tile of the pattern runs from the centre of the texture's first pixel to that of the last. On the glass it is a
+    // square of that width.
     const auto held = heldByTexture(inputTexture);
     const LXPoint first{e.x + 0.5, e.y + 0.5}, tile{held->extent().width - 1, held->extent().height - 1};
     const LXPoint texel{1 / (e.width - 1), 1 / (e.height - 1)}, center = pointOf(inputCenter);

@@ -1,4 +1,4 @@
-// The picture within itself, without end.
+// The Droste effect: an image that contains itself, again and again.
 #include "filters/distortion/droste.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
@@ -24,14 +24,14 @@ class VLDroste final : public VLFilter {
     const LXPoint p0 = pointOf(inputInsetPoint0), p1 = pointOf(inputInsetPoint1), center = (p0 + p1) * 0.5;
     const LXPoint half{std::fabs(p1.x - p0.x) / 2, std::fabs(p1.y - p0.y) / 2};
     if (!(2 * half.x >= 0.001 && 2 * half.y >= 0.001)) return inputImage;
-    // How far the inset can grow within the image.
+    // How much the inset can be enlarged within the image.
     const double scale = std::min({(LXRectGetMaxX(e) - center.x) / half.x, (center.x - LXRectGetMinX(e)) / half.x,
                                    (LXRectGetMaxY(e) - center.y) / half.y, (center.y - LXRectGetMinY(e)) / half.y});
     const double logScale = std::log(scale);
     if (logScale == 0 || !std::isfinite(logScale)) return inputImage;
     const double strands = std::round(within(inputStrands->floatValue(), 1, INFINITY));
     const double period = std::round(inputPeriodicity->floatValue());
-    // Clamped, or the image's soft edge would be a clear seam between the copies.
+    // Clamped, or the image's soft edge would be a transparent seam between the copies.
     return kernelImage(VL::_droste, LXRectInfinite, always(e), inputImage->imageByClampingToExtent(),
                        {vec(center), vec(strands, period * logScale / (2 * kPi)), logScale,
                         vec(inputRotation->doubleValue(), 1 / within(inputZoom->doubleValue(), 0.01, 5)), vec(half)});

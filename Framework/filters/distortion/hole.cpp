@@ -1,4 +1,4 @@
-// Opens a point of the image into a clear circle; all of the image is still there, around it.
+// Opens a point of the image into a transparent circle, and pushes the image outwards, so that all of it stays visible.
 #include "filters/distortion/hole.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
@@ -23,7 +23,7 @@ class VLHoleDistortion final : public VLFilter {
         return distance2 <= radius2 ? center : p - (p - center) * (radius2 / distance2);
       });
     };
-    // Cropped, since an edge of the image that passes near the centre has its softness drawn around the hole.
+    // Cropped, because the soft edge of an image that passes near the centre is stretched around the hole.
     const auto pushed =
         withPictureIn(LXRectIntegral(computeDOD(center, radius2)), inputImage,
                       kernelImage(VL::_holeDistortion, LXRectInfinite, region, inputImage, {vec(center), radius2}));

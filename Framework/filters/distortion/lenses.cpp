@@ -7,7 +7,7 @@ namespace {
 double indexOfRefraction(const Ref<BWNumber>& input) { return within(input->floatValue(), 0.0001, INFINITY); }
 bool refracts(double index) { return std::fabs(index - 1) >= 0.001; }
 
-// What lies under the glass reads that far around itself.
+// Region of interest: pixels under the glass also need those at a distance of up to `reach`.
 Region underGlass(const LXRect& glass, double reach) {
   return
       [=](int, const LXRect& r) { return LXRectUnion(r, LXRectInset(LXRectIntersection(r, glass), -reach, -reach)); };

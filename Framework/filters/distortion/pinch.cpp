@@ -1,4 +1,4 @@
-// Draws what lies within a radius towards the centre, and spreads what lies beyond.
+// Moves everything within a radius towards the centre, and stretches what lies beyond.
 #include "core/log.h"
 #include "filters/distortion/pinch.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
@@ -9,8 +9,8 @@ LXPoint nearestIn(const LXRect& r, LXPoint p) {
   return {std::clamp(p.x, r.x, LXRectGetMaxX(r)), std::clamp(p.y, r.y, LXRectGetMaxY(r))};
 }
 
-// Where a picture is shown whose points move along their rays from the centre. Strong pinches carry its corners off
-// without end, and no filter could measure that much: what lands farther out than this many times its size is cut.
+// Returns the bounds of an image whose points move along their rays from the centre. Strong pinches move its corners
+// infinitely far, where no filter could measure it: the bounds end at this many times its size.
 LXRect placeThrough(const LXRect& picture, LXPoint center, const PointMap& map) {
   constexpr double kFarthest = 1.5;
   if (LXRectIsNull(picture) || LXRectIsInfinite(picture)) return picture;
@@ -24,13 +24,13 @@ struct Pinch {
   LXPoint center;
   double radius, scale;
 
-  // The place that a point of the result shows.
+  // Returns the position in the image that a point of the result shows.
   LXPoint map_point(LXPoint p) const {
     const double r = length(p - center) / radius + 0.000001;
     return center + (p - center) * (scale >= 1 && r > 1 ? std::pow(r, -scale / 2) : 1 - scale + scale / std::sqrt(r));
   }
 
-  // Where a point of the image is shown.
+  // Returns where a point of the image is shown.
   LXPoint map_point_inv(LXPoint p) const {
     const double distance = length(p - center), r = distance / radius;
     if (distance < 0.001) return p;
@@ -47,7 +47,7 @@ struct Pinch {
   LXRect regionOf(const LXRect& r) const {
     const LXRect region = boundsThroughCentre(r, center, [this](LXPoint p) { return map_point(p); });
     if (scale > 0) return region;
-    // With a negative scale, points near the centre show its other side.
+    // With a negative scale, points near the centre show the opposite side of it.
     const double turned = radius * scale * scale / (1 - scale);
     return LXRectIntersectsRect(r, squareAround(center, turned / (1 - scale)))
                ? LXRectUnion(region, squareAround(center, turned / 4))
@@ -75,7 +75,7 @@ class VLPinchDistortion final : public VLFilter {
     }
     const Pinch pinch{pointOf(inputCenter), std::fabs(inputRadius->floatValue()), std::min(asked, 1.9)};
     if (pinch.radius < 1) return withoutRadius(pinch.center, pinch.scale);
-    // Cropped, since the image's soft edge is stretched far beyond where its extent lands.
+    // Cropped, because the image's soft edge is stretched far beyond the bounds.
     return withPictureIn(
         pinch.computeDOD(inputImage->_extentOfPicture()), inputImage,
         kernelImage(pinch.scale < 1 ? VL::_pinchDistortionScaleLT1 : VL::_pinchDistortionScaleGE1, LXRectInfinite,
@@ -83,7 +83,7 @@ class VLPinchDistortion final : public VLFilter {
                     {vec(pinch.center), vec(pinch.radius, 1 / pinch.radius, pinch.scale, -pinch.scale / 2)}));
   }
 
-  // Only the stretching is left.
+  // With a radius of 0, only the stretching is left.
   Ref<VLImage> withoutRadius(LXPoint center, double scale) const {
     if (scale >= 0.999) return centerPixelImage(inputImage, center);
     const double a = 1 / (1 - scale);

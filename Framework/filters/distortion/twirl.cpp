@@ -7,11 +7,12 @@ namespace {
 struct Whirl {
   LXPoint center;
   double radius, angle;
-  // The share of the angle by which a ring turns; t is 1 at the centre and 0 at the rim.
+  // The fraction of the angle by which a ring turns; t is 1 at the centre and 0 at the rim.
   double (*share)(double t, double distance);
-  // Smaller circles are read whole, which costs less than finding the part, unless that is a tile of many.
+  // Smaller circles are read as a whole, which is faster than computing the part that is needed, unless that is one of
+  // many tiles.
   double tracedFromRadius;
-  double bulge;  // the most that a turned edge strays from the line between two of its pixels
+  double bulge;  // how far a rotated edge is at most from the line between two of its pixels
 
   LXRect square() const { return squareAround(center, radius); }
 
@@ -22,7 +23,7 @@ struct Whirl {
     return center + turned(d, -angle * share(1 - distance / radius, distance));
   }
 
-  // Nothing is torn, so what a rectangle reads lies within what its edges read.
+  // The map is continuous, so what a rectangle reads lies within what its edges read.
   LXRect traced(const LXRect& r) const {
     Points edges;
     for (int i = 0; i <= r.width; ++i)

@@ -1,4 +1,4 @@
-// A sun, a halo and a star, to be laid over pictures.
+// A sun, a halo and a star, to composite over images.
 #include <cmath>
 
 #include "filters/generator/lights.vlkl.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr double kNoiseRadius = 50;
 
-// The circle from which the rays are read, and a pixel more.
+// Region of interest: the circle of noise from which the rays are read, and a pixel more.
 Region noiseAround(LXPoint center) { return always(squareAround(center, kNoiseRadius + 1)); }
 
 class VLSunbeamsGenerator final : public VLFilter {
@@ -60,7 +60,7 @@ class VLLenticularHaloGenerator final : public VLFilter {
     const double blue = inputHaloRadius->floatValue(), green = blue + step, red = green + step;
     const Striations streaks(inputStriationStrength->floatValue(), inputStriationContrast->floatValue());
     const LXPoint noise = noiseCenterAt(inputTime->doubleValue());
-    // An overlap above 1 turns the order of the rings around.
+    // With an overlap above 1, the rings are in reverse order.
     const LXRect extent = squareAround(inputCenter->LXPointValue(), std::max(red, blue) + width);
     return kernelImage(VL::_lenticularHalo, extent, noiseAround(noise),
                        {VLImage::noiseImage(), inputCenter, vec(noise), kNoiseRadius, reciprocal(width), streaks.slope,

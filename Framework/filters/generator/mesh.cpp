@@ -14,9 +14,9 @@ namespace {
 constexpr const VL::ColorKernel* kKernels[] = {&VL::_mesh1, &VL::_mesh2,  &VL::_mesh4,
                                                &VL::_mesh8, &VL::_mesh16, &VL::_mesh32};
 constexpr size_t kLargestBatch = 32;
-constexpr size_t kMostInOneProgram = 128;  // which measures each of its pixels against all of them
+constexpr size_t kMostInOneProgram = 128;  // since each pixel is compared with all of them
 
-// Four numbers each, as the kernels want them. What is no vector is left out.
+// Four numbers each, as the kernels expect them. Other objects than vectors are left out.
 std::vector<Ref<VLVector>> segmentsOf(const BWArray& mesh) {
   std::vector<Ref<VLVector>> segments;
   for (const auto& element : mesh)
@@ -41,7 +41,7 @@ void sortByPlace(std::span<Ref<VLVector>> segments) {
     return wide ? s->X() + s->Z() : s->Y() + s->W();
   };
   std::ranges::nth_element(segments, segments.begin() + half, [&](const auto& a, const auto& b) {
-    return std::strong_order(middle(a), middle(b)) < 0;  // which has a place for what is no number, too
+    return std::strong_order(middle(a), middle(b)) < 0;  // which also puts NaN into an order
   });
   sortByPlace(segments.first(half));
   sortByPlace(segments.subspan(half));
@@ -56,16 +56,16 @@ double areaOfBatches(std::span<const Ref<VLVector>> segments) {
   return area;
 }
 
-// In an order whose batches cover small parts of the picture. That of a growing chart does so already, and stays: then
-// what contexts keep of its earlier batches is used again.
+// Returns the segments in an order whose batches cover small areas. If the given order is nearly as good, as that of a
+// growing chart, it is kept: then contexts can reuse earlier batches.
 std::vector<Ref<VLVector>> inGoodOrder(const std::vector<Ref<VLVector>>& segments) {
   auto sorted = segments;
   sortByPlace(sorted);
   return areaOfBatches(segments) > 2 * areaOfBatches(sorted) ? sorted : segments;
 }
 
-// All batches in one picture. In pairs, so that the recipe stays shallow and neighbours keep their small extents. When
-// they are kept `apart`, each is computed only within its extent, and no program joins more than eight.
+// Joins all batches into one image. They are joined in pairs, so that the recipe stays shallow and neighbours keep
+// their small extents. With `apart`, each is computed only within its extent, and no program joins more than eight.
 Ref<VLImage> joined(std::span<const Ref<VLImage>> batches, double alpha, bool apart, int depth = 0) {
   if (batches.size() == 1) return apart && depth > 0 ? batches[0]->_imageByRenderingToIntermediate() : batches[0];
   const size_t half = batches.size() / 2;
@@ -89,11 +89,11 @@ class VLMeshGenerator final : public VLFilter {
     auto segments = segmentsOf(*inputMesh);
     if (!(asked >= 0.001) || alpha < 0.00001 || segments.empty()) return VLImage::emptyImage();
 
-    // Opaque lines look the same in any order, but half-transparent ones lie over those of other batches.
+    // Opaque lines look the same in any order, but with half-transparent ones it shows where batches overlap.
     const bool apart = segments.size() > kMostInOneProgram;
     if (apart && alpha >= 1) segments = inGoodOrder(segments);
 
-    // Thin lines would break up between the pixels; they get paler instead.
+    // Lines thinner than this would be interrupted between pixels. They are drawn paler instead.
     const double halfWidth = std::max(asked, 1.0f), opacity = std::min(asked, 1.0f);
     std::vector<Ref<VLImage>> batches;
     const auto draw = [&](std::span<const Ref<VLVector>> lines, double strength) {
@@ -106,8 +106,8 @@ class VLMeshGenerator final : public VLFilter {
     std::span<const Ref<VLVector>> left = segments;
     const size_t largest = std::min(std::bit_floor(left.size()), kLargestBatch);
     for (; left.size() >= largest; left = left.subspan(largest)) draw(left.first(largest), opacity);
-    // For what is left one of each smaller size, if need be of lines that don't show: a mesh that grows line by line,
-    // as a live chart does, seldom needs a new program.
+    // The rest is drawn in one batch of each smaller size, if necessary with invisible lines. So a mesh that grows line
+    // by line, as a live chart does, seldom needs a new program.
     for (size_t size = left.empty() ? 0 : largest / 2; size > 0; size /= 2) {
       const bool shows = left.size() >= size;
       draw(shows ? left.first(size) : std::vector(size, segments.back()), shows ? opacity : 0);

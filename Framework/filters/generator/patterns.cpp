@@ -9,7 +9,7 @@ namespace {
 
 bool isThin(double width) { return std::fabs(width) <= 0.000001; }
 
-// The kernels' edge: a ramp over the whole period at sharpness 0, nearly a step at 1.
+// The edge between two colours: a ramp over the whole period at sharpness 0, nearly a step at 1.
 Ref<VLVector> edge(double periods, double sharpness) {
   const double s = std::isnan(sharpness) ? 0 : std::clamp(sharpness, 0.0, 1.0);
   const float k = static_cast<float>(1 / (1.00001 - s));

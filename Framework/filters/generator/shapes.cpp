@@ -1,4 +1,4 @@
-// Discs and rectangles of one colour, in images that end where they do.
+// Discs and rectangles of one colour, whose images have the extent of the shape.
 #include <algorithm>
 #include <cmath>
 
@@ -17,7 +17,7 @@ Ref<VLVector> boundsOf(const LXRect& r) { return vec(r.x, r.y, r.x + r.width, r.
 
 double cornerRadius(const LXRect& r, double asked) { return within(asked, 0, std::min(r.width, r.height) / 2); }
 
-// What `draw` makes of the rectangle and the colour, where there are edges to be seen.
+// Calls `draw` with the rectangle and the colour, unless the result is empty or infinite.
 template <class Draw>
 Ref<VLImage> rectangleImage(const Ref<VLVector>& extent, const Ref<BWObject>& color, Draw draw) {
   const LXRect r = LXRectStandardize(extent->LXRectValue());

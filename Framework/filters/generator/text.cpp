@@ -49,7 +49,7 @@ class VLAttributedTextImageGenerator final : public VLFilter {
   Ref<VLImage> output() override {
     if (inputText.object() && !inputText)
       return wrongText("-[VLAttributedTextImageGenerator outputImage]", "BWAttributedString");
-    // In eight bits of this space the strong colours of sRGB would be off by several levels.
+    // With 8 bits in this space, saturated colours of sRGB would be off by several levels.
     return textImage(inputText, inputScaleFactor->floatValue(), inputPadding->floatValue(), kVLFormatRGBA16,
                      LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
   }

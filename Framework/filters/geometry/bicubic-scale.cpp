@@ -1,4 +1,4 @@
-// Scales with the cubics of two parameters, B for softness and C for sharpness.
+// Scales with BC-splines: cubic filters with two parameters, B for softness and C for sharpness.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -14,7 +14,7 @@ constexpr double kReach = 2;
 
 float numberWithin(double v, double low, double high) { return std::isnan(v) ? 0 : float(std::clamp(v, low, high)); }
 
-// Two polynomials of the distance: one for the pixels next to the place, one for those beyond.
+// The filter's weight as polynomials of the distance: one up to 1 pixel, one from 1 to 2.
 struct Cubic {
   using Polynomial = std::array<float, 4>;
   Polynomial near, far;
@@ -26,8 +26,9 @@ struct Cubic {
   static float at(const Polynomial& p, float x) { return ((p[0] * x + p[1]) * x + p[2]) * x + p[3]; }
   static Ref<VLVector> vector(const Polynomial& p) { return vec(p[0], p[1], p[2], p[3]); }
 
-  // For half the size the cubic covers four pixels on each side, read as two pairs: their weights and places. The outer
-  // pair can't be one read when its weights differ in sign.
+  // For half the size the filter covers four pixels on each side. One bilinear sample reads a pair of them: returns the
+  // weights and the distances of the two samples. An outer pair whose weights differ in sign can't be read so; the
+  // nearer pixel then gets its whole weight.
   Ref<VLVector> halving() const {
     const double h1 = at(near, 0.25f) / 2, h2 = at(near, 0.75f) / 2, h3 = at(far, 1.25f) / 2, h4 = at(far, 1.75f) / 2;
     const double inner = h1 + h2, outer = h3 + h4;
@@ -87,12 +88,12 @@ class VLBicubicScaleTransform final : public VLFilter {
     for (; sy <= 0.5f; sy *= 2) image = scaled(soFar(), VL::_cubicDownsample2v, down(0.5), {halving});
     if (sx < 1) image = scaled(image, VL::_cubicDownsampleH, across(sx), {vec(1 / sx, 1, sx, 1), near, far});
     if (sy < 1) image = scaled(image, VL::_cubicDownsampleV, down(sy), {vec(1, 1 / sy, 1, sy), near, far});
-    if (sx <= 1 && sy <= 1 && shrinks) return withinPicture(image);
+    if (sx <= 1 && sy <= 1 && shrinks) return withoutRinging(image);
 
     const ScalingPass up{std::max(sx, 1.0f), std::max(sy, 1.0f), kReach, kReach};
     const Ref<VLVector> step = vec(1 / up.sx, 1 / up.sy);
     if (b() == 1 && c() == 0) return scaled(image, VL::_cubicUpsample10, up, {step});
-    return withinPicture(scaled(image, c() == 0 ? VL::_cubicUpsampleX0 : VL::_cubicUpsample, up, {step, near, far}));
+    return withoutRinging(scaled(image, c() == 0 ? VL::_cubicUpsampleX0 : VL::_cubicUpsample, up, {step, near, far}));
   }
 };
 

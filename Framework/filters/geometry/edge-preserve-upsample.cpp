@@ -1,5 +1,5 @@
-// Joint bilateral upsampling: a small image is enlarged, and each pixel then takes its colour from those around it
-// that look like it in a picture of the full size.
+// Joint bilateral upsampling: enlarges a small image. Each pixel takes its colour from those around it that have a
+// similar gray in a guide of the full size.
 #include <cmath>
 
 #include "filters/geometry/edge-preserve-upsample.vlkl.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// What both filters give their kernels. The images have no end.
+// What both filters pass to their kernels. The images are infinite.
 struct Upsampling {
   Ref<VLImage> enlarged, grey, softGrey;
   Ref<VLVector> parameters;

@@ -1,11 +1,11 @@
-// Reductions to no less than half the size, in one pass for each axis. The picture's edges stay as solid as they are.
+// Scales down to no less than half the size, in one pass for each axis. The edges of the image stay opaque.
 #include "core/geometry.h"
 #include "filters/geometry/fixed-ratio-scale.vlkl.h"
 #include "filters/geometry/scaling-pass.h"
 
 namespace {
 
-// `outset` is how many pixels of the image the kernels read around their place.
+// `outset` is how many pixels of the image the kernels read on each side.
 Ref<VLImage> reduced(const Ref<VLImage>& image, double scale, int outset, const VL::GeneralKernel& horizontal,
                      const VL::GeneralKernel& vertical, const Arguments& parameters = {}) {
   if (!image) return nullptr;

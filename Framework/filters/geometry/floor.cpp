@@ -10,7 +10,8 @@
 
 namespace {
 
-// Where the smaller tiles lie, from half the size down to a pixel: side by side, each with a border of a pixel.
+// Returns the rectangles of the mipmap levels, from half the size down to a pixel. They lie side by side, each with a
+// border of a pixel.
 std::vector<LXRect> placesOfHalved(LXSize size) {
   std::vector<LXRect> places;
   double x = 1;
@@ -22,7 +23,7 @@ std::vector<LXRect> placesOfHalved(LXSize size) {
   return places;
 }
 
-// The tile at half the size, and beside it all smaller ones. Floors that move have it stored.
+// Renders all mipmap levels of the tile, side by side. They are cached, because often only the plane moves.
 Ref<VLImage> halvedTiles(const Ref<VLImage>& larger, std::span<const LXRect> places) {
   const LXRect place = places[0], before = larger->extent(), now{0, 0, place.width, place.height};
   const auto half = kernelImage(VL::_halvedTile, LXRectInfinite, always(before),
@@ -47,7 +48,7 @@ Ref<VLImage> tableOf(const std::vector<LXRect>& places) {
 
 }  // namespace
 
-Ref<VLImage> floorOfMeans(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit) {
+Ref<VLImage> withMipmaps(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit) {
   const auto [w, h] = LXSize{tile->extent().width, tile->extent().height};
   if (isSampledNearest(tile) || std::max(w, h) > kLargestTexture) return floor;
   const LXMatrix3 toTile = LXMatrix3Multiply({w, 0, 0, 0, h, 0, 0, 0, 1}, toUnit);

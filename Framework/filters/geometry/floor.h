@@ -2,6 +2,6 @@
 #include "Lattix/Matrix3.h"
 #include "Velorin/VLImage.h"
 
-// A floor of tiles, each pixel of which shows about the mean of what it covers. Given is one that reads single places,
-// and shows where tiles are not made smaller; the matrix takes the floor's points to the tile's unit square.
-Ref<VLImage> floorOfMeans(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit);
+// Adds mipmapping to `floor`, a plane tiled with `tile` in perspective: where a tile is minified, pixels come from
+// downscaled copies of it. `toUnit` maps a point of the plane to the tile's unit square.
+Ref<VLImage> withMipmaps(const Ref<VLImage>& floor, const Ref<VLImage>& tile, const LXMatrix3& toUnit);

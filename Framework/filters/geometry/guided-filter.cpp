@@ -1,12 +1,12 @@
-// The guided filter, as a way to enlarge a mask: around each small pixel the mask's value p is fitted as a · I + b of
-// the guide's colour I. Those coefficients change slowly, so it is they that are enlarged, and then applied to the
-// guide at its full size.
+// The guided filter, used to enlarge a mask: around each small pixel, the mask's value p is fitted as a · I + b of the
+// guide's colour I. These coefficients change slowly, so they can be enlarged and applied to the guide at its full
+// size.
 #include "filters/blur/box-blur.h"
 #include "filters/geometry/guided-filter.vlkl.h"
 
 namespace {
 
-// Until the result is cropped, all images here go on for ever.
+// Until the result is cropped, all images here are infinite.
 Ref<VLImage> everywhere(const VL::ColorKernel& kernel, const Arguments& arguments) {
   return kernelImage(kernel, LXRectInfinite, arguments);
 }
@@ -33,8 +33,8 @@ class VLGuidedFilter final : public VLFilter {
         kernelImage(VL::_computeAB, LXRectInfinite, grownBy(1),
                     {combined->imageByClampingToRect(small), within(inputEpsilon->doubleValue(), 1e-9, 1e9)});
     const int radius = truncated(within(inputRadius->doubleValue() + 0.25, 0, std::max(small.width, small.height)));
-    // The working format may hold nothing but colours. And it is the coefficients that are to be enlarged, not what
-    // they are made of.
+    // Floats, because the context's format may only hold colours. The intermediate makes the transform enlarge the
+    // coefficients, not the images that they are computed from.
     const auto smooth =
         boxMean(ab->imageByClampingToRect(small), 2 * radius + 1, {{kVLKernelOutputFormat, kVLFormatRGBAf}})
             ->imageByInsertingIntermediate()

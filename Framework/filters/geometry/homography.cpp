@@ -15,19 +15,19 @@ std::optional<Homography> Homography::of(const LXMatrix3& forward) {
 std::optional<Homography> computeHomogeneousPerspectiveTransformAndInverse(const Quadrilateral& quadrilateral) {
   const auto [p0, p1, p2, p3] = quadrilateral;
   const auto cross = [](LXPoint a, LXPoint b) { return a.x * b.y - a.y * b.x; };
-  // The depths at the four corners are in proportion to the areas of the triangles across from them.
+  // The depths at the four corners are proportional to the areas of the opposite triangles.
   const double area = cross(p1 - p2, p3 - p2);
-  const LXPoint excess = p0 - p1 + p2 - p3;  // over a parallelogram
+  const LXPoint excess = p0 - p1 + p2 - p3;  // over that of a parallelogram
   const double g = cross(excess, p3 - p2) / area, h = cross(p1 - p2, excess) / area;
-  // Three corners in a line leave the fourth without depth, which rounding would hide from the determinant.
+  // If three corners are on a line, the fourth has no depth. Rounding would hide that from the determinant.
   for (const double depth : {1 + g, 1 + h, 1 + g + h})
     if (!(std::fabs(depth) > 1e-12)) return std::nullopt;
   const LXPoint u = p1 * (1 + g) - p0, v = p3 * (1 + h) - p0;
   return Homography::of({u.x, v.x, p0.x, u.y, v.y, p0.y, g, h, 1});
 }
 
-// The map is projective where the depth is above the least, and affine where it isn't. Each part of the rectangle so
-// reaches farthest at its corners: the rectangle's own, and where its edges cross from one part into the other.
+// Depths below `leastDepth` are clamped to it, so the map is projective on one side of that line and affine on the
+// other. The bounds are therefore given by the rectangle's corners and by the points where its edges cross the line.
 static LXRect boundsThrough(const LXMatrix3& m, const LXRect& r, double leastDepth, bool andBehind) {
   if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
   Points points;
@@ -53,18 +53,18 @@ LXRect boundsBeforeHorizon(const LXMatrix3& m, const LXRect& r, double leastDept
 
 namespace {
 
-// The picture's edge where a coordinate of the source, from a row of the matrix, is `at`: what gives the distance from
-// it in pixels of the result, towards the inside and half a pixel out.
+// Returns the line in the result where a source coordinate, a row of the matrix, is `at`. Its coefficients give the
+// distance from that edge in pixels of the result, positive inside, plus half a pixel.
 LXTriple edgeAt(double at, const LXMatrix3& toSource, size_t row, double inwards) {
   LXTriple line;
   for (size_t i = 0; i < 3; i++) line[i] = inwards * (toSource[3 * row + i] - at * toSource[6 + i]);
   const double slope = std::hypot(line[0], line[1]);
-  // One on the horizon has all of the picture on one side.
+  // This edge is on the horizon, so the whole image is on one side of it.
   if (!(slope > 1e-12 * std::fabs(line[2]))) return {0, 0, line[2] > 0 ? 2.0 : 0.0};
   return {line[0] / slope, line[1] / slope, line[2] / slope + 0.5};
 }
 
-// The same for pixels that are sampled without interpolation: each shows or it doesn't.
+// The same for pixels that are sampled without interpolation: they are shown or not, never partly.
 LXTriple sharp(const LXTriple& line) {
   constexpr double kSteep = 1e6;
   return {line[0] * kSteep, line[1] * kSteep, (line[2] - 0.5) * kSteep + 0.5};
@@ -72,8 +72,8 @@ LXTriple sharp(const LXTriple& line) {
 
 double distanceFrom(const LXTriple& line, LXPoint p) { return line[0] * p.x + line[1] * p.y + line[2]; }
 
-// The picture as far as it reaches between the pixels of the result, of which a rectangle shows. Its edges are as sharp
-// as those, whatever became of the source's pixels.
+// Multiplies each pixel by the part of it that the image covers. So edges are one pixel wide in the result, however
+// much the image is enlarged.
 Ref<VLImage> endingAt(const std::array<LXTriple, 4>& edges, const Ref<VLImage>& endless, const LXRect& shown) {
   const Points corners = cornersOf(shown), centres = cornersOf(LXRectInset(shown, 0.5, 0.5));
   if (std::ranges::all_of(edges, [&](const LXTriple& edge) {
@@ -92,8 +92,7 @@ Ref<VLImage> endingAt(const std::array<LXTriple, 4>& edges, const Ref<VLImage>& 
       {endless, line(left), line(right), line(bottom), line(top), vec(most(left, right), most(bottom, top))});
 }
 
-// The longest that the result has a pixel of the picture, along each of its sides; without bounds where it shows a
-// horizon.
+// Returns the greatest length that the sides of a source pixel have in the result; infinite if the horizon is visible.
 LXPoint longestPixel(const LXMatrix3& toSource, const LXRect& picture) {
   constexpr LXPoint kEndless{HUGE_VAL, HUGE_VAL};
   LXMatrix3 m;
@@ -110,8 +109,8 @@ LXPoint longestPixel(const LXMatrix3& toSource, const LXRect& picture) {
   return longest;
 }
 
-// An intermediate of a picture whose edge goes on for ever. Near a horizon a warp reads without bounds, which no memory
-// holds: so the edge goes on from what is stored.
+// Renders a clamped image to an intermediate. Near a horizon a warp's region of interest is unbounded, so only the
+// image itself is stored, and clamped again.
 Ref<VLImage> storedUpToItsEdge(const Ref<VLImage>& image) {
   const LXRect picture = image->_extentThatRepeats();
   if (LXRectIsInfinite(picture)) return image->_imageByRenderingToIntermediate();
@@ -123,7 +122,7 @@ Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
 }
 LXMatrix3 movement(LXPoint by) { return {1, 0, by.x, 0, 1, by.y, 0, 0, 1}; }
 
-// Whether only the extent is wanted, or the whole picture, which lies there then.
+// Whether the extent crops the result, or contains the whole image.
 enum class Wanted { Extent, Picture };
 
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin,
@@ -139,7 +138,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
     return kernelImage(VL::_perspectiveTransform, LXRectInfinite, region, image,
                        {rowOf(m, 0), rowOf(m, 1), rowOf(m, 2), vec(from)});
   };
-  // A picture that gets much smaller everywhere is reduced first, so that each pixel has all that it covers.
+  // If the image gets much smaller everywhere, it is scaled down first, so that each pixel averages all that it covers.
   const auto through = [&](const Ref<VLImage>& image) {
     const LXRect picture = LXRectOffset(source->_extentThatRepeats(), -origin.x, -origin.y);
     const LXPoint longest = LXRectIsInfinite(picture) ? LXPoint{1, 1} : longestPixel(toSource, picture);
@@ -152,7 +151,7 @@ Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, co
   if (LXRectIsInfinite(whole) && wanted == Wanted::Picture) return withPictureIn(shown, source, through(source));
   if (LXRectIsEmpty(shown)) return VLImage::emptyImage();
   if (LXRectIsInfinite(whole) || LXRectIsEmpty(whole)) return through(source)->imageByCroppingToRect(shown);
-  // Pixels that are sampled without interpolation begin a little early, as everywhere.
+  // Without interpolation, pixels begin slightly early, as in all other samplers.
   const double early = isNearest ? 0.0005 : 0;
   const LXRect e = LXRectOffset(whole, -origin.x - early, -origin.y - early);
   std::array edges{edgeAt(LXRectGetMinX(e), toSource, 0, 1), edgeAt(LXRectGetMaxX(e), toSource, 0, -1),

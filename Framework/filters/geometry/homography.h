@@ -1,5 +1,5 @@
-// Maps of the plane that keep lines straight, as a camera does. A matrix takes (x, y, 1) to a point times its depth;
-// where the depth is 0 lies the horizon.
+// Homographies: maps of the plane that keep lines straight, as a camera does. A matrix maps (x, y, 1) to a point
+// multiplied by its depth. On the horizon the depth is 0.
 #pragma once
 #include <optional>
 
@@ -15,21 +15,21 @@ struct Quadrilateral {
   LXPoint bottomLeft, bottomRight, topRight, topLeft;
   Points corners() const { return {bottomLeft, bottomRight, topRight, topLeft}; }
 };
-// From the unit square onto the corners. The depth at the bottom left is 1.
+// Returns the map from the unit square to the corners. The depth at the bottom left is 1.
 std::optional<Homography> computeHomogeneousPerspectiveTransformAndInverse(const Quadrilateral&);
 
-// Kernels take no smaller depth than this, so that what lies behind the horizon is far away and not mirrored.
+// Kernels clamp the depth to this, so that points behind the horizon are far away instead of mirrored.
 inline constexpr double kLeastDepth = 0.000001;
-// Of what kernels make of a rectangle, also where it lies behind the horizon.
+// Returns the bounds of a rectangle as kernels map it, including its part behind the horizon.
 LXRect boundsThrough(const LXMatrix3&, const LXRect&);
-// Of what a picture in the rectangle shows: nothing that has less than the least depth.
+// Returns the bounds of the part of a mapped rectangle that has at least this depth.
 LXRect boundsBeforeHorizon(const LXMatrix3&, const LXRect&, double leastDepth = kLeastDepth);
 
-// An image within an extent, whose points the matrix takes to those of the source. The source's coordinates count from
-// `origin` there.
+// Warps an image: the matrix maps positions in the result to those in the source, relative to `origin`. The result is
+// cropped to the extent.
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
                        LXPoint origin = {});
-// The same with the whole picture, which lies in the extent then. That of a clamped source goes on around it.
+// The same for an extent that contains the whole result. A clamped source then also continues around it.
 Ref<VLImage> projectedWhole(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
                             LXPoint origin = {});
 inline Ref<VLVector> rowOf(const LXMatrix3& m, size_t row) { return VLVector::vectorWithValues(&m[3 * row], 3); }

@@ -11,7 +11,7 @@ struct Rotation {
   float pitch = 0, yaw = 0, roll = 0;
 };
 
-// From the picture to that of the turned camera, moved so that the centre stays where it is.
+// Returns the map from the image to that of the rotated camera, moved so that the centre stays in place.
 std::optional<Homography> reprojection(const LXRect& extent, double focalLength, const Rotation& angles) {
   const auto camera = Homography::of(computeCameraIntrinsics(extent, focalLength));
   if (!camera) return std::nullopt;
@@ -31,7 +31,7 @@ Ref<VLImage> perspectiveTransformImage(const Ref<VLImage>& image, const std::opt
   if (!image || LXRectIsInfinite(picture)) return nullptr;
   if (!h) return VLImage::emptyImage();
   if (LXMatrix3IsNearIdentity(h->forward, 1e-6)) return image;
-  // With a wide lens the corners soon pass the horizon. What would be enlarged more than this allows is left out.
+  // With a wide lens the corners are soon behind the horizon. Parts that would be enlarged more than this are cut off.
   constexpr double kLeastDepthShown = 0.05;
   return projectedWhole(image, h->inverse, boundsBeforeHorizon(h->forward, picture, kLeastDepthShown));
 }
@@ -59,7 +59,7 @@ class VLPerspectiveRotate final : public VLFilter {
   Ref<VLImage> output() override { return perspectiveTransformImage(inputImage, transform()); }
 };
 
-// As directions from the camera.
+// Corners as directions from the camera.
 struct Corners {
   vec2 tl, tr, br, bl;
 };

@@ -9,9 +9,9 @@
 
 namespace {
 
-// Three lobes going down, two going up.
+// The number of lobes for reductions and for enlargements.
 constexpr double kLobesDown = 3, kLobesUp = 2;
-// Factors that come this near to a half or to 1 count as that.
+// Factors that are this close to a half or to 1 count as such.
 constexpr double kHalf = 0.50001, kWhole = 0.99999;
 
 Ref<VLImage> halvedAcross(const Ref<VLImage>& image) {
@@ -21,7 +21,7 @@ Ref<VLImage> halvedDown(const Ref<VLImage>& image) {
   return scaled(image, VL::_lanczosDown2, ScalingPass::vertical(0.5, kLobesDown), {vec(1, 2, 0, 1)});
 }
 
-// The image is the picture, whose edge goes on for ever.
+// `image` is clamped to `picture`.
 Ref<VLImage> scaledByKernels(Ref<VLImage> image, const LXRect& picture, double sx, double sy) {
   const double allX = sx, allY = sy;
   const auto soFar = [&] { return clampedNearby(image, picture, allX / sx, allY / sy); };
@@ -59,9 +59,9 @@ class VLLanczosProcessor final : public RowProcessor {
   }
 };
 
-// A processor's input is never made piece by piece, and reaches some pixels of the result beyond the picture. Under a
-// sixteenth that may be many times what is needed, unless the result is large beside these. A huge picture is made in
-// tiles of the result, which must be larger still.
+// Whether the kernel bank suits the reduction. A processor's input is rendered as a whole, with a margin of some pixels
+// of the result. Below a sixteenth of the size that margin may be many times larger than the image, unless the result
+// is large. Huge images are made in tiles, which all have the margin, so the result must be larger still.
 bool suitsBank(const LXRect& picture, double sx, double sy) {
   if (std::max(sx, sy) > 1) return false;
   const double least = picture.width * picture.height <= 1 << 27 ? 32 : 256;
@@ -79,8 +79,8 @@ Ref<VLImage> reducedByBank(Ref<VLImage> image, const LXRect& picture, double sx,
   return image;
 }
 
-// The first halvings of a photo that isn't decoded yet, which the decoder has at no cost. So many are left to the
-// filter that it decides what is seen.
+// Returns the factor by which the decoder should scale a photo that isn't decoded yet, since decoders can halve images
+// at no cost. The last halvings are left to the filter, which then determines the quality.
 double halvedByDecoder(const Ref<VLImage>& image, double scale) {
   constexpr double kLeft = 0.25, kWorthwhile = 0.25;
   double share = 1;
@@ -111,7 +111,7 @@ class VLLanczosScaleTransform final : public VLFilter {
       picture = VL::Rectangle(picture).scale(share).integralize(0);
       sx /= share, sy /= share;
     }
-    const Ref<VLImage> image = withinPicture(scaledByKernels(endless, picture, sx, sy));
+    const Ref<VLImage> image = withoutRinging(scaledByKernels(endless, picture, sx, sy));
     return withBankForm(image, [&] { return reducedByBank(endless, picture, sx, sy); })->imageByCroppingToRect(extent);
   }
 };

@@ -24,7 +24,7 @@ struct Lens {
   }
   double placeInTable(double distance) const { return within(distance / reach, 0, 1) * static_cast<double>(count - 1); }
 
-  // The rectangle is enlarged about the centre by no less than the least, and no more than the most, that the table has
+  // Region of interest: enlarges the rectangle about the centre by the least and the greatest factor that the table has
   // for its distances.
   LXRect regionOf(const LXRect& r) const {
     if (LXRectIsNull(r) || LXRectIsInfinite(r)) return r;
@@ -43,8 +43,8 @@ struct Lens {
   }
 };
 
-// The calibration counts in pixels of a picture of its own size. One of the same proportions is that picture, scaled
-// and moved. Of others, which are parts of it, only a centre that lies beyond them tells that they are smaller.
+// The calibration refers to an image of a given size. An image with the same aspect ratio is taken for that one, scaled
+// and moved. Others are taken for a part of it: a scaled one only if the centre would lie outside otherwise.
 struct Center {
   LXPoint place;
   double farthest;  // of the picture's corners

@@ -1,4 +1,4 @@
-// Scales without averaging: a pixel is the largest of those it stands for, so thin bright lines survive a reduction.
+// Scales without averaging: a pixel is the maximum of those that it covers, so thin bright lines survive a reduction.
 #include <cmath>
 
 #include "filters/geometry/maximum-scale.vlkl.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// Going down, the two pixels of a place lie within the result's pixel; going up, one of them is a neighbour.
+// When reducing, both pixels that are read lie within the result's pixel; when enlarging, one of them is a neighbour.
 double marginFor(double s) { return s > 1 ? 1 : 0; }
 Ref<VLImage> scaleH(const Ref<VLImage>& image, double s) {
   return scaled(image, VL::_maxScale, ScalingPass::horizontal(s, marginFor(s)), {vec(1 / s, 1, 1, 0)});

@@ -1,11 +1,11 @@
-// Frames and buttons of any size from one picture: two breakpoints cut it into nine parts, of which the corners keep
-// their size and the others fill the rest.
+// Nine-patch scaling, for frames and buttons of any size: two breakpoints cut an image into nine parts. The corners
+// keep their size, and the other parts fill the rest.
 #include "filters/geometry/nine-part.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
 namespace {
 
-constexpr double kLeast = 0.001;  // pixels that count
+constexpr double kLeast = 0.001;  // in pixels; smaller differences count as none
 
 struct Axis {
   double low, high, growth;
@@ -27,7 +27,7 @@ struct TiledAxis : Axis {
     if (high - low < kLeast) high += kLeast;
     shift = fromTheEnd ? high + growth : low;
   }
-  // The lowest and the highest place that a range reads.
+  // Returns the lowest and the highest position that a range reads.
   std::pair<double, double> minMax(double from, double to) const {
     const double end = high + growth;
     if (to < low) return {from, to};
@@ -38,7 +38,8 @@ struct TiledAxis : Axis {
   }
 };
 
-// Between equal breakpoints all is read from one line, but a region without area would ask for nothing.
+// Between equal breakpoints, everything is read from one line. The region is enlarged, since one without area would
+// request nothing.
 Ref<VLImage> warped(const VL::WarpKernel& kernel, const LXRect& extent, const Region& read, const Ref<VLImage>& image,
                     const Arguments& arguments) {
   const Region region = [read](int input, const LXRect& r) { return LXRectInset(read(input, r), -0.25, -0.25); };

@@ -1,4 +1,4 @@
-// Filters whose inputs are a few numbers, in the metadata of a photo.
+// Stores filters whose inputs are a few numbers in the metadata of a photo.
 #pragma once
 #include <optional>
 #include <span>
@@ -8,5 +8,5 @@
 
 using PropertyNames = std::span<const char* const>;
 Ref<BWArray> numberProperties(PropertyNames, const std::vector<double>& values);
-// Nothing when one is missing.
+// Nothing if a property is missing.
 std::optional<std::vector<double>> numbersOf(const Ref<BWArray>& properties, PropertyNames);

@@ -1,4 +1,4 @@
-// Between a rectangle and any four corners.
+// Maps a rectangle to any four corners, and four corners to a rectangle.
 #include "filters/geometry/floor.h"
 #include "filters/geometry/homography.h"
 #include "filters/geometry/homography.vlkl.h"
@@ -16,7 +16,7 @@ namespace {
 
 LXMatrix3 scaling(double sx, double sy) { return {sx, 0, 0, 0, sy, 0, 0, 0, 1}; }
 
-// With the rectangle of the image on the quadrilateral.
+// Warps the image so that its rectangle fills the quadrilateral.
 Ref<VLImage> stretchedOnto(const Quadrilateral& corners, const Ref<VLImage>& image, const LXRect& rect) {
   const auto h = computeHomogeneousPerspectiveTransformAndInverse(corners);
   if (!h) return VLImage::emptyImage();
@@ -64,13 +64,13 @@ class VLPerspectiveTile final : public VLFilter {
     if (!h || LXRectIsEmpty(tile)) return VLImage::emptyImage();
     const auto floor = stretchedOnto(quadrilateral(), inputImage->imageByApplyingFilter("VLSimpleTile"), tile);
     return kernelImage(VL::_perspectiveMask, LXRectInfinite,
-                       {floorOfMeans(floor, inputImage, h->inverse), rowOf(h->inverse, 2)});
+                       {withMipmaps(floor, inputImage, h->inverse), rowOf(h->inverse, 2)});
   }
 };
 
-// A guess at the size of the rectangle that looks like the quadrilateral: where two opposite edges differ in length,
-// the way between them leads into the distance and is longer than it seems, though at most twice as long. Its sides are
-// whole, so that no pixel at its edges is half clear.
+// Estimates the size of the rectangle that looks like the quadrilateral. If two opposite edges differ in length, one is
+// farther away, so the distance between them is longer than it seems; at most twice as long. The sides are whole
+// numbers, so that no pixel at the edges is partly transparent.
 LXSize uprightSize(const Quadrilateral& q) {
   const double left = length(q.topLeft - q.bottomLeft), right = length(q.topRight - q.bottomRight);
   const double bottom = length(q.bottomRight - q.bottomLeft), top = length(q.topRight - q.topLeft);

@@ -1,4 +1,4 @@
-// Between colours side by side and one channel after the other, which is how learned models take and give pictures.
+// Converts between interleaved and planar channels. Trained models take and return images with planar channels.
 #include "filters/filter-kit.h"
 #include "filters/geometry/planes.vlkl.h"
 
@@ -12,7 +12,7 @@ class VLPlanarize : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
  protected:
-  // From an image of so many planes to one of so many, each counted from y = 0.
+  // Converts an image with `from` planes into one with `to` planes, both stacked from y = 0.
   Ref<VLImage> repacked(const VL::GeneralKernel& kernel, int from, int to) const {
     const LXRect e = inputImage->extent();
     if (LXRectIsEmpty(e) || isEndless(*this, inputImage)) return nullptr;
@@ -20,7 +20,7 @@ class VLPlanarize : public VLFilter {
     const Region columns = [height = e.height](int, const LXRect& r) { return LXRect{r.x, 0, r.width, height}; };
     const auto image = inputImage->imageByApplyingTransform(LXAffineTransformMakeTranslation(0, -e.y));
     const LXRect extent = LXRectIntegral({e.x, 0, e.width, tileSize * to});
-    // One channel has no alpha that could be clear around the extent.
+    // A result with one channel has no alpha, and so can't be transparent around the extent: it is cropped.
     if (to > 1) return kernelImage(kernel, extent, columns, {image, tileSize});
     return kernelImage(kernel, LXRectInfinite, columns, {image, tileSize})->imageByCroppingToRect(extent);
   }

@@ -25,13 +25,14 @@ Ref<VLImage> scaled(const Ref<VLImage>& image, const VL::GeneralKernel& kernel, 
   const Region region = [=](int, const LXRect& r) {
     return VL::Rectangle(r).scale(backX, backY).inset(-reachX, -reachY).integralize(0);
   };
-  // Many reads lie between pixels, and count on their mean.
+  // Many samples lie between pixels, and rely on bilinear interpolation.
   Arguments arguments{image->imageBySamplingLinear()};
   arguments.insert(arguments.end(), parameters.begin(), parameters.end());
   return kernelImage(kernel, extent, region, arguments);
 }
 
-// An alpha above 1, as sums have it, would be taken for ringing at an edge, which withinPicture() undoes.
+// Alpha is clamped to 1, since withoutRinging() takes a larger one, which sums of images can have, for ringing at an
+// edge.
 Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
   return withFullAlphaAtMost(image)->imageByClampingToExtent();
 }
@@ -42,6 +43,6 @@ Ref<VLImage> clampedNearby(const Ref<VLImage>& image, const LXRect& picture, dou
   return image->imageByClampingToRect(VL::Rectangle(picture).scale(sx, sy).inset(-kReach, -kReach).integralize(0));
 }
 
-Ref<VLImage> withinPicture(const Ref<VLImage>& image) {
+Ref<VLImage> withoutRinging(const Ref<VLImage>& image) {
   return kernelImage(VL::_withinPicture, image->extent(), {image});
 }

@@ -13,7 +13,7 @@ class VLStraightenFilter final : public VLFilter {
   Ref<VLImage> output() override {
     const LXRect e = inputImage->extent();
     double sine = std::sin(inputAngle->doubleValue()), cosine = std::cos(inputAngle->doubleValue());
-    // Nearly whole quarter turns are exact ones.
+    // Angles close to quarter turns are made exact.
     if (std::fabs(sine) < 0.001) sine = 0, cosine = std::copysign(1, cosine);
     if (std::fabs(cosine) < 0.001) cosine = 0, sine = std::copysign(1, sine);
     if (cosine == 1 || LXRectIsEmpty(e)) return inputImage;

@@ -1,4 +1,4 @@
-// Uneven stretching, along each axis by itself.
+// Stretches the axes of an image unevenly, each by itself.
 #include "filters/geometry/stretch.vlkl.h"
 #include "filters/geometry/warp-geometry.h"
 
@@ -60,7 +60,7 @@ class VLStretchCrop final : public VLFilter {
     if (std::fabs(e.width - target.width) < kAlike && std::fabs(e.height - target.height) < kAlike)
       return inputImage->imageByApplyingTransform(LXAffineTransformMakeTranslation(-e.x, -e.y));
 
-    // Only one axis is too long, and then only the other too short.
+    // Only one axis can be too long for the aspect ratio of the target, and is cropped.
     const double aspect = target.width / target.height, crop = within(inputCropAmount->doubleValue(), 0, 1);
     const LXRect kept = LXRectInset(e, crop * std::max(e.width - e.height * aspect, 0.0) / 2,
                                     crop * std::max(e.height - e.width / aspect, 0.0) / 2);
@@ -69,7 +69,7 @@ class VLStretchCrop final : public VLFilter {
     const double amount = within(inputCenterStretchAmount->doubleValue(), 0, 1);
     const AxisStretch x(target.width / size.x, amount), y(target.height / size.y, amount);
 
-    // The picture fills the target, so its edge must not fade.
+    // The image fills the target, so its edge must not fade out.
     const auto scaledBy = [&](double sx, double sy) {
       return inputImage->imageByClampingToExtent()->imageByApplyingTransform(
           {sx, 0, 0, sy, -kept.x * sx, -kept.y * sy});

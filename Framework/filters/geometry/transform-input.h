@@ -1,4 +1,4 @@
-// Inputs that hold a transform, in any of the forms that clients give.
+// Reads inputs that hold a transform, in any of the forms that applications pass.
 #pragma once
 #include <optional>
 
@@ -8,5 +8,5 @@
 
 // The identity for nil. Nothing, and a message in the log, for an object that is no transform.
 std::optional<LXAffineTransform> transformOf(const VLFilter&, const Ref<BWObject>&);
-// Attributes of "inputTransform" whose default is a reduction on the desktop only.
+// Attributes for "inputTransform" whose default scales down on the desktop, and is the identity elsewhere.
 Ref<BWDictionary> identityOffTheDesktop();

@@ -62,7 +62,7 @@ class VLCrop final : public VLFilter {
   VL_INPUT(VLVector, inputRectangle, .type = Rectangle, .def = kEverywhere, .identity = kEverywhere,
            .about = "What is kept.");
 
-  // Old desktop programs were made for another default.
+  // Old desktop applications expect another default.
   Ref<BWDictionary> customAttributes() const override {
     if (!VL::host().desktop || VL::host().current) return nullptr;
     return BWDictionary::of({{"inputRectangle", BWDictionary::of({{kVLAttributeDefault, vec(0, 0, 300, 300)}})}});
@@ -79,7 +79,7 @@ class VLCrop final : public VLFilter {
   bool _initFromProperties(const Ref<BWArray>& properties) override {
     const auto n = numbersOf(properties, kProperties);
     if (!n) return false;
-    // Six digits of the largest number are a little less, or more than there is.
+    // The largest number, written with six digits, reads as slightly less, or as infinity.
     const bool everywhere = n->at(2) > 1.7e308 && n->at(3) > 1.7e308;
     inputRectangle =
         everywhere ? VLVector::vectorWithLXRect(LXRectInfinite) : vec(n->at(0), n->at(1), n->at(2), n->at(3));

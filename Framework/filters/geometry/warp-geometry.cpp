@@ -29,7 +29,7 @@ Surroundings surroundings(LXPoint center, const LXRect& r) {
   const Points corners = cornersOf(r);
   const double near = length(nearest - center), far = farthestFrom(center, corners);
   if (!(near > 0)) return {0, far, -kPi, kPi};
-  // Seen from outside, it takes less than half a turn.
+  // From outside, the rectangle covers less than half a turn.
   const LXPoint middle = LXPoint{LXRectGetMidX(r), LXRectGetMidY(r)} - center;
   const double toMiddle = std::atan2(middle.y, middle.x);
   double low = 0, high = 0;
@@ -88,7 +88,7 @@ Stretch readOfTile(double from, double length, double origin, double size, Stret
   const double first = std::floor((from - origin) / size), start = from - first * size, end = start + length;
   const double partEnd = part.start + part.length;
   if (length >= size) return part;
-  // What goes over the tile's end goes on at its beginning.
+  // A range that exceeds the tile's end continues at its beginning.
   const double over = end - size;
   const bool late = start < partEnd;
   const bool early = over > part.start;

@@ -1,5 +1,5 @@
-// The plane geometry from which filters get their extents and the regions that they read. Bounds of
-// points that are not all finite are the infinite rectangle.
+// Plane geometry with which filters compute extents and regions of interest. The bounds of points that are not all
+// finite are the infinite rectangle.
 #pragma once
 #include <cmath>
 #include <numbers>
@@ -24,11 +24,12 @@ inline Ref<VLVector> vec(LXPoint p) { return vec(p.x, p.y); }
 using Points = std::vector<LXPoint>;
 using PointMap = std::function<LXPoint(LXPoint)>;
 
-Points cornersOf(const LXRect&);  // in the order of its outline
-// What is left of a convex outline on the side of a line to which the normal points.
+Points cornersOf(const LXRect&);  // in the order of the outline
+// Clips a convex polygon at a line, and keeps the side to which the normal points.
 Points clipToHalfplane(const Points& outline, LXPoint onLine, LXPoint normal);
 double farthestFrom(LXPoint, const Points&);  // 0 without points
-// Where a rectangle lies around a point: its distances, and its angles, which go all around where it holds the point.
+// The distances and angles at which a rectangle lies around a point. The angles are a full turn if it contains the
+// point.
 struct Surroundings {
   double nearest, farthest, from, to;
 };
@@ -36,30 +37,31 @@ Surroundings surroundings(LXPoint center, const LXRect&);
 
 LXRect boundsOf(const Points&);
 inline LXRect squareAround(LXPoint c, double radius) { return {c.x - radius, c.y - radius, 2 * radius, 2 * radius}; }
-// Of the part of a ring between two angles, the first of which is the smaller.
+// Returns the bounds of the part of a ring between two angles, the smaller one first.
 LXRect boundsOfSector(LXPoint center, double innerRadius, double outerRadius, double from, double to);
-// Of what becomes of a rectangle when points move along their rays from the centre and stay in order on them. It then
-// reaches farthest at its corners, or where its edges pass the centre.
+// Returns the bounds of a rectangle whose points are moved along their rays from the centre, and stay in order there.
+// These are given by its corners, and by the points where its edges pass the centre.
 LXRect boundsThroughCentre(const LXRect&, LXPoint center, const PointMap&);
 
-// A warp reads no more than the pixels beside a place. So a picture is reduced before one that makes its pixels so much
-// smaller, by halves, and leaves as much for the warp as a transform does for its sampler. 1 where there is no need.
+// A warp only samples the pixels next to a position. So an image that becomes much smaller must be scaled down first:
+// returns by how much, as a power of a half, or 1. The rest of the reduction is left to the warp, as transforms leave
+// it to their sampler.
 double reductionBefore(double scale);
 
-// What a stretch of a tiled axis reads of the tile: its own part, when it lies within one tile.
+// Returns the range of a tile that a range on a tiled axis reads: the whole tile, unless it lies within one.
 struct Stretch {
   double start, length;
 };
 Stretch readOfTile(double from, double length, double origin, double size);
-// The same of a part of the tile; none of it has no length.
+// The same within a part of the tile; the length is 0 if nothing of it is read.
 Stretch readOfTile(double from, double length, double origin, double size, Stretch part);
 
-// The region of a warp that moves x and y by themselves, and keeps the order of both.
+// Region of interest of a warp that moves x and y independently, and keeps the order on each axis.
 Region throughCorners(PointMap);
-// The region of a kernel that reads the same rectangle wherever it is.
+// Region of interest of a kernel that always reads the same rectangle.
 inline Region always(const LXRect& r) {
   return [r](int, LXRect) { return r; };
 }
 
-// The pixel under the point, everywhere: what is left of an effect that has shrunk to that point.
+// Returns an infinite image of the pixel under the point, which remains of an effect whose size is 0.
 Ref<VLImage> centerPixelImage(const Ref<VLImage>&, LXPoint center);

@@ -18,7 +18,7 @@ class VLLinearGradient : public VLFilter {
     const float dx = static_cast<float>(inputPoint1->X()) - static_cast<float>(inputPoint0->X());
     const float dy = static_cast<float>(inputPoint1->Y()) - static_cast<float>(inputPoint0->Y());
     const float squared = dx * dx + dy * dy;
-    // Two points in one place: all of it lies before the first.
+    // If both points are the same, everything lies before the first.
     return kernelImage(kernel(), LXRectInfinite,
                        {inputPoint0, inputPoint1, inputColor0, inputColor1, squared > 0 ? 1.0 / squared : 0.0},
                        {{kVLImageAlphaOne, alpha0 == 1 && alpha1 == 1}});

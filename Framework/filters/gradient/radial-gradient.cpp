@@ -1,4 +1,4 @@
-// Gradients with the distance from a point. Where the outer colour is clear they end with their ramp.
+// Gradients by the distance from a point. If the outer colour is transparent, the extent ends with the ramp.
 #include <cmath>
 
 #include "filters/geometry/warp-geometry.h"

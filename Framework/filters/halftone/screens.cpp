@@ -90,7 +90,7 @@ class VLCMYKHalftone final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    // The printers' angles, at which the screens beat least against each other.
+    // The usual angles for printing, which cause the least moiré between the screens.
     const struct {
       const VL::ColorKernel& kernel;
       double degrees;

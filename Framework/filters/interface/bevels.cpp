@@ -9,14 +9,14 @@ namespace {
 
 using Taps = std::array<double, 9>;
 
-// What would fall outside the nine taps is dropped.
+// Coefficients beyond the nine taps are dropped.
 void convolve(Taps& v, const std::array<double, 3>& k) {
   const Taps old = v;
   for (size_t j = 0; j < 9; ++j)
     v[j] = (j < 8 ? k[0] * old[j + 1] : 0) + k[1] * old[j] + (j > 0 ? k[2] * old[j - 1] : 0);
 }
 
-// The slope at the scale of single pixels, softened as often as asked.
+// The slope at the scale of single pixels, after `soften` smoothing passes.
 Ref<VLImage> fineSlope(const Ref<VLImage>& mask, const std::array<double, 3>& difference, double soften) {
   Taps across{0, 0, 0, 0, 1};
   for (int pass = 0; pass < soften + 1; ++pass) convolve(across, kBinomial);
@@ -29,8 +29,8 @@ Ref<VLImage> fineSlope(const Ref<VLImage>& mask, const std::array<double, 3>& di
 }
 
 struct Slope {
-  Ref<VLImage> image;  // without an end; its alpha is 0.5 where the mask is clear
-  LXRect reach;        // where it isn't that
+  Ref<VLImage> image;  // infinite; its alpha is 0.5 where the mask is transparent
+  LXRect reach;        // where it differs from that
 };
 
 class SKFOuterBevelEmbossFilter : public VLFilter {
@@ -53,7 +53,7 @@ class SKFOuterBevelEmbossFilter : public VLFilter {
   }
 
  protected:
-  // Above 0.5 where the mask ends towards the top, or with `upsideDown` towards the bottom.
+  // The slope is above 0.5 where the mask ends towards the top, or with `upsideDown` towards the bottom.
   Slope slopeOf(const Ref<VLImage>& mask, bool upsideDown) const {
     const uint32_t size = wholePartOf(inputSize->doubleValue());
     const double soften = within(inputSoften->doubleValue(), 0, kLargestEffectSize), distance = size * 0.21;

@@ -1,4 +1,4 @@
-// Glows and shadows of a shape: as layers by themselves, and all of them around a fill.
+// Glows and shadows of a shape: as single layers, or all of them around a fill.
 #include <cmath>
 
 #include "filters/interface/glows.vlkl.h"
@@ -21,7 +21,7 @@ class GlowOrShadow : public VLFilter {
 
  protected:
   double range() const { return within(inputRange->doubleValue(), 0.01, 1); }
-  // An effect that is neither blurred nor moved up or down hides behind the shape's edge.
+  // An effect that is neither blurred nor moved up or down is hidden by the shape.
   bool shows(bool blurred, const Ref<BWObject>& color) const {
     return inputImage && (blurred || std::fabs(inputOffset->Y()) >= 0.5) && alphaOf(color) > 0;
   }

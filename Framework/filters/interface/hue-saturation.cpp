@@ -1,4 +1,4 @@
-// Gives the parts of a user interface that have one range of hues another tint.
+// Tints the parts of a user interface whose hue is in a certain range.
 #include <algorithm>
 #include <numbers>
 

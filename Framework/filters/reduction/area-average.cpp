@@ -1,4 +1,4 @@
-// The mean colour of a region, or of each of its columns or rows.
+// The average colour of a region, or of each of its columns or rows.
 #include <cmath>
 
 #include "filters/reduction/area-average.vlkl.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// A pass makes one pixel of each block; it runs as long as both sides exceed its limits.
+// A pass averages blocks into one pixel each. It is repeated as long as both sides exceed its limits.
 struct Pass {
   const VL::GeneralKernel& kernel;
   int across, down;
@@ -32,7 +32,7 @@ Ref<VLImage> averageByKernels(Ref<VLImage> image, Of what) {
       count *= p.across * p.down;
       image = kernelImage(p.kernel, {0, 0, w, h}, scaledBy(p.across, p.down), {image->imageBySamplingLinear()});
     }
-  // Blocks that reach past the edge were divided by their full size.
+  // Blocks that extend beyond the edge were divided by their full size.
   return count == pixels ? image : kernelImage(VL::_areaAvgScale, image->extent(), {image, count / pixels});
 }
 

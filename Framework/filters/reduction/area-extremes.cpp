@@ -1,4 +1,4 @@
-// The largest and smallest values of a region: of each channel for itself, or the pixel with that alpha.
+// The maximum and the minimum of a region: of each channel separately, or the pixel with that alpha.
 #include "filters/reduction/area-extremes.vlkl.h"
 #include "filters/reduction/bank-statistics.h"
 #include "filters/reduction/reduction-filter.h"
@@ -10,7 +10,7 @@ namespace {
   const VL::GeneralKernel* _reduce1X4() const override { return &VL::column; } \
   const VL::GeneralKernel* _reduce4X1() const override { return &VL::row; }
 
-// The bank finds both extremes at once, the minimum in pixel 0 and the maximum in pixel 1.
+// The kernel bank finds both at once: the minimum is pixel 0, the maximum pixel 1.
 Ref<VLImage> withBankExtreme(const Ref<VLImage>& pyramid, const Ref<VLImage>& region, double pixel) {
   if (!region) return pyramid;
   return withBankForm(pyramid,

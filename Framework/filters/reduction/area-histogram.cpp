@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kByteValues = 256;
 
-// Pixels are the numbers of their bins: bytes for up to 256 of them, else floats.
+// Counts pixels whose values are the numbers of their bins: bytes for up to 256 bins, else floats.
 class Counts {
  public:
   using Bin = std::array<uint32_t, 4>;
@@ -65,7 +65,7 @@ class Counts {
   }
 
   uint32_t* table(size_t channel) { return &part_[channel * entries_]; }
-  // What lies beyond the last bin belongs to it.
+  // Values beyond the last bin are counted there.
   void gather() {
     for (size_t k = 0; k < 4; ++k)
       for (size_t i = 0; i < entries_; ++i) bins_[std::min(i, bins_.size() - 1)][k] += table(k)[i];
@@ -107,7 +107,7 @@ Ref<VLImage> countedInMemory(const Ref<VLImage>& image, const LXRect& area, size
           });
 }
 
-// A band of rows at a time, for the largest area has a thousand million pixels.
+// Renders a band of rows at a time, since the largest region has a billion pixels.
 bool countRendered(const Ref<VLImage>& image, const LXRect& area, Counts& counts) {
   constexpr size_t kMostBytes = 16 << 20;
   const bool floats = counts.bins().size() > kByteValues;

@@ -1,8 +1,8 @@
-// The filter that other histograms build on.
+// The histogram filter, on which others build.
 #pragma once
 #include "filters/filter-kit.h"
 
-// All pixels of the image that the region touches. Null when there are none.
+// Returns all pixels of the image that the region touches. Null if there are none.
 LXRect netExtent(const Ref<VLImage>&, const Ref<VLVector>& region);
 
 class VLAreaHistogram : public VLFilter {
@@ -20,7 +20,7 @@ class VLAreaHistogram : public VLFilter {
   VL_OUTPUT(BWData, outputData) { return countsAsData(); }
 
  protected:
-  // For each bin the counts of red, green, blue and alpha, in 32 bits.
+  // For each bin the counts of red, green, blue and alpha, as 32-bit integers.
   virtual Ref<BWData> countsAsData() const;
   bool _inputsAreOK() const;
 };

@@ -7,13 +7,13 @@ namespace {
 
 class StatisticsProcessor : public RegionProcessor {
  public:
-  // A row of so many pixels.
+  // Returns a row of `count` pixels.
   Ref<VLImage> of(const Ref<VLImage>& image, double count) const {
     constexpr double kMostCount = 32768;
     if (count > kMostCount) return nullptr;
     return applyWithExtent({0, 0, count, 1}, {image}, {{"region", VLVector::vectorWithLXRect(image->extent())}});
   }
-  // Half floats lose the share of a few pixels among millions.
+  // Half floats would lose the share of a few pixels among millions.
   VLFormat outputFormat(const Ref<BWDictionary>&) const final { return kVLFormatRGBAf; }
   bool canReduceOutputChannels() const final { return true; }
   bool _joinsParts() const final { return true; }

@@ -1,4 +1,4 @@
-// Filters that find points of a picture, and mark them. They pass a point as an image of one pixel: (x, y, 0, 1).
+// Filters that find and mark points of an image. A point is passed as an image of one pixel: (x, y, 0, 1).
 #include <limits>
 
 #include "filters/reduction/bank-statistics.h"

@@ -16,17 +16,17 @@ Channels channelsOf(const vec4* p) {
           Lanes{p[0].z, p[1].z, p[2].z, p[3].z}, Lanes{p[0].w, p[1].w, p[2].w, p[3].w}};
 }
 
-// A run of pixels at a time: few enough for their sums to be exact enough in floats, and for their distances from all
-// colours to stay in the cache.
+// A run of pixels. They are few enough for precise sums in floats, and for their distances from all colours to stay in
+// the CPU's cache.
 class Run {
  public:
   static constexpr size_t kGroups = 16, kPixels = kGroups * kLanes;
   explicit Run(const std::vector<vec4>& palette) : palette_(palette), distances_(palette.size()) {}
 
-  std::array<Channels, kGroups> values;  // what is added up; the pixels' colours unless they are replaced
+  std::array<Channels, kGroups> values;  // what is added up: the colours of the pixels, unless they are replaced
 
   void measure(const PixelsInMemory& tile, size_t x, size_t y) {
-    // What is no number is nearest to nothing, and so is what is infinitely bright or has no colour.
+    // Pixels with NaN, infinite values or no alpha belong to no cluster.
     constexpr float kNone = std::numeric_limits<float>::quiet_NaN(), kFarthest = std::numeric_limits<float>::max();
     std::array<vec4, kPixels> pixels;
     const size_t count = std::min(kPixels, tile.width() - x);
@@ -54,7 +54,7 @@ class Run {
   void addTo(std::vector<std::array<double, 4>>& sums) const {
     for (size_t k = 0; k < sums.size(); ++k) {
       const Distances& distances = distances_[k];
-      // Neighbours are alike, so most runs have nothing for most colours.
+      // Neighbouring pixels are similar, so for most colours a run has nothing to add.
       auto any = distances[0] == least_[0];
       for (size_t g = 1; g < kGroups; ++g) any |= distances[g] == least_[g];
       if (!(any[0] | any[1] | any[2] | any[3])) continue;

@@ -17,7 +17,7 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>& arguments) const override {
     return binsOf(arguments) > kByteValues ? kVLFormatRGBAh : kVLFormatBGRA8;
   }
-  // Half floats end at 65504 pixels, and would lose the share of a part.
+  // Half floats would end at 65504 pixels, and lose small counts.
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
   bool _joinsParts() const override { return true; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
@@ -31,7 +31,7 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
     const uint32_t bins = binsOf(call.arguments), entries = std::max(bins, kByteValues);
     const float scale = (*call.arguments)["scale"]->floatValue();
     QKBImageHistogramInfo info{.numberOfHistogramEntries = entries, .histogramForAlpha = true};
-    // The nearest number, also for colours of a source that are decoded as they are read.
+    // Rounds to the nearest number, also for colours that are decoded as the source is read.
     std::fill_n(info.minPixelValue, 4, -0.5f * unitOfBins(bins));
     std::fill_n(info.maxPixelValue, 4, (static_cast<float>(entries) - 0.5f) * unitOfBins(bins));
     const auto histogram = QKBImageHistogram::withDevice(call.device, info);
@@ -64,7 +64,7 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
 
 Ref<VLImage> inNumbersOfBins(const Ref<VLImage>& image, int bins) {
   if (bins == kByteValues) return image;
-  // Fewer bins than a byte has values are counted as for bytes, of which white is the last.
+  // With fewer than 256 bins, white belongs to the last one, as for bytes.
   const double steps = bins < 256 ? bins * 255 / 256.0 : bins;
   return kernelImage(VL::_VLAreaHistogramBin, image->extent(), {image, steps, bins - 1, unitOfBins(bins)});
 }

@@ -1,4 +1,4 @@
-// Histograms in which pixels count by their alpha, or whose bins are stops.
+// Histograms that weight pixels by their alpha, or whose bins are exposure stops.
 #include <cmath>
 
 #include "core/log.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Adds the alpha of each pixel to the bins that its red, green and blue name.
+// Adds the alpha of each pixel to the bins of its red, green and blue.
 class TiledHistogram final : public SumsProcessor {
   VL_PROCESSOR(TiledHistogram)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAh; }
@@ -46,7 +46,7 @@ class VLAreaAlphaWeightedHistogram final : public VLAreaHistogram {
   }
 
  private:
-  Ref<BWData> countsAsData() const override { return nullptr; }  // weights are no whole numbers
+  Ref<BWData> countsAsData() const override { return nullptr; }  // weighted counts aren't whole numbers
 };
 
 class VLAreaLogarithmicHistogram final : public VLAreaHistogram {

@@ -1,5 +1,5 @@
-// Straight lines of a picture, as the bright spots of a table of all lines: by distance from the region's corner to the
-// right, by angle upwards.
+// The Hough transform: straight lines of an image become bright pixels in a table of all lines. Its x axis is the
+// distance from the region's corner, its y axis the angle.
 #include <cmath>
 
 #include "Quarn/Quarn.h"
@@ -102,7 +102,7 @@ class VLAreaHoughTransform final : public VLFilter {
     const double high = std::max<double>(low + 0.00001, inputGradientMax->floatValue());
     const auto votes =
         kernelImage(VL::_prepHoughTransform, all, {gradients, std::hypot(all.width, all.height), low, high});
-    // One channel alone has no clear pixel to end in.
+    // Without alpha, a single channel can't be transparent outside the extent: it is clamped and cropped.
     return VLImage::imageForRenderingWithQuarn(counted(votes, "VLAreaHoughTransformQuarn", true),
                                                counted(votes, "VLAreaHoughTransform", false))
         ->imageByClampingToExtent()

@@ -1,4 +1,4 @@
-// The main colours of a picture, and where they lie.
+// Finds the main colours of an image, and their positions, by k-means clustering.
 #include <cmath>
 
 #include "core/log.h"
@@ -18,7 +18,7 @@ Ref<VLImage> withoutProperties(const Ref<VLImage>& image) {
 Ref<VLImage> asCompared(const Ref<VLImage>& image, bool perceptual) {
   return perceptual ? image->_imageByApplyingSRGBCurve(true) : image;
 }
-// The alpha of a palette tells how much there is of each colour, and is no part of that colour.
+// The alpha of a palette is the share of each colour, and not its opacity.
 Ref<VLImage> colorsOfPalette(const Ref<VLImage>& palette, size_t count, bool perceptual) {
   return asCompared(palette->imageBySettingAlphaOneInExtent(rowOf(count)), perceptual);
 }
@@ -42,12 +42,12 @@ class VLKMeans final : public VLReductionFilter {
   Ref<VLImage> output() override {
     const auto [seeds, count] = firstSeeds();
     if (count < 1 || count > kMostColors) return VLImage::emptyImage();
-    // More than the usual most are allowed, but no recipe without end.
+    // Larger values than the usual maximum are allowed, but bounded, since each pass is part of the recipe.
     const int passes = std::min(truncated(inputPasses->doubleValue()), 10 * kMostPasses);
     if (passes <= 0) return withoutProperties(seeds);
     if (!inputImage) return nullptr;
 
-    // What the image lacks of the region counts as clear.
+    // Parts of the region outside the image count as transparent.
     const LXRect region = wholePixelsOf(inputExtent ? inputExtent->LXRectValue() : inputImage->extent());
     if (LXRectIsNull(region)) return VLImage::emptyImage();
     const LXRect filled = LXRectIntersection(region, inputImage->extent());
@@ -95,7 +95,7 @@ class VLKMeans final : public VLReductionFilter {
     return {gradient->outputImage()->imageByCroppingToRect(rowOf(count)), count};
   }
 
-  // Nil when an entry stands for no colour.
+  // Returns nil if an entry isn't a colour.
   static Ref<VLImage> _combine(const BWArray& entries) {
     std::vector<Ref<VLImage>> images;
     for (const Ref<BWObject>& entry : entries) {
@@ -108,7 +108,7 @@ class VLKMeans final : public VLReductionFilter {
     return rowOfPixels(images);
   }
 
-  // Seeds that are alike would stay so for ever.
+  // Replaces seeds that are too similar: they would never separate.
   static Ref<VLImage> defuse(const Ref<VLImage>& seeds, size_t count, int pass) {
     const LXRect row = rowOf(count);
     const auto random = VLFilter::filterWithName("VLRandomGenerator")
@@ -138,7 +138,7 @@ class VLPaletteCentroid final : public VLFilter {
                           "-[VLPaletteCentroid outputImage]", palette.width, palette.height);
       return VLImage::emptyImage();
     }
-    if (LXRectIsEmpty(palette) || LXRectIsNull(all) || isEndless(*this, inputImage)) return VLImage::emptyImage();
+    if (isEndless(*this, inputImage) || LXRectIsEmpty(palette) || LXRectIsNull(all)) return VLImage::emptyImage();
 
     const auto count = static_cast<size_t>(truncated(palette.width));
     const bool perceptual = inputPerceptual->boolValue();

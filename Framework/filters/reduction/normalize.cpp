@@ -1,15 +1,16 @@
-// Filters that stretch the values of a picture so that those of a region reach from 0 to 1.
+// Stretches the values of an image so that those of a region range from 0 to 1.
 #include "filters/color/known-headroom.h"
 #include "filters/reduction/normalize.vlkl.h"
 #include "filters/reduction/reduction-filter.h"
 
 namespace {
 
-// `stretch` gets the colours, not multiplied with alpha, and what the reduction makes of them.
+// `stretch` gets the unpremultiplied colours, and the result of the reduction.
 template <class F>
 Ref<VLImage> normalized(const Ref<VLImage>& image, const Ref<VLVector>& region, const char* reduction, F stretch) {
   if (LXRectIsNull(pixelsToSumUp(image, region))) return VLImage::emptyImage();
-  // The very numbers that were measured are stretched: a narrow range would magnify any rounding between the two.
+  // The intermediate makes sure that the stretched values are those that were measured: a narrow range would magnify
+  // any difference in rounding.
   const auto straight = image->imageByUnpremultiplyingAlpha()->_imageByRenderingToIntermediate();
   return stretch(straight, straight->imageByApplyingFilter(reduction, {{kVLInputExtentKey, region}}))
       ->imageByPremultiplyingAlpha();
@@ -23,7 +24,7 @@ class VLAreaMinMaxNormalize final : public VLFilter {
   VL_INPUT(VLVector, inputExtent);
 
   Ref<VLImage> output() override {
-    // Beyond the region there may be brighter light.
+    // Outside the region, the image may be brighter.
     const bool all = LXRectContainsRect(inputExtent->LXRectValue(), inputImage->extent());
     return normalized(inputImage, inputExtent, "VLAreaMinMax", [=](const auto& colors, const auto& extremes) {
       return kernelImage(VL::_minMaxNormalize, colors->extent(),

@@ -1,4 +1,4 @@
-// The red below which a part of a picture's pixels lie.
+// The value of red below which a given fraction of an image's pixels lie.
 #include "filters/reduction/percentile.vlkl.h"
 #include "filters/reduction/reduction-filter.h"
 
@@ -42,7 +42,7 @@ class VLPercentileRed final : public VLFilter {
   }
 
  private:
-  // Everywhere, and in all channels.
+  // Returns the percentile in all channels, as an infinite image.
   Ref<VLImage> percentileOf(const Ref<VLImage>& image) const {
     const auto histogram = image->imageByApplyingFilter(
         "VLAreaHistogram", {{kVLInputExtentKey, VLVector::vectorWithLXRect(image->extent())},

@@ -1,4 +1,4 @@
-// The box around the red pixels of a region.
+// The bounding box of a region's red pixels.
 #include <cmath>
 
 #include "filters/reduction/red-bounds.vlkl.h"

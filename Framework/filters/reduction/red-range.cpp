@@ -1,4 +1,4 @@
-// The lowest and the highest red of a region, as the pixel (lowest, highest, 0, 1).
+// The minimum and the maximum of red in a region, as the pixel (minimum, maximum, 0, 1).
 #include "filters/reduction/bank-statistics.h"
 #include "filters/reduction/red-range.vlkl.h"
 #include "filters/reduction/reduction-filter.h"
@@ -17,7 +17,7 @@ class VLAreaMinMaxRed final : public VLAreaReductionFilter {
   Ref<VLImage> output() override {
     const auto image = offsetAndCrop();
     if (!image) return VLImage::emptyImage();
-    // The pyramid has no pass for a single pixel, whose green would then stand for the highest red.
+    // A single pixel takes no reduction pass, so its green would be taken for the maximum of red.
     if (image->extent() == LXRect{0, 0, 1, 1}) return onePixelOf(VL::_redOfMinMax, {image, image});
     return withBankForm(VLAreaReductionFilter::output(), [&]() -> Ref<VLImage> {
       const auto both = bankMinAndMax(image);

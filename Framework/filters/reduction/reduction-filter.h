@@ -1,21 +1,23 @@
-// Filters that make one pixel of a region, to be read back as numbers.
+// Filters that reduce a region to one pixel, which applications read back as numbers.
 #pragma once
 #include <span>
 
 #include "filters/filter-kit.h"
 
-// Those that lie in the rectangle with all of their area. Null when there are none, or no end of them.
+// Returns the pixels that lie completely in the rectangle. Null if there are none, or infinitely many.
 LXRect wholePixelsOf(const LXRect&);
-// Those that the image has in the rectangle. Null also for more than anybody would live to see summed up.
+// Returns the pixels that the image has in the rectangle. Null also for regions that are too large to be measured in
+// reasonable time.
 LXRect pixelsToSumUp(const Ref<VLImage>&, const Ref<VLVector>& rectangle);
-// A row at the origin whose pixel i is what image i has there when it is clamped: all of it, for an image of one pixel.
+// Returns a row at the origin. Pixel i is that of the clamped image i at this position; for an image of one pixel, that
+// pixel.
 Ref<VLImage> rowOfPixels(std::span<const Ref<VLImage>>);
 
-// A kernel's result as the one pixel at the origin. A kernel alone would go on around its extent.
+// Applies a kernel for the one pixel at the origin. Cropped, because a kernel also has values outside its extent.
 inline Ref<VLImage> onePixelOf(const VL::ColorKernel& kernel, const Arguments& arguments) {
   return kernelImage(kernel, LXRectInfinite, arguments)->imageByCroppingToRect({0, 0, 1, 1});
 }
-// One pixel of a row, everywhere.
+// Returns an infinite image of one pixel of a row.
 inline Ref<VLImage> pixelOfRow(const Ref<VLImage>& row, double x) { return row->imageByClampingToRect({x, 0, 1, 1}); }
 
 class VLReductionFilter : public VLFilter {
@@ -24,13 +26,14 @@ class VLReductionFilter : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputExtent);
 
-  LXRect region() const;  // the whole pixels that the image has in "inputExtent"
-  // The whole pixels of the region, moved to the origin. Nil when there are none, or no end of them.
+  LXRect region() const;  // the pixels that the image has in "inputExtent"
+  // Returns these pixels, moved to the origin. Nil if there are none, or infinitely many.
   Ref<VLImage> offsetAndCrop() const;
 };
 
-// By a pyramid: each pass makes one pixel of a block, until one is left. Partial blocks lie at the far edges; there the
-// kernels leave out what is past the bound. They take (sampler, bound, pass), the bound as a vec2 or as a float.
+// Reduces a region with a pyramid: each pass turns blocks into single pixels, until one is left. Blocks at the right
+// and top edge may be incomplete: the kernels leave out what is beyond the bound. They take (sampler, bound, pass),
+// with the bound as a vec2 or a float.
 class VLAreaReductionFilter : public VLReductionFilter {
   VL_FILTER(VLAreaReductionFilter, VLReductionFilter,
             .about = "What the filters that sum up a rectangle in one pixel have in common.")

@@ -25,7 +25,7 @@ LXRect SumsProcessor::roiForInput(int input, const Ref<BWDictionary>& arguments,
   return input ? row : rectOf(arguments, "region");
 }
 
-// The calls for one result come one after the other, the first tile first.
+// The calls for one result are sequential, and begin with the first tile.
 bool SumsProcessor::processWithInputs(const Inputs& inputs, const Ref<BWDictionary>& arguments,
                                       const Ref<VLImageProcessorOutput>& output, Ref<BWError>*) const {
   const LXRect region = rectOf(arguments, "region");

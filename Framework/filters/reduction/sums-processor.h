@@ -1,5 +1,5 @@
-// Processors that add up something of each pixel of a region, into a row of pixels. Regions of any size are worked on
-// in large tiles, each on all cores.
+// Processors that sum a value over all pixels of a region, into a row of pixels. Regions of any size are processed in
+// large tiles, each on all cores.
 #pragma once
 #include <array>
 
@@ -9,8 +9,8 @@
 
 class SumsProcessor : public VLImageProcessorKernel {
  public:
-  // `count` pixels at the origin, with all digits of a float: the sums over the region of the first image, times the
-  // factor. Further images are rows of `count` pixels at the origin, which each tile gets.
+  // Returns `count` pixels at the origin, in 32-bit floats: the sums over the region of the first image, times the
+  // factor. Further images are rows of `count` pixels at the origin, which are passed with each tile.
   Ref<VLImage> sumsOver(const LXRect& region, const std::vector<Ref<VLImage>>&, size_t count, double factor) const;
 
  protected:

@@ -1,4 +1,4 @@
-// The bright or the dark parts of a picture spread into their surroundings.
+// Spreads the bright or the dark parts of an image into their surroundings.
 #include "core/host.h"
 #include "filters/filter-kit.h"
 #include "filters/stylize/bloom.vlkl.h"

@@ -1,21 +1,21 @@
-// Pictures made of cells of one colour each: squares, hexagons, crystals and dots.
+// Images made of cells of one colour each: squares, hexagons, crystals and dots.
 #include "filters/geometry/warp-geometry.h"
 #include "filters/stylize/cells.vlkl.h"
 
 namespace {
 
-// Larger cells count as this, which keeps extents finite.
+// Larger cells are limited to this, which keeps extents finite.
 constexpr double kLargestCell = 1 << 20;
 double cellSizeOf(const Ref<BWNumber>& size) { return within(size->floatValue(), 0, kLargestCell); }
 
-// Its least and its largest corner, as the kernels take it. They read the clamped picture.
+// Returns the image's bottom left and top right corner, for the kernels, which read the clamped image.
 Ref<VLVector> frameOf(const Ref<VLImage>& image) {
   constexpr double kFar = 1e30;
   const LXRect e = image->extent();
   return LXRectIsInfinite(e) ? vec(-kFar, -kFar, kFar, kFar) : vec(e.x, e.y, LXRectGetMaxX(e), LXRectGetMaxY(e));
 }
 
-// The whole squares that a rectangle touches, of a grid with a corner at the given point.
+// Returns the squares that a rectangle touches, in a grid with a corner at the given point.
 LXRect squaresUnder(const LXRect& r, LXPoint corner, double side) {
   if (LXRectIsInfinite(r)) return r;
   const LXRect cells =
@@ -35,7 +35,7 @@ class VLPixellate final : public VLFilter {
     const double side = cellSizeOf(inputScale), overhang = std::floor(side / 2);
     if (!inputImage || side == 0) return inputImage;
     const LXPoint corner = pointOf(inputCenter);
-    // The pixels around the middle of a square smaller than they reach out of it.
+    // In very small squares, interpolation at the centre reads pixels outside.
     const double margin = side < 1 ? 0.5 : 0;
     const Region region = [=](int, LXRect r) { return LXRectInset(squaresUnder(r, corner, side), -margin, -margin); };
     return kernelImage(VL::_pixellate, LXRectInfinite, region,
@@ -62,8 +62,8 @@ class VLHexagonalPixellate final : public VLFilter {
   }
 };
 
-// Filters on a grid of squares whose seeds the noise image moves. The grid stays where it is; the centre only chooses
-// which noise each square gets.
+// Filters on a grid of squares, whose seeds are moved by the noise image. The centre doesn't move the grid: it only
+// chooses which noise each square gets.
 class JitteredGrid : public VLFilter {
  public:
   VL_INPUT(VLImage, inputImage);
@@ -75,19 +75,19 @@ class JitteredGrid : public VLFilter {
 
  protected:
   static constexpr double kNoiseSide = 256, kLargestJitter = 0.325;
-  // Even, so that no pixel's middle lies on a line of the grid.
+  // Even, so that no pixel's centre lies on a line of the grid.
   double cellSize() const { return 2 * std::round(cellSizeOf(inputRadius) / 2); }
   LXPoint noiseOffset() const {
     const auto wrapped = [](double v) { return std::isfinite(v) ? std::fmod(std::round(v), kNoiseSide) : 0; };
     return {wrapped(inputCenter->X()), wrapped(inputCenter->Y())};
   }
 
-  // Applies a kernel of the picture, the noise, the picture's frame and further arguments.
+  // Applies a kernel of the image, the noise, the image's frame and further arguments.
   Ref<VLImage> drawnBy(const VL::GeneralKernel& kernel, Arguments arguments) const {
     const double size = cellSize();
     const Region region = [size](int index, LXRect r) -> LXRect {
       if (index == 1) return {0, 0, kNoiseSide, kNoiseSide};
-      // The seeds at rest lie half a pixel beyond the corners of these squares; each is read with the pixels around it.
+      // Unmoved seeds lie half a pixel beyond the corners of these squares. Each is read with the pixels around it.
       const double reach = kLargestJitter * size + 1;
       return LXRectInset(squaresUnder(r, {size / 2, size / 2}, size), -reach, -reach);
     };

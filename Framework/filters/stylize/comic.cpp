@@ -1,4 +1,4 @@
-// A picture as a comic book prints it: lines of ink, a few flat colours, and both together.
+// Makes an image look like a printed comic: lines of ink, a few flat colours, and both together.
 #include <algorithm>
 
 #include "filters/blur/noise-reduction.h"
@@ -25,7 +25,7 @@ class VLLineOverlay final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    // The picture's own border gets no line.
+    // Clamped, so that the image's own border gets no line.
     const auto smooth = withLessNoise(inputImage->imageByClampingToExtent(), inputNRNoiseLevel->floatValue(),
                                       inputNRSharpness->floatValue());
     const auto edges =

@@ -39,7 +39,7 @@ class VLDepthOfField final : public VLFilter {
     const auto sharp = inFocus();
     const LXPoint onLine = pointOf(inputPoint0), along = pointOf(inputPoint1) - onLine;
     const LXRect own = inputImage->_extentOfPicture();
-    // Where a picture has no height, the line tells how large it is.
+    // If the image has no height, the length of the line determines the size.
     const double quarter = (LXRectIsInfinite(own) ? length(along) : own.height) / 4;
     if (!(length(along) > 0 && quarter > 0)) return sharp;
     const LXPoint across = LXPoint{-along.y, along.x} * (1 / length(along) / quarter);

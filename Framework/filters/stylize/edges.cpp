@@ -1,4 +1,4 @@
-// Pictures drawn from the edges of another.
+// Images drawn from the edges of another.
 #include "filters/blur/own-edge.h"
 #include "filters/color/known-headroom.h"
 #include "filters/stylize/edges.vlkl.h"
@@ -35,7 +35,7 @@ class VLEdgeWork final : public VLFilter {
     const auto cut =
         kernelImage(VL::_edgeWork, LXRectInfinite, {endless, endless->imageByApplyingGaussianBlurWithSigma(radius)})
             ->imageByCroppingToRect(luma->extent());
-    // Blurred and made hard again, its outlines become round.
+    // Blurring it and restoring the contrast rounds its outlines.
     const auto soft = cut->imageByApplyingGaussianBlurWithSigma(radius);
     return kernelImage(VL::_edgeWorkContrast, LXRectInfinite, {soft, (0.158 * radius + 4.842) * radius * 0.7},
                        upToWhite())

@@ -1,4 +1,4 @@
-// How fast and in which direction a picture changes, and the lines along which it changes the most.
+// Image gradients, and the edges along which they are greatest.
 #include "filters/bank-processor.h"
 #include "filters/blur/gaussian-pass.h"
 #include "filters/blur/own-edge.h"
@@ -7,12 +7,12 @@
 
 namespace {
 
-// Of an image without end.
+// For an infinite image.
 Ref<VLImage> stencil(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
   return image ? kernelImage(kernel, LXRectInfinite, grownBy(reach), {image}) : nullptr;
 }
 
-// The border of a picture is no edge in it.
+// Clamped, so that the border of an image doesn't count as an edge.
 Ref<VLImage> gradients(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
   return endingLike(image, stencil(kernel, reach, image->imageByClampingToExtent()));
 }
@@ -70,7 +70,8 @@ class VLCannyEdgeDetector final : public VLFilter {
     const auto clamped = inputImage->imageByClampingToExtent();
     const auto blurred = gaussianBlurInFloats(clamped, inputGaussianSigma->floatValue());
     const bool perceptual = inputPerceptual->boolValue();
-    // In floats: half floats give neighbours the same gradient, and the edge between them is drawn twice.
+    // In 32-bit floats: with half floats neighbouring pixels have equal gradients, and the edge between them is drawn
+    // twice.
     const auto smooth = kernelImage(VL::_cannyInFloats, LXRectInfinite,
                                     {perceptual ? blurred->_imageByApplyingSRGBCurve(true) : blurred});
     const auto ridges = stencil(VL::_maxGradOnly, 1, stencil(VL::_sobel_m, 1, smooth));
@@ -81,7 +82,8 @@ class VLCannyEdgeDetector final : public VLFilter {
     auto edges = kernelImage(VL::_cannyThreshold, LXRectInfinite, {ridges, high, low});
     const int passes = low < high ? std::clamp(truncated(inputHysteresisPasses->doubleValue()), 0, kMostPasses) : 0;
     for (int pass = 0; pass < passes; ++pass) edges = stencil(VL::_cannyHysteresis, 1, edges);
-    // Stored, so that what scales the result mixes lines and not the classes of edges, in which thin lines get lost.
+    // The intermediate makes later scaling interpolate the lines. Interpolating the classes of edges would lose thin
+    // lines.
     const auto lines =
         kernelImage(VL::_cannyFinal, LXRectInfinite, {edges}, upToWhite())->_imageByRenderingToIntermediate();
     const auto byBank = [&] {

@@ -1,4 +1,4 @@
-// Shadows lifted and highlights lowered, by the brightness of the region that a pixel lies in.
+// Lifts shadows and lowers highlights, depending on the brightness of a pixel's surroundings.
 #include <cmath>
 
 #include "core/metadata-property.h"
@@ -51,7 +51,7 @@ class VLHighlightShadowAdjust final : public VLFilter {
         metadataPropertyWithDouble(kShadows, s), metadataPropertyWithDouble(kHighlights, h),
         metadataPropertyWithDouble({kCameraRawSpace, kCameraRawPrefix, "FillLight"}, s > 0 ? s * 25 : 0));
   }
-  // A photo holds the amounts alone, and they are those of the first version, which has no radius.
+  // A photo's metadata only have the amounts, which refer to the first version, without a radius.
   bool _initFromProperties(const Ref<BWArray>& properties) override {
     const auto s = metadataPropertyArrayGetDouble(properties, kShadows.space, kShadows.name);
     const auto h = metadataPropertyArrayGetDouble(properties, kHighlights.space, kHighlights.name);

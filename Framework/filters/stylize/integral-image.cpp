@@ -1,4 +1,4 @@
-// The sums of all pixels to the left of and below each pixel, itself included.
+// Integral images (summed-area tables): each pixel is the sum of all pixels to its left and below, itself included.
 #include "core/log.h"
 #include "filters/bank-processor.h"
 #include "filters/processor-pixels.h"
@@ -9,10 +9,10 @@ namespace {
 class VLIntegralImageProcessorCPU final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLIntegralImageProcessorCPU)
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
-  bool allowPartialOutputRegion() const override { return false; }  // a piece would start a sum of its own
+  bool allowPartialOutputRegion() const override { return false; }  // each part would start a sum of its own
 
-  // Bands of rows first find what they add to the columns above them. With that from all bands below, each makes its
-  // rows.
+  // Bands of rows first compute what they add to the columns above them. With the sums from all lower bands, each then
+  // computes its rows.
   bool processWithInputs(const Inputs& inputs, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>& output,
                          Ref<BWError>*) const override {
     const PixelsInMemory from(*inputs[0], output->region()), to(*output);
@@ -54,7 +54,7 @@ class VLIntegralImageProcessorCPU final : public VLImageProcessorKernel {
   }
 };
 
-// The bank sums from the texture's first row on.
+// The kernel bank starts summing at the texture's first row.
 class VLIntegralImageProcessorGPU final : public RegionProcessor {
   VL_PROCESSOR(VLIntegralImageProcessorGPU)
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }

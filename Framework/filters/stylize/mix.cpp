@@ -1,4 +1,4 @@
-// Two images mixed by one weight, or pixel by pixel by a channel of a mask.
+// Mixes two images by a weight, or pixel by pixel by a channel of a mask.
 #include <cmath>
 
 #include "Velorin/image/fill-color.h"

@@ -1,4 +1,4 @@
-// A shape as a raised surface: its heights from a mask, and the light on such heights.
+// Shows a shape as a raised surface: computes heights from a mask, and shades them.
 #include <cmath>
 
 #include "filters/blur/gaussian-pass.h"
@@ -19,7 +19,7 @@ class VLHeightFieldFromMask final : public VLFilter {
   Ref<VLImage> output() override {
     const double radius = within(inputRadius->floatValue(), 0, kMostBlurReach);
     if (!inputImage || radius < 1) return inputImage;
-    // Each blur smooths the step that the cut before it has left at the edge.
+    // Each pass multiplies the blur with the mask, which leaves a step at the edge. The next blur smooths that.
     Ref<VLImage> field = inputImage;
     for (double sigma = radius; sigma >= 1; sigma /= 2)
       field = kernelImage(VL::_heightfield, inputImage->extent(), {inputImage, gaussianBlurInFloats(field, sigma)});
@@ -37,14 +37,14 @@ class VLShadedMaterial final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputShadingImage) return nullptr;
-    // A shading image without an end, such as a colour, has no size to spread the normals over.
+    // An infinite shading image, such as a colour, has no size over which normals could be spread.
     const auto shading = atOrigin(heldByTexture(inputShadingImage));
     const LXRect shades = LXRectIsInfinite(shading->extent()) ? LXRect{0, 0, 1, 1} : shading->extent();
     const auto sphere = shading->imageByClampingToExtent();
     const auto size = vec(shades.width, shades.height);
     const double scale = within(std::fabs(inputScale->floatValue()), 0, 1e9);
     const bool flat = scale < 0.001;
-    // What lies beyond the heights is no slope.
+    // Clamped, so that the border of the heights is no slope.
     const auto heights = inputImage->imageByClampingToExtent();
     const Region region = [=](int index, LXRect r) { return index == 1 ? shades : flat ? r : LXRectInset(r, -1, -1); };
     const auto shaded =

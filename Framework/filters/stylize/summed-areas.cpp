@@ -1,6 +1,6 @@
 #include "filters/stylize/summed-areas.h"
 
-// The memory is all zeros, and entries that stand for no pixels stay so.
+// The memory is zeroed; entries without pixels stay zero.
 SummedAreas::SummedAreas(size_t width, size_t height)
     : width_(static_cast<uint32_t>(width)),
       across_((width_ + kSide - 1) / kSide),
@@ -11,7 +11,7 @@ void SummedAreas::fill(const PixelsInMemory& pixels) {
   height_ = static_cast<uint32_t>(pixels.height());
   const size_t count = size_t{across_} * ((height_ + kSide - 1) / kSide);
   onAllCores(count, [&](size_t i) { fillInside(pixels, i); });
-  // The doubles are sums of the floats as those are stored, so that no step shows where blocks meet.
+  // The doubles are sums of the floats as these are stored, so that no step is visible between blocks.
   for (size_t i = 0; i < count; ++i)
     for (uint32_t k = 0; k <= kSide; ++k) {
       if (i % across_) {
@@ -25,7 +25,7 @@ void SummedAreas::fill(const PixelsInMemory& pixels) {
     }
 }
 
-// An infinity would drown all pixels whose sums have it, and what is no number make all of them so.
+// Clamped: an infinite value would dominate all sums that contain it, and NaN would spread to them.
 static VL_INLINE auto bounded(auto v) {
   const decltype(v) most = decltype(v){} + 65504, none{};  // of a half float
   const auto low = v < most ? v : most;

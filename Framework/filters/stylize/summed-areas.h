@@ -1,6 +1,6 @@
-// The sum of any box of a picture, in a few steps whatever its size. A table of floats would drown a small box in the
-// sums of millions of pixels before it; so this one has floats only within small blocks, and doubles for what lies to
-// the left of each block and below it.
+// A summed-area table: the sum of any rectangle of an image in constant time. In a table of floats, the sums of
+// millions of pixels would leave no precision for a small rectangle. So this table uses floats only within small
+// blocks, and doubles for everything to the left of a block and below it.
 #pragma once
 #include <bit>
 
@@ -9,24 +9,24 @@
 
 class SummedAreas {
  public:
-  // Room for pictures of that width, and at most that height.
+  // Allocates memory for images of that width, and at most that height.
   SummedAreas(size_t width, size_t height);
   explicit operator bool() const { return blocks_; }  // false without the memory
   void fill(const PixelsInMemory&);
 
-  // A place along one side: so many whole pixels from the lower left corner, and a part of the next.
+  // A position on an axis: whole pixels from the bottom left corner, and a fraction of the next one.
   struct Place {
     uint32_t block, pixel;
     float part;
   };
-  // From 0 up to the width, or the height.
+  // The position can be from 0 to the width, or the height.
   Place column(double x) const { return place(x, width_); }
   Place row(double y) const { return place(y, height_); }
 
   VL_INLINE vec4 sum(Place left, Place bottom, Place right, Place top) const {
     const Block &ll = at(left, bottom), &lr = at(right, bottom), &ul = at(left, top), &ur = at(right, top);
     Floats sum = (ur.upTo(right, top) - ul.upTo(left, top)) - (lr.upTo(right, bottom) - ll.upTo(left, bottom));
-    // Within one column or row of blocks these cancel out.
+    // Within one column or one row of blocks these terms cancel out.
     if (left.block != right.block)
       sum += ((between(ur.left, top) - between(ul.left, top)) - (between(lr.left, bottom) - between(ll.left, bottom)))
                  .narrow();
@@ -54,7 +54,7 @@ class SummedAreas {
     return entries[p.pixel] + (entries[p.pixel + 1] - entries[p.pixel]) * p.part;
   }
 
-  // Entries stand where pixels meet, also all around the block, so that no reading needs a second one.
+  // Entries lie at the corners of pixels, also on all edges of the block, so that a lookup needs no second block.
   struct Block {
     Floats inside[kSide + 1][kSide + 1];  // from the block's corner
     Doubles left[kSide + 1];              // of the block's rows, up to its left edge

@@ -1,4 +1,4 @@
-// A box blur whose size changes from pixel to pixel, at the same cost for all sizes.
+// A box blur whose radius changes from pixel to pixel, at the same cost for all radii.
 #include <cmath>
 
 #include "Velorin/VLImageProcessorKernel.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Of a picture and the radii of its pixels.
+// The inputs are the image, and the radii of its pixels.
 class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLVariableBoxBlurProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override { return input ? kVLFormatRf : 0; }
@@ -25,7 +25,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     if (!radii || !result.holdsColors()) return false;
     const double reach = reachOf(largestOf(radii));
 
-    // In strips that share one table, for new memory costs more than the sums do.
+    // Works in strips that share one table, because allocating memory takes longer than the sums.
     const double strip = std::max(512.0, 8 * reach);
     const LXRect needed = neededFor(asked, reach, all);
     SummedAreas table(static_cast<size_t>(needed.width),
@@ -53,7 +53,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
 
   static float largestOf(const PixelsInMemory& radii) {
     return std::ranges::max(resultsOfBands(radii.height(), [&](size_t first, size_t end) {
-      // The bits of positive floats are in the same order as they, and compare many at once.
+      // The bits of positive floats have the same order as the floats, and integers are compared faster.
       int32_t most = 0;
       for (size_t y = first; y < end; ++y)
         for (const float r : std::span(radii.row<const float>(y), radii.width()))
@@ -62,7 +62,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     }));
   }
 
-  // `read` is where the table lies, from the corner of the result.
+  // `read` is the rectangle of the table, relative to the corner of the result.
   static void blurRows(const SummedAreas& table, const LXRect& read, const PixelsInMemory& radii, size_t first,
                        size_t end, const PixelsInMemory& result) {
     constexpr size_t kRows = 16, kRun = 128;
@@ -79,7 +79,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     });
   }
 
-  // Around the picture all is clear.
+  // Around the image everything is transparent.
   static void blurRun(const SummedAreas& table, LXSize size, LXPoint pixel, std::span<const float> radii, vec4* to) {
     for (const double radius : radii) {
       if (pixel.x < 0 || pixel.y < 0 || pixel.x >= size.width || pixel.y >= size.height) {
@@ -106,14 +106,14 @@ class VLVariableBoxBlur final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || !inputRadiusImage) return nullptr;
     const LXRect all = inputImage->extent();
-    constexpr float kWidest = 1e9f;  // an infinite radius times black would be no number
+    constexpr float kWidest = 1e9f;  // an infinite radius times black would be NaN
     const float scale = std::min(inputScale->floatValue(), kWidest);
     if (!(scale >= 0.5f) || LXRectIsEmpty(all) || isEndless(*this, inputImage)) return inputImage;
-    // Where it is known how bright the second picture gets, so is how far boxes reach, before any is rendered.
+    // If the peak brightness of the second image is known, it limits the radius before anything is rendered.
     const float brightest = inputRadiusImage->contentHeadroom(), most = brightest >= 1 ? scale * brightest : kWidest;
     const auto radii =
         kernelImage(VL::_variableBoxRadius, LXRectInfinite, {inputRadiusImage->imageByClampingToExtent(), scale, most});
-    // A pixel counts as a whole one.
+    // Partly covered edge pixels count as whole ones.
     const auto whole = fadesAtEdge(inputImage) ? inputImage->imageByClampingToExtent()->imageByCroppingToRect(all)
                                                : Ref<VLImage>(inputImage);
     return endingLike(inputImage,

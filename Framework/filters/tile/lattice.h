@@ -1,17 +1,17 @@
-// Tiles that fold the plane into a part of one cell of a lattice.
+// Tiles that map the plane into a part of one cell of a lattice.
 #pragma once
 #include "filters/geometry/warp-geometry.h"
 
-// Has its own coordinates, in which the corners of its cells are the whole numbers: (0, 0) is the centre, and (1, 0)
-// and (0, 1) end the two edges of the cell that begins there.
+// A lattice of parallelograms. In its own coordinates the corners of cells are integers: (0, 0) is the centre, and (1,
+// 0) and (0, 1) are the ends of the two edges of the cell that begins there.
 class Lattice {
  public:
   Lattice(LXPoint center, LXPoint e1, LXPoint e2) : toPlane_{e1.x, e1.y, e2.x, e2.y, center.x, center.y} {}
-  // Edges of one length: the first at the angle, the second a further `opening` on.
+  // Both edges have the same length. The first is at `angle`, the second at `angle + opening`.
   static Lattice rhombic(LXPoint center, double width, double angle, double opening) {
     return {center, direction(angle) * width, direction(angle + opening) * width};
   }
-  // Cells of two equilateral triangles, whose long diagonal lies at the angle.
+  // Cells of two equilateral triangles. Their long diagonal is at `angle`.
   static Lattice triangular(LXPoint center, double width, double angle) {
     return rhombic(center, width, angle - kPi / 6, kPi / 3);
   }
@@ -30,10 +30,10 @@ class Lattice {
   LXAffineTransform toPlane_;
 };
 
-// The parts of a cell that kernels fold into, in the lattice's coordinates.
+// The parts of a cell to which kernels map the plane, in the lattice's coordinates.
 inline Points wholeCell() { return {{0, 0}, {1, 0}, {1, 1}, {0, 1}}; }
 inline Points mirroredTriangle() { return {{1. / 3, 1. / 3}, {2. / 3, 2. / 3}, {0, 1}}; }
 
-// Applies a kernel of (center, ftrans, btrans) that reads the region of the image. Cells without room to show anything
-// give the pixel at the centre.
+// Applies a kernel of (center, ftrans, btrans) that reads the region of the image. If cells are too small to show
+// anything, the result is the pixel at the centre.
 Ref<VLImage> latticeTile(const Ref<VLImage>&, const Lattice&, const VL::WarpKernel&, const LXRect& region);

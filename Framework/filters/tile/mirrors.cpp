@@ -1,12 +1,12 @@
-// The image with its mirror images: at one line, at its own four edges, or between two mirrors that meet.
+// An image with its mirror images: at one line, at its own four edges, or between two mirrors that meet.
 #include "core/geometry.h"
 #include "filters/geometry/warp-geometry.h"
 #include "filters/tile/mirrors.vlkl.h"
 
 namespace {
 
-// A mirror that always shows the larger part of a picture: where the picture's centre lies behind it, the picture is
-// moved until the centre is as far before it.
+// A mirror that always shows the larger part of an image. If the image's centre lies behind the mirror, the image is
+// moved until the centre is equally far in front.
 class Mirror {
  public:
   Mirror(LXPoint onLine, double angle, LXPoint center)
@@ -20,7 +20,7 @@ class Mirror {
     return boundsOf(shown);
   }
 
-  // Whether the picture may meet its mirror image along an edge: the mirror is upright or level, and not away from it.
+  // Whether the image may touch its mirror image along an edge: the mirror is vertical or horizontal, and close enough.
   bool meetsEdgeOf(const LXRect& extent) const {
     const double across = std::fabs(normal_.x), up = std::fabs(normal_.y);
     return std::min(across, up) < 1e-5 && std::fabs(k_) < (across * extent.width + up * extent.height) / 2 + 1e-2;
@@ -41,16 +41,17 @@ class Mirror {
   }
 
  private:
-  LXPoint shift() const { return normal_ * (2 * std::max(-k_, 0.0)); }  // from a place before the mirror to its source
+  // From a position in front of the mirror to its source.
+  LXPoint shift() const { return normal_ * (2 * std::max(-k_, 0.0)); }
   Points before(const Points& outline) const { return clipToHalfplane(outline, onLine_, normal_ * -1); }
   LXPoint reflected(LXPoint p) const { return p - normal_ * (2 * dot(p - onLine_, normal_)); }
 
   LXPoint onLine_, normal_, center_;  // the normal points behind the mirror
-  double k_;                          // how far the centre lies before it
+  double k_;                          // how far the centre lies in front of it
 };
 
-// Between its outermost pixels and the clear around them a picture fades, which mustn't be seen beside its mirror
-// image.
+// Clamped, because an image fades out from its outermost pixels to the transparent ones around, which must not be
+// visible next to its mirror image.
 Ref<VLImage> withoutSeam(const VL::WarpKernel& kernel, const LXRect& shown, const Region& region,
                          const Ref<VLImage>& image, const Arguments& arguments) {
   return withPictureIn(shown, image,
@@ -81,7 +82,7 @@ class VLMirror final : public VLFilter {
   }
 };
 
-// What [low, high] reads of the part [a, b] of an axis, which is mirrored at both its ends.
+// Returns what [low, high] reads of the part [a, b] of an axis that is mirrored at both ends of that part.
 Stretch readBetweenMirrors(double low, double high, double a, double b) {
   const double from = std::max(a, std::min(low, 2 * b - high)), to = std::min(b, std::max(high, 2 * a - low));
   return {from, to - from};
@@ -114,7 +115,7 @@ class VLKaleidoscope final : public VLFilter {
   VL_INPUT(VLVector, inputCenter, .about = "The tip of the wedge.");
   VL_INPUT(BWNumber, inputAngle, .about = "The direction of the wedge's first edge, in radians.");
 
-  // Wedges are then thinner than a pixel in any picture.
+  // With more, wedges would be thinner than a pixel in any image.
   static constexpr double kMostWedges = 1 << 20;
   static constexpr double kMostTurnError = 1e-6;  // of the kernel, in radians
 
@@ -125,7 +126,7 @@ class VLKaleidoscope final : public VLFilter {
     const double from = inputAngle->floatValue(), wedge = kPi / count, to = from + wedge;
     const Region region = [=](int, const LXRect& r) {
       const Surroundings around = surroundings(center, r);
-      // In wedges, about the middle of what is asked for, which every other edge mirrors into the first wedge.
+      // The middle of the requested angles, in wedges: every other edge mirrors it into the first wedge.
       const double middle = std::abs(std::remainder((around.from + around.to) / 2 - from, 2 * wedge)) / wedge;
       const double half = (around.to - around.from) / 2 / wedge + kMostTurnError * count;
       const Stretch part = half < 0.5 ? readBetweenMirrors(middle - half, middle + half, 0, 1) : Stretch{0, 1};
@@ -140,7 +141,7 @@ class VLKaleidoscope final : public VLFilter {
     return withPictureIn(shown, inputImage, mirrored);
   }
 
-  // As far around as the image reaches in the wedge.
+  // A square around the centre, up to the farthest point of the image in the wedge.
   LXRect _outputExtent(LXPoint center, double from, double to) const {
     const LXRect e = inputImage->_extentOfPicture();
     if (LXRectIsNull(e) || LXRectIsInfinite(e)) return e;

@@ -1,4 +1,4 @@
-// A mosaic whose squares show the image upright and at its own size, but each from another place.
+// A mosaic whose squares show the image upright and at its own size, but each at another position.
 #include "filters/geometry/warp-geometry.h"
 #include "filters/tile/op-tile.vlkl.h"
 
@@ -21,7 +21,7 @@ class VLOpTile final : public VLFilter {
     const float width = inputWidth->floatValue(), perWidth = 1 / width, perScale = 1 / inputScale->floatValue();
     if (!std::isfinite(perWidth) || !std::isfinite(perScale)) return centerPixelImage(inputImage, center);
     const double angle = inputAngle->floatValue();
-    // The squares at the rectangle's corners come from farthest apart.
+    // The squares at the corners of the rectangle read the outermost positions.
     const Region region = [=](int, const LXRect& r) {
       Points read;
       for (const LXPoint p : cornersOf(r)) {

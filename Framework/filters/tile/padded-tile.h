@@ -1,6 +1,6 @@
 #pragma once
 #include "Velorin/VLImage.h"
 
-// A tile over the whole plane, its inside beginning at the origin. The tile lies at the origin with a border of a pixel
-// that repeats the pixels across, so that no seam shows between pixels.
+// Repeats a tile over the plane, with a copy's bottom left corner at the origin. `padded` is the tile at the origin,
+// with a border of a pixel copied from the opposite edge, so that interpolation shows no seam.
 Ref<VLImage> paddedTileRepeated(const Ref<VLImage>& padded);

@@ -1,10 +1,10 @@
-// Wallpapers: a part of the image covers the plane by moves, turns and mirrors.
+// Wallpaper patterns: a part of the image is repeated over the plane by translation, rotation and reflection.
 #include "filters/tile/lattice.h"
 #include "filters/tile/lattice.vlkl.h"
 
 namespace {
 
-// Whole pixels, and at least two across, around a part of a cell.
+// Returns whole pixels around a part of a cell, at least two in each direction.
 LXRect roiForPoints(const Lattice& lattice, const Points& part) {
   const LXRect r = LXRectIntegral(LXRectInset(lattice.bounds(part), -0.0001, -0.0001));
   return LXRectInset(r, r.width < 1.5 ? -1 : 0, r.height < 1.5 ? -1 : 0);
@@ -27,7 +27,7 @@ class VLTileFilter : public VLFilter {
   Lattice triangles() const {
     return Lattice::triangular(pointOf(inputCenter), inputWidth->doubleValue(), inputAngle->doubleValue());
   }
-  // The kernel folds the plane into that part of the lattice.
+  // The kernel maps the plane to that part of the lattice.
   Ref<VLImage> tiled(const VL::WarpKernel& kernel, const Lattice& lattice, const Points& part) const {
     return inputImage && inputCenter ? latticeTile(inputImage, lattice, kernel, roiForPoints(lattice, part)) : nullptr;
   }
@@ -38,7 +38,7 @@ class VLTile2Filter : public VLTileFilter {
   VL_INPUT(BWNumber, inputAcuteAngle, .type = Angle, .def = kPi / 2, .sliderMin = -kPi, .sliderMax = kPi,
            .identity = kPi / 2, .about = "The angle between a cell's edges, in radians.");
 
-  // Without a kernel there is a picture only where a cell is no more than a pixel: the one in its middle.
+  // Without a kernel there is only a result if a cell is no more than a pixel: the pixel at its centre.
   Ref<VLImage> output() override {
     const Lattice cells = parallelograms();
     return inputImage && inputCenter && cells.cellArea() < 1 ? centerPixelImage(inputImage, cells.toPlane({0.5, 0.5}))

@@ -1,4 +1,4 @@
-// The image as a tile that covers the plane, as it is or transformed.
+// Repeats an image over the plane, as it is or transformed.
 #include "Velorin/image/nearest-sampling.h"
 #include "filters/filter-kit.h"
 #include "filters/geometry/transform-input.h"
@@ -22,9 +22,10 @@ class VLSimpleTile final : public VLFilter {
   }
 
  private:
-  // A part of the tile, and nothing between. The first and the last pixels show side by side, so that a texture must
-  // hold all between them: of a larger tile, its halves are repeated each by itself. One that nobody would live to see
-  // as a whole stays in one piece, lest there be no end of halves.
+  // Repeats a part of the tile, and leaves the rest transparent. Where two copies meet, a render reads the first and
+  // the last pixel, and so needs a texture that holds everything between them. The halves of larger tiles are therefore
+  // repeated separately. Tiles that are too large to be rendered at all aren't divided, since there would be no end to
+  // it.
   static Ref<VLImage> repeated(const Ref<VLImage>& image, const LXRect& e, const LXRect& part) {
     if (std::max(part.width, part.height) > kLargestTexture && isWithinReach(e)) {
       const double w = std::floor(part.width / 2), h = std::floor(part.height / 2);
@@ -43,7 +44,7 @@ class VLSimpleTile final : public VLFilter {
     return kernelImage(VL::_tile, LXRectInfinite, region, image,
                        {vec(e.x, e.y), vec(e.width, e.height, 1 / e.width, 1 / e.height)});
   }
-  // With a pixel of what repeats the tile's own edges, so that they don't fade.
+  // Adds a pixel of the repeated edge, if the part lies at the edge of the tile, so that it doesn't fade out there.
   static LXRect open(const LXRect& part, const LXRect& tile) {
     const double left = part.x == tile.x, right = LXRectGetMaxX(part) == LXRectGetMaxX(tile);
     const double below = part.y == tile.y, above = LXRectGetMaxY(part) == LXRectGetMaxY(tile);
@@ -63,8 +64,8 @@ class VLAffineTile final : public VLFilter {
     const auto m = inputImage ? transformOf(*this, inputTransform.object()) : std::nullopt;
     if (!m) return nullptr;
     if (LXRectIsInfinite(inputImage->extent())) return inputImage->imageByApplyingTransform(*m);
-    // Where copies get much smaller, the tile does so first, in whole pixels, with which they meet. It is read as a
-    // whole then, and so is what it is made of, which is twice as long.
+    // If the copies get much smaller, the tile is scaled down first, to whole pixels, so that copies meet exactly. It
+    // is then read as a whole, and so is its source, which may be twice as long.
     const LXRect e = inputImage->extent();
     const double x = reductionBefore(std::hypot(m->a, m->b)), y = reductionBefore(std::hypot(m->c, m->d));
     const LXSize size{std::max(std::round(e.width * x), 1.0), std::max(std::round(e.height * y), 1.0)};
@@ -81,7 +82,7 @@ class VLAffineTile final : public VLFilter {
   static Ref<VLImage> repeated(const Ref<VLImage>& tile) { return tile->imageByApplyingFilter("VLSimpleTile"); }
   static Ref<VLImage> transformed(const Ref<VLImage>& plane, const LXAffineTransform& m) {
     const LXAffineTransform back = LXAffineTransformInvert(m);
-    // Reads between the centres of pixels, so one more on each side.
+    // Interpolates between the centres of pixels, so the region has one more on each side.
     const Region region = [back](int, const LXRect& r) {
       return LXRectInset(LXRectApplyAffineTransform(r, back), -1, -1);
     };

@@ -1,4 +1,4 @@
-// What is seen between three mirrors that stand on the edges of an equilateral triangle.
+// A kaleidoscope of three mirrors on the edges of an equilateral triangle.
 #include "filters/tile/lattice.h"
 #include "filters/tile/lattice.vlkl.h"
 
@@ -22,7 +22,7 @@ class VLTriangleKaleidoscope final : public VLFilter {
     if (!inputImage) return nullptr;
     const double width = within(inputSize->floatValue(), 0.01, INFINITY) * std::numbers::sqrt3;
     const double rotation = inputRotation->floatValue();
-    // The lattice lies so that the centroid of its mirrored triangle is the point.
+    // The centroid of the lattice's mirrored triangle lies at the point.
     const LXPoint centroid = Lattice::triangular({}, width, rotation).toPlane({1. / 3, 2. / 3});
     const auto lattice = Lattice::triangular(pointOf(inputPoint) - centroid, width, rotation);
     const Region region = [lattice](int, const LXRect& r) {

@@ -1,13 +1,12 @@
 #include <cmath>
 
 #include "filters/transition/accordion-fold.vlkl.h"
-#include "filters/transition/sweep.h"
 #include "filters/transition/transition.h"
 
 namespace {
 
-// A picture, moved so that the middle of its bottom edge is the origin. It moves by whole pixels, and so stays sharp
-// where its width is odd.
+// An image, moved so that the middle of its bottom edge is at the origin. It moves by whole pixels, so that it stays
+// sharp if its width is odd.
 struct Standing {
   explicit Standing(const Ref<VLImage>& given) {
     const LXRect e = LXRectIsEmpty(given->extent()) ? LXRectZero : given->extent();
@@ -21,7 +20,8 @@ struct Standing {
   Ref<VLImage> image;
 };
 
-// For a warp that reads rows in their order, and columns up to `widest` times as far from the middle.
+// Region of interest of a warp that keeps the order of rows, and reads columns at up to `widest` times their distance
+// from the middle.
 template <class RowOf>
 Region foldedRegion(double widest, RowOf rowOf) {
   return [=](int, const LXRect& r) {
@@ -44,21 +44,19 @@ class VLAccordionFoldTransition final : public TransitionFilter {
   VL_INPUT(BWNumber, inputTime);
 
   Ref<VLImage> between() override {
-    // What stands has an end. A colour takes that of the other picture.
-    const auto from = boundedBy(inputImage, inputTargetImage->extent()),
-               to = boundedBy(inputTargetImage, inputImage->extent());
-    if (!from || !to) return nullptr;
+    if (!inputImage || !inputTargetImage || isEndless(*this, inputImage) || isEndless(*this, inputTargetImage))
+      return nullptr;
     const double time = inputTime->doubleValue();
     if (!(time > 0)) return inputImage;
     if (time >= 1) return inputTargetImage;
-    const Standing source(from), target(to);
+    const Standing source(inputImage), target(inputTargetImage);
     return (target.place.height < source.place.height ? unfolded(target, source, 1 - time)
                                                       : unfolded(source, target, time));
   }
 
   Ref<VLImage> unfolded(const Standing& low, const Standing& tall, double open) const {
     const double folds = within(std::round(inputNumberOfFolds->doubleValue()), 1, 50);
-    // The band repeats the low picture's row at its bottom, and on the very edge half of that would be missing.
+    // The band repeats the bottom row of the low image. At the very edge, half of that row would be missing.
     const double bottom = std::fmax(inputBottomHeight->doubleValue(), 0.5);
     const double more = tall.place.height - low.place.height, gap = open * more, hidden = more - gap;
     const double narrowing = hidden / (folds * (low.place.width + tall.place.width)), squeeze = reciprocal(open);

@@ -1,4 +1,4 @@
-// The source in bars that slide away one after the other.
+// Cuts the source into bars that slide away one after the other.
 #include <cmath>
 
 #include "filters/geometry/warp-geometry.h"
@@ -8,9 +8,9 @@
 
 namespace {
 
-// The progress at which the last bar has left the rectangle. `across` counts the bars; each starts when the progress
-// reaches its number, and needs the root of its way over `offset`. That way is the rectangle's longest line within the
-// bar: all the same between two of its corners, and behind the second one shorter from bar to bar.
+// Returns the progress at which the last bar has left the rectangle. `across` counts the bars. Each starts when the
+// progress reaches its number, and takes the root of its way over `offset`. Its way is the longest line of the
+// rectangle within the bar: constant between two of the corners, and shorter from bar to bar behind the second one.
 double progressAtEnd(const LXRect& r, LXPoint across, double offset) {
   constexpr double kGrazed = 0.001;  // no bar for what rounding leaves
   const double width = 1 / length(across), c = std::fabs(across.x) * width, s = std::fabs(across.y) * width;
@@ -44,7 +44,7 @@ class VLBarsSwipeTransition final : public TransitionFilter {
   Ref<VLImage> between() override {
     if (!inputImage) return inputTargetImage;
     const LXRect from = inputImage->extent(), to = inputTargetImage ? inputTargetImage->extent() : LXRectNull;
-    // Colours without end have no edge to leave by.
+    // Infinite colours have no edge where bars could leave.
     const LXRect area = LXRectIsInfinite(to) ? from : LXRectIsInfinite(from) ? to : LXRectUnion(from, to);
     const double time = within(inputTime->floatValue(), 0, 1);
     if (LXRectIsEmpty(area) || LXRectIsInfinite(area)) return time < 1 ? inputImage : inputTargetImage;
@@ -58,7 +58,7 @@ class VLBarsSwipeTransition final : public TransitionFilter {
     const double first = projectionOf(area, across).lowest;
     const double progress = time * progressAtEnd(area, across, offset);
 
-    // No bar of a rectangle has moved farther than its first.
+    // No bar in a rectangle has moved farther than its first one.
     const auto region = [=](int, const LXRect& r) {
       const Span bars = projectionOf(r, across);
       const double bar = std::max({0.0, std::floor(bars.lowest - first), -std::floor(bars.highest - first)});

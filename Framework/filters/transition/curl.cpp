@@ -3,9 +3,9 @@
 #include "filters/geometry/warp-geometry.h"
 #include "filters/transition/sweep.h"
 
-// As the kernels have it, which is up to a hundredth from the arc sine: pixels, on a large roll.
+// The kernels' approximation of the arc sine. It differs by up to a hundredth, which is several pixels on a large roll.
 static double arcAt(double u) { return u <= 0 ? u : u + 0.5625 * std::pow(std::sqrt(1 - u * std::sqrt(u)) - 1, 2); }
-// And back: what lies at an arc of up to a quarter turn shows there.
+// The inverse: the height at which an arc of up to a quarter turn is shown.
 static double heightAt(double arc) {
   double low = 0, high = 1;
   for (int i = 0; i < 30; i++) {
@@ -55,12 +55,13 @@ LXRect Curl::extentOf(const LXRect& flat) const {
     const auto [u, v] = LXPointApplyAffineTransform(corner, toCurl_);
     all.push_back(u > 0 ? pointAt(u < kPi ? heightAt(std::min(u, kPi - u)) : kPi - u, v) : corner);
   }
-  // Where the edges go over the top, as they lay before: that leaves room for their bulge.
+  // The points where the edges cross the top of the roll, at their positions before the curl, leave room for their
+  // bulge.
   forEachCrossing(flat, kPi / 2, [&](double v) { all.push_back(pointAt(kPi / 2, v)); });
   return boundsOf(all);
 }
 
-// The extremes lie at the corners of what the roll leaves of the rectangle, or where an edge turns back.
+// The extremes lie at the corners of the part that the roll leaves of the rectangle, or where an edge turns back.
 LXRect Curl::regionOf(Layer layer, const LXRect& shown) const {
   if (LXRectIsInfinite(shown) || LXRectIsNull(shown)) return shown;
   Points all;

@@ -1,4 +1,4 @@
-// Where a page is while it rolls up. page-curl.vlkl tells of the coordinates (u, v).
+// The geometry of a page that rolls up. page-curl.vlkl describes the coordinates (u, v).
 #pragma once
 #include "filters/filter-kit.h"
 
@@ -11,9 +11,9 @@ class Curl {
   double remaining() const { return remaining_; }  // the part of the roll that hasn't left the page
   Arguments arguments() const;                     // of the kernels, from `cyl` to `radius`
 
-  // Around all that is seen of a picture with this extent.
+  // Returns the bounds of everything visible of an image with this extent.
   LXRect extentOf(const LXRect& flat) const;
-  // The part of the flat picture that the lower or the upper layer shows in a rectangle.
+  // Returns the part of the flat image that the lower or the upper layer shows in a rectangle.
   enum class Layer { Lower, Upper };
   LXRect regionOf(Layer, const LXRect& shown) const;
 
@@ -24,6 +24,6 @@ class Curl {
   void forEachCrossing(const LXRect&, double u, F f) const;
 
   double radius_, remaining_;
-  double turningBack_;  // the u at which the upper layer's places along a horizontal or vertical line turn around
+  double turningBack_;  // the u at which the upper layer's positions along a horizontal or vertical line turn back
   LXAffineTransform toCurl_, fromCurl_;
 };

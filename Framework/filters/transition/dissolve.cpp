@@ -1,4 +1,4 @@
-// Transitions in place: all pixels change together, or each at a time of its own.
+// Transitions without movement: all pixels change together, or each at its own time.
 #include "filters/transition/dissolve.vlkl.h"
 #include "filters/transition/transition.h"
 
@@ -43,7 +43,7 @@ class VLDisintegrateWithMaskTransition final : public TransitionFilter {
     const auto moved = [](const Ref<VLImage>& image, double dx, double dy) {
       return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
     };
-    // The mask's slope is that of the mask alone, without its border.
+    // The mask's slope is computed without its border.
     const auto neighbour = [&](double dx, double dy) {
       return moved(inputMaskImage->imageByClampingToExtent(), dx, dy)->imageByCroppingToRect(inputMaskImage->extent());
     };

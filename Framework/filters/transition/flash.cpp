@@ -8,7 +8,7 @@
 namespace {
 
 constexpr double kFirstRadius = 0.1;
-constexpr double kLargestRadius = 1e12;  // the kernel's floats hold its square over that of any distance
+constexpr double kLargestRadius = 1e12;  // its square over that of any distance fits into the kernel's floats
 constexpr LXRect kNoiseRead{26, 26, 204, 204};
 
 class VLFlashTransition final : public TransitionFilter {
@@ -32,7 +32,7 @@ class VLFlashTransition final : public TransitionFilter {
     const double time = inputTime->floatValue(), threshold = inputFadeThreshold->floatValue();
     const double fade = threshold > time ? 0 : time >= 1 ? 1 : (time - threshold) / (1 - threshold);
 
-    // It grows by the same factor in each moment.
+    // The radius grows exponentially.
     const LXPoint center = inputCenter->LXPointValue();
     const LXRect filled = inputExtent->LXRectValue();
     const double growth = farthestFrom(center, cornersOf(filled)) / kFirstRadius;

@@ -8,12 +8,12 @@ namespace {
 
 using std::numbers::pi;
 
-// The squeeze is an S of two hyperbolas through (0, 0), (½, ½) and (1, 1).
+// The lattice is squeezed along an S-curve of two hyperbolas through (0, 0), (½, ½) and (1, 1).
 constexpr double kA = 1.1737745, kB = 1 / kA;
 Ref<VLVector> lowerArc() { return vec(2 * (kB - kA), kA, 1 / (2 * (kA - kB)), 1 / (2 * kA * (kB - kA))); }
 Ref<VLVector> upperArc() { return vec(2 * (kA - kB), 2 * kB - kA, -1 / (2 * (kA - kB)), (kA - kB / 2) / (kA - kB)); }
 
-// In half cells: a little more than the way from a corner to the middle, so that the soft rim is gone too.
+// In half cells: slightly more than the distance from a corner to the middle, so that the soft rims disappear too.
 constexpr double kLastHoleRadius = 1.4730370917848599;
 constexpr double kRimsInARadius = 17;
 

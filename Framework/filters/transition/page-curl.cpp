@@ -1,4 +1,4 @@
-// The source as a page that rolls off the target.
+// The source rolls up like a page and uncovers the target.
 #include "filters/transition/curl.h"
 #include "filters/transition/page-curl.vlkl.h"
 #include "filters/transition/sweep.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// For kernels whose images are the front, the back and the shading.
+// Region of interest of kernels whose images are the front, the back and the shading.
 Region pageCurlROI(const Curl& curl, const LXRect& source, const LXRect& shading = LXRectNull) {
   return [=](int index, const LXRect& r) {
     if (index == 2) return shading;
@@ -21,7 +21,7 @@ Arguments joined(std::initializer_list<Arguments> lists) {
   return all;
 }
 
-// The shadow reaches a little out of the extent, which gets whole pixels, as images round theirs.
+// The shadow extends slightly beyond the extent, which is rounded to whole pixels, as extents of images are.
 Ref<VLImage> rolledOff(const VL::GeneralKernel& kernel, const LXRect& extent, const Region& region,
                        const Arguments& arguments, const Ref<VLImage>& target) {
   return kernelImage(kernel, LXRectInfinite, region, arguments)
@@ -31,7 +31,8 @@ Ref<VLImage> rolledOff(const VL::GeneralKernel& kernel, const LXRect& extent, co
 
 class VLPageCurlTransition final : public TransitionFilter {
   VL_FILTER(VLPageCurlTransition, VLFilter, "9", "10.4", {Transition, Video, StillImage, BuiltIn},
-            "Rolls a picture up like a page, and so uncovers the next one.")
+            "Rolls a picture up like a page, and so uncovers the next one. "
+            "Crop the result to the picture, because the roll goes on beside it.")
   VL_INPUT(VLImage, inputBacksideImage, .about = "What is on the back of the page; the picture itself without one.");
   VL_INPUT(VLImage, inputShadingImage, .about = "The lights on a ball, which the back of the page reflects.");
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the roll crosses.");
@@ -61,7 +62,8 @@ class VLPageCurlTransition final : public TransitionFilter {
 
 class VLPageCurlWithShadowTransition final : public TransitionFilter {
   VL_FILTER(VLPageCurlWithShadowTransition, VLFilter, "9", "10.9", {Transition, Video, StillImage, BuiltIn},
-            "Rolls a picture up like a page of paper that casts a shadow, and so uncovers the next one.")
+            "Rolls a picture up like a page of paper that casts a shadow, and so uncovers the next one. "
+            "Crop the result to the picture, because the roll goes on beside it.")
   VL_INPUT(VLImage, inputBacksideImage, .about = "What is on the back; without one the picture shines through.");
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 0, 0},
            .about = "The rectangle that the roll crosses; that of the picture when it is empty.");
@@ -83,14 +85,14 @@ class VLPageCurlWithShadowTransition final : public TransitionFilter {
     const Curl curl(orFlat(inputExtent->LXRectValue()), inputAngle->doubleValue(), inputTime->doubleValue(),
                     inputRadius->doubleValue());
 
-    // Without a picture of its own the back is pale paper.
+    // Without an image of its own, the back is pale paper.
     constexpr double kBright = 0.764706, kDark = 0.701961;
     const bool printed = inputBacksideImage && inputBacksideImage.get() != VLImage::emptyImage().get();
     const Arguments sides{front, printed ? inputBacksideImage->imageByCroppingToRect(flat) : front};
     const Arguments sheen{printed ? vec(0, 0, 0, 0) : vec(kBright, kBright, kBright, 0.8), vec(kDark, kDark, kDark, 1)};
 
     constexpr double kRadiusOfFullShadow = 16, kLargestShadow = 0.3045;  // the latter in radii
-    // A shadow reaches beyond the roll, and must not outlast it.
+    // The shadow extends beyond the roll, and must disappear with it.
     const double amount = within(inputShadowAmount->doubleValue(), 0, 1) *
                           std::min(curl.radius() / kRadiusOfFullShadow, 1.0) * curl.remaining();
     const double size = within(inputShadowSize->doubleValue(), 0.01, 1) * kLargestShadow;

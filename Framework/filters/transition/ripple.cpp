@@ -34,12 +34,12 @@ class VLRippleTransition final : public TransitionFilter {
       return index == 2 ? LXRect{0, 0, ball.width, ball.height} : LXRectInset(r, -std::fabs(scale), -std::fabs(scale));
     };
     const LXRect from = inputImage->extent(), to = inputTargetImage->extent();
-    // Between two pictures that cover each other nothing shines through at their border, where the wave pulls pixels
-    // in.
+    // If both images have the same extent, they are clamped, so that nothing shines through at their border, where the
+    // wave pulls pixels inwards.
     const bool covers = LXRectEqualToRect(from, to);
     const auto read = [&](const Ref<VLImage>& image) { return covers ? image->imageByClampingToExtent() : image; };
     const LXRect extent = covers ? from : LXRectUnion(LXRectUnion(from, to), crossed);
-    // The wave also pushes pixels over the border.
+    // Cropped, because the wave also pushes pixels over the border.
     return kernelImage(VL::_rippleTransition, LXRectInfinite, region,
                        {read(inputImage), read(inputTargetImage),
                         shading->imageByApplyingTransform(LXAffineTransformMakeTranslation(-ball.x, -ball.y))

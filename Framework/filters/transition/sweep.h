@@ -1,4 +1,4 @@
-// The rectangle that a transition crosses.
+// Measures the rectangle that a transition crosses.
 #pragma once
 #include "Velorin/VLImage.h"
 
@@ -6,9 +6,8 @@ struct Span {
   double lowest, highest;
   double length() const { return highest - lowest; }
 };
-// What the dot product with the direction comes to in the rectangle.
+// Returns the range of the dot product with the direction in the rectangle.
 Span projectionOf(const LXRect&, LXPoint direction);
 
-// The image as it was before it was clamped, and cropped to the rectangle if it has no end then. Nil when that leaves
-// nothing.
+// Returns the image, cropped to the rectangle if it is infinite. Nil if nothing is left.
 Ref<VLImage> boundedBy(const Ref<VLImage>&, const LXRect&);

@@ -1,4 +1,4 @@
-// Transitions behind a band that crosses a rectangle.
+// Transitions with a band that crosses a rectangle.
 #include <cmath>
 
 #include "filters/geometry/warp-geometry.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// Its way is measured in its own widths. It starts just before the rectangle and ends just behind it.
+// Distances are measured in widths of the band. It starts just before the rectangle and ends just behind it.
 struct Band {
   Band(const LXRect& crossed, double angle, double width) {
     slope = direction(angle) * (1 / std::fmax(width, 0.1));
@@ -58,7 +58,7 @@ class VLCopyMachineTransition final : public TransitionFilter {
   Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     constexpr float kTurn = 0.65f;       // the time at which the light has crossed
-    constexpr double kBrightest = 0.17;  // of the bar's width behind its front, whichever way it moves
+    constexpr double kBrightest = 0.17;  // in widths of the bar behind its front, whichever way it moves
     const float time = inputTime->floatValue();
     const bool returns = time >= kTurn;
     const double progress = returns ? 1 - std::pow((time - kTurn) / (1 - kTurn), 2) : time / kTurn;

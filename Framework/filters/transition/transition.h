@@ -1,4 +1,4 @@
-// What all transitions have in common.
+// The base class of all transitions.
 #pragma once
 #include "filters/filter-kit.h"
 
@@ -7,9 +7,9 @@ class TransitionFilter : public VLFilter {
  public:
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLImage, inputTargetImage);
-  VL_INPUT(BWNumber, inputTime);  // declared again by those that list others before it
+  VL_INPUT(BWNumber, inputTime);  // declared again by classes that list other inputs before it
 
-  // What displays make room for changes as the pictures do, so that white doesn't jump at either end.
+  // The peak brightness for tone mapping changes with the images, so that white doesn't jump at either end.
   Ref<VLImage> output() final {
     const auto image = between();
     if (!image || image.get() == inputImage.get() || image.get() == inputTargetImage.get()) return image;

@@ -49,7 +49,7 @@ void GLTextureManager::clear() {
 void GLTextureManager::end_render() {
   copies_.clear();
   while (inputCache_.size() > static_cast<size_t>(std::max(VL_INPUT_CACHE_SIZE(), 0))) inputCache_.pop_back();
-  // What nobody will find needs no texture.
+  // Textures of emptied surfaces won't be found any more.
   std::vector<Kept> spent;
   const std::lock_guard guard(lock_);
   for (auto i = kept_.begin(); i != kept_.end();) {
@@ -66,7 +66,8 @@ GLTextureRef GLTextureManager::kept(const Ref<Plexa>& place) {
 
 void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels, Ref<BWObject> source) {
   if (!place) return;
-  Kept last{place, std::move(pixels), std::move(source)};  // outlives the lock: a client may hear of its source's end
+  // Destroyed after the lock is released, since releasing a source may call the application.
+  Kept last{place, std::move(pixels), std::move(source)};
   const std::lock_guard guard(lock_);
   if (last.pixels)
     std::swap(kept_[place.get()], last);
@@ -110,7 +111,7 @@ GLTextureRef GLTextureManager::texture_for_intermediate(GLIntermediate& i) {
 GLTextureRef GLTextureManager::texture_to_draw(GLIntermediate& i) {
   if (i.pixels) return i.pixels;
   const Ref<Plexa>& surface = i.surface.surface();
-  keep(surface, nullptr);  // its memory may serve at once
+  keep(surface, nullptr);  // releases the old texture, so that new_texture() can reuse it
   i.pixels = device_->new_texture(i.format, i.size);
   if (!PlexaGetBaseAddress(surface)) keep(surface, i.pixels);
   return i.pixels;
@@ -143,7 +144,7 @@ GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source
   return pixels;
 }
 
-// Parts of a surface come as new surfaces, but their memory is the same.
+// A part of a surface is a new object each time, but has the same memory. So textures are found by its address.
 GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const TextureDescriptor& d, size_t plane,
                                             bool stays, SampleMode mode) {
   const GLFormatInfo format = gl_format_info_for_format(d);
@@ -161,7 +162,7 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
   if (!texture) {
     vl_logger_render().log(BWLog::Error, "VLMBGLContextTexImagePlexa failed for %s!\n", name_for_format(d.format));
   } else if (stays) {
-    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });  // perhaps of older pixels
+    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });  // it may have older pixels
     inputCache_.emplace_front(source, RetainSurfaceFromCache(sourcesInUse_.back().surface()));
   }
   return texture;

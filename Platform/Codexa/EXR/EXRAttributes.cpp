@@ -24,7 +24,7 @@ constexpr Attribute kTexts[] = {
     {"cameraMake", kTIFF, "Make"},   {"cameraModel", kTIFF, "Model"},   {"capDate", kExif, "DateTimeOriginal"},
     {"lensMake", kExif, "LensMake"}, {"lensModel", kExif, "LensModel"}, {"Software", kTIFF, "Software"},
 };
-// These may stand in the XMP alone.
+// Texts that a file may have only in its XMP, as Dublin Core properties.
 constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
 constexpr struct {
   const char *name, *key, *property;
@@ -38,23 +38,23 @@ constexpr Attribute kNumbers[] = {
     {"isoSpeed", kExif, "ISOSpeedRatings"},       {"focus", kExif, "SubjectDistance"},
     {"nominalFocalLength", kExif, "FocalLength"},
 };
-// Signed degrees here; degrees, minutes, seconds and a side among the properties.
+// OpenEXR has signed degrees. The properties have degrees, minutes, seconds and a hemisphere.
 constexpr struct {
   const char *name, *key, *sideKey, *positive, *negative;
 } kPlaces[] = {{"latitude", "Latitude", "LatitudeRef", "N", "S"}, {"longitude", "Longitude", "LongitudeRef", "E", "W"}};
-// Above the sea here; among the properties the side is 1 below it.
+// OpenEXR has a signed altitude. In the properties, AltitudeRef is 1 below sea level.
 constexpr const char *kAltitude = "altitude", *kHeight = "Altitude", *kHeightSide = "AltitudeRef";
-constexpr const char* kZone = "utcOffset";  // how many seconds the clock of the scene was behind
+constexpr const char* kZone = "utcOffset";  // UTC less local time, in seconds
 constexpr const char *kZoneKey = "OffsetTimeOriginal", *kZoneForm = "%c%2d:%2d";
-constexpr const char* kDensity = "xDensity";  // dots per inch across; the shape of the pixels tells how many down
-// The format has no attribute of its own for it.
+constexpr const char* kDensity = "xDensity";  // pixels per inch across; the pixels' aspect ratio gives those down
+// OpenEXR has no attribute of its own for the orientation.
 constexpr const char* kOrientation = "Orientation";
 
 Ref<BWObject> valueOf(const BWDictionary& properties, const char* dictionary, const char* key) {
   return (*as<BWDictionary>(properties[dictionary]))[key];
 }
 
-// Tags that may hold several have a list.
+// Returns the first number if a tag's value is a list.
 Ref<BWNumber> numberIn(const Ref<BWObject>& value) {
   const auto list = as<BWArray>(value);
   return as<BWNumber>(list ? (*list)[0] : value);
@@ -80,7 +80,7 @@ bool LXWriteEXRAttributes(exr_context_t file, const LXWrittenPicture& picture) {
   const auto setText = [&](const char* name, const std::string& text) {
     if (!text.empty()) check(exr_attr_set_string(file, 0, name, text.c_str()));
   };
-  const auto texts = make<BWDictionary>();  // as any file has them
+  const auto texts = make<BWDictionary>();  // as files of all formats get them
   LXAddTagProperties(LXTagsForFile(picture), *texts);
   for (const auto& [name, dictionary, key] : kTexts) setText(name, valueOf(*texts, dictionary, key)->description());
   const auto xmp = LXTagsAndXMPForFile(picture).xmp;
@@ -145,7 +145,7 @@ Ref<BWData> LXXMPOfEXR(exr_const_context_t file, int part) {
   if (const std::string xmp = textOf(file, part, kXMP); !xmp.empty()) return BWData::withBytes(xmp.data(), xmp.size());
   Tag::Content keywords{kDublinCore, "dc", "subject", Tag::Kind::Bag};
   std::istringstream list(LXTextInUTF8(textOf(file, part, "Keywords")));
-  constexpr size_t kMost = 10'000;  // of a file with more than anybody wrote
+  constexpr size_t kMost = 10'000;  // more keywords than any real file has
   for (std::string word; keywords.children.size() < kMost && std::getline(list >> std::ws, word, ';');)
     keywords.children.push_back(make<Tag>(Tag::Content{kDublinCore, "dc", "subject", Tag::Kind::Text, word}));
   if (keywords.children.empty()) return nullptr;

@@ -1,4 +1,5 @@
-// What OpenEXR files tell of the camera and the scene, to and from a picture's properties. For this layer.
+// Converts OpenEXR's standard attributes of the camera and the scene to and from an image's properties. Internal to
+// Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 
@@ -8,9 +9,10 @@
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/FileRecord.h"
 
-// Into the first part of a file whose header is not yet written. Camera tags without an attribute are left out.
+// Adds the attributes to the first part of a file whose header isn't written yet. Exif tags
+// without an attribute are left out.
 bool LXWriteEXRAttributes(exr_context_t, const LXWrittenPicture&);
-bool LXIsEXRProperty(std::string_view attribute);       // whether a property tells it
+bool LXIsEXRProperty(std::string_view attribute);       // whether it is one of these
 Ref<BWData> LXXMPOfEXR(exr_const_context_t, int part);  // nil when there is none
 void LXAddEXRProperties(exr_const_context_t, int part, BWDictionary& properties);
 LXResolution LXResolutionOfEXR(exr_const_context_t, int part);

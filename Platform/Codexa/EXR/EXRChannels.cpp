@@ -10,11 +10,11 @@ namespace {
 
 using Names = std::span<const std::string_view>;
 
-// Red, green, blue and alpha; the standard's way first.
+// The names of the channels for red, green, blue and alpha; the standard's names first.
 constexpr std::string_view kSpellings[][4] = {
     {"R", "G", "B", "A"}, {"r", "g", "b", "a"}, {"red", "green", "blue", "alpha"}, {"Red", "Green", "Blue", "Alpha"}};
 
-// With the dot at its end; empty for the channels without a layer.
+// The layer of a channel, with the dot at its end; empty if it has none.
 std::string_view layerOf(std::string_view channel) { return channel.substr(0, channel.rfind('.') + 1); }
 
 bool holdsAll(std::string_view layer) {
@@ -33,7 +33,8 @@ std::vector<std::string_view> layersOf(Names names) {
   return layers;
 }
 
-// The name if there is such a channel, else nothing. A file may have any number of them, so they are in order.
+// Returns the channel's full name; empty if there is none. `names` must be sorted, since a
+// file may have any number of them.
 std::string found(Names names, std::string_view layer, std::string_view part) {
   auto name = std::string(layer).append(part);
   return std::ranges::binary_search(names, name) ? std::move(name) : std::string();

@@ -1,5 +1,5 @@
 // Which channels of an OpenEXR file make up its picture. Renderers store many beside it, or all of them, in named
-// layers such as "diffuse.R". For this layer.
+// layers such as "diffuse.R". Internal to Codexa.
 #pragma once
 #include <optional>
 #include <string_view>
@@ -7,13 +7,13 @@
 
 #include "Codexa/Modules.h"
 
-// The colours without a layer come first, then those of the layer that holds the whole picture by its name, then those
-// of the first one. A file without colours shows its depths, or else its first channel, as gray. Nothing when there is
-// no channel.
+// Colour channels without a layer come first, then those of the layer whose name says that it has the whole image, then
+// those of the first layer. A file without colours is shown as gray, by its depths or else its first channel.
+// LXChooseEXRChannels returns nullopt if there are no channels.
 struct LXEXRPicture {
   codexa::EXRChannels channels;
   bool gray = false, alpha = false;
-  bool light = false;                           // and not depths, or whatever else a file may hold
-  int placeOf(std::string_view channel) const;  // in a pixel; below 0 for those that have none
+  bool light = false;                           // whether these are colours or luminance, and not depths or other data
+  int placeOf(std::string_view channel) const;  // the component of a pixel; -1 if the channel isn't used
 };
 std::optional<LXEXRPicture> LXChooseEXRChannels(std::vector<std::string_view> names);

@@ -6,7 +6,7 @@
 
 namespace {
 
-// The primaries may differ.
+// The linear colour spaces that have a name. Files may also have other primaries.
 constexpr struct {
   const char* name;
   exr_attr_chromaticities_t primaries;
@@ -26,7 +26,8 @@ Ref<LXColorSpace> LXColorSpaceOfEXR(exr_const_context_t f, int part) {
   };
   for (auto& space : kSpaces)
     if (LXPrimariesAreAlike(primaries(told), primaries(space.primaries))) return LXColorSpaceCreateWithName(space.name);
-  // These numbers say that the channels are X, Y and Z as a display is to show them, not that its white is theirs.
+  // These primaries mean that the channels are X, Y and Z for a display with a D65 white, not for
+  // one with the white given here.
   constexpr LXPrimaries kXYZ{{1, 0}, {0, 1}, {0, 0}, {1.0 / 3, 1.0 / 3}};
   const auto own = LXColorSpaceCreateExtendedLinearized(
       LXPrimariesAreAlike(primaries(told), kXYZ)

@@ -1,9 +1,9 @@
-// The colour spaces of OpenEXR files, which hold linear light. For this layer.
+// The colour spaces of OpenEXR files, which hold linear light. Internal to Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 
 #include "Lattix/Image.h"
 
-Ref<LXColorSpace> LXColorSpaceOfEXR(exr_const_context_t, int part);  // of one that isn't gray
-// What a file says of an image's colours; null for those that must be converted first.
+Ref<LXColorSpace> LXColorSpaceOfEXR(exr_const_context_t, int part);  // for parts that aren't gray
+// The chromaticities of an image's colour space; null if the image must be converted before it is written.
 const exr_attr_chromaticities_t* LXChromaticitiesForEXR(const Ref<LXImage>&);

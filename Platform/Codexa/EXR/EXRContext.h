@@ -1,4 +1,4 @@
-// A file in memory, opened by the OpenEXR library. For this layer.
+// A file in memory, opened by the OpenEXR library. Internal to Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 

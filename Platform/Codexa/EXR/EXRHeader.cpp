@@ -18,7 +18,8 @@ struct Attribute {
   std::span<const uint8_t> value, whole;
 };
 
-// Calls f with each attribute of the header that begins there. The place of the zero byte at its end, or none.
+// Calls f with each attribute of the header at this offset. Returns the offset of the zero byte at its end,
+// or 0 if the header is damaged.
 template <class F>
 size_t forEachAttribute(std::span<const uint8_t> file, size_t at, F f) {
   const auto textAt = [&](size_t from) {
@@ -61,15 +62,15 @@ bool LXEXRHeadersAreShort(std::span<const uint8_t> file) {
 
 std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file) {
   constexpr size_t kMost = 1 << 20;
-  size_t left = 5000;  // so that the next file is short as well
+  size_t left = 5000;  // attributes; with more, LXEXRHeadersAreShort may refuse the new file
   constexpr std::string_view kOfTheOldPixels[] = {
       "chromaticities", "chunkCount", "dwaCompressionLevel", "multiView", "name", "preview", "tiles", "type",
       "version",        "view"};
   if (file.size() < kStart) return {};
   std::vector<uint8_t> kept(file.begin(), file.begin() + kStart);
-  kept[5] &= kLongNames;  // neither tiles nor further parts
+  kept[5] &= kLongNames;  // clears the flags for tiles and for several parts
   const size_t end = forEachAttribute(file, kStart, [&](const Attribute& a) {
-    // Some programs repeat the place on earth under such names, where it would outlive its removal.
+    // Some programs repeat the location under such names, where it would stay after "{GPS}" was removed.
     const bool isKept =
         !std::ranges::count(kOfTheOldPixels, a.name) && !LXIsEXRProperty(a.name) && !a.name.starts_with("GPS:");
     if (!isKept || kept.size() + a.whole.size() >= kMost || left == 0) return;
@@ -102,7 +103,7 @@ std::vector<uint8_t> LXEXRHeaderWithKept(std::span<const uint8_t> file, std::spa
 void LXReplaceEXRHeader(std::vector<uint8_t>& file, std::span<const uint8_t> header, size_t chunks) {
   const size_t size = forEachAttribute(file, kStart, [](const Attribute&) {}) + 1;
   if (size == 1 || chunks * sizeof(uint64_t) > file.size() - size) return;
-  for (size_t i = 0; i < chunks; i++) {  // whose places stand behind the header
+  for (size_t i = 0; i < chunks; i++) {  // their offsets follow the header
     uint64_t place;
     uint8_t* at = &file[size + i * sizeof place];
     std::memcpy(&place, at, sizeof place);

@@ -1,10 +1,10 @@
-// How the OpenEXR library is told where pixels lie in memory. For this layer.
+// How the OpenEXR library is told where pixels lie in memory. Internal to Codexa.
 #pragma once
 #include <OpenEXR/openexr.h>
 
 #include "Codexa/EXR/EXRChannels.h"
 
-// Those for reading and for writing describe their channels alike.
+// Works for both pipelines, for reading and for writing, because their channels have almost the same fields.
 template <class Pipeline>
 void LXPlaceEXRChannels(Pipeline& p, const LXEXRPicture& picture, const LXPixelKind& kind, uint8_t* pixels,
                         size_t rowBytes) {

@@ -23,7 +23,7 @@ namespace {
 // Programs store views, layers and frames as parts of one file; each is a picture.
 class Part {
  public:
-  // False with an error for what can't be read.
+  // Reads the header of a part. Returns false, with an error, if it can't be read.
   bool describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error);
   const LXEXRContext& context() const { return context_; }
   const LXFileInfo& info() const { return info_; }
@@ -39,9 +39,10 @@ class Part {
   int number_ = 0;
   LXFileInfo info_;
   LXEXRPicture picture_;
-  LXEXRWindow stored_, shown_;  // programs store less than the frame, or some pixels around it
+  // The data window and the display window. Programs store less than the frame, or some pixels around it.
+  LXEXRWindow stored_, shown_;
   bool tiled_ = false, shrinksBlanks_ = false;
-  decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // none for those that are read here
+  decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // null if the part is decoded without the module
 };
 
 bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error) {
@@ -70,7 +71,7 @@ bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error)
   for (int i = 0; i < channels->num_channels; i++) {
     const auto& channel = channels->entries[i];
     subsampled |= channel.x_sampling != 1 || channel.y_sampling != 1;
-    // A half picture may have depths beside it.
+    // Images in half floats may have depths with 32 bits beside them.
     full |= channel.pixel_type != EXR_PIXEL_HALF && picture_.placeOf(names[i]) >= 0;
     mixed |= channel.pixel_type != channels->entries[0].pixel_type;
   }
@@ -82,7 +83,7 @@ bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error)
   else if (ofLuma)
     ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, picture_.gray = full = false;
   else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
-    // The plain library mixes such channels up, and unpacks blocks that were stored as they are.
+    // The C library mixes such channels up, and decompresses blocks that were stored uncompressed.
     ofModule_ = &codexa::EXRModule::decodeChannels;
   shrinksBlanks_ = compression == EXR_COMPRESSION_DWAA || compression == EXR_COMPRESSION_DWAB;
   if (ofModule_ && tiled_ && hasHugeTiles())
@@ -99,12 +100,13 @@ bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error)
   return true;
 }
 
-// Libraries take an empty chunk, and one that isn't compressed, at their word, and show what lies behind it in memory.
+// Whether a chunk has all its data. The libraries don't check that for empty and for uncompressed chunks, and would
+// show what follows them in memory.
 bool isWhole(const exr_chunk_info_t& c) {
   return c.compression == EXR_COMPRESSION_NONE ? c.packed_size == c.unpacked_size : c.packed_size > 0;
 }
 
-// What lies in the frame. The rest of it stays clear.
+// Copies the pixels that lie in the frame. The rest of the frame stays transparent.
 void copyInto(const LXDecodedPixels& frame, const LXEXRWindow& shown, const LXDecodedPixels& pixels,
               const LXEXRWindow& stored) {
   const int64_t left = std::max(shown.left, stored.left), right = std::min(shown.right(), stored.right());
@@ -115,7 +117,7 @@ void copyInto(const LXDecodedPixels& frame, const LXEXRWindow& shown, const LXDe
                 static_cast<size_t>(right - left) * bytes);
 }
 
-// For a frame of gigabytes with a small picture in it: each piece is made when somebody asks for it.
+// For a frame of gigabytes with a small image in it: provides any part of the frame only when it is asked for.
 Ref<LXImage> imageInLargeFrame(const LXEXRWindow& shown, const LXDecodedPixels& pixels, const LXEXRWindow& stored,
                                const Ref<LXColorSpace>& space) {
   LXImageProviderCallbacks callbacks;
@@ -134,8 +136,8 @@ Ref<LXImage> imageInLargeFrame(const LXEXRWindow& shown, const LXDecodedPixels& 
   return LXImageWithPixels(shown.width, shown.height, pixels.kind(), space, std::move(callbacks));
 }
 
-// A part is made of bands of rows or of tiles; of these only the largest level is read. Without a place for the pixels,
-// this only tells whether the chunks hold what they should.
+// Decodes the scan line blocks, or the tiles of the largest level. Without `pixels`, only
+// checks that the chunks are complete.
 bool Part::decode(const LXDecodedPixels* pixels) const {
   const auto& f = context_;
   int32_t across = static_cast<int32_t>(stored_.width), down = 0;
@@ -231,7 +233,7 @@ class Reader : public LXFileReader {
     const auto xmp = LXXMPOfEXR(part.context(), static_cast<int>(index));
     info.xmp = *xmp;
     const auto properties = LXPropertiesOf(info);
-    add(*properties);  // tags don't hold every number, such as a distance without end
+    add(*properties);  // tags can't store every number, such as an infinite distance
     return properties;
   }
 

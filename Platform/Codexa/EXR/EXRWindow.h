@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// A rectangle in the plane of an OpenEXR file, whose rows go down. The file names the pixels at its corners.
+// A data window or display window, whose rows go down. The file stores its first and its last pixel.
 struct LXEXRWindow {
   int64_t left = 0, top = 0;
   size_t width = 0, height = 0;

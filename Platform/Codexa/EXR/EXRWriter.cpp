@@ -17,7 +17,7 @@
 
 namespace {
 
-// Pictures in other spaces are converted.
+// Converts images to linear sRGB, unless their colour space can be written.
 Ref<LXImage> linear(const Ref<LXImage>& image) {
   if (LXChromaticitiesForEXR(image) || LXColorSpaceGetName(image->colorSpace()) == kLXColorSpaceExtendedLinearGray)
     return image;
@@ -32,7 +32,7 @@ Ref<LXImage> linear(const Ref<LXImage>& image) {
 constexpr int kPart = 0;
 bool isGood(exr_result_t result) { return result == EXR_ERR_SUCCESS; }
 
-// The frame that the picture fills, and how that is seen: as in the file that it came from, if it has kept its size.
+// The display window and the screen window: those of the file that the image came from, if it still has that size.
 struct Frame {
   exr_attr_box2i_t window{};
   exr_attr_v2f_t center{};
@@ -75,8 +75,8 @@ bool writeHeader(const LXEXRContext& f, const Ref<LXImage>& image, const LXPixel
          isGood(exr_write_header(f));
 }
 
-// Readers take a chunk of as many bytes as its pixels have for the pixels themselves. The library stores those for
-// chunks that compression makes larger, but not for those that keep their size.
+// Readers take a chunk for uncompressed if it has as many bytes as its pixels. The library stores the pixels themselves
+// if compression makes a chunk larger, but not if its size stays the same.
 exr_result_t compress(exr_encode_pipeline_t* p) {
   const auto result = (*static_cast<decltype(p->compress_fn)*>(p->encoding_user_data))(p);
   if (result == EXR_ERR_SUCCESS && p->compressed_bytes == p->packed_bytes)
@@ -161,7 +161,8 @@ Ref<BWData> LXWriteEXR(const LXImageDestination& d, Ref<BWError>* error) {
   if (bytes.empty()) return LXImageFail(error, kLXImageErrorUnsupported, "The OpenEXR file could not be made.");
   if (const auto record = as<LXFileRecord>((*d.properties)[kLXImagePropertyFileRecord])) {
     const auto header = LXEXRHeaderWithKept(bytes, record->scene);
-    // The library ends a header at a damaged value without a word, and would look for the pixels there.
+    // The library takes a damaged value for the end of the header, without an error, and would look for the pixels
+    // there. A different number of attributes shows that.
     int32_t count = 0;
     if (LXEXRContext f; f.openToRead(header) && isGood(exr_get_attribute_count(f, kPart, &count)) &&
                         static_cast<size_t>(count) == LXCountEXRAttributes(header))

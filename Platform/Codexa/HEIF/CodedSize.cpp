@@ -10,7 +10,7 @@ namespace {
 
 using Bytes = std::span<const uint8_t>;
 
-// Behind the end there are zeroes.
+// Reads bits, the highest of each byte first. After the end it returns zeroes.
 class Bits {
  public:
   explicit Bits(Bytes bytes) : bytes_(bytes) {}
@@ -22,8 +22,8 @@ class Bits {
     return v;
   }
   void skip(size_t count) { at_ += count; }
-  // As many zeroes before the number as it has bits after its first.
-  uint32_t takeCounted() {
+  // Exp-Golomb: ue(v) in HEVC, uvlc() in AV1.
+  uint32_t readUE() {
     int zeroes = 0;
     while (zeroes < 32 && take(1) == 0) zeroes++;
     return zeroes == 32 ? UINT32_MAX : (1U << zeroes) - 1 + take(zeroes);
@@ -34,7 +34,7 @@ class Bits {
   size_t at_ = 0;
 };
 
-// The beginning of a unit as it was before a 3 was put behind every two zeroes.
+// The beginning of a NAL unit without its emulation prevention bytes: each 3 after two zeroes.
 std::vector<uint8_t> withoutEscapes(Bytes unit) {
   constexpr size_t kEnough = 512;  // for all that is read
   std::vector<uint8_t> plain;
@@ -56,7 +56,7 @@ LXCodedSize sizeInSequenceHeader(Bytes content) {
     int delayBits = 0;
     if (bits.take(1)) {  // timing
       bits.skip(32 + 32);
-      if (bits.take(1)) bits.takeCounted();
+      if (bits.take(1)) bits.readUE();
       if (bits.take(1)) {  // decoder model
         delayBits = static_cast<int>(bits.take(5)) + 1;
         bits.skip(32 + 5 + 5);
@@ -87,45 +87,45 @@ void LXCodedSize::add(const LXCodedSize& other) {
 
 LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
   constexpr uint8_t kFirstWithoutPixels = 32, kSequenceParameters = 33;
-  const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);  // which decoders for one layer pass over
+  const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);  // of another layer, which libde265 skips
   if (unit.size() < 3 || isLayer) return {};
   const uint8_t type = unit[0] >> 1 & 63;
-  // Any slice can cover the picture to its end, over what others have drawn. In one that takes few bytes for that,
-  // pixels cost a small part of what they do in photos.
+  // Each slice may cover the image up to its end, over what earlier ones have drawn. A hostile file has many slices of
+  // a few bytes each; their pixels cost a small part of what they do in photos.
   constexpr double kFurtherSlice = 1.0 / 16;
   if (type < kFirstWithoutPixels) return {.times = unit[2] >> 7 ? 1 : kFurtherSlice};
   if (type != kSequenceParameters) return {};
   const auto plain = withoutEscapes(unit);
   Bits bits(plain);
   bits.skip(16 + 4);
-  const uint32_t layers = bits.take(3);  // beside the first
+  const uint32_t layers = bits.take(3);  // temporal sub-layers beside the first
   bits.skip(1 + 88 + 8);                 // profile, level
   const uint32_t present = layers ? bits.take(16) : 0;
   for (uint32_t i = 0; i < layers; i++) {
     if (present >> (15 - 2 * i) & 1) bits.skip(88);
     if (present >> (14 - 2 * i) & 1) bits.skip(8);
   }
-  bits.takeCounted();  // number of the set
-  const uint32_t chroma = bits.takeCounted();
+  bits.readUE();  // the ID of the parameter set
+  const uint32_t chroma = bits.readUE();
   if (chroma == 3) bits.skip(1);
   LXCodedSize size;
-  size.width = size.shownWidth = bits.takeCounted();
-  size.height = size.shownHeight = bits.takeCounted();
+  size.width = size.shownWidth = bits.readUE();
+  size.height = size.shownHeight = bits.readUE();
   if (bits.take(1)) {
     const uint64_t across = chroma == 1 || chroma == 2 ? 2 : 1, down = chroma == 1 ? 2 : 1;
     const auto without = [&](uint32_t whole, uint64_t unitSize) {
-      const uint64_t before = bits.takeCounted(), cut = (before + bits.takeCounted()) * unitSize;
+      const uint64_t before = bits.readUE(), cut = (before + bits.readUE()) * unitSize;
       return static_cast<uint32_t>(whole - std::min<uint64_t>(whole, cut));
     };
     size.shownWidth = without(size.width, across);
     size.shownHeight = without(size.height, down);
   }
   const auto skipNumbers = [&](uint32_t count) {
-    while (count-- > 0) bits.takeCounted();
+    while (count-- > 0) bits.readUE();
   };
-  skipNumbers(3);  // bits of luma and colours, and of the pictures' count
+  skipNumbers(3);  // bit depths of luma and chroma, length of the picture order count
   const bool isToldOfEachLayer = bits.take(1);
-  skipNumbers(isToldOfEachLayer ? 3 * (layers + 1) : 3);  // pictures to keep
+  skipNumbers(isToldOfEachLayer ? 3 * (layers + 1) : 3);  // sizes of the decoded picture buffer
   skipNumbers(6);                                         // sizes of blocks
   const bool hasFactors = bits.take(1);
   size.lacksFactors = chroma == 3 && hasFactors;

@@ -1,22 +1,24 @@
-// How large pictures are coded, and how often. The boxes of their files tell it too, but decoders go by what these
-// headers say. For this layer.
+// Reads the size of an image from its HEVC or AV1 headers. The file's boxes contain it as well, but decoders go by
+// these headers. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <span>
 
 struct LXCodedSize {
   uint32_t width = 0, height = 0;            // as decoded, in whole blocks
-  uint32_t shownWidth = 0, shownHeight = 0;  // what remains of it
-  double times = 0;                          // that a decoder goes over it; for AV1, only whether that is too often
-  // With colours for each pixel: libde265 leaves a part of the table by which they are multiplied as its memory was.
+  uint32_t shownWidth = 0, shownHeight = 0;  // after cropping
+  // How often the decoder covers the image; for AV1, 0 or infinite if it has too many units.
+  double times = 0;
+  // 4:4:4 with scaling lists: libde265 leaves a part of the chroma factors uninitialized.
   bool lacksFactors = false;
 
   void add(const LXCodedSize&);
 };
 
-// Of all units, each after its length in 4 bytes: the largest size that one tells, or 0.
+// Reads NAL units, each preceded by its length in 4 bytes. Returns the largest size in their
+// sequence parameter sets, or 0.
 LXCodedSize LXCodedSizeOfHEVC(std::span<const uint8_t> units);
-// The same for units whose length is a part of them.
+// The same for AV1 units (OBUs), which contain their own length.
 LXCodedSize LXCodedSizeOfAV1(std::span<const uint8_t> units);
-// Of one unit, without a length.
+// The same for one NAL unit, without a length before it.
 LXCodedSize LXCodedSizeOfHEVCUnit(std::span<const uint8_t> unit);

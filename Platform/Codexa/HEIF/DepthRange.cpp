@@ -12,8 +12,8 @@ class Bits {
       bytes_.back() |= static_cast<uint8_t>((value >> count & 1) << (7 - used_++ % 8));
     }
   }
-  // A sign, an exponent, and the digits behind the leading 1: as few as need be, so that no run of zeroes looks like
-  // the start of something else.
+  // Writes a sign, an exponent, and the mantissa without its leading 1. The mantissa takes as few bits as possible, so
+  // that no run of zeroes looks like a start code.
   void put(double value) {
     constexpr int kBias = 31, kMostDigits = 15;
     int exponent = 0;
@@ -53,7 +53,8 @@ std::vector<uint8_t> LXWriteDepthRange(const codexa::DepthRange& range) {
   bits.put(range.darkest);
   bits.put(range.brightest);
   const std::vector<uint8_t> content = bits.ended();
-  // The lengths of all messages and of this one, its kind, its length.
+  // The length of all NAL units and of this one, the NAL header of an SEI message, the type
+  // and the size of its payload.
   const auto size = static_cast<uint8_t>(content.size());
   std::vector<uint8_t> bytes{0, 0,   0,   static_cast<uint8_t>(size + 8), 0, 0, 0, static_cast<uint8_t>(size + 4), 0x4E,
                              1, 177, size};

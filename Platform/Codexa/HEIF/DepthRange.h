@@ -1,4 +1,5 @@
-// What a depth map's darkest and brightest pixels stand for, in the form of HEVC files. For this layer.
+// Writes what a depth map's darkest and brightest pixels stand for, as HEVC's SEI message for depth. Internal to
+// Codexa.
 #pragma once
 #include <cstdint>
 #include <vector>

@@ -4,7 +4,7 @@
 
 namespace heif {
 
-// Where the numbers of an item's properties stand in their table; an end of 0 where the item has none.
+// Where the "ipma" box has the indices of an item's properties; `end` is 0 if the item has none.
 struct Numbers {
   size_t begin = 0, end = 0, size = 1;
 };

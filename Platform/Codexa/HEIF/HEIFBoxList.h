@@ -1,4 +1,4 @@
-// Boxes taken apart, to be changed and joined again. For this layer.
+// Boxes taken apart, to be changed and joined again. Internal to Codexa.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -57,9 +57,9 @@ struct Boxes {
   }
 };
 
-// One more property, for one item. The boxes are those inside "iprp".
+// Adds a property for one item. `properties` are the boxes inside "iprp".
 void addProperty(Boxes& properties, uint32_t item, Box property);
-// An item's properties of this type become those of another as well, in place of its own.
+// Gives the item `to` the properties of this type that the item `from` has, in place of its own.
 void shareProperties(Boxes& properties, uint32_t from, uint32_t to, std::string_view type);
 
 }  // namespace heif

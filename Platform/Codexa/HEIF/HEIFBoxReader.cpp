@@ -8,7 +8,7 @@ using namespace heif::views;
 
 namespace {
 
-// Whether a picture is turned before it is cropped, so that its turn can't be left to the client.
+// Whether an image is cropped after it was rotated or mirrored. Then its orientation can't be left to the application.
 bool cropsWhatIsTurned(Bytes meta, const std::vector<Box>& properties) {
   bool crops = false;
   forEachItem(meta, [&](uint32_t, size_t count, auto property) {
@@ -23,7 +23,7 @@ bool cropsWhatIsTurned(Bytes meta, const std::vector<Box>& properties) {
   return crops;
 }
 
-// None in a property of another kind.
+// The ICC profile in a "colr" property; empty for other properties.
 Bytes profileIn(const Box& property) {
   constexpr uint32_t kRestricted = 0x72494343, kAny = 0x70726f66;  // "rICC", "prof"
   const uint32_t kind = property.type == "colr" ? BWBigNumber(property.content, 0, 4) : 0;
@@ -55,8 +55,8 @@ codexa::HEIFCrop cropIn(Bytes content, double width, double height) {
 LXHEIFItem describe(std::span<const Box* const> properties, bool isCroppedTurned) {
   LXHEIFItem result;
   double width = 0, height = 0;
-  uint32_t turns = 0;     // quarters to the right, before
-  bool mirrored = false;  // left and right changed places
+  uint32_t turns = 0;     // quarter turns to the right, before mirroring
+  bool mirrored = false;  // left and right are exchanged
   bool told = false;
   for (const Box* property : properties) {
     const auto& [type, content] = *property;
@@ -72,7 +72,7 @@ LXHEIFItem describe(std::span<const Box* const> properties, bool isCroppedTurned
       const uint32_t right = 4 - (BWBigNumber(content, 0, 1) & 3);
       turns += mirrored ? 4 - right : right;
     } else if (type == "imir") {
-      // The other way, top and bottom change places: that and half a turn.
+      // "imir" along the other axis exchanges top and bottom. That equals half a turn, and exchanging left and right.
       if (!(BWBigNumber(content, 0, 1) & 1)) turns += 2;
       mirrored = !mirrored;
     } else if (type == "colr" && BWBigNumber(content, 0, 4) == 0x6e636c78) {  // "nclx"
@@ -124,7 +124,7 @@ LXHEIFItem LXDescribeHEIFItem(Bytes file, uint32_t item) {
   return LXDescribeHEIFItems(file)[item ? item : mainItemOf(metaOf(file))];
 }
 
-// A picture derived from two others, the main one and the map.
+// Finds the "tmap" item that is derived from the primary image and a gain map.
 LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
   const Bytes meta = metaOf(file);
   const uint32_t main = mainItemOf(meta);

@@ -1,5 +1,5 @@
-// The boxes of a HEIF file where they lie in it, and who belongs to whom. Damage reads as zeroes and as nothing. For
-// this layer.
+// Reads the boxes of a HEIF file in place, and the references between its items. Damaged parts read as zeroes or as
+// empty. Internal to Codexa.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -18,7 +18,7 @@ struct Box {
   Bytes content;
 };
 
-// Takes the first box off the bytes. False at their end, and where they are no boxes.
+// Removes the first box from `rest`. Returns false at the end, and if the bytes are no box.
 inline bool take(Bytes& rest, Box& box) {
   if (rest.size() < 8) return false;
   size_t size = BWBigNumber(rest, 0, 4), header = 8;
@@ -72,8 +72,8 @@ void forEachType(Bytes meta, F f) {
   }
 }
 
-// Calls f with the type of each reference, the item that it is from, the count of those that it is to, and a function
-// that gives each of them.
+// Calls f with the type of each reference, the item that refers, the number of items that it refers to, and a
+// function that returns each of these.
 template <class F>
 void forEachReference(Bytes meta, F f) {
   Bytes references = find(meta, "iref");
@@ -86,13 +86,13 @@ void forEachReference(Bytes meta, F f) {
   }
 }
 
-// What libheif makes a picture of.
+// Whether libheif can decode an item of this type as an image.
 inline bool isPicture(std::string_view type) {
   constexpr std::string_view all[] = {"hvc1", "av01", "vvc1", "grid", "iden", "iovl"};
   return std::ranges::find(all, type) != std::end(all);
 }
 
-// Gives the number, from 1, of each of an item's properties.
+// Returns the index of an item's i-th property in "ipco", counted from 1.
 struct PropertyNumbers {
   Bytes table;
   size_t first, size;
@@ -104,7 +104,7 @@ struct PropertyNumbers {
   uint32_t stored(size_t i) const { return BWBigNumber(table, first + i * size, size); }
 };
 
-// Calls f with each item, the count of its properties, and their numbers.
+// Calls f with each item, the number of its properties, and their indices.
 template <class F>
 void forEachItem(Bytes meta, F f) {
   const Bytes table = find(find(meta, "iprp"), "ipma");
@@ -118,8 +118,8 @@ void forEachItem(Bytes meta, F f) {
   }
 }
 
-// Calls f with each piece of each item: the item, how many pieces it has, whether they lie in "idat", the place and the
-// length.
+// Calls f with each extent of each item: the item, how many extents it has, whether they are in
+// "idat", the offset and the length.
 template <class F>
 void forEachPiece(Bytes meta, F f) {
   const Bytes places = find(meta, "iloc");
@@ -139,7 +139,7 @@ void forEachPiece(Bytes meta, F f) {
     const uint64_t base = longNumber(at, baseSize);
     at += baseSize;
     const size_t pieceSize = indexSize + offsetSize + lengthSize;
-    // Pieces without numbers would all be the same.
+    // If extents take no bytes in the table, they are all the same, and one is enough.
     const uint32_t pieces = std::min(BWBigNumber(places, at, 2), pieceSize ? UINT32_MAX : 1);
     at += 2;
     for (uint32_t i = 0; i < pieces && at < places.size(); i++) {
@@ -150,7 +150,7 @@ void forEachPiece(Bytes meta, F f) {
   }
 }
 
-// The bytes of an item in one piece, as those of descriptions are.
+// The bytes of an item with a single extent, as descriptions and metadata have; otherwise empty.
 inline Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
   const Bytes data = find(meta, "idat");
   Bytes content;

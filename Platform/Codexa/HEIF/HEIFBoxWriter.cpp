@@ -26,7 +26,7 @@ Box auxiliaryType(const LXHEIFLink& link) {
   return box;
 }
 
-// Quarters of a turn to the left, then left and right change places.
+// Adds an Exif orientation: "irot" has quarter turns to the left, then "imir" exchanges left and right.
 void addOrientation(Boxes& properties, uint32_t item, int orientation) {
   constexpr uint8_t turns[] = {0, 0, 0, 2, 2, 3, 3, 1, 1};
   if (orientation < 2 || orientation > 8) return;
@@ -35,7 +35,7 @@ void addOrientation(Boxes& properties, uint32_t item, int orientation) {
     addProperty(properties, item, {"imir", {1}});
 }
 
-// So that viewers don't show it as a picture of its own.
+// Hides an item, so that viewers don't show it as an image of its own.
 void hide(Bytes& items, uint32_t item) {
   Boxes list(items, items[0] == 0 ? 6 : 8);
   for (auto& [type, content] : list.all)
@@ -43,8 +43,8 @@ void hide(Bytes& items, uint32_t item) {
   items = list.joined();
 }
 
-// The library names its brands anew for each picture, which some programs then can't read, and always that of the main
-// profile.
+// Corrects the brands. libheif repeats them for each image, which some programs can't read, and always
+// writes that of the Main profile.
 void nameBrands(Bytes& type, bool beyondMainProfile) {
   constexpr size_t kFirst = 8, kBrand = 4;
   for (size_t at = 0; beyondMainProfile && at + kBrand <= type.size(); at += kBrand)
@@ -57,7 +57,7 @@ void nameBrands(Bytes& type, bool beyondMainProfile) {
         later += kBrand;
 }
 
-// The pictures' data have moved by so many bytes.
+// Adds `by` to the offsets of the images' data, which have moved. Returns false if the box isn't as libheif writes it.
 bool moveData(Bytes& places, uint32_t by) {
   const int version = places[0];
   const size_t offsetSize = places[4] >> 4, lengthSize = places[4] & 15, baseSize = places[5] >> 4;
@@ -101,14 +101,14 @@ bool LXCompleteHEIFFile(std::vector<uint8_t>& file, const LXHEIFMain& main, std:
   Boxes properties(*meta.find("iprp"), 0);
   const Bytes* table = properties.find("ipma");
   if (!properties.find("ipco") || !table || table->size() < 8 || (*table)[0]) return false;
-  // Other programs turn each picture as its own properties say.
+  // Thumbnails and auxiliary images get the orientation too, because other programs apply each image's own.
   addOrientation(properties, main.item, main.orientation);
   if (const Bytes* references = meta.find("iref"))
     for (const auto& [type, content] : Boxes(*references, 4).all)
       if (type == "thmb") {
         const uint32_t small = BWBigNumber(content, 0, 2);
         addOrientation(properties, small, main.orientation);
-        shareProperties(properties, main.item, small, "colr");  // the library leaves them unsaid
+        shareProperties(properties, main.item, small, "colr");  // libheif writes no colours for thumbnails
       }
   Bytes numbers;
   for (const LXHEIFLink& link : links) {

@@ -1,5 +1,4 @@
-// The boxes of a HEIF file that describe its pictures, read and changed where the library for such files does neither.
-// For this layer.
+// Reads and changes the boxes of a HEIF file that describe its images, where libheif can't. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -13,49 +12,51 @@
 inline constexpr std::string_view kLXHEIFDepth = "urn:mpeg:hevc:2015:auxid:2";
 
 struct LXHEIFItem {
-  int orientation = 0;  // as in camera tags; 0 when no box tells it
+  int orientation = 0;  // as in Exif; 0 if no box has it
   bool gray = false;
-  bool beyondMainProfile = false;  // more than 8 bits, no colours, or colours for each pixel
-  bool fullRange = true;           // black is 0
+  bool beyondMainProfile = false;  // more than 8 bits, gray, or 4:4:4
+  bool fullRange = true;           // not video's narrow range
   codexa::ColorCode color;
   LXLightLevel light;
   std::span<const uint8_t> profile;  // in the file, where many pictures may share it
-  codexa::HEIFCrop crop;             // the last; none of a picture that was turned before
+  codexa::HEIFCrop crop;             // the clean aperture; none if the image is rotated before that
 };
-// By their numbers. Damage gives what holds for most.
+// Describes all items, by their IDs. Where boxes are damaged, the default values remain.
 std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(std::span<const uint8_t> file);
-// One of them; 0 stands for the main picture.
+// Describes one item; 0 stands for the primary one.
 LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
-// What a picture is made of, which may be tiles.
+// What an image is made of: itself, tiles or layers, and their auxiliary images.
 struct LXHEIFTiles {
-  bool lackFactors = false;  // the decoder would make up colours for some
-  double pixels = 0;         // are decoded for it and for what belongs to it, by the headers of their data
-  bool areApart = true;      // no tile lies over another
-  size_t repeated = 0;       // tiles that stand there a second time
-  bool areNested = false;    // some are made of further ones, or these belong to them
-  bool arePictures = true;   // libheif ends the process over one that is none
-  bool areInside = true;     // libheif reads beyond a layer that begins left of its picture or above it
+  bool lackFactors = false;  // for some, libde265 would use uninitialized factors: see LXCodedSize
+  double pixels = 0;         // that have to be decoded in all, by the headers of the coded data
+  bool areApart = true;      // no tile covers another
+  size_t repeated = 0;       // how many tiles refer to the same item as an earlier one
+  bool areNested = false;    // some tiles or layers have tiles, layers or auxiliary images of their own
+  bool arePictures = true;   // otherwise libheif ends the process
+  bool areInside = true;     // no layer begins left of its image or above it: libheif would read beyond the layer
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
-// False when libheif would find other links between items than this layer, or other data of theirs: it goes by the
-// counts of links, not by the sizes of their boxes, and by the last of several descriptions of the file, and passes
-// over places in numbers of a size that no file has.
+// Whether libheif reads the same references and data as this code, so that these checks hold. libheif goes
+// by the number of references and not by the size of their box, by the last of several "meta" boxes, and
+// skips offsets of unusual sizes.
 bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
-// False when there are so many items that libheif, which searches all for each, would take minutes, or when they have
-// many times more bytes than the file, which then are the same again and again.
+// Returns false if there are so many items that libheif, which searches all of them for each, would take minutes. Also
+// if they have many times more bytes than the file, because they share them.
 bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
 
-// Which item is the gain map of the main picture by ISO 21496-1, and its numbers; item 0 when the file has none.
+// The gain map of the primary image and its ISO 21496-1 metadata; item 0 if the file has none.
 struct LXHEIFGainMap {
   uint32_t item = 0;
   std::vector<uint8_t> numbers;
 };
 LXHEIFGainMap LXFindHEIFGainMap(std::span<const uint8_t> file);
-// Makes every picture appear as it is stored. False when there was nothing to do, and when a turned one is cropped.
+// Removes the orientation of all images, so that they are decoded as stored. Returns false if there is none, or if an
+// image is cropped after it was rotated.
 bool LXRemoveHEIFOrientations(std::vector<uint8_t>& file);
-// What describes or belongs to several pictures, or to a tone-mapped one, is left to one that libheif can read. Version
-// 1.15 refuses photos of today's phones without this. False when there was nothing to do.
+// If a metadata item, thumbnail or auxiliary image refers to several images or to a tone-mapped one, makes it
+// refer to one image that libheif can read. Without this, libheif 1.15 refuses photos of today's phones. Returns
+// false if there was nothing to do.
 bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file);
 
 struct LXHEIFMain {
@@ -66,10 +67,10 @@ struct LXHEIFMain {
 };
 struct LXHEIFLink {
   uint32_t item, master;
-  std::string type;              // a name with a scheme, such as "urn:…"
-  std::vector<uint8_t> more;     // what the type tells beyond its name
-  std::vector<uint8_t> gainMap;  // the numbers of one
+  std::string type;              // the auxiliary type, such as "urn:…"
+  std::vector<uint8_t> more;     // the bytes that follow the type
+  std::vector<uint8_t> gainMap;  // the ISO 21496-1 metadata if this is a gain map
 };
-// Adds what the library doesn't write, or not soundly: how the main picture is turned, and which pictures are
-// auxiliaries of others. False, and the file unchanged, for one that is not as the library writes it.
+// Adds what libheif doesn't write, or not correctly: the main image's orientation, and which images are auxiliaries of
+// others. Returns false, and leaves the file unchanged, if it isn't built as libheif does it.
 bool LXCompleteHEIFFile(std::vector<uint8_t>& file, const LXHEIFMain&, std::span<const LXHEIFLink>);

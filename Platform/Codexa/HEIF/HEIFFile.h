@@ -1,9 +1,8 @@
-// How HEIF files are put together. For this layer.
+// Builds HEIF files. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Modules.h"
 
-// Fills in what the picture's properties and colours say, and the auxiliary pictures. The input has the main picture's
-// pixels.
+// The HEIFInput must have the main image's pixels. Metadata, quality and colours are filled in here.
 Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture&, std::span<const LXImageDestination::Auxiliary>, codexa::HEIFInput,
                            Ref<BWError>*);

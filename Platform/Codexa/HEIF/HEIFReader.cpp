@@ -18,9 +18,10 @@
 namespace {
 
 constexpr uint16_t kOrientation = 0x0112;
-constexpr uint16_t kRGB = 0, kGreenAndOrange = 8;  // what components can be beside luma and differences, by ISO 23091-2
+// Matrix coefficients by ISO 23091-2 that aren't Y'CbCr: RGB, and YCgCo.
+constexpr uint16_t kRGB = 0, kYCgCo = 8;
 
-// The block begins with the distance to its tags.
+// An Exif item begins with the offset of the tags.
 LXTagBlock tagsOf(std::span<const uint8_t> exif) {
   const size_t start = size_t{4} + BWBigNumber(exif);
   return start < exif.size() ? LXReadTags(exif.subspan(start)) : LXTagBlock();
@@ -34,7 +35,7 @@ class Reader : public LXFileReader {
     if (!LXHEIFItemsFitTheFile(*file_)) return false;
     const Ref<BWData> original = file_;
     std::vector<uint8_t> changed(file_->bytes(), file_->bytes() + file_->length());
-    // Pictures are given as they are stored; to turn them is the client's choice.
+    // Images are decoded as stored; the application decides whether to apply their orientation.
     const bool isTurned = LXRemoveHEIFOrientations(changed);
     const bool haveOneMaster = LXGiveHEIFItemsOneMaster(changed);
     if (haveOneMaster || isTurned) file_ = LXDataWithVector(std::move(changed));
@@ -70,7 +71,7 @@ class Reader : public LXFileReader {
     info.kind = p.kind;
     info.colorSpace = spaceOf(p);
     info.tags = tagsOf(*p.exif);
-    // The boxes hold. Some programs write none, and leave it to the camera's tags that they copy.
+    // The orientation in the boxes counts. Some programs write none there, and only copy the camera's Exif tag.
     if (orientations_[index] || !info.tags.main.contains(kOrientation))
       info.tags.main[kOrientation] = {LXTagType::Short, {std::max(orientations_[index], uint8_t{1}), 0}};
     info.xmp = *p.xmp;
@@ -116,13 +117,14 @@ class Reader : public LXFileReader {
 
   void describe(codexa::HEIFPicture& p) const {
     const LXHEIFItem& item = itemOf(p);
-    // libheif stretches only what it makes of luma and differences. RGB it narrows once more.
+    // libheif converts Y'CbCr to the full range, but not gray and YCgCo. It even narrows RGB once more.
     constexpr double kBlack = 16, kWhite = 235, kShare = 219.0 / 256;
-    if (!item.fullRange && (item.gray || item.color.matrix == kGreenAndOrange))
+    if (!item.fullRange && (item.gray || item.color.matrix == kYCgCo))
       p.black = kBlack, p.white = kWhite;
     else if (!item.fullRange && item.color.matrix == kRGB)
       p.black = kBlack + kShare * kBlack, p.white = kBlack + kShare * kWhite;
-    // Other programs store depth with colours that mean nothing. Gray spaces have no high dynamic range.
+    // Other programs store depth with meaningless chroma. Gray colour spaces have no HDR curves, so
+    // gray HDR images are read as RGB.
     p.kind.gray = isDepth(p) || item.gray;
     if (p.kind.gray && !isBeside(p)) p.kind.gray = !LXColorSpaceIsHDR(codedSpace(p, kLXColorSpaceModelRGB));
   }
@@ -138,7 +140,7 @@ class Reader : public LXFileReader {
     return p.role == kLXHEIFDepth || p.role == "urn:mpeg:mpegB:cicp:systems:auxiliary:depth";
   }
 
-  // Our own files tell more than the standards have a place for.
+  // Files that this library wrote have more in their XMP than the standards have fields for.
   Ref<LXImageMetadata> metadataOf(const codexa::HEIFPicture& p) const {
     const auto told = LXImageMetadataCreateFromXMPData(*p.xmp);
     if (!LXAuxiliaryTypeOf(told).empty()) return told;
@@ -149,7 +151,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<LXColorSpace> spaceOf(const codexa::HEIFPicture& p) const {
-    // The numbers of a map or a mask are no colours.
+    // Values of a map or a mask aren't colours.
     const auto coded = !p.kind.gray  ? codedSpace(p, kLXColorSpaceModelRGB)
                        : isBeside(p) ? nullptr
                                      : codedSpace(p, kLXColorSpaceModelMonochrome);
@@ -162,13 +164,14 @@ class Reader : public LXFileReader {
     return coded ? coded : LXColorSpaceByTags(tagsOf(*p.exif), p.kind.gray);
   }
 
-  // False, with the error, for pictures that libheif would decode wrongly, or that take more than their size is worth.
+  // Returns false, with an error, for images that libheif would decode wrongly, or that cost far
+  // more than their size suggests.
   bool mayBeDecoded(const codexa::HEIFPicture& p, const LXHEIFTiles& tiles, Ref<BWError>* error) const {
-    // Room for tiles that reach over the edge, for what belongs to the picture, and for a small one in a large block.
+    // Leaves room for tiles that exceed the image, for auxiliary images, and for small images in large coding blocks.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     constexpr size_t kMostRepeatedTiles = 1000;  // each is decoded again
-    // From these libheif makes the right colours only if they have 8 bits.
-    const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kGreenAndOrange;
+    // libheif converts YCgCo correctly only if it has 8 bits.
+    const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kYCgCo;
     const struct {
       bool isSo;
       LXImageError code;
@@ -193,9 +196,9 @@ class Reader : public LXFileReader {
     const LXHEIFTiles tiles = LXDescribeHEIFTiles(*file_, p.item);
     if (!mayBeDecoded(p, tiles, error)) return nullptr;
     constexpr size_t kMostThreads = 10;
-    // Of nested tiles, libheif would start threads within each of its threads.
+    // For nested tiles, libheif would start threads within each of its threads.
     p.oneByOne = !tiles.areApart || tiles.areNested || !work::canStartThreads(kMostThreads);
-    // The picture is there twice at the end, and before that with what it is made of.
+    // At the end the pixels exist twice, and before that together with the planes that they are made from.
     const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;
     if (!work::mayTakeMemory(bytes))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
@@ -213,7 +216,8 @@ class Reader : public LXFileReader {
     return pixels->image(spaceOf(p));
   }
 
-  // To read how a file is made up takes longer than a picture of one that has thousands.
+  // Keeps libheif's contexts: in a file with thousands of images, parsing the boxes takes
+  // longer than decoding an image.
   class Opened {
    public:
     codexa::OpenHEIF take() {
@@ -245,7 +249,7 @@ class Reader : public LXFileReader {
 
 }  // namespace
 
-// By any of the brands: the first only tells what the file is best taken for, such as an animation.
+// Any brand counts: the first only tells what the file is best used as, such as an animation.
 bool LXIsHEIF(std::span<const uint8_t> f) {
   constexpr size_t kBrand = 4, kFirst = 8, kVersion = 12;
   constexpr std::string_view brands[] = {"heic", "heix", "heim", "heis", "hevc", "hevx",

@@ -12,7 +12,7 @@ namespace {
 
 constexpr size_t kHeader = 8;
 
-// Finds the one picture that what belongs to several is left to.
+// Chooses the one image that an item refers to afterwards, if it referred to several.
 class Masters {
  public:
   explicit Masters(Bytes meta) : main_(mainItemOf(meta)) {
@@ -24,7 +24,8 @@ class Masters {
     });
   }
 
-  // The main one if it is among them. None where there is no picture.
+  // Returns the primary image if it is among the targets, otherwise the first image. A tone-mapped image stands for the
+  // one that it is made from. Nullopt if there is no image.
   template <class F>
   std::optional<uint32_t> among(size_t count, F target) const {
     std::optional<uint32_t> first;
@@ -36,7 +37,7 @@ class Masters {
     return first;
   }
 
-  // Whether a description is of the tone-mapped picture alone, and the main one has its own.
+  // Whether a metadata item only describes tone-mapped images, while the primary image has its own.
   template <class F>
   bool isSpare(uint32_t description, size_t count, F target) const {
     for (size_t i = 0; i < count; i++)
@@ -52,8 +53,8 @@ class Masters {
 
   const uint32_t main_;
   std::map<uint32_t, std::string_view> types_;
-  std::map<uint32_t, uint32_t> toneMapped_;  // and what they are made from
-  std::set<std::string_view> ofMain_;        // the types of what describes it
+  std::map<uint32_t, uint32_t> toneMapped_;  // each with the image that it is made from
+  std::set<std::string_view> ofMain_;        // the types of the primary image's metadata items
 };
 
 std::vector<uint8_t> header(size_t contentSize, std::string_view type) {
@@ -90,7 +91,8 @@ bool LXGiveHEIFItemsOneMaster(std::vector<uint8_t>& file) {
     return BWBigNumber(file, startOf(content), 4) == content.size() + kHeader;
   };
   if (!changed || now.size() > references.size() || !isShort(references) || !isShort(name)) return false;
-  // No data may move. What is saved goes behind the handler's name, where nobody reads.
+  // The images' data must keep their offsets. So the bytes saved here are added to the handler box, after its
+  // name, where nobody reads them.
   const size_t saved = references.size() - now.size();
   const auto newHeader = header(now.size(), "iref"), newName = header(name.size() + saved, "hdlr");
   const auto first = file.begin() + startOf(references), nameStart = file.begin() + startOf(name);

@@ -13,7 +13,7 @@ using namespace heif::views;
 namespace {
 
 struct Part {
-  uint32_t width = 0, height = 0;  // as its box tells them
+  uint32_t width = 0, height = 0;  // by its "ispe" property
   std::vector<const Box*> decoders;
   bool hasLayers = false;
   std::vector<Bytes> pieces;
@@ -22,7 +22,7 @@ struct Part {
   bool hasPieces() const { return hasLayers || !decoders.empty(); }
 };
 
-// A picture, what it is made of, what belongs to it, and so on.
+// An image with its tiles, layers and auxiliary images, with those of these, and so on.
 class Parts {
  public:
   Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)), budget_(file.size()) {
@@ -57,7 +57,7 @@ class Parts {
     return std::ranges::any_of(parts_, [](auto& part) { return part.second.coded.lacksFactors; });
   }
 
-  // What others are made of is itself made of some, or some belong to it.
+  // Whether a tile or layer has tiles, layers or auxiliary images of its own.
   bool areNested() const {
     return std::ranges::any_of(madeOf_,
                                [&](auto& link) { return parts_.contains(link.first) && hasLinks(link.second); });
@@ -76,10 +76,10 @@ class Parts {
     });
   }
 
-  // Those of what belongs to it, too. What holds itself has no end.
+  // The pixels to decode for an item, with all its parts. Infinite for an item that contains itself.
   double pixelsOf(uint32_t item, int depth = 0) {
     constexpr int kDeepest = 32;
-    constexpr uint32_t kSmallest = 64;  // as costly as this
+    constexpr uint32_t kSmallest = 64;  // smaller images cost as much as one of this size
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
     if (!isNew || depth > kDeepest) return place->second;
     const Part& part = parts_.at(item);
@@ -127,7 +127,7 @@ class Parts {
     }
   }
 
-  // Their places follow a colour and the picture's size.
+  // Whether no layer of an "iovl" item has a negative offset. The offsets follow the background colour and the size.
   static bool layersBeginInside(Bytes overlay) {
     const size_t size = BWBigNumber(overlay, 1, 1) & 1 ? 4 : 2, first = 10 + 2 * size;
     for (size_t at = first; at < overlay.size(); at += size)
@@ -144,7 +144,8 @@ class Parts {
     }
   }
 
-  // What is gone through again and again passes for an endless picture.
+  // Reads the size in an item's data. If items share data so often that this takes too long,
+  // the size counts as infinite.
   void measure(Part& part) {
     std::vector<uint8_t> joined;
     if (part.pieces.size() > 1)
@@ -174,8 +175,8 @@ class Parts {
 
   std::vector<Box> properties_;
   codexa::Budget budget_;
-  Links links_, madeOf_;               // the latter without what belongs to others
-  std::map<uint32_t, bool> pictures_;  // false for an item that is something else
+  Links links_, madeOf_;               // madeOf_ has no auxiliary images
+  std::map<uint32_t, bool> pictures_;  // whether an item is an image
   std::map<uint32_t, Part> parts_;
   std::map<uint32_t, double> pixels_;
 };

@@ -22,7 +22,8 @@ uint32_t addItem(Boxes& meta) {
   return item;
 }
 
-// A part with a place of four bytes and a length of four, as the library writes them; the place comes later.
+// Adds an extent to "iloc", with 4 bytes for the offset and 4 for the length, as libheif writes
+// them. The offset is set later.
 void addPlace(Bytes& places, uint32_t item, size_t size) {
   const size_t baseSize = places[5] >> 4, indexSize = places[0] == 1 ? places[5] & 15 : 0;
   set(places, 6, BWBigNumber(places, 6, 2) + 1, 2);
@@ -66,7 +67,7 @@ void LXAddHEIFToneMap(Boxes& meta, Boxes& properties, const LXHEIFMain& main, ui
   Boxes references(*meta.find("iref"), 4);
   references.all.push_back({"dimg", madeOf});
   *meta.find("iref") = references.joined();
-  // Whoever can shows it in place of the main picture.
+  // Programs that support tone mapping show the new image in place of the primary one.
   Bytes either(4);
   for (const uint32_t number : {item + 1, 2u, item, main.item}) put(either, number, 4);
   Boxes groups(Bytes(), 0);

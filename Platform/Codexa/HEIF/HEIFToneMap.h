@@ -1,10 +1,10 @@
-// The picture that a HEIF file makes of its main one and a gain map, by ISO 21496-1. For this layer.
+// The "tmap" item, an image that is derived from the primary one and a gain map (ISO 21496-1). Internal to Codexa.
 #pragma once
 #include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 
-// Adds its description. The numbers of the map are to stand at the end of the file.
+// Adds the item. Its data, the metadata of the gain map, must then be added at the end of the file.
 void LXAddHEIFToneMap(heif::Boxes& meta, heif::Boxes& properties, const LXHEIFMain&, uint32_t gainMap,
                       size_t numbersSize);
-// Fills in where they stand, the last that the description lacks.
+// Sets the offset of these data, which is only known later.
 void LXPlaceHEIFToneMap(heif::Boxes& meta, size_t place);

@@ -21,14 +21,14 @@ constexpr int kUsualQuality = 85, kEncodersAuxiliaryQuality = 90, kThumbnailSide
 constexpr uint16_t kITU601Matrix = 6;
 constexpr const char* kOtherTypes = "urn:velorin:auxiliary:";
 
-// A picture beside the main one, with what its description refers to.
+// An auxiliary image, with the objects that its HEIFInput refers to.
 struct Beside {
   LXAuxiliaryPicture picture;
   Ref<BWData> xmp;
   std::unique_ptr<LXImageRows> rows;
 };
 
-// The encoder's number for a picture about as true as a JPEG of the given one, measured over photos.
+// The encoder's quality at which photos are about as accurate as a JPEG file of the given quality. Measured.
 int encodersQuality(int quality) {
   constexpr struct {
     int ofJPEG, ofEncoder;
@@ -48,7 +48,7 @@ codexa::HEIFInput inputOf(const Ref<LXImage>& image, LXImageRows& rows, const LX
   return in;
 }
 
-// What other programs know the picture by, besides the metadata that ours do.
+// How other programs recognise an auxiliary image. This library reads its XMP.
 LXHEIFLink linkOf(std::string_view type, const Ref<LXImageMetadata>& metadata) {
   LXHEIFLink link;
   const bool inMetres = type == kLXImageAuxiliaryDataTypeDepth;
@@ -72,7 +72,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   const auto [exif, xmp] = LXTagsAndXMPForFile(picture);
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};
-  // The curves of HDR spaces have no exact profile.
+  // HDR curves have no exact ICC profile.
   const bool isGray = LXColorSpaceGetModel(picture.colorSpace) == kLXColorSpaceModelMonochrome;
   const auto space =
       isGray ? LXColorSpaceCreateWithCurveOf(picture.colorSpace, kLXColorSpaceModelRGB) : picture.colorSpace;

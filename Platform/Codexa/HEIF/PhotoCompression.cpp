@@ -34,7 +34,7 @@ class Locked {
   const bool good_;
 };
 
-// Rows of 16-bit samples, without the alpha that the file doesn't get.
+// Rows of 16-bit samples. Alpha is left out if the file doesn't get it.
 class BufferRows {
  public:
   BufferRows(const Ref<Plexa>& surface, size_t samples, size_t kept)

@@ -11,7 +11,8 @@ extern "C" {
 
 namespace {
 
-// Two rows of each band are decoded in vain, and the cores should end together.
+// Two rows of each band are decoded only for their neighbours, so bands should be large. But many bands let all
+// cores finish at the same time.
 constexpr size_t kLeastBandRows = 8, kLeastBandPixels = 1 << 17, kMostBands = 32;
 
 size_t bandRowsOf(const jpeg_decompress_struct& j) {
@@ -19,7 +20,7 @@ size_t bandRowsOf(const jpeg_decompress_struct& j) {
   return std::max({kLeastBandRows, kLeastBandPixels / rowPixels, j.total_iMCU_rows / kMostBands});
 }
 
-// Values are stored in as many bits as their magnitude has, negative ones with those inverted.
+// A coefficient takes as many bits as its magnitude has; a negative one is stored with these bits inverted.
 int64_t takeValue(LXJPEGBitReader& reader, int bits) {
   const int64_t stored = reader.take(bits), all = (1 << bits) - 1;
   return stored > all / 2 ? stored : stored - all;
@@ -102,7 +103,9 @@ bool LXJPEGBands::skipRow(Place& place, size_t row) const {
   return reader.ahead() >= 0;
 }
 
-// A file's first unit has no blocks before it, so that one is written anew. The codes may lack one that this needs.
+// Begins a band at that row. Its first MCU has no predecessor, so its DC coefficients are written anew, as
+// differences from 0. Returns nullopt if the Huffman table lacks a code for that, or if the file has restart
+// markers and none is before that row.
 std::optional<LXJPEGBands::Opening> LXJPEGBands::openingAt(size_t row) const {
   auto [reader, last] = places_[row];
   if (unitsToRestart_)
@@ -130,7 +133,7 @@ std::vector<uint8_t> LXJPEGBands::fileFrom(Opening opening, const uint8_t* end) 
   file.reserve(scan_.data + length + length / 32);
   file.insert(file.begin(), file_.begin(), file_.begin() + scan_.data);
   scan_.setHeight(file, height_ - row * rowHeight_);
-  if (unitsToRestart_ || row == 0)  // it begins with a byte
+  if (unitsToRestart_ || row == 0)  // the data begin at a whole byte
     file.insert(file.end(), rest.place(), end);
   else
     bits.endWith(rest, end);

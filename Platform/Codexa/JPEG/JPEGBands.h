@@ -1,7 +1,7 @@
-// Cuts a sequential JPEG file into files of some rows each, which can be decoded on all cores. For this layer.
+// Cuts a sequential JPEG file into files of some rows each, which can be decoded on all cores. Internal to Codexa.
 //
-// Where a row's data begin is known only after reading all codes before it, but that takes a small part of the time of
-// decoding them. Rows are those of units: the blocks of all components that cover the same pixels.
+// The start of a row is only known after reading all Huffman codes before it, but that takes a small part of the
+// decoding time. A row here is a row of MCUs: the blocks of all components that cover the same pixels.
 #pragma once
 #include <map>
 #include <mutex>
@@ -17,28 +17,29 @@ class LXJPEGBands {
   struct Band {
     std::vector<uint8_t> file;  // its restart markers may begin with any number
     size_t top;                 // the row that is the file's first
-    size_t first, end;          // the rows that it gives as the whole file would: colours blend with the rows beside
+    // Rows that are the same as in the whole file; at others, chroma upsampling lacks a neighbour.
+    size_t first, end;
   };
 
-  // Whether the file is of that kind, and large enough to gain by it. The decoder has been started on it.
+  // Whether the file can be cut, and is large enough to gain by it. The decoder must have been started on it.
   static bool suit(std::span<const uint8_t> file, const jpeg_decompress_struct&);
   LXJPEGBands(std::span<const uint8_t> file, const jpeg_decompress_struct&);
 
-  // For any thread. Nothing after the last, and from damage on.
+  // Returns the next band; nullopt after the last one, or once the data are damaged. Any thread may call this.
   std::optional<Band> next();
   bool isComplete() const { return first_ == rows_; }
 
  private:
   struct Block {
     int component;
-    const LXJPEGCodes *first, *others;  // of its coefficients
+    const LXJPEGCodes *first, *others;  // for its DC and its AC coefficients
   };
-  // A block's first coefficient is stored as the difference from that of the component's block before.
+  // Where a row begins. Each component's last DC coefficient is needed, because only the differences are stored.
   struct Place {
     LXJPEGBitReader reader;
     std::array<int64_t, 4> last{};
   };
-  // How a band's data begin, and where they go on as the file's do.
+  // How a band's data begin: its first MCU, which is written anew, and the position where the file's own data go on.
   struct Opening {
     size_t row;
     LXJPEGBitWriter bits;
@@ -57,7 +58,7 @@ class LXJPEGBands {
   std::vector<Block> unit_;
 
   std::mutex lock_;                 // guards what follows
-  std::vector<Place> places_;       // where each row begins, as far as it is known
+  std::vector<Place> places_;       // where each row begins, as far as that is known
   std::optional<Opening> opening_;  // of the next band
   size_t first_ = 0;
 };

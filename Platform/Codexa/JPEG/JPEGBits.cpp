@@ -4,7 +4,7 @@
 
 void LXJPEGBitWriter::endWith(LXJPEGBitReader reader, const uint8_t* end) {
   while (reader.place() < end) {
-    // Nearly all go by runs of words that need no zeroes put in.
+    // Most data can be copied in runs of 32-bit words: those without a byte 0xFF, after which a zero has to be stuffed.
     uint32_t run[64], bits = 0;
     size_t count = 0;
     bool plain = true;
@@ -44,7 +44,7 @@ LXJPEGCodes::Code LXJPEGCodes::codeOf(int symbol) const {
 }
 
 LXJPEGCodes::Code LXJPEGCodes::beginning(uint32_t sixteenBits) const {
-  // With zeroes behind them, the codes rise in the order in which they stand.
+  // Filled up with zeroes to 16 bits, the codes are in ascending order.
   const auto above = std::ranges::upper_bound(
       all_, sixteenBits, {}, [](const Code& code) { return uint32_t{code.bits} << (16 - code.length); });
   return above != all_.begin() && sixteenBits >> (16 - above[-1].length) == above[-1].bits ? above[-1] : Code();

@@ -1,4 +1,4 @@
-// The bits and the Huffman codes of a JPEG file's pixels. For this layer.
+// The bits and the Huffman codes of a JPEG file's pixels. Internal to Codexa.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -8,12 +8,12 @@
 
 inline bool LXHasByteOfOnes(uint64_t word) { return (~word - 0x0101010101010101) & word & 0x8080808080808080; }
 
-// Takes out the zero that follows each byte of ones. From a marker on, or the end, it reads zeroes.
+// Reads entropy-coded data, without the zero that is stuffed after each 0xFF. At a marker or the end it returns zeroes.
 class LXJPEGBitReader {
  public:
   explicit LXJPEGBitReader(std::span<const uint8_t> bytes) : at_(bytes.data()), end_(at_ + bytes.size()) {}
 
-  // After this, 56 bits may be taken.
+  // Reads ahead, so that 56 bits may be taken.
   void fill() {
     uint64_t word = ~uint64_t{0};
     if (end_ - at_ >= 8) std::memcpy(&word, at_, 8);
@@ -32,10 +32,11 @@ class LXJPEGBitReader {
     return skip(count), bits;
   }
 
-  const uint8_t* place() const { return at_; }        // of the first byte that wasn't looked at
-  int64_t ahead() const { return count_ - madeUp_; }  // bits before that place; below 0 when zeroes were taken
+  const uint8_t* place() const { return at_; }  // of the first byte that wasn't read yet
+  // Unread bits before that position; negative if made-up zeroes were taken.
+  int64_t ahead() const { return count_ - madeUp_; }
 
-  // False unless only the rest of a byte lies before that marker.
+  // Goes on after a restart marker. Returns false if the marker doesn't follow the current byte.
   bool passMarker(uint8_t marker) {
     fill();
     if (ahead() < 0 || ahead() > 7 || end_ - at_ < 2 || at_[0] != 0xFF || at_[1] != marker) return false;
@@ -55,7 +56,7 @@ class LXJPEGBitReader {
   }
 
   const uint8_t *at_, *end_;
-  uint64_t bits_ = 0;  // the next is the highest
+  uint64_t bits_ = 0;  // the next bit is the highest
   int count_ = 0;
   int64_t madeUp_ = 0;
 };
@@ -64,7 +65,7 @@ class LXJPEGBitWriter {
  public:
   std::vector<uint8_t> bytes;
 
-  // At most 32.
+  // Appends up to 32 bits.
   void put(uint32_t bits, int count) {
     bits_ = bits_ << count | bits;
     for (count_ += count; count_ >= 8; count_ -= 8) {
@@ -72,7 +73,7 @@ class LXJPEGBitWriter {
       if (bytes.back() == 0xFF) bytes.push_back(0);
     }
   }
-  // All that the reader has before that place, and ones to the end of the byte.
+  // Appends all that the reader has up to `end`, and fills the last byte with ones.
   void endWith(LXJPEGBitReader, const uint8_t* end);
 
  private:
@@ -80,21 +81,22 @@ class LXJPEGBitWriter {
   int count_ = 0;
 };
 
-// A symbol's low half tells how many bits of a value follow its code; the high half, how many zeroes stand before that
-// value in the block.
+// A Huffman table. The low 4 bits of a symbol are the size of the value that follows its code; the high 4 bits are the
+// run of zero coefficients before that value.
 class LXJPEGCodes {
  public:
   static constexpr int kBlock = 64;
   struct Code {
     uint16_t bits = 0;
-    uint8_t length = 0;  // 0 for none
+    uint8_t length = 0;  // 0 if there is none
     uint8_t symbol = 0;
     int valueBits() const { return symbol & 15; }
-    // In coefficients. The code for the end of a block passes them all.
+    // The number of coefficients that the symbol passes. EOB, the end of a block, passes all that are left.
     int advance() const { return valueBits() || symbol == 0xF0 ? (symbol >> 4) + 1 : kBlock; }
   };
 
-  // How many codes there are of each length from 1 on, and their symbols; as libjpeg has checked them.
+  // Takes the number of codes of each length from 1 to 16, and their symbols, as a DHT segment has them.
+  // libjpeg must have checked them.
   LXJPEGCodes(std::span<const uint8_t, 16> counts, const uint8_t* symbols);
   Code codeOf(int symbol) const;
   Code next(const LXJPEGBitReader& reader) const {
@@ -102,7 +104,7 @@ class LXJPEGCodes {
     return code.length ? code : beginning(reader.peek(16));
   }
 
-  // Passes a block's coefficients after the first. False at bits that are no code.
+  // Skips the AC coefficients of a block. Returns false at an invalid code.
   bool skipCoefficients(LXJPEGBitReader& reader) const {
     for (int k = 1; k < kBlock;) {
       reader.fill();
@@ -120,10 +122,10 @@ class LXJPEGCodes {
 
  private:
   static constexpr int kLookAhead = 12;
-  // Over all codes that lie within the bits looked at, with their values.
+  // Skips several codes with their values at once: all whose code lies within the next kLookAhead bits.
   struct alignas(4) Leap {
     uint8_t bits = 0, advance = 0;
-    uint8_t beforeLast = kBlock;  // the advance without the last of them, which must still be in the block
+    uint8_t beforeLast = kBlock;  // the advance without the last code, whose coefficient must still be in the block
   };
   Code beginning(uint32_t sixteenBits) const;
 

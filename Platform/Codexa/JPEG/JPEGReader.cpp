@@ -26,8 +26,8 @@ Ref<LXImage> noMemory(Ref<BWError>* error) {
   return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
 }
 
-// libjpeg at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
-// here and there.
+// Decodes one file with libjpeg. Its errors leave by longjmp, so no object that needs a destructor may be
+// created between setjmp and the call.
 class Decoder {
  public:
   explicit Decoder(std::span<const uint8_t> file) {
@@ -61,12 +61,14 @@ class Decoder {
     jpeg_read_header(&jpeg_, TRUE);
     return true;
   }
-  // The pixels have their memory by what the segments told us, and are written as libjpeg has read them.
+  // Whether libjpeg found the same size and components as LXReadJPEGSegments, by which the
+  // memory for the pixels is allocated.
   bool isOf(const LXFileInfo& info) const {
     const int components = info.colors == LXStoredColors::Inks ? 4 : info.kind.gray ? 1 : 3;
     return jpeg_.num_components == components && jpeg_.image_width == info.width && jpeg_.image_height == info.height;
   }
-  // What libjpeg keeps of a picture that comes in several scans, however small it is to be made.
+  // The bytes that libjpeg needs to collect the coefficients of several scans. A smaller
+  // output size doesn't reduce them.
   uint64_t bytesBetweenScans() {
     uint64_t blocks = 0;
     for (int c = 0; c < jpeg_.num_components && jpeg_has_multiple_scans(&jpeg_); c++)
@@ -88,9 +90,9 @@ class Decoder {
   const jpeg_decompress_struct& state() const { return jpeg_; }
   bool read(const LXDecodedPixels& pixels) {
     return readRows(pixels.row(0), pixels.rowBytes(), height()) &&
-           !(ended_ && jpeg_.arith_code);  // that decoder guesses without a word
+           !(ended_ && jpeg_.arith_code);  // libjpeg's arithmetic decoder doesn't report missing data
   }
-  // The file is the band's.
+  // Decodes one band. This decoder must have been created for the band's file.
   bool read(const LXDecodedPixels& pixels, const LXJPEGBands::Band& band) {
     jpeg_.src->resync_to_restart = [](j_decompress_ptr j, int) -> boolean { return j->unread_marker = 0, TRUE; };
     const size_t unit = DCTSIZE * jpeg_.max_v_samp_factor / jpeg_.scale_denom, first = band.first * unit;
@@ -99,7 +101,7 @@ class Decoder {
            !guessed_;
   }
   bool hasGuessed() const { return guessed_; }
-  // Why it failed.
+  // Reports why decoding failed.
   Ref<LXImage> fail(Ref<BWError>* error) const {
     if (reason_ == JERR_OUT_OF_MEMORY) return noMemory(error);
     if (reason_ == JERR_SOF_UNSUPPORTED || reason_ == JERR_BAD_PRECISION)  // lossless, or of 12 bits
@@ -119,7 +121,7 @@ class Decoder {
     }
     return true;
   }
-  // libjpeg warns and goes on. That is good enough, unless the file ends before its pixels do.
+  // libjpeg warns about damage and goes on with guessed pixels. That is accepted, unless the file is truncated.
   void heed(int warning) {
     ended_ |= warning == JWRN_JPEG_EOF;
     if (warning != JWRN_HIT_MARKER && warning != JWRN_HUFF_BAD_CODE && warning != JWRN_MUST_RESYNC) return;
@@ -133,7 +135,7 @@ class Decoder {
     }
     return true;
   }
-  // In place. Files with that marker count from full ink down.
+  // Widens a row to 16 bits in place. Files with an Adobe marker store inverted values, with 0 for full ink.
   void widenInks(uint8_t* row) const {
     const uint8_t inversion = jpeg_.saw_Adobe_marker ? 0xff : 0;
     for (size_t i = 4 * width(); i-- > 0;) row[2 * i] = row[2 * i + 1] = row[i] ^ inversion;
@@ -144,11 +146,11 @@ class Decoder {
   jpeg_progress_mgr progress_{};
   jmp_buf jump_;
   bool made_ = false, ended_ = false, guessed_ = false;
-  int reason_ = 0;  // of libjpeg, to give up
+  int reason_ = 0;  // libjpeg's error code
 };
 
-// Decoding on several cores costs half as much processor time again, so that pictures that are decoded at the same time
-// share them.
+// The number of threads for one image. Decoding on several cores takes half as much CPU time again, so images that are
+// decoded at the same time share the cores.
 class Share {
  public:
   Share() : threads_(work::processorCount() / ++decoding) {}
@@ -162,8 +164,8 @@ class Share {
   const size_t threads_;
 };
 
-// False for files that don't lend themselves to it, and for damaged ones: what those show depends on all that came
-// before.
+// Decodes bands on several threads. Returns false if the file can't be cut, or is damaged: after damage, the pixels
+// depend on everything before them, so the file must be decoded as a whole.
 bool readOnCores(size_t threads, std::span<const uint8_t> file, const Decoder& whole, size_t factor,
                  const LXDecodedPixels& pixels) {
   if (threads < 2 || !LXJPEGBands::suit(file, whole.state())) return false;

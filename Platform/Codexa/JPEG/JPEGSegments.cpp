@@ -28,10 +28,10 @@ bool isFrame(uint8_t marker) {
   return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
 }
 
-// No length follows these, nor anything else of their own.
+// Whether a marker has no length and no data.
 bool isBare(uint8_t marker) { return marker == TEM || (marker >= RST0 && marker <= SOI); }
 
-// Removes the signature that stands first.
+// Removes the signature at the start. Returns false if the segment has another one.
 bool take(std::span<const uint8_t>& segment, std::string_view signature) {
   if (segment.size() < signature.size() || std::memcmp(segment.data(), signature.data(), signature.size()))
     return false;
@@ -62,7 +62,7 @@ void readDensity(std::span<const uint8_t> s, LXFileInfo& info) {
   info.dotsPerInchY = unit * BWBigNumber(s, 10, 2);
 }
 
-// A further picture behind the first, by the index.
+// An image behind the first one, by its index entry.
 struct Indexed {
   size_t from, size;
 
@@ -72,8 +72,8 @@ struct Indexed {
   bool isJPEG(std::span<const uint8_t> file) const { return LXIsJPEG(in(file)); }
 };
 
-// Whoever adds a comment or another profile behind the index moves the pictures, and the index doesn't tell. The last
-// one still ends with the file.
+// Programs that add a comment or another profile behind the index move the images, but don't correct the index. The
+// last image still ends with the file, which shows how far they were moved.
 void findMoved(std::vector<Indexed>& pictures, std::span<const uint8_t> file) {
   const auto areThere = [&](const auto& all) {
     return std::ranges::all_of(all, [&](const Indexed& p) { return p.isJPEG(file); });
@@ -82,11 +82,12 @@ void findMoved(std::vector<Indexed>& pictures, std::span<const uint8_t> file) {
   size_t end = 0;
   for (const Indexed& p : pictures) end = std::max(end, p.from + p.size);
   auto moved = pictures;
-  for (Indexed& p : moved) p.from += file.size() - end;  // round the largest number when it is less
+  for (Indexed& p : moved) p.from += file.size() - end;  // wraps around if the file became shorter
   if (areThere(moved)) pictures = std::move(moved);
 }
 
-// A block larger than a segment goes on in the next ones. A second block, as some programs add, counts for nobody.
+// An Exif block that is too large for a segment continues in the next ones. Some programs add a
+// second block, which is ignored.
 void readTags(std::span<const std::span<const uint8_t>> segments, LXJPEGSegments& out) {
   const auto first = std::ranges::find_if(segments, LXBeginsWithTags);
   if (first == segments.end()) return;
@@ -137,7 +138,7 @@ bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
   return framed;
 }
 
-// The index is a directory of tags whose offsets count from its own start.
+// The index is an IFD whose offsets count from its own start.
 std::vector<std::span<const uint8_t>> LXPicturesBehindJPEG(std::span<const uint8_t> file,
                                                            std::span<const uint8_t> index) {
   constexpr uint16_t kEntries = 0xB002;
@@ -146,7 +147,7 @@ std::vector<std::span<const uint8_t>> LXPicturesBehindJPEG(std::span<const uint8
   const LXTagBlock block = LXReadTags(index);
   const auto entries = block.main.find(kEntries);
   if (entries == block.main.end()) return {};
-  const auto& bytes = entries->second.bytes;  // of no type, so in the order of the file
+  const auto& bytes = entries->second.bytes;  // of the type Undefined, so still in the file's byte order
   const auto number = [&](size_t at) {
     uint32_t v = 0;
     for (size_t i = 0; i < 4; i++) v |= uint32_t{bytes[at + i]} << 8 * (bigEndian ? 3 - i : i);

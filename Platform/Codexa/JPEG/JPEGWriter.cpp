@@ -44,11 +44,11 @@ struct Segment {
   Bytes bytes;
 };
 
-// What stands before the pixels of a file, in this order.
+// What precedes the image data of a file, in this order.
 struct Head {
   std::span<const Segment> segments;
   Ref<BWData> profile;
-  const Segment* index = nullptr;  // of the pictures in the file
+  const Segment* index = nullptr;  // the MPF index, if there are more images in the file
 };
 
 Segment segment(int marker, std::string_view signature, std::span<const uint8_t> bytes) {
@@ -57,7 +57,7 @@ Segment segment(int marker, std::string_view signature, std::span<const uint8_t>
   return s;
 }
 
-// Memory that grows as the file does.
+// Lets libjpeg write into memory that grows as the file does.
 struct Output : jpeg_destination_mgr {
   Bytes bytes;
   Output() : jpeg_destination_mgr{} {
@@ -73,8 +73,8 @@ struct Output : jpeg_destination_mgr {
   }
 };
 
-// libjpeg at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
-// here and there.
+// Encodes one file with libjpeg. Its errors leave by longjmp, so no object that needs a destructor may be
+// created between setjmp and the call.
 class Encoder {
  public:
   Encoder() {
@@ -148,7 +148,7 @@ class Encoder {
 Bytes pieceOf(Bytes file, size_t index, size_t count, size_t wholeHeight) {
   const LXJPEGScan scan = *LXFindJPEGScan(file);
   scan.setHeight(file, wholeHeight);
-  if (index + 1 < count) file.back() = JPEG_RST0 + index % 8;  // in place of the end
+  if (index + 1 < count) file.back() = JPEG_RST0 + index % 8;  // in place of EOI
   return {file.begin() + (index ? scan.data : 0), file.end()};
 }
 
@@ -190,8 +190,8 @@ void put(Bytes& out, size_t at, size_t value) {
   for (size_t i = 0; i < 4; i++) out[at + i] = static_cast<uint8_t>(value >> 8 * i);
 }
 
-// The index of the pictures in the file: a directory of tags with an entry of 16 bytes for each picture. Sizes and
-// places follow once they are known.
+// The MPF index: an IFD with an entry of 16 bytes for each image. `fillIndex` sets the sizes
+// and offsets once they are known.
 constexpr size_t kIndexEntry = 16;
 Segment pictureIndex(size_t count) {
   LXTagBlock block;
@@ -208,7 +208,7 @@ void fillIndex(Pieces& primary, const std::vector<Bytes>& others) {
   size_t segment = 2;
   while (std::memcmp(&file[segment + 4], kLXPictureIndexSignature.data(), kLXPictureIndexSignature.size()) != 0)
     segment += 2 + lengthAt(segment);
-  const size_t start = segment + 4 + kLXPictureIndexSignature.size();  // what places count from
+  const size_t start = segment + 4 + kLXPictureIndexSignature.size();  // offsets count from here
   // The entries are the last thing in the segment.
   size_t entry = segment + 2 + lengthAt(segment) - kIndexEntry * (1 + others.size());
   put(file, entry, kPrimary);
@@ -241,7 +241,7 @@ Settings settingsOf(const LXImageDestination& d) {
   };
   set(s.samplingX, kLXImagePropertyJPEGChromaSubsamplingX);
   set(s.samplingY, kLXImagePropertyJPEGChromaSubsamplingY);
-  // Beyond what has room there, the tags alone tell it.
+  // Resolutions that don't fit into JFIF's 16 bits are only written as Exif tags.
   const auto [across, down] = LXResolutionOf(*d.properties);
   const double x = std::round(across), y = std::round(down);
   if (std::min(x, y) >= 1 && std::max(x, y) <= UINT16_MAX)
@@ -251,8 +251,8 @@ Settings settingsOf(const LXImageDestination& d) {
 
 constexpr BWLog kLog("codexa", "jpeg");
 
-// All tags stand in one segment. Where they don't fit, the thumbnail gives way, then the largest of them, so that the
-// orientation and the other small ones always stay.
+// All Exif tags must fit into one segment. If they don't, the thumbnail is left out, then the largest tags, so that the
+// orientation and other small ones always stay.
 Segment cameraTags(LXTagBlock tags) {
   for (;;) {
     Segment s = segment(1, kLXExifSignature, LXWriteTags(tags));
@@ -268,7 +268,7 @@ Segment cameraTags(LXTagBlock tags) {
   }
 }
 
-// The announcement of pictures behind this one stands in the first segment, where all programs look.
+// `tags` announce the images behind this one. They stay in the first XMP segment, because some programs read no other.
 void addXMP(std::vector<Segment>& segments, const LXWrittenPicture& picture, LXImageMetadataTag::Children tags) {
   const size_t announcement = tags.size();
   std::ranges::move(LXXMPPropertiesForFile(picture), std::back_inserter(tags));
@@ -307,11 +307,12 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
   if (!tags.isEmpty() || !small.empty()) {
-    constexpr uint16_t kChromaPlace = 0x0213, kChannels = 0x9101;    // tags that must be there
-    tags.main[kChromaPlace] = LXTagWithNumber(LXTagType::Short, 1);  // between its pixels
+    // These tags are mandatory.
+    constexpr uint16_t kYCbCrPositioning = 0x0213, kComponentsConfiguration = 0x9101;
+    tags.main[kYCbCrPositioning] = LXTagWithNumber(LXTagType::Short, 1);  // centred
     const bool isGray = LXPixelKindOf(d.image).gray;
     if (!tags.exif.empty())
-      tags.exif[kChannels] = {LXTagType::Undefined, isGray ? Bytes{1, 0, 0, 0} : Bytes{1, 2, 3, 0}};
+      tags.exif[kComponentsConfiguration] = {LXTagType::Undefined, isGray ? Bytes{1, 0, 0, 0} : Bytes{1, 2, 3, 0}};
     segments.push_back(cameraTags(tags));
   }
 
@@ -334,7 +335,8 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   addResources(segments, LXResourcesForFile(LXPictureOf(d)));
   addComments(segments, LXTextsForFile(LXPictureOf(d)));
 
-  // Its places count from itself. So it comes last, where they hold whatever other programs change before it.
+  // The offsets in the index count from its own start. As the last segment it stays correct when other programs
+  // change the segments before it.
   const Segment index = pictureIndex(1 + others.size());
   Pieces pieces = encode(
       d.image, settingsOf(d),

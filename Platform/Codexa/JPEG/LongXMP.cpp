@@ -15,7 +15,7 @@ constexpr size_t kDigest = 32, kPlaces = 8;  // before each part: the digest, th
 
 Ref<BWData> xmpOf(Tag::Children tags) { return LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags))); }
 
-// Without the frame by which programs find XMP in files that they don't know.
+// Removes the xpacket wrapper, by which programs find XMP in unknown formats.
 std::string_view bare(std::string_view xmp) {
   const size_t begin = xmp.find("<x:xmpmeta"), end = xmp.rfind("<?xpacket");
   return begin < end && end != xmp.npos ? xmp.substr(begin, end - begin) : xmp;
@@ -50,7 +50,7 @@ void LXXMPContinuations::add(std::span<const uint8_t> segment) {
 }
 
 std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const {
-  // The digest stands in an attribute or an element of that name.
+  // The digest is in an attribute or an element of that name.
   std::string_view text(reinterpret_cast<const char*>(xmp.data()), xmp.size());
   text.remove_prefix(std::min(text.find(kNoteName), text.size()));
   text.remove_prefix(std::min(text.find_first_of("\"'>"), text.size()));
@@ -69,7 +69,7 @@ std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const 
 LXLongXMP LXDivideXMP(const Tag::Children& tags, size_t staying, size_t mostBytes) {
   LXLongXMP divided{xmpOf(tags), {}};
   if (!divided.first || divided.first->length() <= mostBytes) return divided;
-  // The longest go to the continuation, until the rest has room.
+  // Move the longest tags to the continuation until the others fit.
   std::vector<size_t> lengths, byLength(tags.size() - staying);
   const size_t frame = xmpOf({})->length();
   for (const auto& tag : tags) lengths.push_back(xmpOf({tag})->length() - frame);

@@ -1,5 +1,5 @@
-// XMP that is too long for one segment of a JPEG file. The first names its continuation by a digest, and that stands in
-// as many segments as it needs. For this layer.
+// ExtendedXMP, for XMP that is too long for one segment of a JPEG file. The first segment refers to the continuation by
+// its digest, and the continuation takes as many segments as it needs. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata.h"
 
@@ -8,7 +8,7 @@ inline constexpr std::string_view kLXXMPContinuationSignature{"http://ns.adobe.c
 class LXXMPContinuations {
  public:
   void add(std::span<const uint8_t> segment);  // without its signature
-  // Empty when the XMP names none, or it isn't whole.
+  // Returns the continuation of this XMP; empty if it has none, or if a part of that is missing.
   std::vector<uint8_t> of(std::span<const uint8_t> xmp) const;
 
  private:
@@ -16,12 +16,14 @@ class LXXMPContinuations {
 };
 
 struct LXLongXMP {
-  Ref<BWData> first;                           // as long as a segment may be, less its signature
+  Ref<BWData> first;                           // fits into a segment together with the signature
   std::vector<std::vector<uint8_t>> segments;  // of the continuation, with their signature
 };
-// The first tags, so many, stay in the first part. Nil there when even that has no room.
+// Moves the longest tags to a continuation if necessary; the first `staying` ones stay. The first part
+// is nil if even those don't fit.
 LXLongXMP LXDivideXMP(const LXImageMetadataTag::Children&, size_t staying, size_t mostBytes);
-// The tags, and behind them XMP that couldn't be read. Nil where the former have no room in the first part.
+// Writes the tags into the first part, and XMP that couldn't be parsed into the continuation. The first
+// part is nil if the tags don't fit.
 LXLongXMP LXContinueXMP(const LXImageMetadataTag::Children&, const Ref<BWData>& unread, size_t mostBytes);
-// Tags of both parts together, without the name of the second.
+// Joins the tags of both parts, without the reference to the continuation.
 Ref<LXImageMetadata> LXMetadataWithContinuation(const Ref<LXImageMetadata>&, const Ref<LXImageMetadata>& continuation);

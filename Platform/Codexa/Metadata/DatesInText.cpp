@@ -13,7 +13,7 @@ static constexpr const char* kForms[] = {
     "%*[A-Za-z] %7$3[A-Za-z] %3$2d %4$2d:%5$2d:%6$2d %1$4d%8$n",       // Mon May  4 10:11:12 2026
 };
 
-// Of +02:00, +0200, Z or GMT; empty for other names, which several zones share.
+// Converts +02:00, +0200, Z or GMT to the form of XMP. Empty for other names, since several zones share them.
 static std::string zoneOf(const std::string& text) {
   if (text == "Z" || text == "GMT" || text == "UTC") return "Z";
   char sign[2];

@@ -1,8 +1,8 @@
-// Dates as programs write them for people. For this layer.
+// Dates as programs write them for people. Internal to Codexa.
 #pragma once
 #include <string>
 #include <string_view>
 
-// As XMP has the same date: 2026-05-04T10:11:12+02:00. Programs write them as in camera tags, as in mail, or as their
-// system tells the time. Empty for any other text.
+// Converts a date to the form of XMP: 2026-05-04T10:11:12+02:00. The text may have the form of Exif, of e-mails, or of
+// C's `ctime`. Empty for any other text.
 std::string LXDateInText(std::string_view);

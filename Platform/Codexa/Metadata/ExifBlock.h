@@ -1,4 +1,4 @@
-// Directories of numbered tags, as they stand in TIFF files and in the Exif blocks of all others. For this layer.
+// IFDs: directories of numbered tags, in TIFF files and in the Exif blocks of other formats. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -23,9 +23,9 @@ struct LXTag {
   std::vector<uint8_t> bytes;  // little-endian
 
   size_t count() const;
-  size_t wordSize() const;                // of the numbers whose bytes have an order
+  size_t wordSize() const;                // bytes of each number, to change their order
   double number(size_t index = 0) const;  // 0 where there is none
-  size_t place() const;                   // a distance in the file; 0 for tags of another kind
+  size_t place() const;                   // the offset that the tag contains; 0 if it is of another type
   bool operator==(const LXTag&) const = default;
 };
 using LXTagDirectory = std::map<uint16_t, LXTag>;
@@ -34,11 +34,12 @@ inline constexpr uint16_t kLXMakerNoteTag = 0x927C;
 
 struct LXTagBlock {
   LXTagDirectory main, exif, gps, interoperability;
-  LXTagDirectory maker;  // the maker's own tags, where they form a directory of the kind read here
-  // Most makers' notes hold places that count from the start of the block, and numbers in its byte order. 0 when it
-  // isn't known where the note stood.
+  LXTagDirectory maker;  // the maker's own tags, if MakerNote is an IFD that can be read here
+  // The offset of MakerNote in the block; 0 if it isn't known. The note should keep it: most makers' notes contain
+  // offsets from the start of the block, and numbers in its byte order.
   size_t notePlace = 0;
-  std::vector<uint8_t> noteTail;       // some makers count their note short of its last values
+  // Data after MakerNote that belong to it, since some makers write too short a length.
+  std::vector<uint8_t> noteTail;
   bool bigEndian = false;              // the order to write in; values are little-endian here in either case
   std::span<const uint8_t> thumbnail;  // a JPEG file within the bytes that were read, or to write
   std::vector<uint16_t> lost;          // main tags whose values would lie behind the end of the bytes that were read
@@ -46,13 +47,12 @@ struct LXTagBlock {
 };
 
 bool LXBeginsWithTags(std::span<const uint8_t>);
-// Where the main directories stand, at most so many. A TIFF file has one for each page.
+// Returns the offsets of the main IFDs, `most` at most. A TIFF file has one for each page.
 std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t>, size_t most);
-// False when the values of a directory have many times more bytes than the file, which then are the same again and
-// again.
+// Returns false if the values of an IFD have many times more bytes than the file, because they overlap.
 bool LXTagsFitTheFile(std::span<const uint8_t>, size_t place);
-// Damage costs the tags that it hits, never more. Those of the first directory, unless another's place is given.
+// Reads the tags of the first IFD, or of the one at `place`. Damaged tags are left out, all others are kept.
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t place = 0);
-LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // one that a tag points to
-// A maker's note keeps its place, or is left out where it can't and would mean something else.
+LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // for an offset that a tag contains
+// Writes a block. If MakerNote can't keep its offset, it is left out, unless its own offsets count from its start.
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);

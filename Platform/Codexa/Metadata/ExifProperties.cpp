@@ -20,7 +20,7 @@ struct Named {
   uint16_t tag;
   const char* name;
   LXTagType type;
-  const char* inXMP = nullptr;  // where it has another name there
+  const char* inXMP = nullptr;  // if XMP has another name for it
 };
 constexpr auto Text = LXTagType::Text, Short = LXTagType::Short, Long = LXTagType::Long, Ratio = LXTagType::Rational,
                SignedRatio = LXTagType::SignedRational, Bytes = LXTagType::Undefined, Byte = LXTagType::Byte;
@@ -205,10 +205,10 @@ bool isNote(const Named& named) {
                                  std::string_view(named.name) == "AreaInformation");
 }
 
-// These are called bytes, of which they have one, and mean a number.
+// FileSource and SceneType have the type Undefined with a single byte, which is a number.
 bool isNumberInByte(const Named& named) { return named.tag == kFileSource || named.tag == kSceneType; }
 
-// Empty when the object can't be such a tag.
+// Converts an object to a tag; empty if it can't have this type.
 LXTag tagOf(const Ref<BWObject>& object, LXTagType type) {
   LXTag tag{type, {}};
   if (type == Text) {
@@ -244,7 +244,7 @@ Ref<BWDictionary> readMaker(const LXTagDirectory& tags) {
   return values->count() ? values : nullptr;
 }
 
-// The tags as the file had them, but for those whose value is another now.
+// Returns the file's tags. Those whose property was changed since have the new value.
 LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Ref<BWDictionary>& now, bool bigEndian) {
   const auto before = read(tags, names, bigEndian);
   if (!now && before) return {};
@@ -263,7 +263,7 @@ LXTagDirectory write(LXTagDirectory tags, std::span<const Named> names, const Re
   return tags;
 }
 
-// The standard spells a few of the names otherwise, and so do programs.
+// Callers may also use the standard's spelling of some names. Returns a dictionary with the names used here.
 Ref<BWDictionary> byNamesOfHere(const Ref<BWDictionary>& exif) {
   Ref<BWDictionary> all = exif;
   for (auto& n : kExif) {
@@ -319,7 +319,8 @@ void LXAddTagProperties(const LXTagBlock& block, BWDictionary& properties) {
   as<BWDictionary>(properties[kLXImagePropertyExifDictionary])->set("MakerNote", nullptr);
 }
 
-// Programs for measurements say there how the pages and samples of the file lie, and trust it more than its tags.
+// Scientific programs describe the file's pages and samples in this tag, and trust that more than the other tags. So it
+// can't be copied to another file.
 static bool describesItsFile(const LXTag& description) {
   const std::string_view text(reinterpret_cast<const char*>(description.bytes.data()), description.bytes.size());
   return text.starts_with("{\"shape\"") || text.starts_with("ImageJ=") || text.find("<OME ") != text.npos;
@@ -340,7 +341,8 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
       LXPlaceWithSides(dictionary(kLXImagePropertyGPSDictionary), read(block.gps, kGPS, block.bigEndian));
   block.gps = write(std::move(block.gps), kGPS, place, block.bigEndian);
   if (!exif) block.interoperability.clear();
-  // A note whose tags are told one by one is no property of its own.
+  // If MakerNote was split into its tags, the properties have no "MakerNote". The original one
+  // is kept if no tag was changed.
   const auto note = before.exif.find(kLXMakerNoteTag);
   const auto makerBefore = readMaker(before.maker);
   block.maker.clear();
@@ -356,7 +358,7 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
     block.main.erase(kOrientation);
   else if (block.main[kOrientation].number() != orientation)
     block.main[kOrientation] = LXTagWithNumber(Short, orientation);
-  // Files can tell one resolution here and another beside their tags; who changes it means both.
+  // A file may have one resolution in its tags and another elsewhere. A changed resolution replaces both.
   const LXResolution resolution = LXResolutionOf(*properties);
   const bool unchanged = record && record->hasResolutionOf(*properties);
   if (resolution.across > 0 && resolution != LXResolutionOfTags(block.main) &&
@@ -381,7 +383,7 @@ const LXTag* LXTagOfXMPProperty(const LXTagBlock& block, std::string_view space,
   };
   if (space == kLXTIFFSpace) return among(block.main, kMain);
   if (space != kLXExifSpace && space != kLXNewerExifSpace) return nullptr;
-  if (name == "PhotographicSensitivity") name = "ISOSpeedRatings";  // its name before
+  if (name == "PhotographicSensitivity") name = "ISOSpeedRatings";  // its name before Exif 2.3
   const LXTag* tag = among(block.exif, kExif);
   return tag ? tag : among(block.gps, kGPS);
 }

@@ -8,7 +8,8 @@ namespace {
 
 constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kInteroperability = 0xA005, kInteroperabilityIndex = 1,
                    kThumbnail = 0x0201, kThumbnailSize = 0x0202;
-constexpr uint16_t kLayers = 0x935C;  // of an editor's document, often many times the picture; nobody here reads them
+// Layers of an image editor's document, often many times as large as the image; not used here.
+constexpr uint16_t kLayers = 0x935C;
 constexpr size_t kMostTags = 1000;
 
 constexpr size_t unitSize(uint16_t type) {
@@ -18,8 +19,7 @@ constexpr size_t unitSize(uint16_t type) {
 // Rationals are two numbers of 4 bytes each.
 constexpr size_t wordSize(uint16_t type) { return type == 5 || type == 10 ? 4 : unitSize(type); }
 
-// Places are numbers. In the big form of TIFF they have 8 bytes, of which all but those of gigantic files need 4. Empty
-// where these don't do.
+// Converts offsets, and BigTIFF's numbers of 8 bytes, to numbers of 4 bytes. Empty if one is too large for that.
 LXTag inUsualForm(uint16_t type, std::vector<uint8_t> bytes) {
   constexpr uint16_t kPlace = 13, kLong8 = 16;
   if (type < kLong8) return {type == kPlace ? LXTagType::Long : static_cast<LXTagType>(type), std::move(bytes)};
@@ -33,7 +33,7 @@ LXTag inUsualForm(uint16_t type, std::vector<uint8_t> bytes) {
 
 class Reader {
  public:
-  // In the big form of TIFF, counts and places have 8 bytes.
+  // In BigTIFF, counts and offsets have 8 bytes.
   Reader(std::span<const uint8_t> bytes, bool bigEndian, bool big = false)
       : bytes_(bytes),
         bigEndian_(bigEndian),
@@ -43,10 +43,10 @@ class Reader {
         budget_(bytes.size()) {}
 
   size_t first() const { return number(word_, word_); }
-  // Where the next directory stands; 0 for none.
+  // The offset of the next IFD; 0 if there is none.
   size_t next(size_t at) const { return at ? number(at + head_ + entry_ * number(at, head_), word_) : 0; }
 
-  // `note` is told where the maker's note stands.
+  // Sets `note` to the bytes of MakerNote.
   LXTagDirectory directory(size_t at, std::span<const uint8_t>* note = nullptr) {
     LXTagDirectory tags;
     const size_t count = number(at, head_);
@@ -69,7 +69,7 @@ class Reader {
     return tags;
   }
 
-  // Of all values of a directory that lie in the file.
+  // The size of all values of an IFD, without those that are larger than the file.
   uint64_t bytesOfValues(size_t at) const {
     uint64_t sum = 0;
     for (size_t count = number(at, head_), entry = at + head_; count > 0 && entry < bytes_.size();
@@ -81,7 +81,7 @@ class Reader {
     return sum;
   }
 
-  // Where the last value of a directory ends.
+  // The offset at which the last value of an IFD ends.
   size_t end(size_t at) const {
     size_t end = 0;
     for (size_t count = number(at, head_), entry = at + head_; count > 0 && count <= kMostTags;
@@ -111,7 +111,7 @@ class Reader {
 
   std::span<const uint8_t> bytes_;
   bool bigEndian_;
-  size_t word_, head_, entry_;  // bytes of a place, of a directory's count, of one of its entries
+  size_t word_, head_, entry_;  // bytes of an offset, of an IFD's count, of an IFD entry
   codexa::Budget budget_;       // values that overlap could be the whole file a thousand times
 };
 
@@ -202,7 +202,7 @@ LXTagBlock LXReadTags(std::span<const uint8_t> bytes, size_t place) {
   block.bigEndian = bytes[0] == 'M';
   block.main.erase(kExif);
   block.main.erase(kGPS);
-  // In Exif blocks the second directory describes a small picture.
+  // In Exif blocks the second IFD describes the thumbnail.
   const auto second = reader.directory(reader.next(at));
   const auto start = second.find(kThumbnail), size = second.find(kThumbnailSize);
   if (start != second.end() && size != second.end()) {

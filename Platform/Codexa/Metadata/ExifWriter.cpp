@@ -9,7 +9,7 @@ namespace {
 constexpr uint16_t kExif = 0x8769, kGPS = 0x8825, kInteroperability = 0xA005;
 constexpr size_t kHeader = 8;
 
-// What stands at a fixed place, with everything else before it or behind.
+// Data that must keep their offset. Everything else is written before or after them.
 struct Fixed {
   size_t place = SIZE_MAX, size = 0;
 };
@@ -19,7 +19,7 @@ class Writer {
   Writer(std::vector<uint8_t>& out, bool bigEndian = false, Fixed note = {})
       : out_(out), bigEndian_(bigEndian), note_(note), before_(out.size()), behind_(note.place + note.size) {}
 
-  // Where the directory stands. The last 4 bytes before the values say where the next one is: nowhere so far.
+  // Writes an IFD and returns its offset. Its last 4 bytes before the values are the offset of the next IFD, so far 0.
   size_t directory(const LXTagDirectory& tags) {
     const size_t start = take(2 + 12 * tags.size() + 4);
     set(start, tags.size(), 2);
@@ -50,7 +50,7 @@ class Writer {
   }
 
  private:
-  // Room for so many bytes, at an even place.
+  // Reserves `size` bytes at an even offset.
   size_t take(size_t size) {
     size_t& end = before_ + before_ % 2 + size <= note_.place ? before_ : behind_;
     const size_t place = end + end % 2;
@@ -82,7 +82,7 @@ LXTag pointer(size_t to) {
   return tag;
 }
 
-// In the form that the reader knows.
+// Writes a MakerNote that `readMakerNote` can read.
 LXTag makerNote(const LXTagDirectory& tags) {
   constexpr char head[] = "Tavrin\0\0\0\0\0\1II";
   LXTag note{LXTagType::Undefined, std::vector<uint8_t>(head, head + sizeof head - 1)};
@@ -90,7 +90,7 @@ LXTag makerNote(const LXTagDirectory& tags) {
   return note;
 }
 
-// Whether the places in a note count from its own start.
+// Whether the offsets in a MakerNote count from its own start.
 bool standsAlone(const LXTag& note) {
   using namespace std::string_view_literals;
   const std::string_view text(reinterpret_cast<const char*>(note.bytes.data()), note.bytes.size());

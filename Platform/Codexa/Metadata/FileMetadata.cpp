@@ -46,7 +46,7 @@ LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture& p,
   constexpr uint16_t kNote = 0x9286, kDate = 0x9003;
   LXFileTexts texts = LXTextsForFile(p);
   if (texts.empty()) return {};
-  // Programs take the note in XMP for a copy of the one in the tags, and some show it instead.
+  // Programs take a comment in XMP for a copy of the one in the Exif tags, and some show it instead.
   const LXTagBlock tags = LXTagsForFile(p);
   const auto note = tags.exif.find(kNote);
   withComments &= note == tags.exif.end() || LXTextOfNote(note->second.bytes, tags.bigEndian) == "";

@@ -1,32 +1,33 @@
-// What is written beside the pixels of every kind of file. For this layer.
+// The metadata that files of all formats get. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/WrittenPicture.h"
 
-// Cameras that take pictures in Adobe RGB say so in these tags only.
+// Whether the Exif tags say that an image is in Adobe RGB. Cameras say it nowhere else.
 bool LXTagsTellAdobeRGB(const LXTagBlock&);
 
-// The picture's camera tags with what holds for the file that is written; empty when there is nothing to tell.
+// The image's Exif tags, adapted to the file that is written; empty if there are none.
 LXTagBlock LXTagsForFile(const LXWrittenPicture&);
-// The picture's XMP, with the file's own properties in place of any of the same names; nil when there is none, or it
-// can't be written.
+// The image's XMP. Properties in `ofTheFile` replace others of the same name. Nil if there are
+// none, or if they can't be written.
 Ref<BWData> LXXMPForFile(const LXWrittenPicture&, const LXImageMetadataTag::Children& ofTheFile = {});
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
-// What couldn't be read of it, as it stood in the photo's file; nil when somebody changed what it may tell.
+// XMP that couldn't be parsed, as the original file had it. Nil if the image or its tags were changed since,
+// because this XMP may describe them.
 Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture&);
 void LXTellOfLostXMP();  // in the log
-// As PhotoResources.h has them; empty when there are none.
+// Image resource blocks (PhotoResources.h); empty if there are none.
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
 LXFileTexts LXTextsForFile(const LXWrittenPicture&);
-// The same as XMP, for files that have no place for them: those that neither it nor the camera's tags tell already.
-// JPEG files have one for comments.
+// The same texts as XMP properties, for formats that can't store them otherwise. Texts that the Exif tags or `there`
+// contain already are left out. JPEG files store comments themselves, so they pass false for `withComments`.
 LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture&, const LXImageMetadataTag::Children& there,
                                                      bool withComments = true);
 
-// For what has a place for nothing else: captions, keywords and comments are among the XMP then.
+// For formats that only have Exif and XMP: captions, keywords and comments become XMP.
 struct LXTagsAndXMP {
   std::vector<uint8_t> tags;
   Ref<BWData> xmp;
 };
 LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture&);
-// From 0 to 100; the fallback when none was asked for.
+// The quality from 0 to 100; `fallback` if the properties have none.
 int LXQualityForFile(const LXWrittenPicture&, int fallback);

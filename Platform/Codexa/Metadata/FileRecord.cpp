@@ -21,7 +21,7 @@ constexpr Range kForm[] = {
     {0x02BC, 0x02BC}, {0x83BB, 0x83BB}, {0x8649, 0x8649},
     {0x8773, 0x8773}, {0x935C, 0x935C},  // other kinds of metadata
     {0x828D, 0x828E}, {0x8290, 0x8290}, {0x888A, 0x888A},
-    {0xC612, 0xC6D1}, {0xC6D4, 0xCDFF},  // of sensors; between them stand names of whom the photo shows
+    {0xC612, 0xC6D1}, {0xC6D4, 0xCDFF},  // for DNG's sensors; the tags in between name persons in the photo
     {0xFE00, 0xFE00},                    // links
 };
 
@@ -75,8 +75,8 @@ int LXOrientationOf(const BWDictionary& properties) {
   return isOfTheFile && again ? again : told;
 }
 
-// Programs for maps repeat a photo's tags, its place on earth too, in a list of their own. Such copies would outlive
-// what was changed or removed.
+// Map programs repeat Exif tags, even the location, in a list of their own. Such copies would stay after
+// the tags were changed or removed.
 static void eraseRepeatedTags(std::vector<uint8_t>& list) {
   constexpr std::string_view kStart = "<Item name=\"EXIF_", kEnd = "</Item>";
   const std::string text(list.begin(), list.end());

@@ -1,5 +1,5 @@
-// What a file told about its picture, as it stood there. It goes along among the picture's properties, so that files
-// written later have what no property has a name for, and whatever nobody changed to the last digit. For this layer.
+// The metadata that a file had, unchanged. They are kept among the image's properties, so that files written later also
+// contain what no property has a name for, and exactly the old values where nothing was changed. Internal to Codexa.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Codexa/Metadata/ExifBlock.h"
@@ -8,28 +8,28 @@
 class LXFileRecord : public BWObject {
   BW_CLASS(LXFileRecord)
   LXTagBlock tags;                 // without those that describe how the file held its pixels
-  std::vector<uint8_t> resources;  // as PhotoResources.h has them
+  std::vector<uint8_t> resources;  // image resource blocks: see PhotoResources.h
   LXFileTexts texts;
   Ref<LXImageMetadata> xmp;
-  std::vector<uint8_t> unreadXMP;  // as it stood in the file, if it is damaged or has no end
+  std::vector<uint8_t> unreadXMP;  // XMP that can't be parsed, as the file had it
   std::vector<uint8_t> scene;      // as in LXFileInfo
   size_t width = 0, height = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;
   bool hasResolutionOf(const BWDictionary& properties) const;
 };
 
-// Dots per inch. Who tells it for one side means both; 0 when nobody does.
+// Pixels per inch. If only one side is given, it counts for both. 0 if none is given.
 struct LXResolution {
   double across = 0, down = 0;
   bool operator==(const LXResolution&) const = default;
 };
 LXResolution LXResolutionOfTags(const LXTagDirectory& main);
-// It stands at the top and again in "{TIFF}". That one counts only where it was changed since the file was read, and
-// the one at the top wasn't.
+// The properties have the resolution at their top and in "{TIFF}". The latter only counts if it was changed since the
+// file was read, and the former wasn't.
 LXResolution LXResolutionOf(const BWDictionary& properties);
 
-// 1 to 8, or 0 when none is told. It too stands in both places; the one in "{TIFF}" stays behind when a picture is
-// turned upright, and counts by the same rule.
+// The Exif orientation, 1 to 8, or 0 if there is none. It is in both places too, and the same rule applies: when an
+// orientation is applied to an image, the one in "{TIFF}" isn't updated.
 int LXOrientationOf(const BWDictionary& properties);
 
 // The tags without those that describe how their file holds its pixels, or point to parts of it.

@@ -1,5 +1,5 @@
-// Texts for people that stand beside the tags: the comments of JPEG files, and what PNG files have under keywords. For
-// this layer.
+// Texts for people that stand beside the tags: the comments of JPEG files, and what PNG files have under keywords.
+// Internal to Codexa.
 #pragma once
 #include <string>
 #include <string_view>
@@ -15,9 +15,10 @@ using LXFileTexts = std::vector<LXFileText>;
 
 inline constexpr std::string_view kLXCommentKeyword = "Comment", kLXDateKeyword = "Creation Time";
 
-// A file can have more than anybody wrote; what lies beyond a thousand is left out.
+// Adds a text. A hostile file can have any number of them, so only a thousand are kept.
 void LXAddText(LXFileTexts&, std::string_view keyword, std::string_view text);
-// Old programs write Latin letters in one byte.
+// Text that isn't UTF-8 is taken for Latin-1, which old programs write.
 std::string LXTextInUTF8(std::string_view);
-// As XMP, for files that have no place for them in their own form: those that it doesn't tell already.
+// Converts texts to XMP properties, for formats that can't store them otherwise. Those that `there`
+// contains already are left out.
 LXImageMetadataTag::Children LXPropertiesOfTexts(const LXFileTexts&, const LXImageMetadataTag::Children& there);

@@ -9,7 +9,8 @@
 
 namespace {
 
-// After a version of one byte and two of two bytes, and the flags: the headrooms, then these for each channel.
+// The binary form: a version of one byte, two of two bytes, flags, the headrooms, then the
+// other values for each channel.
 constexpr const char* kHeadrooms[] = {"BaseHeadroom", "AlternateHeadroom"};
 constexpr const char* kOfChannel[] = {"GainMapMin", "GainMapMax", "Gamma", "BaseOffset", "AlternateOffset"};
 constexpr size_t kStart = 6, kWord = 4, kChannels = 3;

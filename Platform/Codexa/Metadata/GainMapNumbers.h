@@ -1,5 +1,5 @@
-// What HEIF files, and JPEG files of newer programs, tell of a gain map by ISO 21496-1, as fractions. Clients see the
-// same values as "HDRToneMap" tags. For this layer.
+// The binary metadata of a gain map by ISO 21496-1, as HEIF files and newer JPEG files have them. Applications see the
+// same values as "HDRToneMap" tags. Internal to Codexa.
 #pragma once
 #include <span>
 

@@ -11,10 +11,11 @@ using Values = std::vector<std::pair<std::string, std::string>>;
 constexpr const char* kCommonPrefix = "hdrgm";
 constexpr size_t kChannels = 3;
 
-// The common form tells the two pictures apart by their brightness, ours by which one is stored.
+// The common form names the values after the SDR and the HDR image; "HDRToneMap" after the base image, which is the
+// stored one, and the alternate image.
 struct Field {
   const char *common, *own, *ownWithBrightBase;
-  const char* standard;  // none for those that must be there
+  const char* standard;  // the default value; empty for mandatory fields
   bool ofEachChannel;
   const char* ownName(bool brightBase) const { return brightBase ? ownWithBrightBase : own; }
 };
@@ -32,7 +33,7 @@ std::string ownPath(const Field& f, bool brightBase, size_t channel) {
   return f.ofEachChannel ? bwFormat("ChannelMetadata[%zu].%s", channel, f.ownName(brightBase)) : f.ownName(brightBase);
 }
 
-// The new values, and all other tags but those that they stand for.
+// Returns the new values, and all other tags except those that they replace.
 template <class Replaced>
 Ref<LXImageMetadata> translated(const LXImageMetadata& from, Replaced isReplaced, std::string_view space,
                                 const char* prefix, const Values& values) {

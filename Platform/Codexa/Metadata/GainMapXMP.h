@@ -1,5 +1,5 @@
 // The XMP by which cameras and other programs know a gain map in a JPEG file. Clients see the same values as
-// "HDRToneMap" tags. For this layer.
+// "HDRToneMap" tags. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata.h"
 
@@ -9,8 +9,9 @@ inline constexpr std::string_view kLXGainMapSpace = "http://ns.adobe.com/hdr-gai
 inline constexpr std::string_view kLXContainerSpace = "http://ns.google.com/photos/1.0/container/";
 inline constexpr std::string_view kLXContainerItemSpace = "http://ns.google.com/photos/1.0/container/item/";
 
-// The map's metadata with one form in the place of the other. Nil when they don't have it, or lack a value.
+// Replace the gain map's values in this form by those in "HDRToneMap" tags, and back. Nil if there are none in the
+// first form, or if a value is missing.
 Ref<LXImageMetadata> LXGainMapFromCommonForm(const Ref<LXImageMetadata>&);
 Ref<LXImageMetadata> LXGainMapInCommonForm(const Ref<LXImageMetadata>&);
-// What the main picture says of a map of so many bytes that stands right behind it.
+// The XMP by which the main image announces a gain map of `length` bytes that follows it.
 LXImageMetadataTag::Children LXGainMapAnnouncement(size_t length);

@@ -10,8 +10,8 @@ using Kind = LXImageMetadataTag::Kind;
 struct Builder {
   std::string_view space, prefix;
 
-  // Names of faces have places and sizes in types that several standards share, whose fields other programs look for in
-  // the types' own namespaces.
+  // In face regions, areas and dimensions are types that several standards share. Other programs look for their fields
+  // in the namespaces of these types.
   Builder forFieldsOf(std::string_view name) const {
     if (space != "http://www.metadataworkinggroup.com/schemas/regions/") return *this;
     if (name == "Area") return {"http://ns.adobe.com/xmp/sType/Area#", "stArea"};
@@ -19,7 +19,7 @@ struct Builder {
     return *this;
   }
 
-  // The values by the start of their paths, up to one of the characters, in the order in which they came.
+  // Groups the values by the start of their paths, up to one of the characters in `ends`. Keeps their order.
   static std::vector<std::pair<std::string_view, Values>> grouped(const Values& values, const char* ends) {
     std::vector<std::pair<std::string_view, Values>> groups;
     for (auto& [path, text] : values) {
@@ -32,7 +32,7 @@ struct Builder {
     return groups;
   }
 
-  // The paths go on with "[0]", with ".Field", or are at their end.
+  // Builds a tag. The rest of its values' paths begins with "[0]" or ".Field", or is empty.
   Ref<LXImageMetadataTag> tag(std::string_view name, const Values& values) const {
     LXImageMetadataTag::Content c{space, prefix, name};
     const std::string_view rest = values[0].first;

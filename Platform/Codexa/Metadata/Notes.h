@@ -1,4 +1,4 @@
-// The notes in a camera's tags: texts behind 8 bytes that name their letters. For this layer.
+// Exif's texts that begin with 8 bytes for the character code, such as UserComment. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -7,9 +7,10 @@
 #include <string_view>
 #include <vector>
 
-// Empty where only blanks stand, as cameras leave them. None for other letters than these, and for what is no text.
+// Returns the text without the blanks at its end, which cameras write. Nullopt for other character codes than ASCII and
+// Unicode, and for data that aren't text.
 std::optional<std::string> LXTextOfNote(std::span<const uint8_t>, bool bigEndian);
 std::vector<uint8_t> LXNoteWithText(std::string_view, bool bigEndian);
-// For a file of the other byte order.
+// Swaps the bytes of a Unicode text, for a file of the other byte order.
 void LXTurnNote(std::vector<uint8_t>&);
 std::string LXTextOfUTF16(std::span<const uint8_t>, bool bigEndian);  // as far as a 0

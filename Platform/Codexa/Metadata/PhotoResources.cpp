@@ -53,7 +53,8 @@ std::vector<uint8_t> resourcesWithout(std::span<const uint8_t> resources, Unwant
   return kept;
 }
 
-// Some programs call the press's record numbers of 4 bytes, which takes it for reversed in files of the other order.
+// Some programs give the IPTC record the type Long. In big-endian files, its bytes were then reversed in groups of 4
+// when the tag was read, which is undone here.
 std::vector<uint8_t> pressRecordIn(std::span<const uint8_t> tag) {
   constexpr uint8_t kMark = 0x1C;
   std::vector<uint8_t> record(tag.begin(), tag.end());

@@ -1,19 +1,20 @@
-// The blocks of an image editor in which captions, keywords and copyright stand by the standard of the press (IPTC),
-// beside settings for printing and the like. JPEG, TIFF and PNG files carry them in the same form. For this layer.
+// Image resource blocks ("8BIM"): an IPTC record with captions, keywords and copyright, and an image editor's settings.
+// JPEG, TIFF and PNG files have them in the same form. Internal to Codexa.
 #pragma once
 #include <string_view>
 
 #include "Codexa/Metadata/ExifBlock.h"
 
-// In JPEG files before the blocks.
+// Precedes the blocks in JPEG files.
 inline constexpr std::string_view kLXResourcesSignature("Photoshop 3.0\0", 14);
-// In TIFF files, and those of cameras that are built alike, the press's record may also stand by itself.
+// TIFF files, and RAW files of the same structure, may also have the IPTC record in a tag of its own.
 inline constexpr uint16_t kLXResourcesTag = 34377, kLXPressRecordTag = 33723;
 std::vector<uint8_t> LXResourcesInTags(const LXTagDirectory&);
 
-// What is drawn over a picture still lies right: all, only what goes by shares of its sides, or nothing.
+// Which guides, slices and paths still fit an image that was changed: all, only those in relative coordinates, or none.
 enum class LXDrawingsThatHold : uint8_t { All, InShares, None };
-// Without what describes the old file: its profile, its thumbnail, its resolution, copies of its other metadata.
+// Leaves out the blocks that describe the old file: its profile, thumbnail and resolution, and
+// copies of its other metadata.
 std::vector<uint8_t> LXResourcesForFile(std::span<const uint8_t> resources, LXDrawingsThatHold);
 std::span<const uint8_t> LXPressRecordOf(std::span<const uint8_t> resources);  // empty when there is none
 std::vector<uint8_t> LXResourcesWithPressRecord(std::span<const uint8_t> record);

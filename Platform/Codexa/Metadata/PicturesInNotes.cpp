@@ -6,8 +6,8 @@ namespace {
 
 constexpr uint8_t kMark = 0xFF, kStart = 0xD8, kEnd = 0xD9, kScan = 0xDA, kFirstSegment = 0xC0;
 
-// The length of the file that begins there; 0 when none does. Some makers change its first byte. One that was cut off
-// goes on to the end.
+// Returns the length of the JPEG file at the start of these bytes; 0 if there is none. Its first byte isn't checked,
+// because some makers change it. A truncated file takes all bytes.
 size_t lengthOfJPEG(std::span<const uint8_t> bytes) {
   constexpr size_t kLeast = 6;
   if (bytes.size() < kLeast || bytes[1] != kStart || bytes[2] != kMark) return 0;

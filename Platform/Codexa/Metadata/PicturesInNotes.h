@@ -1,8 +1,7 @@
-// Many cameras put a small form of the photo into their note, and some programs into a tag of their own. For this
-// layer.
+// Many cameras store a preview in their MakerNote, and some programs in a tag of their own. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <span>
 
-// Fills the JPEG files in a tag with zeros. All else keeps its place, since notes are read by places.
+// Fills JPEG files in a tag with zeroes. The other data keep their positions, because MakerNote contains offsets.
 void LXClearPicturesIn(std::span<uint8_t> tag);

@@ -56,7 +56,7 @@ Ref<BWDictionary> LXPlaceWithSides(const Ref<BWDictionary>& place, const Ref<BWD
     const auto value = (*place)[s.key];
     return value && !bwEqual(value.get(), (*before)[s.key].get());
   };
-  // Who gives one angle with a sign means the other by its sign as well.
+  // If one angle is given with a minus sign, the others are signed as well, so positive ones are north or east.
   const bool haveSigns = std::ranges::any_of(
       kSided, [&](const Sided& s) { return s.isAngle && isNew(s) && isBelow0(numbersOf((*place)[s.key])); });
   const auto sided = as<BWDictionary>(place->copy());
@@ -71,7 +71,7 @@ Ref<BWDictionary> LXPlaceWithSides(const Ref<BWDictionary>& place, const Ref<BWD
     const auto sizes = make<BWArray>();
     for (const double n : numbers) sizes->push_back(n);
     sided->set(s.key, sizes);
-    // A sign says more than the side on which the file's old place was.
+    // A signed number takes precedence over the "Ref" of the file's old location.
     const bool isOld = side && bwEqual(side.get(), oldSide.get());
     if (!side || (isOld && (isNegative || (s.isAngle && haveSigns))))
       sided->set(s.sideKey, isNegative ? s.negative : s.positive);

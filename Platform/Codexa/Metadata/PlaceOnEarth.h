@@ -1,6 +1,7 @@
 #pragma once
 #include "Basework/Dictionary.h"
 
-// The {GPS} of a picture as files hold it: no number has a sign, a Ref tells the side. Callers may give signed numbers
-// and decimal degrees; these become degrees, minutes and seconds. What is still as in `before`, the file's, stays so.
+// Converts "{GPS}" to the form of Exif: unsigned degrees, minutes and seconds, with the hemisphere in a
+// "Ref". Callers may also give signed numbers and decimal degrees. Values that are still as in `before`,
+// the file's own, aren't changed.
 Ref<BWDictionary> LXPlaceWithSides(const Ref<BWDictionary>& place, const Ref<BWDictionary>& before = nullptr);

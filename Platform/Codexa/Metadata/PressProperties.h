@@ -1,5 +1,5 @@
-// Captions, keywords and the like by the standard of the press as XMP, for files that have no place for them in their
-// own form. For this layer.
+// IPTC records: captions, keywords and the like. They become XMP in files that can't store the record itself. Internal
+// to Codexa.
 #pragma once
 #include <optional>
 #include <span>
@@ -8,7 +8,7 @@
 
 #include "Codexa/Metadata.h"
 
-// The fields of a record, by their numbers, and the properties of XMP that say the same.
+// The fields of an IPTC record, by number, and the XMP properties with the same meaning.
 struct LXPressProperty {
   uint8_t field;
   const char *space, *prefix, *name;
@@ -16,16 +16,18 @@ struct LXPressProperty {
 };
 std::span<const LXPressProperty> LXPressProperties();
 
-// Those that XMP doesn't tell already; its lists of keywords are completed.
+// Returns the fields that `there` lacks as XMP properties. If it has a list, such as keywords,
+// the missing entries are added.
 LXImageMetadataTag::Children LXPropertiesOfPressRecord(std::span<const uint8_t> record,
                                                        const LXImageMetadataTag::Children& there);
 
-// Of a field that stands there several times, such as keywords, all, as LXJoinedTexts joins them.
+// Returns the text of a field. If the record has the field several times, as for keywords,
+// LXJoinedTexts joins the texts.
 std::string LXPressTextOf(std::span<const uint8_t> record, uint8_t field);
-inline constexpr uint8_t kLXPressPreviewFields[] = {200, 201, 202};  // a small form of the picture, and its kind
+inline constexpr uint8_t kLXPressPreviewFields[] = {200, 201, 202};  // a preview, and its format
 std::vector<uint8_t> LXPressRecordWithout(std::span<const uint8_t> record, std::span<const uint8_t> fields);
-std::string LXJoinedTexts(std::span<const std::string>);  // as camera tags hold several authors
-// A text or number, or a list of them, as one text. None of anything else.
+std::string LXJoinedTexts(std::span<const std::string>);  // separated by "; ", as Exif has several authors
+// Converts a text, a number, or a list of these to one text. Nullopt for anything else.
 std::optional<std::string> LXTextOfProperty(const Ref<BWObject>&);
-// The records have room for so many bytes of a text.
+// Whether `text` is equal to `whole`, or its beginning: IPTC fields have a limited length.
 bool LXIsCutFrom(std::string_view text, std::string_view whole);

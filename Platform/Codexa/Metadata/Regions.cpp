@@ -27,7 +27,7 @@ Area madeUpright(Area a, int orientation) {
   return a;
 }
 
-// The fields that tell of an area by each standard. Some tell its middle, some its corner.
+// The names of an area's fields in each standard. Some standards give its centre, others its corner.
 constexpr struct Fields {
   std::string_view x, y, width, height;
   bool ofCorner;
@@ -57,7 +57,7 @@ Ref<Tag> withFieldsTurned(const Tag& tag, const Fields& names, int orientation, 
   return withContent(tag, tag.text(), std::move(fields));
 }
 
-// A boundary's numbers and those of its corners.
+// Divides the coordinates of a region's boundary, and of its corners, by the image's size.
 Ref<Tag> inShares(const Ref<Tag>& tag, size_t width, size_t height) {
   Tag::Children children;
   for (const auto& child : tag->children()) children.push_back(inShares(child, width, height));

@@ -1,22 +1,23 @@
-// Parts of a picture that its XMP marks, such as faces and the focus. For this layer.
+// Parts of a picture that its XMP marks, such as faces and the focus. Internal to Codexa.
 #pragma once
 #include <functional>
 
 #include "Codexa/Metadata.h"
 
-// The "Regions" of ImageProperties.h; nil when there is none with a whole area.
+// Returns the "Regions" of ImageProperties.h; nil if no region has a complete area.
 Ref<BWDictionary> LXRegionsOfMetadata(const Ref<LXImageMetadata>&);
 
-// Regions, by any standard, of a picture that lay as the orientation says, and is upright now. It was so many times as
-// wide as high.
+// Converts regions, in the form of any standard, for an image to which this orientation was applied. `aspect` is its
+// width divided by its height before that.
 Ref<LXImageMetadataTag> LXRegionsMadeUpright(const Ref<LXImageMetadataTag>&, int orientation, double aspect);
-// Those that are told in pixels of a picture of this size hold for no other until they are shares of it.
+// Converts regions in pixels to relative coordinates, so that they fit after scaling. The size is that of the
+// image in which they were marked.
 Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>&, size_t width, size_t height);
-// The size of the picture that they lie on, where nobody changed it since the list before: that was turned as the
-// orientation says, and then made so many times as wide and high.
+// Updates the image size in a list of regions, after the orientation was applied and the image then scaled by `across`
+// and `down`. A size that differs from the one in `before` was set since, and stays.
 Ref<LXImageMetadataTag> LXRegionsOfPicture(const Ref<LXImageMetadataTag>&, const Ref<LXImageMetadataTag>& before,
                                            int orientation, double across, double down);
-// Changes those of a list whose places stood in the list before it already, and leaves out what becomes nil.
+// Replaces the regions whose areas are also in `before` by what the function returns; nil removes them.
 Ref<LXImageMetadataTag> LXRegionsWithOldOnes(
     const Ref<LXImageMetadataTag>&, const Ref<LXImageMetadataTag>& before,
     const std::function<Ref<LXImageMetadataTag>(const Ref<LXImageMetadataTag>&)>&);

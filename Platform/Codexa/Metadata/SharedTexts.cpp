@@ -99,7 +99,7 @@ constexpr Place kPlaces[] = {
     {LensNumber, XMP, 0, 0, kCamera, "LensSerialNumber"},
 };
 
-// In which photo catalogues repeat keywords, with the albums above them: "Places|Garden".
+// XMP properties in which photo catalogues repeat keywords, with the albums above them: "Places|Garden".
 constexpr std::pair<std::string_view, std::string_view> kAlbums[] = {
     {"http://ns.adobe.com/lightroom/1.0/", "hierarchicalSubject"},
     {"http://www.digikam.org/ns/1.0/", "TagsList"},
@@ -111,7 +111,7 @@ constexpr std::pair<std::string_view, std::string_view> kAlbums[] = {
 
 using Texts = std::vector<std::string>;
 
-// Those of all languages, first the one for readers of any other. A list is one text.
+// The texts in all languages, the default one first. The texts of a list are joined.
 Texts textsOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
   for (const auto& tag : xmp->tags()) {
     if (tag->space() != space || tag->name() != name) continue;
@@ -164,7 +164,7 @@ std::set<std::string> keywordsOf(const Ref<LXImageMetadata>& xmp) {
   return keywords;
 }
 
-// Of 2026:12:27 13:05:00+01:00 as of 2026-12-27T13:05:00.25+01:00.
+// Returns the digits of a date, so that 2026:12:27 13:05:00+01:00 and 2026-12-27T13:05:00.25+01:00 are equal.
 std::string digitsOf(std::string date) {
   if (date.ends_with('Z')) date.replace(date.size() - 1, 1, "+0000");
   if (const size_t point = date.find('.'); point != date.npos)
@@ -206,8 +206,9 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
                          false,
                          false};
   const auto isChanged = [&](const Place& p) { return isTold[p.in] && before.at(p) != now.at(p); };
-  // What an unchanged place repeats of the old text is old. A first text takes the place of all others. One of Dublin
-  // Core also replaces different texts in the places that the properties don't show, where clients can't change them.
+  // An unchanged copy is outdated if it repeats the old text. If there was no text before, the new one replaces all
+  // copies. A changed Dublin Core property also replaces different texts in places that the image's properties don't
+  // show, because applications can't change them there.
   const auto isOld = [&](const Place& copy, const Place& changed) {
     const Texts were = before.at(changed), are = now.at(changed), here = before.at(copy);
     const auto isIn = [&](const Texts& texts) {

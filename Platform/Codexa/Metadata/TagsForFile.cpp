@@ -1,4 +1,4 @@
-// The camera's tags of a picture that was turned, cropped, scaled or converted since.
+// Exif tags for an image that was rotated, cropped, scaled or converted since it was read.
 #include <algorithm>
 #include <cmath>
 
@@ -8,8 +8,9 @@
 #include "Codexa/Metadata/SharedTexts.h"
 #include "Lattix/ColorInSRGB.h"
 
-// Catalogues work out the size of the sensor, and so the angle of view, from the picture's size and its pixels on a
-// stretch of the sensor. A part of a photo would tell of a smaller sensor.
+// Catalogues calculate the sensor's size, and so the angle of view, from the image's size and these tags, which
+// have the pixels in a stretch of the sensor. They are scaled with the image. For a cropped one they would give a
+// smaller sensor, and are removed.
 static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
   const auto record = p.record();
   if (!record || (p.hasItsFirstSize() && !p.isCropped()) || !record->width || !record->height) return;
@@ -28,7 +29,7 @@ static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
 
 static constexpr uint16_t kColorSpace = 0xA001;
 
-// Of the rules for a camera's files, those of which may be in Adobe RGB.
+// Whether Exif's interoperability rule is "R03", which allows Adobe RGB.
 static bool followsAdobeRGBRule(const LXTagBlock& block) {
   constexpr uint16_t kRule = 1;
   constexpr std::string_view kName = "R03";
@@ -44,7 +45,7 @@ bool LXTagsTellAdobeRGB(const LXTagBlock& block) {
   return told == kAdobeRGB || (told == kOther && followsAdobeRGBRule(block));
 }
 
-// Many programs have profiles of their own for the spaces that all know.
+// Compares colours, not names, because many programs have their own profiles for well-known colour spaces.
 static bool hasColorsOf(const char* name, const Ref<LXColorSpace>& space) {
   if (LXColorSpaceGetName(space) == name) return true;
   if (LXColorSpaceGetModel(space) != kLXColorSpaceModelRGB) return false;
@@ -74,7 +75,7 @@ LXTagBlock LXTagsForFile(const LXWrittenPicture& p) {
   constexpr uint16_t kPlaceOnMap[] = {33550, 33922, 34264};
   if (!p.liesAsInItsFile())
     for (const uint16_t tag : kPlaceOnMap) block.main.erase(tag);
-  // In pixels.
+  // The subject's position, in pixels.
   constexpr uint16_t kSubject[] = {0x9214, 0xA214};
   if (const auto record = p.record(); record && !p.liesAsInItsFile())
     for (const uint16_t tag : kSubject)

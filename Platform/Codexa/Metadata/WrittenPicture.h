@@ -1,4 +1,4 @@
-// A picture that is written to a file, beside the one that it was in its own. For this layer.
+// An image that is written to a file, compared to how it was in the file that it comes from. Internal to Codexa.
 #pragma once
 #include "Codexa/ImageDestination.h"
 #include "Codexa/Metadata/FileRecord.h"
@@ -8,16 +8,17 @@ struct LXWrittenPicture {
   size_t width = 0, height = 0;
   Ref<LXColorSpace> colorSpace;
 
-  Ref<LXFileRecord> record() const;  // what its file told; nil when it comes from none
+  Ref<LXFileRecord> record() const;  // the metadata of its file; nil if it comes from none
   bool hasItsFirstSize() const;
-  // How it was turned since it lay as in its file, as an orientation: the one that it had there, if it has none now.
+  // How the image was rotated or mirrored since its file was read, as an Exif orientation. If the properties don't
+  // tell, that is the file's orientation if the image has none any more.
   int turn() const;
   bool isCropped() const;
-  // What was cropped may have been enlarged again.
+  // The size alone doesn't tell: a cropped image may have been enlarged again.
   bool isWholeAndUnturned() const { return turn() == 1 && !isCropped(); }
   bool liesAsInItsFile() const { return hasItsFirstSize() && isWholeAndUnturned(); }
 };
 
 LXWrittenPicture LXPictureOf(const LXImageDestination&);
-// The properties with the file's resolutions exchanged, if the picture was turned on its side since.
+// The properties, with the two resolutions exchanged if the image was rotated by 90° since its file was read.
 Ref<BWDictionary> LXPropertiesAsItLies(const LXWrittenPicture&);

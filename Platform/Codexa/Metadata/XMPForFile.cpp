@@ -11,7 +11,8 @@
 #include "Codexa/Metadata/Regions.h"
 #include "Codexa/Metadata/SharedTexts.h"
 
-// What stood behind the picture, and forms of it from before it was changed, which may show what was cut off since.
+// Whether a property describes other data of the old file, or has an old version of the image,
+// which may show what was cropped.
 static bool isOfTheOldFile(const LXImageMetadataTag& tag) {
   constexpr std::string_view kSpaces[] = {kLXGainMapSpace, kLXContainerSpace, "http://ns.google.com/photos/1.0/image/"};
   constexpr std::string_view kBasic = "http://ns.adobe.com/xap/1.0/", kMedia = "http://ns.adobe.com/xap/1.0/mm/",
@@ -22,7 +23,7 @@ static bool isOfTheOldFile(const LXImageMetadataTag& tag) {
          (tag.space() == kCamera && (tag.name().starts_with("MotionPhoto") || tag.name().starts_with("MicroVideo")));
 }
 
-// How the colours are kept, which who converts a photo for the web or for print changes.
+// Whether a property tells another colour mode or profile than the image has now.
 static bool tellsOfOtherColors(const LXImageMetadataTag& tag, const Ref<LXColorSpace>& space) {
   if (tag.space() != "http://ns.adobe.com/photoshop/1.0/") return false;
   constexpr std::string_view kGray = "1", kRGB = "3";
@@ -31,12 +32,12 @@ static bool tellsOfOtherColors(const LXImageMetadataTag& tag, const Ref<LXColorS
   return tag.name() == "ICCProfile" && tag.text() != LXColorSpaceCopyICCProfileDescription(space);
 }
 
-// Names of faces and the like.
+// Whether a property marks regions, such as faces.
 static bool tellsOfRegions(const LXImageMetadataTag& tag) {
   constexpr std::string_view kNames[] = {"Regions", "RegionInfo", "ImageRegion"};
   return std::ranges::count(kNames, tag.name());
 }
-// Edits that are kept in a photo until it is shown or developed, and concern a part of it: its crop, and repairs.
+// Whether a property is a stored edit that applies to a part of the image: its crop, or a repair.
 static bool isEditInAPlace(const LXImageMetadataTag& tag) {
   constexpr std::string_view kSpaces[] = {"http://ns.adobe.com/camera-raw-settings/1.0/",
                                           "http://ns.velorin.org/camera-raw-settings/1.0/",
@@ -53,8 +54,8 @@ static bool liesOverThePicture(const LXImageMetadataTag& tag) {
   return tellsOfRegions(tag) || isEditInAPlace(tag) || std::ranges::count(kSpaces, tag.space());
 }
 
-// What XMP marks in places of the picture: the file's own, by their names, and others, which were given to the picture
-// as it is now.
+// Updates XMP properties that have positions in the image. Those from the file refer to the image as it was there.
+// Others were set by the application, and refer to the image as it was at that time.
 class Marks {
  public:
   explicit Marks(const LXWrittenPicture& p)
@@ -70,7 +71,7 @@ class Marks {
         if (liesOverThePicture(*tag)) ofTheFile_[{tag->space(), tag->name()}] = tag;
   }
 
-  // The mark as it lies on the picture now; nil when it no longer does.
+  // Returns the property with positions that fit the image now; nil if there are none.
   Ref<LXImageMetadataTag> now(Ref<LXImageMetadataTag> tag) const {
     const bool isRegion = tellsOfRegions(*tag);
     const auto found = ofTheFile_.find({tag->space(), tag->name()});
@@ -112,7 +113,8 @@ class Marks {
   std::map<std::pair<std::string, std::string>, Ref<LXImageMetadataTag>> ofTheFile_;
 };
 
-// XMP may repeat camera tags. A copy holds as long as nobody has changed the tag, also where there never was one.
+// Whether a property still applies. A copy of an Exif tag does as long as the tag wasn't
+// changed, also if the tag is missing.
 static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, const LXTagBlock& before,
                   const LXTagBlock& now) {
   if (isOfTheOldFile(tag) || tellsOfOtherColors(tag, p.colorSpace)) return false;
@@ -135,7 +137,7 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   if (std::ranges::count(kForm, tag.name())) return false;
   constexpr std::string_view kSizes[] = {"ImageWidth", "ImageLength", "PixelXDimension", "PixelYDimension"};
   if (std::ranges::count(kSizes, tag.name())) return p.hasItsFirstSize();
-  // Some programs heed it where there is no such tag.
+  // Some programs use XMP's orientation if the Exif tag is missing.
   if (tag.name() == "Orientation") {
     const LXTag* told = LXTagOfXMPProperty(now, tag.space(), tag.name());
     return tag.text() == std::to_string(told ? static_cast<int>(told->number()) : 1);
@@ -152,7 +154,7 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   return isAsBefore(tag.name()) && (!tag.name().starts_with("GPS") || isAsBefore(tag.name().substr(3) + "Ref"));
 }
 
-// One that can't be written would cost the file all others.
+// Leaves out properties that can't be written, because otherwise none could be.
 static void dropUnwritable(LXImageMetadataTag::Children& tags) {
   if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(tags))) return;
   std::erase_if(tags, [](const auto& tag) {
@@ -187,7 +189,7 @@ void LXTellOfLostXMP() {
 Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture& p) {
   const auto record = p.record();
   if (!record || record->unreadXMP.empty()) return nullptr;
-  // It may tell of any tag and any place in the picture.
+  // XMP that couldn't be parsed may describe any tag and any part of the image.
   const LXTagBlock now = LXTagsWithoutForm(LXTagsWithProperties(p.properties)), &before = record->tags;
   const bool isAsItWas = (*p.properties)[kLXImagePropertyMetadata] == record->xmp && p.liesAsInItsFile() &&
                          now.main == before.main && now.exif == before.exif && now.gps == before.gps;

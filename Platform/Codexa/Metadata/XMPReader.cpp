@@ -13,7 +13,7 @@ using Kind = LXImageMetadataTag::Kind;
 constexpr std::string_view kRDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view kXMLPrefix = "xml", kNamespaceAttribute = "xmlns";
 constexpr size_t kDepth = 64, kLongestNamespace = 1000;
-// Each takes 150 bytes of memory. Photos that were edited for years have one for every 11 bytes of text.
+// A tag takes 150 bytes of memory. Photos that were edited for years have one for every 11 bytes of text.
 constexpr size_t kCostOfTag = 64;
 
 struct Namespace {
@@ -28,7 +28,7 @@ struct Name {
 
 class Reader {
  public:
-  // The library could resolve the prefixes, but writes their whole namespaces out for each name.
+  // expat could resolve the prefixes, but it would write out the whole namespace for each name.
   explicit Reader(size_t size) : parser_(XML_ParserCreate(nullptr), &XML_ParserFree), budget_(size) {
     XML_Parser p = parser_.get();
     XML_SetUserData(p, this);
@@ -52,7 +52,7 @@ class Reader {
   }
 
  private:
-  // What an element stands for. Fields are the elements right below a description or a structure.
+  // What an XML element stands for. Fields are the elements right below a description or a structure.
   enum class Role { Outside, RDF, Description, Tag, Array, Ignored };
   struct Element {
     Role role = Role::Outside;

@@ -65,7 +65,7 @@ class Writer {
   }
 
   void writeAttributes(const LXImageMetadataTag::Children& tags) {
-    std::set<std::string> written;  // a second one of a name would spoil the whole text
+    std::set<std::string> written;  // a repeated attribute would make the whole text invalid
     for (auto& tag : tags) {
       const std::string name = prefixes_[tag->space()] + ":" + tag->name();
       if (!isAttribute(tag) || !written.insert(name).second) continue;
@@ -101,7 +101,7 @@ class Writer {
     out_ += bwFormat("</%s>\n", element);
   }
 
-  std::map<std::string, std::string> prefixes_{{kRDF, "rdf"}};  // in which a value beside its qualifiers stands
+  std::map<std::string, std::string> prefixes_{{kRDF, "rdf"}};  // "rdf" is for values that have qualifiers
   std::set<std::string> taken_{"rdf", "x", "xml", "xmlns"};
   size_t numbered_ = 0;
   std::string out_;

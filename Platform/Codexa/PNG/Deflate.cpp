@@ -24,7 +24,7 @@ constexpr LXDeflateEffort kForPhotographs{8, 2, 32}, kForDrawings{4, 64, 128}, k
 // Literals and the lengths of matches share one set of codes, distances have their own.
 constexpr size_t kEndOfBlock = 256, kFirstLength = 257, kSymbols = 286, kDistances = 30;
 
-// Numbers have codes for their highest bits, and the others follow as they are.
+// A match length or distance: a symbol for its highest bits, followed by the others as extra bits (RFC 1951, 3.2.5).
 struct Number {
   size_t symbol;
   uint64_t rest = 0;
@@ -48,7 +48,7 @@ struct Counts {
     std::ranges::transform(symbols, other.symbols, symbols.begin(), std::plus());
     std::ranges::transform(distances, other.distances, distances.begin(), std::plus());
   }
-  // What the best codes take.
+  // The size in bits with ideal codes: the entropy.
   double bits() const { return bitsOf(symbols) + bitsOf(distances); }
 
  private:
@@ -61,7 +61,7 @@ struct Counts {
   }
 };
 
-// Literals, and then a match, or none at the end of a block.
+// Some literals, then a match. At the end of a stretch the match is empty.
 struct Step {
   uint32_t literals;
   LXDeflateMatches::Match match;
@@ -73,7 +73,7 @@ struct Block {
   Counts counts;
   double bits = 0;
 
-  // Codes of their own take room too.
+  // Merges the next block into this one if that takes fewer bits, because each block has to store its own codes.
   bool takeIn(const Block& next) {
     constexpr double kBitsOfCodes = 600;
     Counts both = counts;
@@ -90,7 +90,7 @@ struct Block {
 struct Codes {
   std::vector<LXDeflateCode> symbols, distances;
 
-  // Those that a block needn't tell.
+  // The fixed Huffman codes (RFC 1951, 3.2.6).
   static const Codes& usual() {
     static const auto& codes = *new Codes([] {
       std::array<uint8_t, 288> symbols;
@@ -111,7 +111,8 @@ struct Codes {
   }
 };
 
-// A block's own codes, which it tells by their lengths. Those have codes too, and numbers for repetitions.
+// Dynamic Huffman codes (RFC 1951, 3.2.7). The block stores their lengths, with run lengths
+// and Huffman codes for these.
 class OwnCodes : public Codes {
  public:
   explicit OwnCodes(const Counts& counts)
@@ -224,11 +225,11 @@ Block blockOf(Bytes bytes, size_t from, size_t end, LXDeflateMatches& matches, s
   LXDeflateMatches::Match held;
   for (size_t at = from; at < searched;) {
     const auto match = held.length ? std::exchange(held, {}) : matches.find(at, end - at);
-    // One that begins later may reach farther.
+    // Lazy matching: a match that begins one byte later may be longer.
     if (match.length && match.length < content && at + 1 < searched)
       held = matches.find(at + 1, end - at - 1, match.length);
     if (!match.length || held.length) {
-      constexpr size_t kPatience = 256;  // where nothing has come again for long, fewer places are worth a look
+      constexpr size_t kPatience = 256;  // after a long stretch without a match, positions are skipped
       at += held.length ? 1 : 1 + (at - literals) / kPatience;
       continue;
     }
@@ -245,7 +246,7 @@ Block blockOf(Bytes bytes, size_t from, size_t end, LXDeflateMatches& matches, s
   return block;
 }
 
-// Appends blocks, none of which is the last.
+// Appends blocks, none of them final.
 void deflate(Bytes bytes, LXDeflateEffort effort, LXDeflateBits& bits) {
   constexpr size_t kStretch = 1 << 14;
   LXDeflateMatches matches(bytes, effort);
@@ -269,7 +270,7 @@ size_t sizeWith(Bytes bytes, LXDeflateEffort effort) {
   return bits.end() - out.data();
 }
 
-// A part tells what serves the whole.
+// Chooses the effort by compressing a sample from the middle both ways.
 LXDeflateEffort effortFor(Bytes bytes) {
   constexpr size_t kSample = 1 << 14;
   const Bytes sample = bytes.size() <= kSample ? bytes : bytes.subspan((bytes.size() - kSample) / 2, kSample);
@@ -284,7 +285,7 @@ std::vector<uint8_t> LXDeflatePiece(Bytes bytes) {
   const auto out = std::make_unique_for_overwrite<uint8_t[]>(mostBytesOf(bytes.size()));
   LXDeflateBits bits(out.get());
   deflate(bytes, effortFor(bytes), bits);
-  bits.put(0, 3);  // a block with nothing in it, which fills its last byte; then its length in both forms
+  bits.put(0, 3);  // an empty stored block, which fills up the last byte; then its LEN and NLEN
   uint8_t* end = bits.end();
   for (const uint8_t byte : {0, 0, 0xFF, 0xFF}) *end++ = byte;
   return {out.get(), end};
@@ -295,7 +296,7 @@ std::vector<uint8_t> LXDeflate(Bytes bytes) {
   LXDeflateBits bits(out.data());
   bits.put(0x0178, 16);
   deflate(bytes, effortFor(bytes), bits);
-  bits.put(0b011, 10);  // a last block with nothing in it
+  bits.put(0b011, 10);  // an empty final block
   out.resize(bits.end() - out.data());
   const uint32_t sum = isal_adler32(1, bytes.data(), bytes.size());
   for (int shift = 24; shift >= 0; shift -= 8) out.push_back(static_cast<uint8_t>(sum >> shift));

@@ -1,4 +1,4 @@
-// Deflated streams: whole, and in pieces that are made apart from one another. For this layer.
+// DEFLATE: whole zlib streams, and pieces that are compressed independently and then joined. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -6,7 +6,7 @@
 #include <vector>
 
 std::vector<uint8_t> LXDeflate(std::span<const uint8_t>);
-// Blocks that end on a whole byte and leave the stream open, so that those of the next piece can follow.
+// Returns blocks that end at a whole byte, none of them final, so that the blocks of the next piece can follow.
 std::vector<uint8_t> LXDeflatePiece(std::span<const uint8_t>);
-// Nothing when the stream is damaged, or longer than that.
+// Returns nullopt if the stream is damaged, or longer than `most` bytes.
 std::optional<std::vector<uint8_t>> LXInflate(std::span<const uint8_t>, size_t most);

@@ -8,8 +8,9 @@ namespace {
 
 constexpr int kLongestOfAll = 15;
 
-// How many symbols get codes of each length, the rarest first: they are joined in pairs until one is left, and each
-// pairing adds a bit.
+// Huffman's algorithm: symbols are joined in pairs until one is left, and each pairing adds a bit to
+// their codes. `rising` has the symbols' counts in ascending order. Returns how many symbols get a code
+// of each length, `longest` at most.
 std::vector<size_t> lengthsOf(std::span<const uint32_t> rising, int longest) {
   struct Pair {
     uint64_t count = 0;
@@ -31,7 +32,7 @@ std::vector<size_t> lengthsOf(std::span<const uint32_t> rising, int longest) {
   for (size_t i = pairs.size() - 1; i-- > 0;) pairs[i].depth = pairs[pairs[i].parent].depth + 1;
   for (const size_t parent : parents) lengths[std::min(pairs[parent].depth + 1, longest)]++;
 
-  // Those that were cut off take too much of the codes there are: others get longer in their favour.
+  // Codes that were cut to `longest` bits are too many to be distinct. Make shorter codes longer until there is room.
   size_t taken = 0;
   for (int length = 1; length <= longest; length++) taken += lengths[length] << (longest - length);
   for (; taken > size_t{1} << longest; taken--) {
@@ -53,7 +54,8 @@ std::vector<LXDeflateCode> LXDeflateCodesOf(std::span<const uint8_t> lengths) {
   std::vector<LXDeflateCode> codes(lengths.size());
   for (size_t i = 0; i < lengths.size(); i++) {
     if (!lengths[i]) continue;
-    unsigned code = next[lengths[i]]++, turned = 0;  // their first bit is the lowest
+    // Reversed, since the first bit of a code is the lowest in its byte.
+    unsigned code = next[lengths[i]]++, turned = 0;
     for (int bit = 0; bit < lengths[i]; bit++, code >>= 1) turned = turned << 1 | (code & 1);
     codes[i] = {static_cast<uint16_t>(turned), lengths[i]};
   }

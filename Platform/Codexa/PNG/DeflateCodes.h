@@ -1,4 +1,4 @@
-// The codes of deflated streams: the more often a symbol comes, the fewer bits it takes. For this layer.
+// Huffman codes for DEFLATE. Internal to Codexa.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -8,14 +8,14 @@
 
 struct LXDeflateCode {
   uint16_t bits = 0;
-  uint8_t length = 0;  // 0 for a symbol that never comes
+  uint8_t length = 0;  // 0 for a symbol that isn't used
 };
 
 std::vector<LXDeflateCode> LXDeflateCodesFor(std::span<const uint32_t> counts, int longest);
-// As their lengths tell them.
+// The canonical codes of these lengths (RFC 1951, 3.2.2).
 std::vector<LXDeflateCode> LXDeflateCodesOf(std::span<const uint8_t> lengths);
 
-// Appends bits to memory that has room for 8 bytes more than they take. After each call of `flush` 56 more fit.
+// Writes bits into memory, which must have 8 bytes more than they take. Call `flush` after 56 bits at the latest.
 class LXDeflateBits {
  public:
   explicit LXDeflateBits(uint8_t* to) : to_(to) {}
@@ -30,7 +30,7 @@ class LXDeflateBits {
     waiting_ >>= count_ & ~7;
     count_ %= 8;
   }
-  // The place behind the last bit, from the next whole byte on.
+  // Writes the remaining bits. Returns the address of the byte after them.
   uint8_t* end() {
     flush();
     return to_ + (count_ > 0);

@@ -1,4 +1,4 @@
-// Finds what comes again in the bytes of a deflated stream. For this layer.
+// LZ77: finds byte sequences that occurred before. Internal to Codexa.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -8,11 +8,11 @@
 #include <utility>
 #include <vector>
 
-// How hard to look. Of photographs, whose bytes are mostly noise, only long matches are worth their bits.
+// How hard to search for matches. In photographs, whose bytes are mostly noise, only long matches are worth their bits.
 struct LXDeflateEffort {
-  int shortest;    // match, in bytes, up to 8
-  int tries;       // of the places that begin alike, the nearest first
-  size_t content;  // with a match so long
+  int shortest;    // least length of a match in bytes, up to 8
+  int tries;       // how many earlier positions with the same hash are compared, the nearest first
+  size_t content;  // the search stops at a match of this length
 };
 
 class LXDeflateMatches {
@@ -20,12 +20,12 @@ class LXDeflateMatches {
   struct Match {
     uint16_t length = 0, distance = 0;
   };
-  static constexpr size_t kAhead = 8;  // bytes that are read at any place
+  static constexpr size_t kAhead = 8;  // bytes that are read from each position on
 
   LXDeflateMatches(std::span<const uint8_t> bytes, LXDeflateEffort effort)
       : bytes_(bytes.data()), effort_(effort), latest_(1 << kHashBits), before_(kWindow) {}
 
-  // The longest match at the place, none if there is no longer one than that. Places come in their order.
+  // Returns the longest match at a position, or none if it isn't longer than `longerThan`. Positions must be ascending.
   Match find(size_t at, size_t most, size_t longerThan = 0) {
     const uint64_t here = load(at);
     size_t longest = std::max<size_t>(longerThan, effort_.shortest - 1), distance = 0;
@@ -46,7 +46,7 @@ class LXDeflateMatches {
   static constexpr size_t kWindow = 1 << 15, kLongest = 258;
   static constexpr int kHashBits = 13;
 
-  // The answer is the place before with that hash. Places count from 1.
+  // Adds the position to its hash chain. Returns the previous position there plus 1, or 0 if there is none.
   uint32_t enter(size_t at, uint64_t here) {
     uint32_t& latest = latest_[(here << ignored()) * 0x9E3779B97F4A7C15 >> (64 - kHashBits)];
     before_[at % kWindow] = latest;

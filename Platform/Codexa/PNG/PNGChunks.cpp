@@ -20,7 +20,7 @@ constexpr std::string_view kXMPKeyword = "XML:com.adobe.xmp", kProfileKeyword = 
 
 std::string_view textOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
-// Takes what stands before the next zero byte, and that.
+// Removes the text before the next zero byte, and that byte. Returns the text.
 std::string_view takeText(Bytes& rest) {
   const size_t end = std::min(textOf(rest).find('\0'), rest.size());
   const std::string_view text = textOf(rest).substr(0, end);
@@ -28,7 +28,7 @@ std::string_view takeText(Bytes& rest) {
   return text;
 }
 
-// Empty for damaged streams, and for those that are longer than the budget.
+// Decompresses the data if they are `packed`. Empty for damaged streams, and for those that exceed the budget.
 std::vector<uint8_t> unpacked(Bytes bytes, bool packed, codexa::Budget& budget) {
   if (!packed) return {bytes.begin(), bytes.end()};
   auto result = LXInflate(bytes, budget.left()).value_or(std::vector<uint8_t>());
@@ -43,14 +43,14 @@ std::vector<uint8_t> bytesOfText(std::string_view type, Bytes rest, codexa::Budg
     packed = rest.size() > 1 && rest[0];
     rest = rest.subspan(std::min<size_t>(2, rest.size()));
     takeText(rest);  // the language
-    takeText(rest);  // the keyword in it
+    takeText(rest);  // the translated keyword
   } else if (packed) {
     rest = rest.subspan(std::min<size_t>(1, rest.size()));
   }
   return unpacked(rest, packed, budget);
 }
 
-// A line with the kind, one with the length, then two digits for each byte.
+// Decodes a "Raw profile type": an empty line, the kind, the length, then two hexadecimal digits for each byte.
 std::vector<uint8_t> bytesOfProfile(std::string_view text) {
   for (int line = 0; line < 3; line++) text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
   std::vector<uint8_t> bytes;
@@ -75,13 +75,14 @@ bool isWanted(std::string_view keyword) {
          (keyword.starts_with(kProfileKeyword) && std::ranges::count(kinds, keyword.substr(kProfileKeyword.size())));
 }
 
-// Some programs repeat the tags of a photo, its place on earth too, as "exif:GPSLatitude", or tell of old files as
-// "Thumb::URI". Such copies would outlive what was changed or removed.
+// Whether a text is written for people. Some programs repeat Exif tags, even the location, as "exif:GPSLatitude", or
+// describe old files as "Thumb::URI". Such copies would stay in the file after the tags were changed or removed.
 bool isForPeople(std::string_view keyword) {
   return !keyword.empty() && !keyword.starts_with(kProfileKeyword) && keyword.find(':') == keyword.npos;
 }
 
-// Some programs write the press's record a second time, or change the copy that they know and put it first.
+// Merges image resources of several texts. Some programs write the IPTC record twice, or change the copy that they know
+// and put it first, so the first one counts.
 void addResources(std::vector<uint8_t> more, std::vector<uint8_t>& resources) {
   if (resources.empty()) return resources.swap(more);
   const auto add = [&](const std::vector<uint8_t>& blocks) {
@@ -98,7 +99,7 @@ struct Text {
   Bytes content;
 };
 
-// The first counts, but the proper place for XMP goes before others.
+// Of several texts of the same kind the first one counts, but XMP under its proper keyword takes precedence.
 void readText(const Text& text, codexa::Budget& budget, LXPNGChunks& chunks) {
   std::vector<uint8_t> bytes = bytesOfText(text.type, text.content, budget);
   if (text.keyword == kXMPKeyword) {
@@ -119,7 +120,7 @@ void readText(const Text& text, codexa::Budget& budget, LXPNGChunks& chunks) {
 
 std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   LXPNGChunks chunks;
-  std::vector<Text> texts, forPeople;  // of the former, the first of each keyword
+  std::vector<Text> texts, forPeople;  // `texts` has metadata, and only the first of each keyword
   std::optional<Bytes> profile;        // the first, whatever it holds
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = BWBigNumber(file, at);
@@ -148,7 +149,8 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   if (chunks.pixels.empty()) return {};
   codexa::Budget budget(file.size());
   if (profile) {
-    // By its name alone, as files told it before there were numbers for it. No profile can hold that curve.
+    // Files from before the "cICP" chunk mark PQ only by the name of their profile, since no
+    // profile can contain that curve.
     static constexpr uint8_t kPQ[] = {9, 16, 0, 1};
     if (takeText(*profile) == "ITUR_2100_PQ_FULL" && chunks.color.empty()) chunks.color = kPQ;
     chunks.profile = unpacked(profile->subspan(std::min<size_t>(1, profile->size())), true, budget);
@@ -174,7 +176,8 @@ std::vector<uint8_t> LXPNGProfileChunk(std::string_view name, Bytes bytes) {
   for (size_t i = 0; i < bytes.size(); i++) text += bwFormat(i % 36 ? "%02x" : "\n%02x", bytes[i]);
   text += '\n';
   const auto packed = LXDeflate({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-  std::string content = std::string(kProfileKeyword) + std::string(name) + std::string(2, '\0');  // its end, the method
+  // A zero that ends it, and the compression method.
+  std::string content = std::string(kProfileKeyword) + std::string(name) + std::string(2, '\0');
   content.append(packed.begin(), packed.end());
   return LXPNGChunk("zTXt", {reinterpret_cast<const uint8_t*>(content.data()), content.size()});
 }

@@ -15,8 +15,8 @@
 
 namespace {
 
-// libpng at work on one file. It leaves its functions by a jump, so nothing that needs a destructor is made between
-// here and there.
+// Decodes one file with libpng. Its errors leave by longjmp, so no object that needs a destructor may be
+// created between setjmp and the call.
 class Decoder {
  public:
   explicit Decoder(std::span<const uint8_t> file)
@@ -46,7 +46,8 @@ class Decoder {
 
   bool isGray() const { return !(png_get_color_type(png_, info_) & PNG_COLOR_MASK_COLOR); }
 
-  // A transparent colour that stands before a palette doesn't count: libpng forgets it, though not that it was there.
+  // If a "tRNS" chunk precedes the palette, libpng drops its colours, but still reports the
+  // chunk. So the colours are counted.
   bool hasTransparentColors() const {
     int count = 0;
     png_get_tRNS(png_, info_, nullptr, &count, nullptr);
@@ -69,7 +70,7 @@ class Decoder {
     if (!kind.gray && kind.alpha == LXAlpha::None) png_set_filler(png_, 0xffff, PNG_FILLER_AFTER);
     png_set_interlace_handling(png_);
     png_read_update_info(png_, info_);
-    // The memory was made for what the file said when it was opened.
+    // The memory was allocated for the size that the file had when it was opened.
     if (png_get_image_height(png_, info_) != pixels.height() ||
         png_get_rowbytes(png_, info_) != pixels.width() * kind.bytes())
       return false;
@@ -78,7 +79,8 @@ class Decoder {
   }
 
  private:
-  // Behind the last row libpng unpacks whatever is left, in search of the end. Some megabytes can be hours of that.
+  // After the last row, libpng decompresses all remaining data to find the end. A few
+  // megabytes could keep it busy for hours.
   static constexpr size_t kMostBehindRows = 1 << 16;
 
   void read(uint8_t* to, size_t count) {
@@ -101,14 +103,14 @@ class Decoder {
   size_t readBehindRows_ = 0;
 };
 
-// By numbers; nil for colours other than RGB, and for those that are not known.
+// The colour space of a "cICP" chunk; nil for Y'CbCr and for unknown code points.
 Ref<LXColorSpace> codedSpace(const LXPNGChunks& chunks, bool gray) {
   const auto& code = chunks.color;
   if (code.empty() || code[2] != 0) return nullptr;
   return LXColorSpaceCreateWithCode({code[0], code[1]}, gray ? kLXColorSpaceModelMonochrome : kLXColorSpaceModelRGB);
 }
 
-// Colours that were stored as video has them, with room below black and above white. Alpha never is.
+// Converts colours from video's narrow range to the full range. Alpha always has the full range.
 void widenRange(const LXDecodedPixels& pixels) {
   const size_t components = pixels.kind().components(), colors = pixels.kind().gray ? 1 : 3;
   const auto widen = [&]<class T>(T* row) {
@@ -126,7 +128,7 @@ void widenRange(const LXDecodedPixels& pixels) {
       widen(reinterpret_cast<uint16_t*>(pixels.row(y)));
 }
 
-// What says more goes before what says less.
+// By the PNG standard's precedence: "cICP", "iCCP", "sRGB", then "gAMA" with "cHRM".
 Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXTagBlock& tags, bool gray) {
   if (const auto coded = codedSpace(chunks, gray)) return coded;
   const auto& profile = chunks.profile;
@@ -139,7 +141,7 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXT
   LXPrimaries p = kLXPrimariesOfSRGB;
   png_get_cHRM(d.png(), d.info(), &p.white.x, &p.white.y, &p.red.x, &p.red.y, &p.green.x, &p.green.y, &p.blue.x,
                &p.blue.y);
-  // The usual gamma stands for the sRGB curve.
+  // Programs write the gamma 1/2.2 for the sRGB curve.
   if (std::abs(gamma - 0.45455) < 0.001 && (gray || LXPrimariesAreAlike(p, kLXPrimariesOfSRGB)))
     return LXUntaggedColorSpace(gray);
   const auto calibrated =
@@ -148,7 +150,7 @@ Ref<LXColorSpace> spaceOf(const Decoder& d, const LXPNGChunks& chunks, const LXT
   return calibrated ? calibrated : LXUntaggedColorSpace(gray);
 }
 
-// 300 dots per inch stand there as 11811 on a metre, which would be 299.9994.
+// PNG stores whole pixels per metre: 300 dpi become 11811, which would be read as 299.9994 dpi.
 double dotsPerInch(uint32_t perMetre) {
   constexpr double kMetersPerInch = 0.0254;
   const double exact = perMetre * kMetersPerInch, whole = std::round(exact), ofWhole = whole / kMetersPerInch;
@@ -168,7 +170,7 @@ class Reader : public LXFileReader {
     info_.height = png_get_image_height(d.png(), d.info());
     info_.depth = png_get_bit_depth(d.png(), d.info());
     const bool alpha = png_get_color_type(d.png(), d.info()) & PNG_COLOR_MASK_ALPHA || d.hasTransparentColors();
-    // Gray spaces have no high dynamic range.
+    // Gray colour spaces have no HDR curves, so such files are read as RGB.
     const bool gray = d.isGray() && !LXColorSpaceIsHDR(codedSpace(chunks_, false));
     info_.kind = {info_.depth == 16 ? LXSample::Integer16 : LXSample::Integer8, gray,
                   alpha ? LXAlpha::Straight : LXAlpha::None};

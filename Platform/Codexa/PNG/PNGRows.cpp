@@ -20,7 +20,7 @@ class Inflater {
     state_->crc_flag = ISAL_ZLIB;
   }
 
-  // With the last bytes the stream must end.
+  // Decompresses `count` bytes. If they are the `last`, the stream must end after them.
   bool read(uint8_t* to, size_t count, bool last) {
     state_->next_out = to;
     state_->avail_out = static_cast<uint32_t>(count);
@@ -29,7 +29,7 @@ class Inflater {
       if (state_->block_state == ISAL_BLOCK_FINISH) return last && !state_->avail_out;
       if (!last && !state_->avail_out) return true;
       if (state_->avail_in) return false;
-      // All is there but for the sum behind it.
+      // Only the checksum at the end is missing, which is tolerated.
       if (chunks_.empty()) return last && !state_->avail_out && state_->block_state == ISAL_CHECKSUM_CHECK;
       if (!openChunk()) return false;
     }
@@ -48,10 +48,10 @@ class Inflater {
   const std::unique_ptr<inflate_state> state_ = std::make_unique<inflate_state>();
 };
 
-// The bytes of one pixel, and whatever follows them.
+// Vectors with the samples of one pixel, and whatever follows them.
 using Bytes = uint8_t __attribute__((vector_size(8)));
 using Lanes = int16_t __attribute__((vector_size(16)));
-constexpr size_t kSlack = sizeof(Bytes);  // behind rows
+constexpr size_t kSlack = sizeof(Bytes);  // unused bytes after rows, as pixels are loaded 8 bytes at a time
 
 Lanes load(const uint8_t* from) {
   Bytes bytes;
@@ -59,14 +59,14 @@ Lanes load(const uint8_t* from) {
   return __builtin_convertvector(bytes, Lanes);
 }
 
-Lanes nearestToGradient(Lanes left, Lanes above, Lanes corner) {
+Lanes paeth(Lanes left, Lanes above, Lanes corner) {
   const auto magnitude = [](Lanes v) { return v < 0 ? -v : v; };
   const Lanes toLeft = magnitude(above - corner), toAbove = magnitude(left - corner),
               toCorner = magnitude(left + above - corner - corner);
   return ((toLeft <= toAbove) & (toLeft <= toCorner)) ? left : toAbove <= toCorner ? above : corner;
 }
 
-// Adds to each byte what its row's filter took from it, and stores the pixels.
+// Undoes the filter of each row, and stores the pixels.
 class Unfilter {
  public:
   explicit Unfilter(const LXDecodedPixels& pixels)
@@ -88,7 +88,7 @@ class Unfilter {
       case PNG_FILTER_VALUE_AVG:
         undo(filtered, [](Lanes left, Lanes above, Lanes) { return (left + above) >> 1; });
         break;
-      case PNG_FILTER_VALUE_PAETH: undo(filtered, [](auto... around) { return nearestToGradient(around...); }); break;
+      case PNG_FILTER_VALUE_PAETH: undo(filtered, [](auto... around) { return paeth(around...); }); break;
       default: return false;
     }
     store(pixels_.row(y));

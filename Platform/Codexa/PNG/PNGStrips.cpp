@@ -15,13 +15,13 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// The check sum of a piece of what is deflated.
+// The Adler-32 checksum of a strip before compression, and its length.
 struct Sum {
   uLong value;
   size_t length;
 };
 
-// Turns rows into what is deflated: the file's samples, less what their neighbours let expect.
+// Filters rows before compression: stores each sample as the difference from a prediction by its neighbours.
 class RowFilter {
  public:
   RowFilter(size_t width, const LXPixelKind& kind)
@@ -34,7 +34,7 @@ class RowFilter {
         tried_(size_) {}
   size_t filteredSize() const { return 1 + size_; }
 
-  // Each row has the filter that leaves the smallest numbers.
+  // Chooses the filter type that leaves the smallest differences.
   void filter(const uint8_t* pixels, uint8_t* out) {
     row_.swap(above_);
     pack(pixels, &row_[kMargin]);
@@ -49,7 +49,7 @@ class RowFilter {
       std::memcpy(out + 1, tried_.data(), size_);
     };
     attempt(PNG_FILTER_VALUE_SUB, [](int left, int, int) { return left; });
-    if (!std::exchange(hasAbove_, true)) return;  // another strip has the row above
+    if (!std::exchange(hasAbove_, true)) return;  // the row above a strip's first one belongs to another strip
     attempt(PNG_FILTER_VALUE_UP, [](int, int above, int) { return above; });
     attempt(PNG_FILTER_VALUE_AVG, [](int left, int above, int) { return (left + above) >> 1; });
     attempt(PNG_FILTER_VALUE_PAETH, [](int left, int above, int corner) {
@@ -60,7 +60,8 @@ class RowFilter {
   }
 
  private:
-  static constexpr size_t kMargin = 8;  // for the zeroes left of the first pixel, and the unused component of the last
+  // The margins are for the zeroes left of the first pixel, and for the unused component of the last.
+  static constexpr size_t kMargin = 8;
 
   template <size_t Pixel>
   static void dropUnused(const uint8_t* from, size_t width, uint8_t* to) {
@@ -75,7 +76,7 @@ class RowFilter {
     auto* samples = reinterpret_cast<uint16_t*>(to);
     for (size_t i = 0, count = deep ? size_ / 2 : 0; i < count; i++) samples[i] = __builtin_bswap16(samples[i]);
   }
-  // It only guides a choice, so a sum that overflows does no harm.
+  // The sum of a row's differences. It only guides a choice, so an overflow does no harm.
   uint32_t sizeOf(const uint8_t* bytes) const {
     uint32_t sum = 0;
     for (size_t i = 0, size = size_; i < size; i++) sum += std::min<uint8_t>(bytes[i], -bytes[i]);
@@ -125,7 +126,7 @@ std::vector<Bytes> LXEncodePNGPixels(const Ref<LXImage>& image, const LXPixelKin
   chunks.front() = LXPNGChunk("IDAT", kStreamHeader);
   uLong all = 1;
   for (const Sum& sum : sums) all = adler32_combine(all, sum.value, static_cast<z_off_t>(sum.length));
-  Bytes end{0x03, 0x00};  // a last block with nothing in it
+  Bytes end{0x03, 0x00};  // an empty final block
   BWAppendBig(end, static_cast<uint32_t>(all));
   chunks.push_back(LXPNGChunk("IDAT", end));
   chunks.push_back(LXPNGChunk("IEND", {}));

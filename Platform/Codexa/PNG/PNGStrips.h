@@ -1,8 +1,8 @@
-// The chunks of a PNG file that hold its pixels, made on all cores. For this layer.
+// The chunks of a PNG file that hold its pixels, made on all cores. Internal to Codexa.
 #pragma once
 #include "Codexa/ImageRows.h"
 
-// Whole chunks, and the one that ends the file. None when the pixels can't be had.
+// Returns the "IDAT" chunks and "IEND"; empty if the pixels can't be read.
 std::vector<std::vector<uint8_t>> LXEncodePNGPixels(const Ref<LXImage>&, const LXPixelKind&);
 
 inline constexpr size_t kLXLongestPNGRow = 1 << 30;  // in bytes: a chunk holds whole rows

@@ -35,7 +35,7 @@ void addColors(std::vector<Bytes>& chunks, const Ref<LXColorSpace>& space) {
   if (LXColorSpaceGetName(space) == kLXColorSpaceSRGB) {
     chunks.push_back(LXPNGChunk("sRGB", {&kRelativeIntent, 1}));
   } else if (const auto profile = LXColorSpaceCopyEquivalentICCData(space)) {
-    constexpr std::string_view kName("ICC profile\0\0", 13);  // its end, and the method of compression
+    constexpr std::string_view kName("ICC profile\0\0", 13);  // a zero that ends it, and the compression method
     Bytes content(kName.begin(), kName.end());
     const Bytes packed = LXDeflate(*profile);
     content.insert(content.end(), packed.begin(), packed.end());
@@ -58,7 +58,7 @@ void addResolution(std::vector<Bytes>& chunks, const BWDictionary& properties) {
   Bytes content;
   for (const double dots : {across, down})
     BWAppendBig(content, static_cast<uint32_t>(std::clamp(std::round(dots / kMetersPerInch), 1.0, kMost)));
-  content.push_back(1);  // of a metre
+  content.push_back(1);  // the unit: metre
   chunks.push_back(LXPNGChunk("pHYs", content));
 }
 

@@ -20,7 +20,7 @@ double miredsOf(LXChromaticity white) {
   return 1e6 / (((449 * n + 3525) * n + 6823.3) * n + 5520.33);
 }
 
-// By the numbers that Exif has for sources of light.
+// `code` is a light source by Exif's numbers.
 double miredsOfIlluminant(double code) {
   constexpr std::pair<int, double> kKelvins[] = {{2, 4150},  {3, 2850},  {10, 6500}, {11, 7500}, {12, 6400},
                                                  {13, 5050}, {14, 4150}, {15, 3525}, {16, 2925}, {17, 2850},
@@ -75,7 +75,7 @@ std::optional<LXCameraColors> LXCameraColors::withDNGValues(const Lookup& values
   return colors;
 }
 
-// Each light's mireds, then its matrix.
+// The array has the mireds of each light, followed by its matrix.
 Ref<BWArray> LXCameraColors::array() const {
   auto array = make<BWArray>();
   for (const size_t light : {0, 1}) {
@@ -108,12 +108,12 @@ std::optional<LXTriple> LXCameraColors::neutralOf(LXChromaticity white) const {
   if (!(white.y > 0)) return {};
   auto neutral = LXMatrix3Apply(matrixUnder(white), LXChromaticityToXYZ(white));
   const double strongest = std::ranges::max(neutral);
-  // At the ends of the scales of temperature and tint a channel can run out.
+  // At the ends of the scales of temperature and tint a channel can fall to 0 or below.
   for (double& channel : neutral) channel = std::max(channel / strongest, 0.01);
   return strongest > 0 && isPositive(neutral) ? std::optional(neutral) : std::nullopt;
 }
 
-// The matrix depends on the white that is sought, but so little that guessing again settles it.
+// The matrix depends on the white that is sought, but so little that repeating this converges.
 std::optional<LXChromaticity> LXCameraColors::whiteOf(const LXTriple& neutral) const {
   if (!isPositive(neutral)) return {};
   LXChromaticity white = kLXDaylight;
@@ -132,9 +132,10 @@ std::optional<LXMatrix3> LXCameraColors::balancedToXYZ(LXChromaticity white) con
   LXMatrix3 toXYZ;
   if (!neutral || !LXMatrix3Invert(matrixUnder(white), toXYZ)) return {};
   const auto seen = LXMatrix3Apply(toXYZ, *neutral);
-  // Adapting from the white as it is, with its luminance, also makes that 1.
+  // Adapting from this white with its own luminance also scales that to 1.
   auto m = LXMatrix3Multiply(LXAdaptationToD50(seen), LXMatrix3Multiply(toXYZ, diagonal(*neutral)));
-  // That holds back where light has next to no blue, but by candles, too, white is white.
+  // For light with almost no blue the adaptation is limited. This corrects the rest, so that
+  // white is white by candles, too.
   constexpr double kMostGain = 2;
   for (size_t i = 0; i < m.size(); i += 3) {
     const double white = LXWhiteD50[i / 3], sum = m[i] + m[i + 1] + m[i + 2];

@@ -1,4 +1,4 @@
-// How a camera sees colours: measured under one light or two, and taken to change evenly between them.
+// A camera's colour matrices, measured under one or two lights and interpolated between them.
 #pragma once
 #include <functional>
 #include <optional>
@@ -12,27 +12,27 @@ inline constexpr LXChromaticity kLXDaylight{0.3127, 0.3290};
 class LXCameraColors {
  public:
   LXCameraColors();  // sees as linear sRGB does
-  // From XYZ to the camera. Nothing for matrices without an inverse.
+  // With a matrix from XYZ to the camera's colours. Nullopt if it has no inverse.
   static std::optional<LXCameraColors> withMatrix(const LXMatrix3&);
-  // From "ColorMatrix1" and its kin, asked for by their numbers and names in DNG files.
+  // With "ColorMatrix1" and its kin. `Lookup` finds them by their tags in DNG files, or by their names.
   using Lookup = std::function<std::vector<double>(uint16_t tag, const char* name)>;
   static std::optional<LXCameraColors> withDNGValues(const Lookup&);
   static std::optional<LXCameraColors> withArray(const Ref<BWArray>&);
   Ref<BWArray> array() const;
 
-  // What the camera measures of a white, with 1 in its strongest channel; nothing for what is no colour to it.
+  // The camera's values for this white, with 1 in the strongest channel. Nullopt if the camera can't see such a colour.
   std::optional<LXTriple> neutralOf(LXChromaticity white) const;
   std::optional<LXChromaticity> whiteOf(const LXTriple& neutral) const;
-  // From the camera's colours, divided by their neutral, to XYZ under D50.
+  // The matrix to XYZ under D50 from the camera's colours after white balance, which divides them by their neutral.
   std::optional<LXMatrix3> balancedToXYZ(LXChromaticity white) const;
 
  private:
   LXMatrix3 matrixUnder(LXChromaticity white) const;
   std::array<LXMatrix3, 2> matrices_;
-  std::array<double, 2> mireds_{};  // a million over each light's temperature
+  std::array<double, 2> mireds_{};  // 1,000,000 / colour temperature, of each light
 };
 
-// One number, or those of an array.
+// Returns the value of a number, or those of an array.
 std::vector<double> LXNumbersOf(const Ref<BWObject>&);
 template <class Numbers>
 Ref<BWArray> LXArrayOfNumbers(const Numbers& numbers) {

@@ -39,7 +39,7 @@ bool holdsSensorValues(const LXTagDirectory& tags) {
   return numberOf(tags, kPhotometric) == kMosaic || numberOf(tags, kPhotometric) == kLinearRaw;
 }
 
-// The directory beside the main one that has the full picture as the sensor saw it.
+// The IFD beside the main one that has the full sensor image.
 LXTagDirectory sensorDirectory(std::span<const uint8_t> file, const LXTagDirectory& main) {
   if (const auto places = main.find(kSubdirectories); places != main.end())
     for (size_t i = 0; i < std::min(places->second.count(), kMostDirectories); i++) {
@@ -49,13 +49,13 @@ LXTagDirectory sensorDirectory(std::span<const uint8_t> file, const LXTagDirecto
   return {};
 }
 
-// A finished one in full size, which LibRaw would take for a mosaic.
+// A finished gray image in full size, which LibRaw would take for a mosaic.
 bool isGrayPicture(const LXTagDirectory& main) {
   return main.contains(kPhotometric) && numberOf(main, kPhotometric) <= 1 && numberOf(main, kSubfileType) == 0 &&
          !main.contains(kDNGVersion);
 }
 
-// Canon's, whose sensor's picture stands in a directory without a size. All others are previews.
+// In Canon's files, the IFD of the sensor image has no size. All other images are previews.
 bool isCR2(std::span<const uint8_t> file) { return file.size() > 10 && file[8] == 'C' && file[9] == 'R'; }
 
 std::vector<codexa::Area> badAreas(Fields fields) {
@@ -114,7 +114,7 @@ bool LXDNGTags::isLossy() const {
   return numberOf(sensor_, kCompression) == kLossyJPEG;
 }
 
-// LibRaw takes the list of a mosaic's colours for eight rows of two, if there aren't six by six.
+// Whether LibRaw misreads the pattern of colour filters: it takes all but 6 × 6 for eight rows of two.
 bool LXDNGTags::hasUnusualMosaic() const {
   constexpr uint16_t kSides = 33421, kColors = 33422;
   constexpr size_t kMost = 16, kRows = 8, kColumns = 2;
@@ -129,7 +129,8 @@ bool LXDNGTags::hasUnusualMosaic() const {
   return false;
 }
 
-// LibRaw takes values row by row, and reads only the first of strips that are compressed.
+// Whether the values are in an order that LibRaw can't read. It reads row by row, and only the
+// first of several compressed strips.
 bool LXDNGTags::hasUnusualOrder() const {
   constexpr uint16_t kCompression = 259, kStrips = 273, kTiles = 324, kBlocks = 50974, kRowsApart = 50975,
                      kColumnsApart = 52547;
@@ -153,8 +154,8 @@ const char* LXDNGTags::whyUnsupported() const {
   if (hasUnusualOrder()) return "RAW files with their pixels in such an order aren't supported.";
   if (hasUnusualMosaic()) return "RAW files with such a mosaic of colours aren't supported.";
   if (!isLossy() || (!tags_.contains(kLinearOpcodes) && !tags_.contains(kLinearization))) return nullptr;
-  // LibRaw makes such values linear by the polynomials of the three colours. If it has a list without them, it takes
-  // whatever is in its memory.
+  // LibRaw makes the values of lossy files linear by the polynomials of the three colours. If such a file has an opcode
+  // list or a linearization table without them, LibRaw uses uninitialized memory.
   constexpr uint32_t kAllColors = 0b111, kHighestDegree = 8;
   uint32_t colors = 0;
   bool sound = true;
@@ -181,7 +182,8 @@ std::span<const uint8_t> LXDNGTags::bytes(uint16_t tag) const {
   return found == tags_.end() ? std::span<const uint8_t>() : found->second.bytes;
 }
 
-// Everything in the file counts from the corner of the active area, but LibRaw lets mosaics begin at even pixels.
+// Positions in the file count from the corner of the active area. LibRaw may begin a pixel later, because it lets
+// mosaics begin at even pixels. Returns this difference.
 codexa::Site LXDNGTags::moved(const codexa::RAWShot& shot) const {
   const auto area = numbers(kActiveArea);
   if (area.size() != 4) return {};
@@ -229,7 +231,7 @@ void LXDNGTags::describe(LXDevelopment& d) const {
   tellOfSkippedOpcodes();
 }
 
-// What a photographer has chosen, in the camera or later, in shares of the whole.
+// Applies the crop that the photographer has chosen, in the camera or later. It is stored as fractions of the whole.
 void LXDNGTags::cropAsChosen(codexa::Area& crop) const {
   constexpr uint16_t kChosenCrop = 51125;
   const auto sides = numbers(kChosenCrop);  // top, left, bottom and right
@@ -256,7 +258,7 @@ void LXDNGTags::tellOfSkippedOpcodes() const {
                  kOpcodeNames[opcode.id < std::size(kOpcodeNames) ? opcode.id : 0]);
 }
 
-// Neighbouring lists of pixels that don't work are taken together, so that none is filled from another.
+// Consecutive lists of bad pixels are merged, so that none is filled in from another.
 codexa::RAWDecoder::StoredCorrections LXDNGTags::storedCorrections() const {
   codexa::RAWDecoder::StoredCorrections all;
   if (isLossy()) return all;
@@ -280,7 +282,7 @@ codexa::RAWDecoder::StoredCorrections LXDNGTags::storedCorrections() const {
   return all;
 }
 
-// For each colour, LibRaw takes the mean.
+// The black levels that vary between pixels, less the average of each colour, which LibRaw subtracts.
 codexa::BlackPattern LXDNGTags::blackPattern() const {
   constexpr uint16_t kSides = 50713, kLevels = 50714, kSamples = 277;
   constexpr size_t kMostLevels = 4096;
@@ -310,7 +312,7 @@ codexa::UnevenBlack LXDNGTags::unevenBlack(const codexa::RAWShot& shot) const {
 codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) const {
   auto wanted = opcodes(bytes(kLinearOpcodes));
   std::erase_if(wanted, [&](const Opcode& opcode) {
-    // Lossy files have been through the polynomials when they are decoded.
+    // LibRaw has applied the polynomials of lossy files when it decoded them.
     return !codexa::changesValues(opcode.id) || (isLossy() && opcode.id == kMapPolynomial);
   });
   auto later = opcodes(bytes(kDemosaicedOpcodes));

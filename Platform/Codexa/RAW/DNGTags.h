@@ -1,14 +1,15 @@
-// What a DNG file tells beyond its pixels: colours, the crop, and the corrections that it asks for. For this layer.
+// What a DNG file tells beyond its pixels: colours, the crop, and the corrections that it asks for. Internal to Codexa.
 #pragma once
 #include "Codexa/Metadata/ExifBlock.h"
 #include "Codexa/RAW/Development.h"
 
 class LXDNGTags {
  public:
-  // Other files have none of these tags, and change nothing.
+  // Files other than DNG have none of these tags; then nothing changes.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  bool tellsLight() const;                                               // and not how the camera sees it
+  // Whether the file has the light's white, but not how the camera sees it.
+  bool tellsLight() const;
   codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;  // this and the next refer to the tags
   codexa::RAWDecoder::StoredCorrections storedCorrections() const;
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
@@ -26,12 +27,12 @@ class LXDNGTags {
   void tellOfSkippedOpcodes() const;
   codexa::BlackPattern blackPattern() const;
   codexa::Site moved(const codexa::RAWShot&) const;
-  LXTagDirectory sensor_;  // of the sensor's picture
-  LXTagDirectory tags_;    // and those of the main directory beside them
+  LXTagDirectory sensor_;  // the IFD of the sensor image
+  LXTagDirectory tags_;    // the same, and the main IFD's tags
 };
 
-// Whether a TIFF file says that it holds a sensor's picture; whether it has no other but previews; and whether it could
-// hold one: most of those begin with a preview, which looks like any TIFF.
+// Whether a TIFF file declares a sensor image; whether all its other images are previews; and whether it may have a
+// sensor image, since most such files begin with a preview that looks like any TIFF.
 bool LXTIFFIsRAW(std::span<const uint8_t> file);
 bool LXTIFFHasOnlySensorsPicture(std::span<const uint8_t> file);
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file);

@@ -10,9 +10,9 @@ namespace {
 
 constexpr double kColorNoiseReduction = 0.5, kSharpness = 0.3;
 
-// The variance of the noise, as a multiple of what is usual at ISO 100 for large sensors. It grows as the signal is
-// amplified. Small sensors have more, and pictures made of many shots next to none, but more than any has isn't
-// believed.
+// The variance of the noise, as a multiple of what is usual at ISO 100 for large sensors. It grows as the
+// signal is amplified. Small sensors have more, and images made of many shots have almost none.
+// Implausibly high values are ignored.
 double noisePower(const LXDevelopment& d) {
   constexpr double kLeast = 0.25, kMost = 4096, kMostApart = 128;
   const double usual = d.shot.sensitivity > 0 ? d.shot.sensitivity / 100 : 1;
@@ -20,8 +20,9 @@ double noisePower(const LXDevelopment& d) {
   return std::clamp(told < kMostApart * usual ? told : usual, kLeast, kMost);
 }
 
-// A DNG's profile has two numbers for all colours, or for each: how fast the variance grows with the light, which is 1
-// for white, and what it is without any. The result has the same in dark parts of a picture, where noise is seen most.
+// Converts a DNG's NoiseProfile to such a multiple. The profile has two numbers for all colours, or for each: how fast
+// the variance grows with the linear value, which is 1 for white, and the variance at 0. The result has the same
+// variance in dark parts of an image, where noise is most visible.
 std::optional<double> noisePowerOf(const std::vector<double>& profile) {
   constexpr double kUsualGrowth = 1.0 / 30000, kUsualInBlack = kUsualGrowth / 16000, kDark = 0.05;
   if (profile.empty() || profile.size() % 2) return {};
@@ -29,12 +30,12 @@ std::optional<double> noisePowerOf(const std::vector<double>& profile) {
   for (size_t i = 0; i < profile.size(); i += 2)
     variance += 2 * (profile[i] * kDark + profile[i + 1]) / static_cast<double>(profile.size());
   if (!(variance > 0)) return {};
-  // The usual growth is proportional to the power, and that in black to its square.
+  // The slope is proportional to the power, and the variance at 0 to its square.
   const double half = kDark * kUsualGrowth / kUsualInBlack / 2;
   return std::sqrt(half * half + variance / kUsualInBlack) - half;
 }
 
-// What an amount takes out grows with the noise as well. Beyond the most, more texture goes than noise.
+// The noise filter also gets stronger with the noise. With a higher amount it would remove more texture than noise.
 double luminanceNoiseReduction(const LXDevelopment& d) {
   constexpr double kMost = 0.5;
   return std::clamp(std::log2(noisePower(d)) / 8, 0.0, kMost);
@@ -65,7 +66,7 @@ double noiseScale(const LXDevelopment& d, const BWDictionary& settings) {
   return settings[kLXImageSourceNoiseTransitionEnabled]->boolValue() ? std::sqrt(noisePower(d)) : 1;
 }
 
-// Filters count upwards from the bottom.
+// Filters count rows from the bottom.
 Ref<BWDictionary> demosaicInputs(const LXDevelopment& d, const Ref<BWArray>& neutral, const BWDictionary& settings) {
   const auto& [left, top, width, height] = d.shot.crop;
   const Ref<BWDictionary> inputs = {{"inputCropRect", BWArray::of(left, d.shot.height - top - height, width, height)},
@@ -85,7 +86,7 @@ Ref<BWDictionary> noiseInputs(const LXDevelopment& d, const Ref<BWArray>& neutra
           {"inputSharpenEnabled", settings[kLXImageSourceSharpenEnabled]}};
 }
 
-// The picture may have any size by then, so places are shares of its width and height, radii of its width.
+// The image may have any size by then, so positions are fractions of its width and height, and radii of its width.
 Ref<BWDictionary> lensInputs(const LXDevelopment& d) {
   const auto circle = [&crop = d.shot.crop](const LXLensCorrection::Circle& c) {
     const double width = static_cast<double>(crop.width), height = static_cast<double>(crop.height);
@@ -123,7 +124,7 @@ void LXDevelopment::readValues(const LXCameraColors::Lookup& values) {
   if (const auto exposure = values(50730, "BaselineExposure"); !exposure.empty() && std::fabs(exposure[0]) < 20)
     baselineExposure = exposure[0];
   noisePower = noisePowerOf(values(51041, "NoiseProfile"));
-  // 1 where the program that wrote the file has taken out all that should go.
+  // 1 if the program that wrote the file has already removed all unwanted noise.
   if (const auto reduced = values(50935, "NoiseReductionApplied"); !reduced.empty() && reduced[0] == 1) noisePower = 0;
   if (!shot.hasOwnColors) return;
   if (const auto own = LXCameraColors::withDNGValues(values))

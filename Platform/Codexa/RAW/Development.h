@@ -1,10 +1,10 @@
-// What there is to know for developing a sensor's picture, and the properties that say it. For this layer.
+// The parameters for developing a sensor image, and their form in the image's properties. Internal to Codexa.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Codexa/RAW/CameraColors.h"
 #include "Codexa/RAW/RAWModule.h"
 
-// Places count in the sensor's pixels, from its top left corner.
+// Positions count in the sensor's pixels, from its top left corner.
 struct LXLensCorrection {
   struct Circle {
     double x = 0, y = 0, radius = 1;
@@ -13,8 +13,8 @@ struct LXLensCorrection {
   Circle distortion, vignette;
   std::array<double, 2> tangential{};
   bool isWarped = false;        // by the factors or the tangential terms
-  bool vignetteIsLast = false;  // the gains count in the straightened picture, not in what the lens has drawn
-  bool expected = false;        // the camera counts on it
+  bool vignetteIsLast = false;  // the gains apply after the distortion was corrected, not before
+  bool expected = false;        // the file asks for it
 };
 
 struct LXDevelopment {
@@ -25,10 +25,10 @@ struct LXDevelopment {
   LXChromaticity light = kLXDaylight;
   double baselineExposure = 0;
   std::optional<double>
-      noisePower;  // its variance, as a multiple of what is usual at ISO 100; none where it isn't told
+      noisePower;  // the noise's variance, as a multiple of what is usual at ISO 100; nullopt if it isn't known
   LXLensCorrection lens;
 
-  // Takes what a DNG's values say of colours, exposure and noise over what the shot says.
+  // Reads colours, exposure and noise from a DNG's values, which take precedence over those in `shot`.
   void readValues(const LXCameraColors::Lookup&);
   // The properties with the RAW dictionary and the decoder's defaults added.
   Ref<BWDictionary> described(const Ref<BWDictionary>& properties, const Ref<BWDictionary>& options) const;

@@ -3,7 +3,7 @@
 namespace codexa {
 namespace {
 
-// Radii count up to the farthest corner.
+// The radius reaches to the farthest corner.
 LXLensCorrection::Circle readCircle(Fields& fields, const RAWShot& shot) {
   const double width = static_cast<double>(shot.width), height = static_cast<double>(shot.height);
   const double x = fields.real() * width, y = fields.real() * height;
@@ -25,7 +25,8 @@ double polynomial(double x, std::span<const double> coefficients) {
   return sum;
 }
 
-// Where a colour is found, as a factor of its distance from the centre, which is a share of the circle's radius.
+// Return the factor by which a pixel's distance from the centre is multiplied to find its colour. `radius` is that
+// distance as a fraction of the circle's radius.
 double rectilinear(double radius, std::span<const double> coefficients) {
   return polynomial(radius * radius, coefficients);
 }
@@ -34,7 +35,7 @@ double fisheye(double radius, std::span<const double> coefficients) {
   return polynomial(angle * angle, coefficients) * (radius > 0 ? angle / radius : 1);
 }
 
-// What this correction finds at a place, the earlier ones have taken from elsewhere.
+// This warp follows the earlier ones, so the position that it reads from is looked up in their table.
 void warp(Fields fields, const RAWShot& shot, bool isFisheye, LXLensCorrection& lens) {
   constexpr size_t kRadialTerms = 4;
   const size_t planes = fields.whole();

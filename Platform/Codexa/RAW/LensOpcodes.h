@@ -5,7 +5,7 @@
 
 namespace codexa {
 
-// Adds one to those that come before it. Does nothing for other opcodes, nor for what is damaged.
+// Adds a correction to the earlier ones. Does nothing for other opcodes, and for damaged ones.
 void correctLens(const Opcode&, const RAWShot&, LXLensCorrection&);
 
 }  // namespace codexa

@@ -1,4 +1,4 @@
-// The lists of corrections that DNG files ask for, big-endian in every file.
+// The opcode lists of DNG files: corrections that the pixels need. They are big-endian in every file.
 #pragma once
 #include <algorithm>
 #include <bit>
@@ -24,7 +24,7 @@ enum OpcodeID : uint32_t {
   kScalePerColumn
 };
 
-// Past the end there are zeroes, and the reader is no longer sound.
+// Reads big-endian numbers. After the end it returns zeroes, and `sound` becomes false.
 struct Fields {
   std::span<const uint8_t> rest;
   bool sound = true;

@@ -16,7 +16,7 @@ static std::optional<codexa::Site> redSiteOf(const Ref<DQPixelBuffer>& buffer) {
   }
 }
 
-// A copy: cameras fill their buffers again.
+// Copies the pixels, because cameras reuse their buffers.
 Ref<LXImage> LXRAWCreateSensorImage(const Ref<DQPixelBuffer>& buffer) {
   if (!redSiteOf(buffer)) return nullptr;
   const auto& surface = buffer->plexa();
@@ -45,7 +45,7 @@ Ref<BWDictionary> LXRAWCopyProperties(const Ref<DQPixelBuffer>& buffer, const Re
   const auto first = [](const std::vector<double>& all, double otherwise) { return all.empty() ? otherwise : all[0]; };
   shot.sensitivity = first(numbers(kLXImagePropertyExifDictionary, "ISOSpeedRatings"), 0);
   d.white = first(numbers("{DNG}", "WhiteLevel"), (1 << 14) - 1);
-  // From the order of the buffer's first 2 × 2 to one that begins with red.
+  // Reorders the levels: the buffer's first 2 × 2 pixels may begin with any colour, `black` begins with red.
   const auto black = numbers("{DNG}", "BlackLevel");
   const auto red = static_cast<size_t>(2 * shot.red->row + shot.red->column);
   for (size_t i = 0; i < 4; i++) d.black[i] = black.size() == 4 ? black[i ^ red] : first(black, 0);

@@ -21,18 +21,18 @@
 namespace {
 
 constexpr size_t kMostPixelsInAByte = 1024;
-// What LibRaw has for each pixel at once: the sensor's value, four colours, and the three that are shown. Pictures that
-// are made half as large have the colours of every fourth pixel.
+// The bytes that LibRaw needs for each pixel: the sensor's value, four colours, and the three that are shown. Images in
+// half size have the colours of every fourth pixel.
 constexpr uint64_t kSensorBytes = 2, kDevelopedBytes = kSensorBytes + 8 + 3, kHalvedBytes = kSensorBytes + (8 + 3) / 4;
 constexpr LXPixelKind kFinished;  // of LibRaw's own pictures
 constexpr const char* kNoMemory = "There is no memory for the picture.";
-// LibRaw has large tables on its stack, and goes down into headers that lie within one another.
+// LibRaw has large tables on its stack, and recurses into nested headers.
 constexpr size_t kStackBytes = 1 << 20;
 
-// LibRaw takes 0 for a turn.
+// LibRaw would take the invalid orientation 0 for a rotation.
 bool isOrientation(double v) { return v >= 1 && v <= 8; }
 
-// Files that are no TIFF tell the same in their own way.
+// Adds Exif tags to files that aren't TIFF, from what LibRaw has read.
 void complete(LXTagBlock& tags, codexa::RAWShot& shot) {
   constexpr uint16_t kMake = 271, kModel = 272, kOrientation = 274;
   constexpr uint16_t kSeconds = 0x829A, kAperture = 0x829D, kSensitivity = 0x8827, kFocalLength = 0x920A;
@@ -105,7 +105,7 @@ class Reader : public LXFileReader {
   Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
     const std::lock_guard turn(lock_);
     if (!std::exchange(lookedUpLens_, true) && development_.lens.table.empty()) {
-      const auto& crop = decoder_->shot().crop;  // of all that the lens has drawn
+      const auto& crop = decoder_->shot().crop;  // the whole image that the lens has drawn
       const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
       auto& lens = development_.lens;
       lens.table = decoder_->lens();
@@ -167,7 +167,7 @@ class Reader : public LXFileReader {
 
  private:
   // Runs f on a thread of its own, because LibRaw's OpenMP threads end with the one that started them, and a child of
-  // fork() would wait for them. This thread ends endless loops.
+  // fork() would wait for them. Meanwhile this thread ends endless loops.
   bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
     const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height;
     if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();
@@ -188,14 +188,14 @@ class Reader : public LXFileReader {
       BWLog("codexa", "raw").log(BWLog::Default, "The RAW file is damaged; some pixels are guessed.");
   }
 
-  // Only mosaics come at half their size when that is asked for.
+  // For half size, LibRaw only reduces mosaics.
   Ref<LXImage> cropped(const uint8_t* colors, size_t width, size_t height) const {
     const auto& crop = development_.shot.crop;
     const size_t step = 3 * width < 2 * development_.shot.width ? 2 : 1;
     return pictureOf(colors, width, height, crop, step);
   }
 
-  // `crop` counts in steps of a pixel.
+  // `crop` counts in pixels of the full image; `colors` has every `step`-th of them.
   static Ref<LXImage> pictureOf(const uint8_t* colors, size_t width, size_t height, const codexa::Area& crop,
                                 size_t step) {
     const LXDecodedPixels pixels((crop.width + step - 1) / step, (crop.height + step - 1) / step, kFinished);

@@ -1,7 +1,7 @@
-// For this layer.
+// Opens camera RAW files. Internal to Codexa.
 #pragma once
 #include "Codexa/FileFormat.h"
 
-// Null for what is no RAW file. Many have no signature and others that of TIFF, so only trying tells, and nothing does
-// without the module: then there is an error, and for RAW files of a kind that can't be read.
+// Returns null for other files. Many RAW files have no signature, or that of TIFF, so this can only try to open them.
+// Reports an error if the module is missing, or if a RAW file can't be read.
 std::unique_ptr<LXFileReader> LXOpenRAW(const Ref<BWData>&, Ref<BWError>* error);

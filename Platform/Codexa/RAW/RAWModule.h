@@ -1,4 +1,4 @@
-// What this layer and its module for RAW files say to each other.
+// The interface between Codexa and its module for RAW files.
 #pragma once
 #include <array>
 #include <memory>
@@ -9,8 +9,8 @@
 
 namespace codexa {
 
-// Whatever the camera, sensor values are handed on between these two. Noise reaches far below black, most of all in the
-// channel that a warm or cold light is weak in: cut off there, it would no longer average out.
+// Sensor values are scaled to this range for all cameras. Black isn't 0, because noise reaches far below it, most of
+// all in a channel that is weak under a warm or cold light. If that was cut off, noise would no longer average out.
 inline constexpr int kSensorBlack = 4096, kSensorWhite = 65535;
 
 struct Area {
@@ -22,50 +22,50 @@ struct Site {
 
 struct RAWShot {
   size_t width = 0, height = 0;  // of the sensor's picture
-  Site corner;                   // where that begins in what the file holds
-  Area crop;                     // what is to be seen of it
-  double wider = 1, higher = 1;  // than the sensor's pixels, which may not be square; 0 where they stand on corners
+  Site corner;                   // where it begins in the unpacked data, which also have covered pixels
+  Area crop;                     // its visible part
+  double wider = 1, higher = 1;  // by how much it was stretched, if pixels aren't square; 0 if they are rotated by 45°
   std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel
   int orientation = 1;
   std::array<double, 9> xyzToCamera{};
   std::array<double, 3> neutral{};  // the camera's colour of white as shot; zeroes when it isn't known
-  bool hasOwnColors = true;         // otherwise they have been made those of linear sRGB
+  bool hasOwnColors = true;         // otherwise LibRaw has converted them to linear sRGB
   std::string make, model;
   double sensitivity = 0, seconds = 0, aperture = 0, focalLength = 0;  // 0 when not told
 };
 
-// From a centre outwards in equal steps: where red, green and blue are found, as a factor of the distance, and the gain
-// that makes up for the light lost there.
+// Lens correction from a centre outwards, in equal steps: the factors by which the distance is multiplied to find red,
+// green and blue, and the gain that corrects vignetting.
 using RadialTable = std::vector<std::array<float, 4>>;
 inline constexpr size_t kRadialSteps = 128;
 
 // Rows of red, green and blue bytes, valid during the call.
 using TakePicture = std::function<void(const uint8_t* pixels, size_t width, size_t height)>;
 
-// Repeats over the picture, row by row, with a level for each colour that a pixel has.
+// Black levels that repeat over the image, row by row. Each pixel has one for each of its colours.
 struct BlackPattern {
   size_t rowLength = 1;
   std::vector<float> levels{0};
 };
 
-// By how much black differs in the sensor's picture from what the levels say.
+// By how much the black level differs between parts of the sensor image.
 struct UnevenBlack {
   std::vector<float> columns, rows;  // in each of them; empty for none
-  Site moved;                        // how far the picture begins behind the place from which its levels count
+  Site moved;                        // the image's offset from the corner at which the levels begin
   BlackPattern pattern;              // of pixels with all colours
 };
 
-// Pixels that don't work, in all that the file holds: these, and those with this value in each colour.
+// Bad pixels, in the coordinates of all unpacked data: those in the areas, and those with this value in each colour.
 struct BadPixels {
   std::vector<Area> areas;
   std::optional<uint32_t> value;
 };
 
-// The sensor's picture: one value for each pixel of a mosaic, otherwise several. Black and white are as above. Or all
-// that the file holds, as it holds it, from 0 to the same white.
+// The sensor image, from kSensorBlack to kSensorWhite: one value for each pixel of a mosaic, otherwise several. Or, for
+// StoredCorrections, all unpacked data with the values that the file has, where black is 0.
 struct SensorValues {
   uint16_t* values = nullptr;
-  size_t width = 0, height = 0, samples = 1, pitch = 0;  // from row to row
+  size_t width = 0, height = 0, samples = 1, pitch = 0;  // values from row to row
   int black = kSensorBlack;
   static constexpr size_t kPeriod = 6;              // of every mosaic
   std::array<uint8_t, kPeriod * kPeriod> colors{};  // of its first sites, row by row; zeroes where there is none
@@ -73,38 +73,41 @@ struct SensorValues {
   uint16_t* row(size_t y) const { return values + y * pitch; }
 };
 
-// One file, parsed once and unpacked once. For one thread at a time. Whatever reads pixels throws std::bad_alloc for
-// want of memory, and may then be tried again.
+// Decodes one file, which is parsed and unpacked only once. Only one thread at a time may use it. Functions that read
+// pixels throw std::bad_alloc if memory runs out; you may then call them again.
 class RAWDecoder {
  public:
   virtual ~RAWDecoder() = default;
   virtual const RAWShot& shot() const = 0;
-  // This and the next five come before any of the following.
-  virtual void setNeutral(std::array<double, 3>) = 0;  // as in the shot, where the file tells it by other means
+  // Call the setters up to `setTileWidth` before any function that follows them. `setNeutral` gives the camera's colour
+  // of white if LibRaw can't find it in the file.
+  virtual void setNeutral(std::array<double, 3>) = 0;
   virtual void setBlack(UnevenBlack) = 0;
   using Correct = std::function<void(const SensorValues&)>;
   using StoredCorrections = std::vector<std::variant<BadPixels, Correct>>;
-  virtual void setStoredCorrections(StoredCorrections) = 0;  // of what the file holds, one after another
-  virtual void setCorrection(Correct) = 0;                   // of the light that was measured; null for none
-  // What stands in for the file where the values are read; none for most, no bytes for a damaged file.
+  virtual void setStoredCorrections(StoredCorrections) = 0;  // applied to the stored values, in this order
+  virtual void setCorrection(Correct) = 0;                   // applied to the linear values; null for none
+  // Returns uncompressed rows that are read in place of the file; nullopt for most files, and
+  // no bytes for a damaged one.
   using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
   virtual void setRows(Rows) = 0;
   virtual void setTileWidth(size_t) = 0;  // of compressed tiles; 0 for others
-  virtual void setAlone(bool) = 0;        // whether what follows starts no threads
-  // On any thread, from time to time while another reads pixels: that ends soon, as for damaged files, when it takes
-  // far longer than the file's length explains.
+  virtual void setAlone(bool) = 0;        // whether the functions below start no threads
+  // Call this on another thread from time to time while pixels are read. If that takes far longer than the file's
+  // length explains, it ends soon, and the file counts as damaged.
   virtual void endIfEndless() = 0;
-  // One value for each pixel of a mosaic, else four. False for damaged files.
+  // Writes one value for each pixel of a mosaic, otherwise four. Returns false for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
-  virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, uncropped and unturned
-  virtual bool hasGuessed() const = 0;                         // some of the pixels that it gave
+  virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, without crop and orientation
+  virtual bool hasGuessed() const = 0;                         // whether some pixels of the last image were guessed
   virtual std::vector<uint8_t> previewJPEG() = 0;              // empty when there is none
   virtual bool previewPicture(const TakePicture&) = 0;         // one that isn't compressed
   virtual RadialTable lens() const = 0;  // up to the corner of the crop; empty for lenses that aren't known
 };
 
 struct RAWModule {
-  // Null for other files; throws as above. The bytes must outlive the decoder.
+  // Opens a RAW file. Null for other files; throws std::bad_alloc if memory runs out. The
+  // bytes must outlive the decoder.
   std::unique_ptr<RAWDecoder> (*open)(File);
   std::vector<std::string> (*cameras)();
 };

@@ -5,7 +5,7 @@
 namespace codexa {
 namespace {
 
-// Every so many rows or columns.
+// Every `pitch`-th row or column from `begin` on. `skipped` ones lie before the image.
 struct Steps {
   size_t begin = 0, end = 0, pitch = 1, skipped = 0;
 
@@ -39,8 +39,8 @@ struct Region {
   }
 };
 
-// `correct` takes light, 1 where the sensor is full, with the row, the column and the plane, and answers another. Rows
-// and columns count within the region.
+// `correct` gets a linear value, 1 where the sensor is full, with its row, column and plane, and returns the new value.
+// Rows and columns count within the region.
 template <class Correct>
 void correctLight(const Region& region, const SensorValues& sensor, const Correct& correct) {
   const int black = sensor.black;
@@ -106,7 +106,7 @@ void applyGainMap(Fields fields, const Region& region, const SensorValues& senso
   });
 }
 
-// Curves begin at black. Noise below it stays as far below.
+// Curves begin at black. Values below it are noise, and keep their distance from it.
 template <class Curve>
 void applyCurve(const Region& region, const SensorValues& sensor, const Curve& curve) {
   correctLight(region, sensor,
@@ -135,7 +135,7 @@ void applyPolynomial(Fields fields, const Region& region, const SensorValues& se
   });
 }
 
-// A number for each row or column of the region.
+// Applies a list with a number for each row or column of the region.
 void applyNumbers(Fields fields, const Region& region, const SensorValues& sensor, bool perRow, bool scale) {
   const Steps& steps = perRow ? region.down : region.across;
   const size_t count = fields.whole();

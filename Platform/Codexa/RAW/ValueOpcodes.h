@@ -1,4 +1,4 @@
-// The corrections that change the sensor's values where they are: gain maps, curves, and numbers for rows or columns.
+// DNG opcodes that change single values of the sensor: gain maps, curves, and numbers for rows or columns.
 #pragma once
 #include "Codexa/RAW/Opcodes.h"
 #include "Codexa/RAW/RAWModule.h"
@@ -6,9 +6,9 @@
 namespace codexa {
 
 bool changesValues(uint32_t opcodeID);
-// Does nothing for the others, nor for what is damaged. `moved` is how far the picture begins behind the corner from
-// which opcodes count. Those that are meant for a picture with all colours in each pixel change a mosaic's sites by
-// their colours.
+// Applies an opcode. Does nothing for other opcodes, and for damaged ones. `moved` is the image's offset from the
+// corner at which opcodes count. `ofColors` is for opcodes that expect all colours in each pixel: in a mosaic, each
+// pixel is changed as its own colour.
 void correctValues(const Opcode&, const SensorValues&, Site moved, bool ofColors);
 
 }  // namespace codexa

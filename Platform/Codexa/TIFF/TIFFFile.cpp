@@ -18,9 +18,9 @@ namespace {
 constexpr uint16_t kHeight = 257, kCompression = 259, kStripPlaces = 273, kStripSizes = 279, kWhitePoint = 318,
                    kPalette = 320, kProfile = 34675, kXMP = 700;
 constexpr int kLZW = 5;
-constexpr size_t kLargestFile = UINT32_MAX / 2;  // places are numbers of 32 bits, which some readers give a sign
+constexpr size_t kLargestFile = UINT32_MAX / 2;  // offsets have 32 bits, and some readers take them as signed
 
-// D50, unless the tags name another that light can have, from a blue sky's to a candle's.
+// The white point in the tags, if light can have it, from a blue sky's to a candle's; otherwise D50.
 LXTriple whiteOf(const LXTagBlock& tags) {
   constexpr double kLeast = 0.2, kMost = 0.6;
   const auto found = tags.main.find(kWhitePoint);
@@ -29,7 +29,7 @@ LXTriple whiteOf(const LXTagBlock& tags) {
   return std::min(x, y) > kLeast && x + y < 1 && std::max(x, y) < kMost ? LXChromaticityToXYZ({x, y}) : LXWhiteD50;
 }
 
-// The tags are read here; the module knows the pixels.
+// Reads a TIFF file's tags; the module decodes the pixels.
 class Reader : public LXFileReader {
  public:
   Reader(const codexa::TIFFModule& module, const Ref<BWData>& file)
@@ -55,7 +55,7 @@ class Reader : public LXFileReader {
     if (!read(page, picture, info))
       return LXImageFail(error, kLXImageErrorUnsupported,
                          "The picture of the TIFF file is of a kind that can't be read.");
-    // libtiff would go on without them, in wrong colours.
+    // libtiff would decode the image without its palette or profile, in wrong colours.
     if (std::ranges::any_of(info.tags.lost, [](uint16_t tag) { return tag == kPalette || tag == kProfile; }))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file ends too early.");
     const auto found = info.tags.main.find(kCompression);
@@ -67,7 +67,7 @@ class Reader : public LXFileReader {
     const auto noMemory = [&] {
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     };
-    // Many files are one single strip.
+    // The largest strip or tile counts as well, because many files consist of a single strip.
     if (!work::mayTakeMemory(picture.partBytes + picture.width * picture.height * picture.kind.bytes()))
       return noMemory();
     const LXDecodedPixels pixels(picture.width, picture.height, picture.kind);
@@ -83,7 +83,7 @@ class Reader : public LXFileReader {
     for (size_t y = 0; alpha && y < info.height; y++)
       for (size_t x = 0; x < info.width; x++) reinterpret_cast<uint16_t*>(pixels.row(y))[4 * x + 3] = *alpha++;
     pixels.fillUnused();
-    if (!info.kind.gray) pixels.makeFinite();  // gray floats may be measurements, with marks where there is none
+    if (!info.kind.gray) pixels.makeFinite();  // gray floats may be measurements, with NaN for missing ones
     return pixels.image(space);
   }
 
@@ -103,7 +103,7 @@ class Reader : public LXFileReader {
     info.xmp = bytes(kXMP);
     info.resources = LXResourcesInTags(info.tags.main);
     info.colorSpace = LXColorSpaceCreateWithICCData(BWData::withBytes(bytes(kProfile).data(), bytes(kProfile).size()));
-    if (!info.colorSpace) info.white = whiteOf(info.tags);  // profiles count from their own
+    if (!info.colorSpace) info.white = whiteOf(info.tags);  // profiles have a white point of their own
     if (!info.colorSpace && picture.isLinear)
       info.colorSpace = LXColorSpaceCreateWithName(info.kind.gray ? kLXColorSpaceExtendedLinearGray
                                                                   : kLXColorSpaceExtendedLinearSRGB);
@@ -113,7 +113,7 @@ class Reader : public LXFileReader {
 
   const codexa::TIFFModule& module_;
   Ref<BWData> file_;
-  std::vector<size_t> pages_;  // the places of their tags
+  std::vector<size_t> pages_;  // the offsets of their IFDs
 };
 
 LXTag longs(const std::vector<size_t>& values) {
@@ -123,8 +123,8 @@ LXTag longs(const std::vector<size_t>& values) {
   return tag;
 }
 
-// Alpha of floats may go beyond 0 and 1, as that of sums and convolutions does. In a file it would be taken for that of
-// a map, where 255 is opaque, and the whole picture for an almost clear one.
+// Limits the alpha of floats to 0 to 1, which sums and convolutions can exceed. Readers would take larger values for
+// alpha from 0 to 255, as in maps, and show the image almost transparent.
 class RowsWithinAlpha {
  public:
   RowsWithinAlpha(LXImageRows& rows, const LXPixelKind& kind, size_t width)
@@ -146,7 +146,7 @@ class RowsWithinAlpha {
   std::vector<float> row_;  // empty where rows are written as they are
 };
 
-// The pixels of a file that the module has made.
+// The pixel data of a file that the module has encoded.
 std::span<const uint8_t> onlyStripOf(std::span<const uint8_t> file) {
   const LXTagDirectory tags = LXReadTags(file).main;
   const auto number = [&](uint16_t tag) {
@@ -157,13 +157,13 @@ std::span<const uint8_t> onlyStripOf(std::span<const uint8_t> file) {
   return file.subspan(number(kStripPlaces), number(kStripSizes));
 }
 
-// The tags, then the strips.
+// Joins the strips' files to one: the tags, then the strips.
 Ref<BWData> joined(LXTagBlock tags, const std::vector<std::vector<uint8_t>>& stripFiles, Ref<BWError>* error) {
   std::vector<std::span<const uint8_t>> pieces(1);
   std::vector<size_t> sizes, places(stripFiles.size());
   for (const auto& file : stripFiles) sizes.push_back(pieces.emplace_back(onlyStripOf(file)).size());
   tags.main[kStripSizes] = longs(sizes);
-  tags.main[kStripPlaces] = longs(places);  // so that the tags have their length
+  tags.main[kStripPlaces] = longs(places);  // placeholders, which give the tags their final length
   std::exclusive_scan(sizes.begin(), sizes.end(), places.begin(), LXWriteTags(tags).size());
   if (places.back() + sizes.back() > kLargestFile)
     return LXImageFail(error, kLXImageErrorUnsupported, "The picture is too large for a TIFF file.");
@@ -180,7 +180,7 @@ bool LXIsTIFF(std::span<const uint8_t> file) { return LXBeginsWithTags(file); }
 std::unique_ptr<LXFileReader> LXOpenTIFF(const Ref<BWData>& file, Ref<BWError>* error) {
   const auto* module = LXGetTIFFModule(error);
   if (!module) return nullptr;
-  // libtiff reads all values of a directory, the first one's to count them.
+  // Check the first IFD before libtiff counts the pages, because that reads all values of the IFD.
   const auto first = LXPlacesOfTags(*file, 1);
   auto reader = !first.empty() && LXTagsFitTheFile(*file, first[0]) ? std::make_unique<Reader>(*module, file) : nullptr;
   if (reader && reader->count() > 0) return reader;
@@ -204,7 +204,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
                {d.image->width(), strip.height, 8, kind}, compressed, [&] { return rows.next(); }, file) &&
            (written += file.size()) < kLargestFile;
   };
-  // What compression saves is known only afterwards.
+  // The size of compressed strips is only known afterwards: `encode` checks it.
   const size_t plainSize = d.image->width() * d.image->height() * kind.packedBytes();
   if ((!compressed && plainSize >= kLargestFile) || !strips.encode(encode))
     return LXImageFail(error, kLXImageErrorNoPixels,

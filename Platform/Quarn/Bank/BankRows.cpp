@@ -36,7 +36,7 @@ void prefetch(const qrn_texture& t, int64_t x, int64_t y, uint32_t count) {
   for (int64_t i = std::max<int64_t>(x, 0) * pixel; i < end; i += 64) __builtin_prefetch(t.base + y * t.row + i, 0, 2);
 }
 
-// Multiplies colours below 0 by a factor for each alpha.
+// Multiplies negative colours by factorOf(alpha).
 template <class F>
 static void scaleBelowZero(float* row, uint32_t count, F factorOf) {
   using Pixel = float __attribute__((vector_size(16)));
@@ -66,7 +66,7 @@ Reader<T>::Reader(const Source& source, int64_t x, uint32_t count) : source_(sou
   if (!width || !source.texture.height || !count) return;
   x -= source.left;
   if (source.edgeMode == QKBImageEdgeModeZero && (x >= width || x + count <= 0)) return;
-  // At least the one at the edge, which those beyond it repeat.
+  // At least one column, the one at the edge, which is repeated beyond the texture.
   first_ = static_cast<uint32_t>(std::clamp<int64_t>(x, 0, width - 1));
   own_ = static_cast<uint32_t>(std::clamp<int64_t>(x + count, 1, width)) - first_;
   before_ = static_cast<uint32_t>(std::clamp<int64_t>(-x, 0, count - 1));
@@ -100,7 +100,8 @@ void Reader<T>::operator()(int64_t y, T* out) const {
 template class Reader<float>;
 template class Reader<uint8_t>;
 
-// Rows go in the opposite order to that in which they came, so each tile finds the sizes that the one before left.
+// Memory of destroyed `Rows`, kept for the thread's next ones. The last one is taken first: as rows are destroyed in
+// reverse order, each row of the next tile then finds memory of its size.
 template <class T>
 struct Unused {
   std::vector<std::vector<T>> rows;
@@ -136,7 +137,7 @@ bool comparesBytes(const Source& s, const Destination& d) {
          hasCurve(s.texture, s.coding) == hasCurve(d.texture, d.coding);
 }
 
-// The clear pixels beyond an edge have no colour, with or without a curve.
+// Transparent pixels beyond an edge don't matter: they are 0 with or without the curve.
 bool hasAlphaInCurve(const Source& s, const Tile& read) {
   const qrn_texture& t = s.texture;
   if (!hasCurve(t, s.coding) || s.coding.opaque || !t.width || !t.height) return false;
@@ -151,7 +152,7 @@ bool hasAlphaInCurve(const Source& s, const Tile& read) {
 
 namespace {
 
-// The sums for some columns, a few rows at a time.
+// Computes separable weighted sums for a range of columns, a few rows at a time.
 class Weighing {
  public:
   Weighing(const Source& source, const BothWays& sums, int64_t x, uint32_t width)
@@ -185,7 +186,7 @@ class Weighing {
   }
 
  private:
-  uint32_t spanOf(uint32_t count) const {  // of the source
+  uint32_t spanOf(uint32_t count) const {  // in pixels of the source
     return (count - 1) * sums_.step + static_cast<uint32_t>(sums_.weights.size());
   }
 
@@ -201,7 +202,7 @@ class Weighing {
 
 void weighBothWays(const Source& source, const Destination& destination, const BothWays& sums) {
   const uint32_t rows = sums.rowsAtOnce(), height = kTileHeight * 2 / (sums.step + 1) / rows * rows;
-  // The longer its rows, the better memory keeps up.
+  // The tiles are wide, because memory is faster with long rows.
   eachTile(destination, 2 * kTileWidth / sums.step, height, [&](const Tile& tile) {
     Weighing weighing(source, sums, tile.x, tile.width);
     for (int64_t y = tile.y; y < tile.bottom(); y += rows)

@@ -1,5 +1,5 @@
-// How the kernel bank goes over pictures: tile by tile on all cores, and within a tile row by row from the top, with
-// the few rows that are needed at a time kept near the processor.
+// How the kernel bank processes images: tile by tile on all cores, and within a tile row by row from the top. Only
+// the few rows that are needed at a time are kept, so that they stay in the caches.
 #pragma once
 #include <algorithm>
 #include <optional>
@@ -13,7 +13,7 @@
 
 namespace quarn {
 
-const QuarnBankFunctions& bankFunctions();  // those of this processor
+const QuarnBankFunctions& bankFunctions();  // for this CPU
 
 template <class T>
 const QuarnBankRowFunctions<T>& rowFunctions() {
@@ -23,28 +23,28 @@ const QuarnBankRowFunctions<T>& rowFunctions() {
     return bankFunctions();
 }
 
-bool isBytes(const qrn_texture&);                    // four to a pixel
+bool isBytes(const qrn_texture&);                    // whether a pixel is four bytes
 bool hasCurve(const qrn_texture&, QuarnBankCoding);  // by its format or by the coding
 
-// The part of a texture that the region has, as a texture.
+// The region's part of a texture, as a texture that shares its memory.
 qrn_texture partOf(const qrn_texture&, const QRNRegion&);
 
-// Has the pixels fetched, as far as there are such. Memory is kept busy while the processor computes when each short
-// run of work does so for one that comes soon.
+// Prefetches those of the pixels that lie within the texture. Call this in each short run of work for a later one, so
+// that memory works while the CPU computes.
 void prefetch(const qrn_texture&, int64_t x, int64_t y, uint32_t count);
 
-// A picture without end: beyond the texture's edges stand zeroes, or what the edge has.
+// An image without bounds: beyond the texture's edges, pixels are 0 or repeat the edge, as `edgeMode` says.
 struct Source {
   qrn_texture texture;
   QKBImageEdgeMode edgeMode = QKBImageEdgeModeClamp;
   QuarnBankCoding coding{};
-  int64_t left = 0, top = 0;  // where the texture's first pixel is
-  // Where a kernel makes the pixels of those of another source, the texture has only its size.
+  int64_t left = 0, top = 0;  // the position of the texture's first pixel
+  // If `making` is set, another kernel computes the pixels from the source `madeOf`, and `texture` has only a size.
   RowMaking making;
   std::shared_ptr<Source> madeOf;
 
   template <class T>
-  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // a Reader is for more than one
+  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // one row; for several, make a Reader
   void expect(int64_t x, int64_t y, uint32_t count) const {
     if (!making) prefetch(texture, x - left, y - top, count);
   }
@@ -56,8 +56,8 @@ class Reader {
  public:
   Reader(const Source&, int64_t x, uint32_t count);
   void operator()(int64_t y, T* out) const;
-  bool shows(int64_t y) const;           // anything there; else all is clear
-  void ahead(int64_t y, T* out) const {  // has a later row fetched meanwhile
+  bool shows(int64_t y) const;           // false if the whole row is transparent
+  void ahead(int64_t y, T* out) const {  // also prefetches a later row
     source_.expect(x_, y + 2, count_);
     (*this)(y, out);
   }
@@ -66,7 +66,7 @@ class Reader {
   const Source& source_;
   const int64_t x_;
   const uint32_t count_;
-  // The columns that the texture has, and how many come before them.
+  // The first column within the texture, the number of such columns, and how many columns to read lie left of them.
   uint32_t first_ = 0, own_ = 0, before_ = 0;
   RowMaker maker_;
 };
@@ -92,8 +92,8 @@ struct Destination {
   }
 };
 
-// Rows, each at the start of a line of the cache, with the room that the bank's loops want. They hold nothing of use at
-// first. The memory stays with the thread for the next rows that are made.
+// Rows that begin at a cache line and have the spare room that the bank's loops need. They aren't initialised. Their
+// memory is kept for the next rows that the thread makes.
 template <class T = float>
 class Rows {
  public:
@@ -107,14 +107,15 @@ class Rows {
   const size_t stride_;
 };
 
-// For the least of colours. Wide ones have parts below 0, and those of a clear pixel would be more. So they are
-// compared as opaque pixels have them, and multiplied by the least alpha at the end. Bytes have none.
+// For minima of premultiplied colours. Colours of wide gamuts have negative components, which grow as alpha falls. So
+// these are divided by alpha before the comparison, and multiplied by the least alpha afterwards. Bytes are never
+// negative.
 void straightenBelowZero(float* row, uint32_t count);
 void multiplyBelowZero(float* row, uint32_t count);
 inline void straightenBelowZero(uint8_t*, uint32_t) {}
 inline void multiplyBelowZero(uint8_t*, uint32_t) {}
 
-// Some rows that follow one another, moving down. fill(y, row) makes each when it comes into sight.
+// A sliding window of consecutive rows that moves down. fill(y, row) makes each row that enters it.
 template <class T, class Fill>
 class Window {
  public:
@@ -151,7 +152,8 @@ struct Tile {
   int64_t x, y;
   uint32_t width, height;
   int64_t bottom() const { return y + height; }
-  // Calls f(first, count) for the runs of a row. What passes from one step to the next then stays in the nearest cache.
+  // Calls f(first, count) for short runs of a row. What one step of the work hands to the next then stays in the L1
+  // cache.
   template <class F>
   void eachRun(uint32_t length, const F& f) const {
     for (uint32_t first = 0; first < width; first += length) f(first, std::min(length, width - first));
@@ -162,7 +164,7 @@ template <class F>
 void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f) {
   const uint32_t cores = static_cast<uint32_t>(work::processorCount()), columns = (d.texture.width + width - 1) / width;
   if (!columns) return;
-  // Small pictures too have work for all, at the price of more rows that two tiles read.
+  // Small images get lower tiles, so that all cores have work, though more rows are then read twice.
   const uint32_t low = (height + 3) / 4;
   height = std::clamp(columns * d.texture.height / (3 * cores) & ~7u, low, height);
   const work::Bands rows(d.texture.height, height, std::min(height, 2 * low), size_t{height} * cores / columns);
@@ -172,16 +174,16 @@ void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f)
     f(Tile{d.left + x, d.top + y, std::min(width, d.texture.width - x), end - y});
   });
 }
-// For work that looks only a few rows ahead.
+// Tile sizes for kernels that read only a few rows around each pixel.
 inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
 
-// Whether a kernel that only compares may do so with the bytes as they are stored. A curve keeps their order, as long
-// as no alpha stands in its way.
+// Whether a kernel that only compares values can do so with the stored bytes. The sRGB curve keeps their order, unless
+// it applies to colours divided by a partial alpha: hasAlphaInCurve() finds such pixels in the part that is read.
 bool comparesBytes(const Source&, const Destination&);
 bool hasAlphaInCurve(const Source&, const Tile& read);
 
-// For such kernels, which look so far beyond a pixel: calls f<T>(tile) as eachTile does, with the type of its rows.
-// Tiles of bytes are wider.
+// The eachTile() of such kernels: calls f<T>(tile), where T is the type of the rows to use (uint8_t or float). The
+// reaches are how far the kernel reads beyond a pixel. Tiles of bytes are wider.
 template <class F>
 void eachTileToCompare(const Source& s, const Destination& d, uint32_t width, uint32_t height, uint32_t reachX,
                        uint32_t reachY, const F& f) {
@@ -194,9 +196,9 @@ void eachTileToCompare(const Source& s, const Destination& d, uint32_t width, ui
   });
 }
 
-// Weighted sums down the columns and then along the rows, with the same weights. Each pixel of the result stands for
-// `step` by `step` pixels of the source, and the taps lie evenly around their middle. With a step of 1 the sums may
-// serve as an unsharp mask of that intensity.
+// A separable convolution: symmetric weights, first down the columns and then along the rows. With a step above 1 it
+// also reduces: each pixel of the result stands for `step` × `step` pixels of the source, and the taps are centred on
+// these. With a step of 1 it can be an unsharp mask of the given intensity.
 struct BothWays {
   std::vector<float> weights;
   uint32_t step = 1;
@@ -208,7 +210,7 @@ RowMaking makingBothWays(BothWays);  // with a step of 1
 
 }  // namespace quarn
 
-// Source and destination count their pixels alike.
+// Source and destination share one coordinate system.
 struct QKBUnaryImageKernel::Job {
   quarn::Source source;
   quarn::Destination destination;

@@ -1,4 +1,4 @@
-// What all kernels of the bank share, and those that look at a few pixels around each.
+// The base classes of the kernel bank, and its kernels with small neighbourhoods: convolution, median and thresholds.
 #include "Quarn/KernelBank.h"
 
 #include <cstring>
@@ -19,7 +19,7 @@ static bool overlap(const qrn_texture& a, const qrn_texture& b) {
   return std::less()(a.base, b.base + b.height * b.row) && std::less()(b.base, a.base + a.height * a.row);
 }
 
-// The texture's pixels in memory of their own, which lasts as long as what is returned.
+// Copies the texture's pixels to new memory, and points `t` to it. The memory lives as long as the returned object.
 static std::shared_ptr<Storage> moveToCopy(qrn_texture& t) {
   const size_t row = size_t{t.width} * QRNPixelFormatGetInfoForDevice(nullptr, t.format).bytesPerPixel;
   const auto copy = Storage::make(row * t.height);
@@ -60,7 +60,7 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
            {.gray = destinationIsGray_, .clampsToAlpha = clampsToAlpha_, .curved = destinationHasCurve_}}};
   if (!job.destination.texture.width || !job.destination.texture.height) return;
   commands->addHostCommand([job, f = std::move(f), held = std::pair(source, destination)] {
-    // What still reads the pixels around must not find new ones there.
+    // If the source overlaps the destination, it is copied first: later pixels would otherwise read results.
     Job j = job;
     Source* stored = &j.source;
     while (stored->madeOf) stored = stored->madeOf.get();
@@ -69,7 +69,8 @@ void QKBUnaryImageKernel::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& com
   });
 }
 
-// Calls f(rows, first, count, out) for each run of the tile, with the rows of the rectangles around its pixels.
+// Fills a tile by calls of f(rows, first, count, out), one for each run of pixels. The neighbourhoods of these pixels,
+// `width` × `height` each, begin at column `first` of `rows`.
 template <class T, class F>
 static void fillByRows(const QKBUnaryImageKernel::Job& j, const Tile& tile, uint32_t width, uint32_t height,
                        const F& f) {

@@ -11,8 +11,8 @@ BW_CLASS_IMPLEMENT(QKBImageAreaMin, QKBAreaKernel)
 
 namespace {
 
-// The join of `size` pixels from each on, times a weight. Each pixel of a row comes to stand for 4, 16, 64… of them in
-// a row of its own; a few taps of each of those make up the size.
+// Joins `size` consecutive pixels of a row, from each pixel on, and multiplies the result by a weight. Rows of partial
+// results hold the join of 4, 16, 64… pixels from each pixel on; a few taps of these make up any size.
 template <class T>
 class JoinAcross {
  public:
@@ -45,9 +45,10 @@ class JoinAcross {
   std::vector<float> weights_;
 };
 
-// Rows are taken in blocks as high as the rectangle, which then always covers the end of one block and the start of the
-// next: two joins for each row make those, and a third the result. Nothing is ever subtracted, so that no rounding and
-// no infinity is carried on.
+// The van Herk algorithm: rows are taken in blocks as high as the rectangle, which then always covers the end of one
+// block and the start of the next. Running joins of both ends take two joins for each row, and a third makes the
+// result. Unlike with a running sum, nothing is subtracted, so rounding errors and infinities don't spread to later
+// rows.
 template <class T>
 void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKernel::Job& j, const Tile& tile) {
   const auto& f = rowFunctions<T>();
@@ -63,7 +64,7 @@ void fillTile(Join how, uint32_t width, uint32_t height, const QKBUnaryImageKern
   for (uint32_t i = 0; i < height; i++) makeRow(tile.y - height / 2 + i, block[i]);
   for (int64_t y = tile.y; y < tile.bottom(); y++) {
     const auto i = static_cast<uint32_t>((y - tile.y) % height);
-    // The next block takes the place of the rows that are done with.
+    // The next block overwrites the rows that are no longer needed.
     if (y > tile.y) makeRow(y - height / 2 + height - 1, block[(i + height - 1) % height]);
     if (i == 0) {
       for (uint32_t k = height - 1; k-- > 0;) f.join(how, block[k], block[k + 1], tile.width, block[k]);

@@ -17,7 +17,7 @@ namespace {
 
 int64_t floorOf(int64_t a, uint64_t powerOfTwo) { return a >> std::countr_zero(powerOfTwo); }
 
-// Pixels along one axis, with the last.
+// A range of pixels along one axis. `last` is included.
 struct Span {
   int64_t first, last;
   uint32_t size() const { return static_cast<uint32_t>(last - first + 1); }
@@ -28,11 +28,11 @@ struct Span {
 struct Pass : BothWays {
   int64_t beyond() const { return static_cast<int64_t>(weights.size() - step) / 2; }
   Span reads(Span s) const { return {s.first * step - beyond(), (s.last + 1) * step - 1 + beyond()}; }
-  // Where the result differs from pixel to pixel, when its source does only there; and the first pixels that don't.
+  // If the source is constant outside `s`, the result is constant outside this range, and already at its two ends.
   Span varies(Span s) const { return {floorOf(s.first - beyond(), step) - 1, floorOf(s.last + beyond(), step) + 1}; }
 };
 
-// The reductions are given as reads between two pixels, to both sides of where `step` pixels have their middle.
+// Reductions are specified as bilinear reads between two pixels, in both directions from the centre of `step` pixels.
 struct Read {
   double distance, weight;
 };
@@ -67,7 +67,8 @@ std::vector<Pass> passesOf(const QKBGaussianSteps& steps) {
   return passes;
 }
 
-// The four small pixels around the middle of a large one: the first of them, and the weights of all.
+// The cubic B-spline that enlarges: the first of the four small pixels around the centre of the large pixel `p`, and
+// the weights of all four.
 int64_t firstAround(int64_t p, int64_t factor) { return floorOf(2 * p + 1 - factor, 2 * factor) - 1; }
 QuarnBankTaps<4> splineAt(int64_t p, int64_t factor, int64_t origin) {
   const int64_t first = firstAround(p, factor);
@@ -78,7 +79,8 @@ QuarnBankTaps<4> splineAt(int64_t p, int64_t factor, int64_t origin) {
 }
 Span around(Span s, int64_t factor) { return {firstAround(s.first, factor), firstAround(s.last, factor) + 3}; }
 
-// Along the rows first, of which the small picture has few. Four of a tile stay in the nearest cache.
+// Enlarges along the rows first, as the small image has few of them. The four enlarged rows that a row of the result
+// needs stay in the L1 cache.
 void enlarge(const Source& small, const Destination& destination, int64_t factor) {
   const auto& f = bankFunctions();
   eachTile(destination, kTileWidth, 2 * kTileHeight, [&](const Tile& tile) {
@@ -98,8 +100,8 @@ void enlarge(const Source& small, const Destination& destination, int64_t factor
   });
 }
 
-// Memory for the pictures between passes. Fresh pages cost more than the blur does, so the last ones are kept for the
-// next blur, which takes them if they are still there.
+// Memory for the images between passes. Getting new pages takes longer than the blur, so the last ones are kept as
+// purgeable memory, which the next blur reuses unless it was purged.
 class Scratch {
  public:
   explicit Scratch(uint64_t size) {
@@ -121,15 +123,15 @@ class Scratch {
   std::shared_ptr<PlexaPurgeablePages> pages_;
 };
 
-// Between passes pictures are no more precise than the result will be.
+// Images between passes are no more precise than the result will be.
 uint32_t formatBetween(uint32_t result) {
   const bool full =
       result == QRNPixelFormatRGBA32Float || result == QRNPixelFormatRG32Float || result == QRNPixelFormatR32Float;
   return full ? QRNPixelFormatRGBA32Float : QRNPixelFormatRGBA16Float;
 }
 
-// What each pass has to make along one axis: what the next one reads, but of the even plain beyond the picture only the
-// first pixel.
+// The range that each pass must compute along one axis: what the next pass reads. Of the constant area beyond the
+// image, one pixel is enough.
 std::vector<Span> spansOf(const std::vector<Pass>& passes, Span source, Span last) {
   std::vector<Span> spans(passes.size());
   for (size_t i = passes.size(); i-- > 0; last = passes[i].reads(last)) spans[i] = last;
@@ -137,8 +139,8 @@ std::vector<Span> spansOf(const std::vector<Pass>& passes, Span source, Span las
   return spans;
 }
 
-// Large pictures are made in bands, as long as those are high beside the margins that they share, counted in the rows
-// of the smallest copy.
+// Limits the scratch memory: larger images are blurred in halves, unless these have fewer rows, in the smallest copy,
+// than kLeastBand. Lower ones would mostly compute the margins that they share.
 constexpr uint64_t kMostScratch = 32 << 20;
 constexpr int64_t kLeastBand = 128;
 
@@ -169,7 +171,7 @@ void blur(Source source, const Destination& destination, const std::vector<Pass>
 }
 
 QKBGaussianSteps stepsFor(float sigma) { return {sigma, sigma >= QKBGaussianSteps::kWide}; }
-// Of a blur that is not wide.
+// For sigmas below kWide, which need a single pass.
 BothWays sumsFor(float sigma, std::optional<float> unsharp = {}) {
   BothWays sums = passesOf(stepsFor(sigma))[0];
   sums.unsharp = unsharp;
@@ -187,7 +189,7 @@ Ref<QKBImageGaussianBlur> QKBImageGaussianBlur::withDevice(const Ref<QRNDevice>&
 
 int64_t QKBImageGaussianBlur::reachForSigma(float sigma) {
   const QKBGaussianSteps steps = stepsFor(sigma);
-  // The spline's last small pixel ends up to two and a half of them away.
+  // The outermost small pixel that the spline reads is up to 2.5 small pixels away.
   int64_t reach = steps.factor > 1 ? int64_t{steps.factor} * 5 / 2 : 0, size = 1;
   for (const Pass& pass : passesOf(steps)) reach += size * pass.beyond(), size *= pass.step;
   return reach;

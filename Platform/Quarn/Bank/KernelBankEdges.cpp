@@ -1,4 +1,4 @@
-// Canny's edges. The steps move down a tile together, each with three rows of the one before it.
+// The Canny edge detector. Its steps move down a tile together, and each reads three rows of the step before it.
 #include <deque>
 #include <functional>
 
@@ -25,7 +25,7 @@ QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
       const Rows pixels(widest, 1);
       using Step = std::function<void(int64_t y, float* row)>;
       std::deque<Window<float, Step>> steps;
-      // Each is narrower than the one before it by a pixel on both sides.
+      // Adds a step. Its rows are narrower than those of the step before by one pixel on each side.
       const auto then = [&](auto step) {
         const auto count = static_cast<uint32_t>(widest - 2 * steps.size());
         steps.emplace_back(widest, 3, [&before = steps.back(), count, step](int64_t y, float* row) {

@@ -1,4 +1,5 @@
-// Every pixel reads a hundred others around it, so these first become small numbers with a margin.
+// Lens blurs. Each pixel reads about a hundred others around it, so the source is first converted to compact texels,
+// with a margin that makes bounds checks unnecessary.
 #include <atomic>
 #include <cmath>
 
@@ -12,7 +13,7 @@ BW_CLASS_IMPLEMENT(QKBImageRingBlur, QKBUnaryImageKernel)
 
 namespace {
 
-// The part of a picture around a rectangle of that size, which moves. A texel has several numbers.
+// The texels of a rectangle of the given size and of a margin around it. Each texel has kNumbers values.
 template <class T, uint32_t kNumbers = 4>
 class Texels {
  public:
@@ -23,7 +24,7 @@ class Texels {
         memory_(Storage::make(uint64_t{stride_} * (height + 2 * above_) * kNumbers * sizeof(T))) {
     if (!memory_) throw std::bad_alloc();
   }
-  // fill(x, y, count, to) makes each row. False when one of them says so.
+  // Moves to another rectangle, whose rows are made by fill(x, y, count, to). Returns false if one of these calls did.
   template <class Fill>
   bool moveAround(const Destination& d, const Fill& fill) {
     Destination all = d;
@@ -47,7 +48,8 @@ class Texels {
   int64_t left_ = 0, top_ = 0;
 };
 
-// False when the picture has colours that are too bright for such texels, and only a part is done.
+// Returns false if the image has colours that are too bright for texels of type T. The destination is then only
+// partly written.
 template <class T, class Blur>
 bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<Source>& guide, Blur f) {
   const auto put = [&](int64_t x, int64_t y, uint32_t count, T* to) {
@@ -73,7 +75,7 @@ bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<
     return true;
   };
 
-  // Bands whose texels stay in the processor's caches.
+  // Bands whose texels stay in the CPU's caches.
   constexpr uint32_t kMostWidth = 4096, kMostHeight = 512;
   const qrn_texture& all = j.destination.texture;
   const uint32_t width = std::min(all.width, kMostWidth), height = std::min(all.height, kMostHeight);
@@ -102,7 +104,7 @@ bool blur(const QKBUnaryImageKernel::Job& j, float largest, const std::optional<
 
 bool fits(const QKBLens& lens) { return lens.largest >= 0 && lens.largest <= QKBImageScatterBlur::kMostRadius; }
 
-// Ring i has 6i + 3 samples, so the first i rings have 3i², and is turned against the one within.
+// Ring i has 6i + 3 samples, so that the first i rings have 3i². Each ring is rotated against the one inside it.
 std::vector<QuarnBankPoint> pointsOf(const QKBRings& rings) {
   constexpr double kGoldenAngle = 2.39996323, kFullTurn = 6.28318531;
   std::vector<QuarnBankPoint> points;

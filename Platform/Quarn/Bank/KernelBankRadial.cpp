@@ -1,5 +1,5 @@
-// What lies at one part of the way to each pixel is a copy of the picture, scaled about the centre. The copies are
-// added up tile by tile.
+// Radial blur. The samples at one fraction of the way from the centre to each pixel are a copy of the image, scaled
+// about the centre. The copies are added up tile by tile.
 #include <cmath>
 
 #include "Quarn/Bank/BankRows.h"
@@ -11,7 +11,8 @@ BW_CLASS_IMPLEMENT(QKBImageRadialMean, QKBUnaryImageKernel)
 
 namespace {
 
-// Each pixel is read about once for each copy. So all get linear colours first, and a margin for what lies beyond.
+// The source with linear colours: as each copy reads every pixel once, all are decoded beforehand. The margin has the
+// colours beyond the edges.
 struct Decoded {
   static constexpr uint32_t kMargin = 2;
   Destination pixels;
@@ -35,7 +36,7 @@ struct Decoded {
   }
 };
 
-// Where a copy has its pixels along one axis, in those of the source.
+// Maps pixels to positions in the source along one axis: `part` of the way from the centre to the pixel.
 struct Axis {
   double center, part;
   double operator()(int64_t p) const { return center + (static_cast<double>(p) + 0.5 - center) * part - 0.5; }
@@ -72,7 +73,7 @@ QKBUnaryImageKernel::Work QKBImageRadialMean::work() const {
   return [x = centerX_, y = centerY_, parts = parts_](const Job& j) {
     const Decoded source(j.source);
     const float weight = 1 / static_cast<float>(parts.size());
-    constexpr uint32_t kHeight = 16;  // with the sums of so many rows near the processor
+    constexpr uint32_t kHeight = 16;  // the sums of so many rows stay in the caches
     eachTile(j.destination, kRunLength, kHeight, [&](const Tile& tile) {
       const Rows sums(tile.width, tile.height);
       for (uint32_t i = 0; i < tile.height; i++) std::fill_n(sums[i], size_t{4} * tile.width, 0.f);

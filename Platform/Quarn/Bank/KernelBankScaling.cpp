@@ -1,5 +1,5 @@
-// Reductions with Lanczos's window. Down the columns first, where whole rows have one weight; the dearer sums along the
-// rows then have fewer of them.
+// Reduction by Lanczos resampling. It sums down the columns first, where all pixels of a source row have the same
+// weight. The slower sums along the rows then have fewer rows.
 #include <cmath>
 #include <numbers>
 
@@ -20,7 +20,7 @@ float threeLobes(float x) {
   return std::fabs(x) < 3 ? squared * (1 - squared * 4 / 3) / (third * third) : 0;  // sin 3t is sin t (3 - 4 sin² t)
 }
 
-// One axis: what each pixel of the destination takes of the source.
+// The taps of each pixel of the destination, along one axis.
 struct Axis {
   const int64_t to;  // the destination's first pixel
   const double scale;
@@ -49,7 +49,7 @@ struct Axis {
   }
 };
 
-// An edge lies between clear and the picture's colour.
+// Negative weights make alpha overshoot near edges. Such pixels become transparent, or are scaled to an alpha of 1.
 void keepWithinPicture(float* pixels, uint32_t count) {
   for (float* p = pixels; p < pixels + size_t{4} * count; p += 4) {
     if (p[3] > 0 && p[3] <= 1) continue;

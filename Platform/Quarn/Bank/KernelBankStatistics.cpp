@@ -1,4 +1,5 @@
-// Numbers of whole pictures. Rows are taken together in bands of fixed size, so that sums don't depend on the machine.
+// Statistics of whole images. Rows are summed in bands of fixed height, so that rounding doesn't depend on the number
+// of cores.
 #include <array>
 #include <limits>
 #include <mutex>
@@ -86,8 +87,8 @@ void sumColumns(const Source& s, const Band& band, const F& f, const G& g) {
   }
 }
 
-// How often each byte stands at each of the four places of a pixel. Neighbours are often alike, and a count that was
-// just written is slow to read: so they count in tables of their own.
+// Counts the byte values of each component. Incrementing a counter that was written just before is slow, and
+// neighbouring pixels are often equal: so these use different tables.
 struct ByteCounts {
   static constexpr uint32_t kTables = 4;
   uint32_t counts[kTables][4][256 + 16] = {};
@@ -108,7 +109,7 @@ struct ByteCounts {
   }
 };
 
-// Where in the counts each byte belongs, for each component.
+// The histogram bin of each byte value, for each component.
 using BytePlaces = std::array<std::array<uint32_t, 4>, 256>;
 BytePlaces placesOfBytes(const Source& s, const QKBImageHistogramInfo& info) {
   const uint32_t format = hasCurve(s.texture, s.coding) ? QRNPixelFormatRGBA8Unorm_sRGB : QRNPixelFormatRGBA8Unorm;
@@ -127,7 +128,8 @@ BytePlaces placesOfBytes(const Source& s, const QKBImageHistogramInfo& info) {
   return places;
 }
 
-// Calls other(band) for the rows whose bytes don't tell their colours, since alpha stands between them and a curve.
+// Counts rows by their stored bytes. If a row isn't opaque and the curve applies to colours divided by alpha, single
+// bytes don't determine the colours: then other(band) must count that row.
 template <class F>
 void countBytes(const Source& s, const Band& band, const BytePlaces& places, uint32_t* counts, const F& other) {
   ByteCounts bytes;
@@ -149,7 +151,8 @@ using Part = QKBImageStatistics::Part;
 double widthOfAll(const Part& p, const qrn_texture& t) { return p.width > 0 ? p.width : t.width; }
 double heightOfAll(const Part& p, const qrn_texture& t) { return p.height > 0 ? p.height : t.height; }
 
-// Writes pixels from that place on; the first part of a picture finds nothing there that counts.
+// Writes pixels to the destination's first row, from `place` on. If this isn't the first part of an image, they are
+// joined with what earlier parts have written there.
 void put(const Destination& d, double place, uint32_t count, const float* pixels, bool isFirst,
          QuarnBankJoin join = QuarnBankJoin::Sum) {
   if (place >= d.texture.width) return;
@@ -164,7 +167,7 @@ void put(const Destination& d, double place, uint32_t count, const float* pixels
   d.write(d.left + x, d.top, count, rows[0]);
 }
 
-// Each of the sums is of so many pixels, those of other parts included.
+// Writes sums / pixels. `pixels` is the number of pixels that each sum covers in all parts of the image together.
 void putMeans(const Destination& d, double place, const std::vector<double>& sums, double pixels, bool isFirst) {
   std::vector<float> means(sums.size());
   for (size_t i = 0; i < sums.size(); i++) means[i] = static_cast<float>(sums[i] / std::max(pixels, 1.0));
@@ -320,12 +323,13 @@ void QKBImageHistogram::encodeToCommandBuffer(const Ref<QRNCommandBuffer>& comma
 Ref<QKBImageIntegral> QKBImageIntegral::withDevice(const Ref<QRNDevice>& device) {
   return device ? make<QKBImageIntegral>() : nullptr;
 }
-// Bands first find what they add to the columns below them. With that from all bands above, each makes its rows.
+// Two passes: the first finds what each band adds to the rows below it, the second computes the rows, beginning with
+// the totals of the bands above.
 QKBUnaryImageKernel::Work QKBImageIntegral::work() const {
   return [](const Job& j) {
     const Destination& d = j.destination;
     const size_t numbers = size_t{4} * d.texture.width;
-    // For each column: the sums along the rows, added up.
+    // For each band and column: the sum of the band's pixels up to that column.
     const auto memory = Storage::make(bandCount(d.texture) * numbers * sizeof(double));
     if (!memory) throw std::bad_alloc();
     const auto columnsOf = [&](size_t band) { return reinterpret_cast<double*>(memory->bytes()) + band * numbers; };

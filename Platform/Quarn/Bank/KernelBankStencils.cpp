@@ -1,4 +1,5 @@
-// Stages of reads at any offsets. They move down a tile together, each just as far ahead as those after it need.
+// Stencils: stages that read pixels at any offsets. All stages move down a tile together, each just as far ahead as the
+// later ones need.
 #include <cstdlib>
 #include <deque>
 
@@ -15,10 +16,10 @@ struct Stage {
   std::vector<Tap> taps;
   std::vector<float> weights;
   int64_t across = 0, down = 0;  // how far to each side of a tile it is needed
-  int64_t height = 1;            // how many of its rows at a time
+  int64_t height = 1;            // how many of its rows are needed at a time
 };
 
-// The first is the source.
+// stages[0] is the source.
 std::vector<Stage> stagesOf(const std::vector<Tap>& taps) {
   std::vector<Stage> stages(taps.back().stage + 1);
   for (auto t = taps.rbegin(); t != taps.rend(); ++t) {
@@ -37,7 +38,7 @@ std::vector<Stage> stagesOf(const std::vector<Tap>& taps) {
 void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnaryImageKernel::Job& j,
               const Tile& tile) {
   const auto widthOf = [&](const Stage& s) { return static_cast<uint32_t>(tile.width + 2 * s.across); };
-  // The rows of all stages, each in a ring that begins with its newest.
+  // The rows of all stages, as one ring buffer for each stage that begins with the newest row.
   uint32_t count = 0;
   for (const Stage& s : stages) count += static_cast<uint32_t>(s.height);
   const Rows memory(widthOf(stages[0]), count);
@@ -71,7 +72,8 @@ void fillTile(QuarnBankJoin how, const std::vector<Stage>& stages, const QKBUnar
     }
 }
 
-// A single stage that reaches so far that the rows between would fill the caches. It reads those of each tap anew.
+// For a single stage that reaches so far that the rows in between would fill the caches. Reads the source anew for each
+// tap.
 void fillFromAfar(QuarnBankJoin how, const Stage& stage, const QKBUnaryImageKernel::Job& j, const Tile& tile) {
   const size_t count = stage.taps.size();
   const Rows memory(tile.width, static_cast<uint32_t>(count + 1));
@@ -105,7 +107,7 @@ Ref<QKBImageStencils> QKBImageStencils::withDevice(const Ref<QRNDevice>& device,
     stage += t.stage == stage + 1;
     if (t.stage != stage || t.from >= stage) return nullptr;
   }
-  constexpr int64_t kFarthest = 1 << 16;  // twice a texture's side
+  constexpr int64_t kFarthest = 1 << 16;  // twice the largest side of a texture
   const Stage source = stagesOf(taps)[0];
   if (std::max(source.across, source.down) > (stage > 1 ? kMostReach : kFarthest)) return nullptr;
   auto k = make<QKBImageStencils>();
@@ -119,7 +121,7 @@ QKBUnaryImageKernel::Work QKBImageStencils::work() const {
     if (std::max(stages[0].across, stages[0].down) > kMostReach)
       return eachTile(j.destination, kTileWidth, 2 * kTileHeight,
                       [&](const Tile& tile) { fillFromAfar(how, stages[1], j, tile); });
-    // Tiles are large beside the margins that their neighbours compute too.
+    // The tiles are large, because neighbouring tiles both compute the margin between them.
     const auto width = static_cast<uint32_t>(std::max<int64_t>(kTileWidth / 2, 4 * stages[0].across & ~31)),
                height = static_cast<uint32_t>(std::max<int64_t>(2 * kTileHeight, 16 * stages[0].down));
     eachTile(j.destination, width, height, [&](const Tile& tile) { fillTile(how, stages, j, tile); });

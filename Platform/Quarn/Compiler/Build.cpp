@@ -10,7 +10,7 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// Whether a thread asks where it stands in its group.
+// Whether the program uses the position of its threads in their group.
 bool knowsGroup(const Graph& g) {
   for (auto& c : g.calls)
     for (auto& a : c.arguments)
@@ -33,7 +33,8 @@ void describe(Emitter& emit, const Run& run, const Together& together, bool grou
   table->setAlignment(Align(8));
 }
 
-// Takes out the marks of functions whose result depends on the order of threads; true if there was one.
+// Removes the calls of qrn_ordered(), which mark functions whose result depends on the order of threads. Returns
+// whether there were any.
 bool removeOrderMarks(Module& m) {
   Function* mark = m.getFunction("qrn_ordered");
   if (!mark || mark->use_empty()) return false;
@@ -55,7 +56,7 @@ bool buildProgram(const Graph& g, int level, std::string& object, std::string& m
   const auto parts = linkParts(m, g, messages);
   if (parts.size() != g.functions.size()) return false;
   const bool ordered = removeOrderMarks(m);
-  // Two of the processor's vectors for each number: one alone leaves it waiting for results most of the time.
+  // Each value takes two vector registers: with a single one, the CPU would mostly wait for results.
   const unsigned lanes = ordered ? 1 : level == 4 ? QRN_LANES : QRN_LANES / 2;
 
   Emitter emit{m};

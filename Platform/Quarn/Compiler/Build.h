@@ -3,7 +3,7 @@
 
 namespace quarn {
 
-// A graph to an object file that exports "program", a qrn_program.
+// Compiles a graph to an object file that exports "program", a qrn_program.
 bool buildProgram(const Graph&, int level, std::string& object, std::string& messages);
 
 }  // namespace quarn

@@ -48,7 +48,7 @@ Value* CallEmitter::number(IRBuilder<>& b, Thread& t, Place place, int axis) {
   }
 }
 
-// The address of the data that the input stands for or, for a pointer, of a pointer to it.
+// Returns the address of an input's data or, if the parameter is a pointer, the address of a pointer to the data.
 Value* CallEmitter::source(IRBuilder<>& b, Thread& t, const Input& in, QRNDataType type, bool address) {
   const auto pointed = [&](Value* v) {
     if (!address) return v;
@@ -72,7 +72,7 @@ Value* CallEmitter::source(IRBuilder<>& b, Thread& t, const Input& in, QRNDataTy
     }
     default: break;
   }
-  // A position: as many whole numbers as the parameter has, in its width.
+  // A position, as a scalar or vector of the parameter's integer type.
   const bool narrow = type >= QRNDataTypeShort && type <= QRNDataTypeUShort4;
   const int first = narrow ? (type >= QRNDataTypeUShort ? QRNDataTypeUShort : QRNDataTypeShort)
                            : (type >= QRNDataTypeUInt ? QRNDataTypeUInt : QRNDataTypeInt);

@@ -7,23 +7,26 @@ using namespace llvm;
 
 namespace quarn {
 
-// Differences begin at the function's last argument, at variables in memory, and at whatever writes.
-Divergence::Divergence(Function& thread, DominatorTree& before, const PostDominatorTree& after, const LoopInfo& loops)
-    : before(before), after(after), loops(loops) {
+// Divergence begins at the function's last argument, which is the thread's number, at variables on the stack, and at
+// all instructions that write to memory. It spreads to all users of divergent values.
+Divergence::Divergence(Function& thread, DominatorTree& dominators, const PostDominatorTree& postDominators,
+                       const LoopInfo& loops)
+    : dominators(dominators), postDominators(postDominators), loops(loops) {
   if (!thread.arg_empty()) add(std::prev(thread.arg_end()));
   for (Instruction& i : instructions(thread))
     if (isa<AllocaInst>(i) || i.mayWriteToMemory()) add(&i);
   while (!fresh.empty()) {
     Value* v = fresh.pop_back_val();
-    if (auto* branch = dyn_cast<BranchInst>(v)) addChoicesAfter(*branch->getParent());
+    if (auto* branch = dyn_cast<BranchInst>(v)) addDivergentPhis(*branch->getParent());
     for (User* user : v->users()) add(user);
   }
 }
 
-// Threads that a branch has parted come to one another again by different ways, or in different rounds of a loop.
-void Divergence::addChoicesAfter(BasicBlock& fork) {
-  const auto* end = after.getNode(&fork)->getIDom();
-  const BasicBlock* reunion = end ? end->getBlock() : nullptr;  // none if they return apart
+// Finds the phis that a divergent branch makes divergent: threads reach them on different paths, or leave a loop in
+// different iterations.
+void Divergence::addDivergentPhis(BasicBlock& fork) {
+  const auto* end = postDominators.getNode(&fork)->getIDom();
+  const BasicBlock* reunion = end ? end->getBlock() : nullptr;  // null if they don't meet again before they return
   const SmallPtrSet<BasicBlock*, 2> ways(succ_begin(&fork), succ_end(&fork));
   SmallPtrSet<BasicBlock*, 16> passed;
   SmallVector<BasicBlock*, 16> next(ways.begin(), ways.end());
@@ -32,13 +35,13 @@ void Divergence::addChoicesAfter(BasicBlock& fork) {
     if (passed.insert(block).second && block != reunion) append_range(next, successors(block));
   }
 
-  ForwardIDFCalculator frontier(before);
+  ForwardIDFCalculator frontier(dominators);
   frontier.setDefiningBlocks(ways);
   frontier.setLiveInBlocks(passed);
   SmallVector<BasicBlock*, 8> joins;
   frontier.calculate(joins);
   for (BasicBlock* join : joins)
-    if (!loops.isLoopHeader(join))  // to which all come by the same way in each round
+    if (!loops.isLoopHeader(join))  // which all threads enter from the same block
       for (PHINode& phi : join->phis())
         if (!phi.hasConstantValue()) add(&phi);
 

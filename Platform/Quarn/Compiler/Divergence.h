@@ -5,8 +5,8 @@
 
 namespace quarn {
 
-// What may differ between the threads that come to it together, and which branches part them. All else is the same for
-// these. Expects loops with one way in and one way back, whose results go through a choice at each exit.
+// Divergence analysis: finds the values that may differ between threads that reach an instruction together, and the
+// branches on which these threads part. All other values are uniform. Loops must be simplified and in LCSSA form.
 class Divergence {
  public:
   Divergence(llvm::Function& thread, llvm::DominatorTree&, const llvm::PostDominatorTree&, const llvm::LoopInfo&);
@@ -17,10 +17,10 @@ class Divergence {
   void add(llvm::Value* v) {
     if (found.insert(v).second) fresh.push_back(v);
   }
-  void addChoicesAfter(llvm::BasicBlock& fork);
+  void addDivergentPhis(llvm::BasicBlock& fork);
 
-  llvm::DominatorTree& before;
-  const llvm::PostDominatorTree& after;
+  llvm::DominatorTree& dominators;
+  const llvm::PostDominatorTree& postDominators;
   const llvm::LoopInfo& loops;
   llvm::DenseSet<const llvm::Value*> found;
   llvm::SmallVector<llvm::Value*, 32> fresh;  // whose users are still to be added

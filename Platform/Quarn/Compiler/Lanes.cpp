@@ -72,7 +72,7 @@ Value* Lanes::arithmetic(Instruction& i, Value* mask) {
   if (call ? !isTriviallyVectorizable(call->getIntrinsicID())
            : !isa<UnaryOperator, BinaryOperator, CastInst, CmpInst, SelectInst, FreezeInst>(i))
     return nullptr;
-  // Processors compute halves as floats. The back end would do that lane by lane.
+  // Half floats are computed as floats, because LLVM would convert them lane by lane.
   const bool asFloats = !isa<SelectInst, FreezeInst, BitCastInst, FPExtInst, FPTruncInst>(i);
   const auto typeOf = [&](Value* v) {
     return wideType(asFloats && v->getType()->isHalfTy() ? emit.f32 : v->getType());
@@ -118,7 +118,7 @@ Value* Lanes::memory(Instruction& i, Value* mask) {
   return b.CreateMaskedGather(wideType(i.getType()), addresses, getLoadStoreAlignment(&i), mask);
 }
 
-// A constant table of 16 floats stays in registers, from which each lane picks its own.
+// Loads from a constant table of 16 floats become permutations of registers that hold the table.
 Value* Lanes::lookUp(Instruction& i) {
   using namespace PatternMatch;
   constexpr unsigned kEntries = 16;
@@ -132,9 +132,9 @@ Value* Lanes::lookUp(Instruction& i) {
   Value* index = wide(address->getOperand(address->getNumIndices()));
   match(index, m_ZExt(m_Value(index)));
   if (Value * whole; match(index, m_And(m_Value(whole), m_SpecificInt(kEntries - 1))))
-    index = whole;  // picking looks at no other bits
+    index = whole;  // permutations ignore the other bits
   index = b.CreateZExtOrTrunc(index, wideType(emit.i32));
-  const unsigned width = count / 2;  // of the processor's vectors
+  const unsigned width = count / 2;  // of a vector register
   const auto pick = [&](Value* part, unsigned first) {
     Value* entries = b.CreateAlignedLoad(FixedVectorType::get(emit.f32, width), emit.at(b, table, 4 * first), Align(4));
     return b.CreateIntrinsic(width == kEntries ? Intrinsic::x86_avx512_permvar_sf_512 : Intrinsic::x86_avx2_permps, {},
@@ -150,7 +150,7 @@ Value* Lanes::lookUp(Instruction& i) {
   return concatenateVectors(b, halves);
 }
 
-// Vectors are only left where calls take or give them.
+// Instructions that insert, extract or shuffle elements. They are only left beside calls that take or return vectors.
 bool Lanes::elements(Instruction& i, Parts& result) {
   const unsigned given = elementsOf(i.getOperand(0)->getType());
   if (auto* shuffle = dyn_cast<ShuffleVectorInst>(&i)) {
@@ -168,7 +168,7 @@ bool Lanes::elements(Instruction& i, Parts& result) {
   return true;
 }
 
-// What has no wide form happens for one thread of the mask after the other.
+// Instructions without a vector form run in a loop over the active threads.
 Lanes::Parts Lanes::laneByLane(Instruction& i, Value* mask) {
   Type* type = i.getType()->getScalarType();
   Type* stored = type->isIntegerTy() ? b.getIntNTy(i.getDataLayout().getTypeAllocSizeInBits(type)) : type;

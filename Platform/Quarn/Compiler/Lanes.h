@@ -4,9 +4,9 @@
 
 namespace quarn {
 
-// The instructions of one thread, written anew for several threads side by side. What is the same for all stays one
-// value and is worked out once; any other number becomes a vector with a lane for each thread. A mask has a bit for
-// each lane whose thread takes part; the other lanes may hold anything, and have no effect.
+// Vectorises the instructions of one thread for several threads. Uniform values stay as they are and are computed once;
+// divergent ones become vectors with a lane for each thread. A mask has a bit for each active lane. Inactive lanes may
+// hold any value, and have no effect.
 class Lanes {
  public:
   using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
@@ -15,22 +15,22 @@ class Lanes {
       : emit(e), b(b), divergence(d), loops(l), count(count) {}
   static bool canHold(const llvm::Type* t) { return t->isVoidTy() || t->isSingleValueType(); }
 
-  // Anything but a choice between values by the way that led to it, or the end of a block.
+  // Adds the vector form of an instruction. Not for phis and terminators.
   void add(llvm::Instruction&, llvm::Value* mask);
 
   bool isUniform(const llvm::Value* v) const { return !divergence.contains(v); }
   llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // of its parts
   Parts& partsOf(const llvm::Value* v) { return values[v]; }
-  llvm::Value* asItIs(llvm::Value*);                      // one value or lanes
-  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // lanes, even of what is uniform
+  llvm::Value* asItIs(llvm::Value*);                      // lanes only if divergent
+  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // always lanes, also if uniform
 
   llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
   llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
 
-  llvm::Value* everyone = nullptr;  // the mask of the blocks that no thread passes by
+  llvm::Value* everyone = nullptr;  // the mask of the blocks that all threads reach
 
  private:
-  using Operands = llvm::function_ref<llvm::Value*(llvm::Value*)>;  // the new one for each
+  using Operands = llvm::function_ref<llvm::Value*(llvm::Value*)>;  // returns the new operand for an old one
   static unsigned elementsOf(const llvm::Type*);
   llvm::Type* wideType(llvm::Type* t) const { return llvm::FixedVectorType::get(t->getScalarType(), count); }
   llvm::Value* bitsOf(llvm::Value* mask) { return b.CreateZExt(b.CreateBitCast(mask, b.getIntNTy(count)), emit.i32); }
@@ -62,9 +62,9 @@ class Lanes {
   const Divergence& divergence;
   const llvm::LoopInfo& loops;
   const unsigned count;
-  llvm::BasicBlock* const start = b.GetInsertBlock();  // of these threads' work
+  llvm::BasicBlock* const start = b.GetInsertBlock();  // where the code for these threads begins
   llvm::DenseMap<const llvm::Value*, Parts> values;
-  llvm::Value* handed = nullptr;  // a qrn_lanes
+  llvm::Value* handed = nullptr;  // a qrn_lanes, for calls of the device
   unsigned readsInLine[2] = {};   // outside of loops, and in them
   unsigned callsInLoops = 0;
 };

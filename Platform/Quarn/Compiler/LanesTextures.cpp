@@ -1,5 +1,5 @@
-// How threads that run side by side read and write textures: through the device's functions or, for whole rows
-// of the most common formats, by instructions of the program's own.
+// How vectors of threads read and write textures: by the device's functions or, for whole rows of the most common
+// formats, by inline instructions.
 #include "Quarn/Compiler/Lanes.h"
 #include "Quarn/Compiler/RowTexels.h"
 #include "Quarn/Compiler/Strides.h"
@@ -11,8 +11,9 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// The device's texture functions for many threads. They take the first arguments as those for one thread do, if all
-// threads agree in them; then the mask, a qrn_lanes with the other arguments and room for the result, and a qrn_guess.
+// The device's texture functions for vectors of threads. Their first `common` arguments are those of the function for a
+// single thread, and must be uniform. Then follow the mask, a qrn_lanes with the other arguments and room for the
+// result, and a qrn_guess.
 constexpr struct TextureFunction {
   StringLiteral one, many;
   unsigned common;
@@ -22,9 +23,9 @@ constexpr struct TextureFunction {
                          {"qrn_write", "qrn_write_lanes", 2, TextureFunction::Writes},
                          {"qrn_write_mean", "qrn_write_mean_lanes", 2, TextureFunction::Other}};
 
-constexpr unsigned kMostReadsInLine = 4;       // each makes the program dearer to compile
-constexpr unsigned kGuessedRounds = 128;       // of a loop; later ones share the last guess
-constexpr unsigned kMostCallsWithRounds = 16;  // their guesses lie on the stack
+constexpr unsigned kMostReadsInLine = 4;       // each makes the program slower to compile
+constexpr unsigned kGuessedRounds = 128;       // iterations of a loop; later ones share the last guess
+constexpr unsigned kMostCallsWithRounds = 16;  // because each has guesses for all iterations on the stack
 
 }  // namespace
 
@@ -34,7 +35,7 @@ struct Lanes::TextureCall {
   Value *mask, *guess;
   SmallVector<Value*, 3> common;  // the texture first
   SmallVector<Value*, 6> planes;  // x, y and the colour to write
-  Value* alongRow = nullptr;      // if it is known for the whole run: whether each thread is a texel further
+  Value* alongRow = nullptr;      // whether the threads go along a row of texels, if that is known for the whole run
 };
 
 bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
@@ -89,8 +90,8 @@ bool Lanes::texture(Instruction& i, Value* mask, Parts& result) {
   return true;
 }
 
-// Whether a position changes by the same for all threads from one round of a loop to the next. Where it does not, as
-// that of the samples of a lens's disc, the threads hardly ever stand on a row of texels.
+// Whether each iteration of the loop moves the positions of all threads by the same offset. If it doesn't, as with the
+// samples of a lens blur, the threads are hardly ever on a row of texels.
 bool Lanes::moveTogether(const Value* v, const Loop& loop) const {
   const auto* i = dyn_cast<Instruction>(v);
   if (!i || isUniform(i) || loop.isLoopInvariant(i)) return true;
@@ -106,7 +107,7 @@ bool Lanes::moveTogether(const Value* v, const Loop& loop) const {
   }
 }
 
-// None is made yet when a run begins.
+// Allocates guesses, which are invalid when a run begins.
 Value* Lanes::guesses(unsigned number) {
   const uint64_t bytes = number * sizeof(qrn_guess);
   auto* all = cast<AllocaInst>(variable(ArrayType::get(emit.i8, bytes)));
@@ -115,7 +116,8 @@ Value* Lanes::guesses(unsigned number) {
   return all;
 }
 
-// The threads that come next will likely do in each round of a loop what these do in it.
+// Each iteration of a loop has its own guess, because the next threads will probably read next to these in the same
+// iteration.
 Value* Lanes::guessOfThisRound() {
   Value* rounds = variable(emit.i32);
   IRBuilder<>(start, start->getFirstInsertionPt()).CreateStore(b.getInt32(0), rounds);
@@ -148,7 +150,8 @@ Lanes::Parts Lanes::callDevice(const TextureCall& call) {
   const auto types = map_to_vector(arguments, [](Value* a) { return a->getType(); });
   auto* many = b.CreateCall(
       emit.module.getOrInsertFunction(call.function.many, FunctionType::get(emit.nothing, types, false)), arguments);
-  // Buffers stay as they are, so that what is read from them can be read once for the whole run.
+  // Tells LLVM that the call changes no buffers, so that loads from these can be moved out of the loop over the run's
+  // threads.
   many->setOnlyAccessesInaccessibleMemOrArgMem();
   many->addParamAttr(0, Attribute::ReadOnly);
   for (unsigned k = call.function.common + 1; k < arguments.size(); k++) many->addParamAttr(k, Attribute::NoCapture);
@@ -161,8 +164,8 @@ Lanes::Parts Lanes::callDevice(const TextureCall& call) {
   return result;
 }
 
-// The guessed row and column, where the threads stand on just those texels. As they don't come from their positions,
-// the processor fetches the texels while it is still working those out.
+// Returns the guessed row and column if the threads are exactly on these texels, and branches to `otherwise` if not.
+// The address doesn't depend on the positions, so the CPU can load the texels speculatively while it computes those.
 std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* suits, BasicBlock* otherwise) {
   const auto field = [&](Type* type, size_t offset) { return textureField(call, type, offset); };
   const auto large = [&](Value* v) { return b.CreateZExt(v, emit.i64); };
@@ -196,7 +199,8 @@ std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* su
   return {b.CreateGEP(emit.i8, base, b.CreateMul(large(y), row)), large(x)};
 }
 
-// From the end of a row into the next, which need not follow it in memory.
+// Prefetches texels for later threads. At the end of a row these are in the next row, which needn't follow it in
+// memory.
 void Lanes::fetchAhead(const TextureCall& call, Value* row, Value* column, unsigned bytesOfOne) {
   const auto bytes = [&](Value* texels) { return b.CreateMul(b.CreateZExt(texels, emit.i64), b.getInt64(bytesOfOne)); };
   Value *ahead = b.CreateAdd(bytes(column), b.getInt64(QRN_FETCH_AHEAD)),

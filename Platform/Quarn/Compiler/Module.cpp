@@ -1,4 +1,4 @@
-// What the device finds in this module.
+// The interface that this module exports.
 #include "Quarn/Compiler/Build.h"
 #include "Quarn/ModuleEnd.h"
 

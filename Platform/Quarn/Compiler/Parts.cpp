@@ -7,8 +7,8 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// Constants arrive as callers pack them; the language keeps vectors of three in the room of four, matrices by columns,
-// and truth values in vectors as whole integers.
+// Converts a constant from the packed form that callers give to the memory layout of the language: vectors of three
+// elements take the room of four, also as columns of matrices, and booleans in vectors are 32-bit integers.
 std::string inMemory(const ConstantValue& c) {
   const std::string& from = c.bytes;
   if (c.type >= QRNDataTypeBool2 && c.type <= QRNDataTypeBool4) {

@@ -1,4 +1,4 @@
-// A graph of calls on its way to native code.
+// The steps from a graph of calls to native code.
 #pragma once
 #include "Quarn/Code.h"
 #include "Quarn/Language/abi.h"
@@ -32,7 +32,7 @@ struct Emitter {
   }
 };
 
-// The functions of a graph in one module, ready to be inlined. Empty after an error.
+// Links the functions of a graph into one module, where they will be inlined. Returns an empty list after an error.
 std::vector<llvm::Function*> linkParts(llvm::Module&, const Graph&, std::string& messages);
 
 // Emits calls into a function that has the dispatch, the position of the run's first thread and the thread's number in
@@ -60,21 +60,22 @@ class CallEmitter {
   const std::vector<llvm::Function*>& parts;
 };
 
-// Runs of threads, wherever threads are independent: so many side by side if that can be done, else one by one.
+// A function that runs a row of independent threads: `lanes` of them at a time if they can be vectorised, else one by
+// one.
 struct Run {
   llvm::Function* function = nullptr;
   bool wide = false;
 };
 Run buildRun(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, unsigned lanes);
 
-// One thread after the other, from barrier to barrier.
+// A function that starts a single thread, for programs with barriers. The device resumes it after each barrier.
 struct Together {
   llvm::Function* thread = nullptr;
-  uint32_t memory = 0;  // of the group's variables
+  uint32_t memory = 0;  // bytes of the group's variables
 };
 bool buildThread(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, Together&, std::string& messages);
 
-// Inlines, and leaves functions that the next step can read.
+// Inlines all calls and simplifies the functions for the next step.
 void tidy(llvm::Module&);
 
 std::unique_ptr<llvm::TargetMachine> makeTarget(int level);

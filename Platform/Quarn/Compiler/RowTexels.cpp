@@ -11,7 +11,7 @@ namespace quarn {
 RowTexels::RowTexels(IRBuilder<>& b, unsigned count, Value* format)
     : b(b), count(count), format(format), blueFirst(is(QRN_BGRA8)) {
   formats.push_back({b.CreateOr(is(QRN_RGBA8), blueFirst), 4, &RowTexels::decodeBytes, &RowTexels::encodeBytes});
-  if (!widest) return;  // with narrow vectors, each of the others would make the program a fifth dearer to compile
+  if (!widest) return;  // with narrow vectors, each of the others would make compiling the program 20 % slower
   formats.push_back({is(QRN_RGBA_HALF), 8, &RowTexels::decodeHalves<4>, &RowTexels::encodeHalves});
   formats.push_back({is(QRN_RGBA16), 8, &RowTexels::decodeShorts, &RowTexels::encodeShorts});
 }
@@ -25,7 +25,7 @@ Value* RowTexels::scaled(Value* numbers, Value* factor) {
   return b.CreateFMul(b.CreateSIToFP(numbers, lanesOf(b.getFloatTy())), b.CreateVectorSplat(count, factor));
 }
 
-// Colours are made of their bytes where they stand: a power of two in the factor changes no bit of the result.
+// Bytes are masked, but not shifted. The factor makes up for that: a power of two in it changes no bit of the result.
 RowTexels::Color RowTexels::decodeBytes(Value* texels) {
   Value* words = b.CreateAlignedLoad(lanesOf(b.getInt32Ty()), texels, Align(1));
   const auto factor = [&](int byte) { return ConstantFP::get(b.getFloatTy(), 1 / 255.f / (1 << 8 * byte)); };
@@ -62,8 +62,8 @@ RowTexels::Color RowTexels::decodeHalves(Value* texels) {
   return color;
 }
 
-// Packs the nearest steps up to `most`, in each of the processor's two vectors. What is negative or no number arrives
-// as a negative step, of which the instructions that pack make 0.
+// Rounds colours to integers up to `most` and packs them, for each of the two vector registers. Negative numbers and
+// NaN become negative integers, which the pack instructions saturate to 0.
 Value* RowTexels::inEachVector(ArrayRef<Value*> color, float most, function_ref<Value*(ArrayRef<Value*>)> pack) {
   const unsigned width = count / 2;
   const auto step = [&](Value* v) -> Value* {
@@ -117,7 +117,7 @@ Value* RowTexels::encodeShorts(ArrayRef<Value*> color) {
 }
 
 Value* RowTexels::encodeHalves(ArrayRef<Value*> color) {
-  // Numbers beyond the greatest half become that.
+  // Clamps finite numbers to the range of half floats.
   constexpr uint32_t kMost = 0x477fe000, kInfinity = 0x7f800000;
   const auto planes = map_to_vector(color, [&](Value* plane) {
     Value *bits = b.CreateBitCast(plane, lanesOf(b.getInt32Ty())), *sign = b.CreateAnd(bits, 0x80000000);

@@ -3,20 +3,20 @@
 
 namespace quarn {
 
-// Between a row of texels in the most common formats and the lanes of their colours, by a few instructions of the
-// program's own. They give the same bits as the device's functions.
+// Emits inline code that converts between a row of texels, in the most common formats, and lanes of colours. It gives
+// the same bits as the device's functions.
 class RowTexels {
  public:
   using Color = llvm::SmallVector<llvm::Value*, 4>;
   struct Format {
-    llvm::Value* isIt;  // whether the texture has it
+    llvm::Value* isIt;  // whether the texture has this format
     unsigned bytes;     // of a texel
     Color (RowTexels::*decode)(llvm::Value* texels);
     llvm::Value* (RowTexels::*encode)(llvm::ArrayRef<llvm::Value*> color);
   };
 
   RowTexels(llvm::IRBuilder<>& b, unsigned count, llvm::Value* format);
-  void readMapsToo();  // of one or two halves; these formats have no `encode`
+  void readMapsToo();  // adds formats of one or two half floats, without `encode`
   llvm::SmallVector<Format, 5> formats;
 
  private:

@@ -5,7 +5,8 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// The call that tells whether a thread ends early, or else all others; and those whose results they take.
+// Selects the call that decides whether a thread ends early or, if not `early`, all other calls; and the calls whose
+// results these use.
 std::vector<bool> callsOf(const Graph& g, bool early) {
   std::vector<bool> needed(g.calls.size(), !early);
   if (g.earlyOut >= 0) needed[g.earlyOut] = early;
@@ -30,7 +31,7 @@ Function* threadFunction(Emitter& emit, const Graph& g, const std::vector<Functi
   return f;
 }
 
-// Fills a run function with a loop over its threads, so many at a time.
+// Fills a run function with a loop over its threads, `step` at a time.
 void loopOverThreads(Emitter& emit, Function& run, unsigned step, function_ref<void(IRBuilder<>&, Value*)> threads) {
   IRBuilder<> b(BasicBlock::Create(emit.context, "", &run));
   BasicBlock *body = emit.block(b), *done = emit.block(b);
@@ -81,7 +82,7 @@ Run buildRun(Emitter& emit, const Graph& g, const std::vector<Function*>& parts,
   else
     runOneByOne(emit, *run.function, *thread, early);
   for (Function* f : {thread, early})
-    if (f) f->setLinkage(GlobalValue::InternalLinkage);  // until now nothing has called them
+    if (f) f->setLinkage(GlobalValue::InternalLinkage);  // they had to be exported until something called them
   return run;
 }
 

@@ -22,7 +22,7 @@ Value* Strides::strideOf(Value* v) {
   Value* stride = Constant::getNullValue(type);
   if (!lanes.isUniform(v)) {
     stride = isa<Argument>(v) ? b.getInt32(1) : strideOfResult(*cast<Instruction>(v));
-  } else if (type->isFloatTy()) {  // sums of a few small halves are exact
+  } else if (type->isFloatTy()) {  // sums of a few small multiples of 0.5 are exact
     Value *size = magnitude(lanes.asItIs(v)), *twice = b.CreateFAdd(size, size);
     Value* whole = b.CreateUnaryIntrinsic(Intrinsic::floor, b.CreateMinNum(twice, ConstantFP::get(type, 1 << 20)));
     exact.push_back(b.CreateFCmpOEQ(twice, whole));

@@ -3,15 +3,16 @@
 
 namespace quarn {
 
-// Numbers that go on evenly from each thread of a run to the next, as most positions do: sums of the thread's number
-// and of what is uniform, times what is uniform. How far they go is worked out once for the whole run.
+// Finds values that change by the same stride from each thread of a run to the next, as most positions do: sums and
+// products of the thread's number with uniform values. The stride is uniform, and computed once for the whole run.
 class Strides {
  public:
   Strides(Lanes& lanes, llvm::IRBuilder<>& b) : lanes(lanes), b(b) {}
 
-  // Whether x goes on by exactly 1 while y stays, as a uniform value. Null if they are no such numbers.
+  // Returns a uniform value that says whether the strides are exactly 1 for x and 0 for y. Null if one of them has no
+  // stride.
   llvm::Value* goAlongRow(llvm::Value* x, llvm::Value* y);
-  // The lanes of such a number, worked out where the builder stands. So only those who need them pay for them.
+  // Emits the lanes of such a value at the builder's position, so that only paths that need the lanes compute them.
   llvm::Value* lanesHere(llvm::Value*);
 
  private:
@@ -22,7 +23,7 @@ class Strides {
   Lanes& lanes;
   llvm::IRBuilder<>& b;
   llvm::DenseMap<llvm::Value*, llvm::Value*> strides, made;
-  llvm::SmallVector<llvm::Value*, 16> exact;  // where all of these hold, no step rounds
+  llvm::SmallVector<llvm::Value*, 16> exact;  // conditions: if all are true, nothing was rounded
 };
 
 }  // namespace quarn

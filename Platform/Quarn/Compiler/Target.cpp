@@ -1,4 +1,5 @@
-// From a module to machine code. Every processor of a level gets the same instructions, so that all give the same bits.
+// Optimises modules and emits machine code. Every CPU of a level gets the same instructions, so that all give the same
+// bits.
 #include "Quarn/Compiler/Passes.h"
 #include "Quarn/Compiler/Program.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -28,15 +29,15 @@ FunctionPassManager tidyFunction() {
   p.addPass(EarlyCSEPass(true));
   p.addPass(InstCombinePass());
   p.addPass(SimplifyCFGPass());
-  p.addPass(SROAPass(SROAOptions::ModifyCFG));  // the choice between two variables has become one between their values
+  p.addPass(SROAPass(SROAOptions::ModifyCFG));  // selects between two addresses have become selects between values
   return p;
 }
 
-// Wide code was tidied while it was that of one thread. What is the same for all threads leaves their loop.
+// Passes for vectorised code, which was simplified before. Uniform computations move out of the loop over the threads.
 FunctionPassManager finishWide() {
   FunctionPassManager p;
   p.addPass(PromotePass());
-  p.addPass(ADCEPass());  // before what a rare way works out again is found to be there already
+  p.addPass(ADCEPass());  // first, or EarlyCSE would reuse unused values in rare paths, and keep them alive
   p.addPass(EarlyCSEPass());
   p.addPass(ADCEPass());
   p.addPass(SimplifyCFGPass());
@@ -56,7 +57,7 @@ void tidy(Module& m) {
   passes.run(p, m);
 }
 
-// When the module is opened, since the front end looks the target up too and must not find half of it.
+// Registers the target when the module is loaded: the frontend looks it up, too, and must not find it half registered.
 __attribute__((constructor)) static void registerTarget() {
   LLVMInitializeX86TargetInfo(), LLVMInitializeX86Target(), LLVMInitializeX86TargetMC(), LLVMInitializeX86AsmPrinter();
 }

@@ -91,7 +91,7 @@ bool buildThread(Emitter& emit, const Graph& g, const std::vector<Function*>& pa
                  std::string& messages) {
   CallEmitter calls(emit, g, parts);
   auto* f = emit.function(emit.pointer, {emit.pointer, emit.pointer}, "thread", true);
-  // The device runs other threads while one waits, so nothing is this thread's alone.
+  // Other threads run while this one waits and use the same memory, so the arguments are not noalias.
   for (unsigned i = 0; i < 2; i++) f->removeParamAttr(i, Attribute::NoAlias);
   auto* null = ConstantPointerNull::get(cast<PointerType>(emit.pointer));
   IRBuilder<> b(BasicBlock::Create(emit.context, "", f));

@@ -17,8 +17,7 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// Colours become four numbers; branches have two ways at most; a loop has one way in and one way back, and whatever it
-// hands on goes through a choice at its exit.
+// Splits vectors into scalars and switches into branches, and brings loops into simplified and LCSSA form.
 void simplify(Function& f) {
   ScalarizerPassOptions options;
   options.ScalarizeLoadStore = true;
@@ -33,7 +32,8 @@ void simplify(Function& f) {
   Passes().run(p, f);
 }
 
-// What blocks hand to one another lies in variables, of which a later pass makes registers.
+// Emits the vectorised function. Values that blocks pass on are stored in variables, which a later pass promotes to
+// registers.
 class Widener {
  public:
   Widener(Emitter& e, IRBuilder<>& b, Function& f, Value* mask)
@@ -42,15 +42,15 @@ class Widener {
         thread(f),
         maskType(cast<FixedVectorType>(mask->getType())),
         order(&f),
-        before(f),
-        after(f),
-        loops(before),
-        divergence(f, before, after, loops),
+        dominators(f),
+        postDominators(f),
+        loops(dominators),
+        divergence(f, dominators, postDominators, loops),
         lanes(e, b, divergence, loops, maskType->getNumElements()) {
     for (BasicBlock* block : order) {
       waiting[block] = variable(block->isEntryBlock() ? mask : Constant::getNullValue(maskType));
       for (PHINode& phi : block->phis())
-        for (Type* type : lanes.typesOf(&phi)) choices[&phi].push_back(variable(PoisonValue::get(type)));
+        for (Type* type : lanes.typesOf(&phi)) phiVariables[&phi].push_back(variable(PoisonValue::get(type)));
     }
     if (!f.getReturnType()->isVoidTy())
       result = variable(Constant::getNullValue(VectorType::get(f.getReturnType(), maskType)));
@@ -102,7 +102,7 @@ class Widener {
     Value* mask = masks.try_emplace(first, arrived).first->second;
     if (block.isEntryBlock()) lanes.everyone = mask;
     for (PHINode& phi : block.phis())
-      for (AllocaInst* v : choices[&phi])
+      for (AllocaInst* v : phiVariables[&phi])
         lanes.partsOf(&phi).push_back(exchange(v, PoisonValue::get(v->getAllocatedType())));
     if (first->isEntryBlock() || loops.isLoopHeader(first) || isCheap(block)) return addInstructions(block, mask);
 
@@ -123,22 +123,23 @@ class Widener {
         }
   }
 
-  // The earliest block from which every thread comes to this one, in the same round of the same loop.
+  // The earliest block whose threads all reach this one, in the same iteration of the same loop.
   const BasicBlock* firstWithSameThreads(const BasicBlock& block) const {
     const Loop* loop = loops.getLoopFor(&block);
     const BasicBlock* first = &block;
     if (loop) {
       SmallVector<BasicBlock*, 4> ends = {loop->getLoopLatch()};
       loop->getExitingBlocks(ends);
-      if (!all_of(ends, [&](BasicBlock* end) { return before.dominates(&block, end); })) return first;
+      if (!all_of(ends, [&](BasicBlock* end) { return dominators.dominates(&block, end); })) return first;
     }
-    for (auto* node = before.getNode(&block); node && after.dominates(&block, node->getBlock()); node = node->getIDom())
+    for (auto* node = dominators.getNode(&block); node && postDominators.dominates(&block, node->getBlock());
+         node = node->getIDom())
       if (loops.getLoopFor(node->getBlock()) == loop) first = node->getBlock();
     return first;
   }
 
-  // Harmless without threads, and done sooner than a wrong guess of the processor at a branch around it. A division
-  // isn't: most of what follows would wait for it.
+  // Whether a block is better run for no thread at all than skipped: it is harmless, and faster than a mispredicted
+  // branch. Divisions aren't, because most later instructions wait for their result.
   static bool isCheap(const BasicBlock& block) {
     constexpr size_t kMost = 24;
     return block.size() <= kMost && all_of(block, [](const Instruction& i) {
@@ -159,12 +160,12 @@ class Widener {
     send(block, *branch->getSuccessor(1), b.CreateAnd(mask, b.CreateNot(yes)));
   }
 
-  // The threads of the mask go on, with their values.
+  // Sends the threads of the mask to another block, with their values for its phis.
   void send(BasicBlock& from, BasicBlock& to, Value* mask) {
     b.CreateStore(b.CreateOr(load(waiting[&to]), mask), waiting[&to]);
     const bool othersWait = !loops.isLoopHeader(&to) && !leaveTogether(from, to);
     for (PHINode& phi : to.phis())
-      for (auto [k, choice] : enumerate(choices[&phi])) {
+      for (auto [k, choice] : enumerate(phiVariables[&phi])) {
         Value* given = phi.getIncomingValueForBlock(&from);
         const bool uniform = lanes.isUniform(&phi);
         Value* v = uniform ? lanes.asItIs(given) : lanes.wide(given, static_cast<unsigned>(k));
@@ -172,11 +173,11 @@ class Widener {
       }
   }
 
-  // Whether all threads leave a loop here, and in the same round.
+  // Whether all threads leave a loop here, and in the same iteration.
   bool leaveTogether(BasicBlock& from, const BasicBlock& to) {
     const Loop* loop = loops.getLoopFor(&from);
     return loop && loop->getExitingBlock() == &from && loop->getExitBlock() == &to && to.getSinglePredecessor() &&
-           loop->getParentLoop() == loops.getLoopFor(&to) && before.dominates(&from, loop->getLoopLatch()) &&
+           loop->getParentLoop() == loops.getLoopFor(&to) && dominators.dominates(&from, loop->getLoopLatch()) &&
            !divergence.contains(from.getTerminator());
   }
 
@@ -185,14 +186,14 @@ class Widener {
   Function& thread;
   FixedVectorType* const maskType;
   ReversePostOrderTraversal<Function*> order;
-  DominatorTree before;
-  const PostDominatorTree after;
+  DominatorTree dominators;
+  const PostDominatorTree postDominators;
   const LoopInfo loops;
   const Divergence divergence;
   Lanes lanes;
   DenseMap<const BasicBlock*, AllocaInst*> waiting;  // the threads that have come to a block
   DenseMap<const BasicBlock*, Value*> masks;
-  DenseMap<const PHINode*, SmallVector<AllocaInst*, 1>> choices;
+  DenseMap<const PHINode*, SmallVector<AllocaInst*, 1>> phiVariables;
   AllocaInst* result = nullptr;
 };
 

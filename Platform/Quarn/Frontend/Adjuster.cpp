@@ -1,4 +1,4 @@
-// Where the shading language differs from C++ in what the same text means.
+// Corrects the syntax tree where the shading language gives a text another meaning than C++.
 #include "Quarn/Frontend/Declarations.h"
 #include "clang/AST/ASTConsumer.h"
 #include "clang/AST/ASTContext.h"

@@ -1,4 +1,4 @@
-// The attributes of the shading language, as Clang meets them.
+// Registers the attributes of the shading language with Clang.
 #include "Quarn/Frontend/Declarations.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/Attr.h"
@@ -52,8 +52,8 @@ struct LanguageAttribute : ParsedAttrInfo {
       return AttributeApplied;
     }
     if (name == "qrn_threadgroup") {
-      // A variable of the group, which the next step moves to the group's memory. Parameters and pointers only say
-      // where they point.
+      // Marks a variable of the group, which the compiler moves to the group's memory. For parameters and pointers, the
+      // attribute only says where they point.
       auto* variable = dyn_cast<VarDecl>(decl);
       if (variable && !isa<ParmVarDecl>(decl) && !variable->getType()->isPointerType() &&
           !variable->getType()->isReferenceType())

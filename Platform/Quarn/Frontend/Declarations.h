@@ -15,7 +15,8 @@ class VarDecl;
 
 namespace quarn {
 
-// The attributes of one source's declarations. A compile stays on its thread, and this is that thread's.
+// The functions, attributes and constants of one source. Each source is compiled on a single thread, which finds them
+// in `current`.
 struct Declarations {
   struct Attribute {
     std::string name;
@@ -28,7 +29,7 @@ struct Declarations {
   static thread_local Declarations* current;
 };
 
-// Adds functions of plain linkage to the list, and repairs what C++ understands otherwise than the shading language.
+// Adds functions with C linkage to the list, and corrects the syntax tree where the shading language differs from C++.
 std::unique_ptr<clang::ASTConsumer> makeAdjuster(Declarations&);
 
 FunctionCode describe(const clang::FunctionDecl*, QRNFunctionType, const Declarations&);

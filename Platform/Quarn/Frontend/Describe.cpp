@@ -1,4 +1,4 @@
-// From Clang's declarations to what callers are told of functions.
+// Describes functions to callers, from Clang's declarations.
 #include "Quarn/Frontend/Declarations.h"
 #include "clang/AST/ASTContext.h"
 #include "clang/AST/DeclTemplate.h"
@@ -12,7 +12,7 @@ namespace {
 
 // The number of a scalar or vector type; those of 2 to 4 elements follow the scalar's.
 QRNDataType vectorType(QualType type) {
-  // Truth values in vectors have the form of integers; only the name tells.
+  // Vectors of booleans are vectors of integers; only the name of their typedef tells them apart.
   for (QualType t = type; auto* alias = t->getAs<TypedefType>(); t = alias->desugar()) {
     const StringRef name = alias->getDecl()->getName();
     if (name.size() == 5 && name.starts_with("bool")) return static_cast<QRNDataType>(QRNDataTypeBool + name[4] - '1');
@@ -97,7 +97,7 @@ constexpr PlaceName kPlaces[] = {
     {"thread_execution_width", Place::LaneCount},
 };
 
-// A structure's members, in this order, are what a caller may hand over one by one.
+// Describes the members of a structure, which callers may pass one by one, in this order.
 void describeMembers(const ASTContext& c, QualType type, QRNArgument& argument, Parameter& parameter) {
   auto* record = type->getAsCXXRecordDecl();
   argument.structName = record->getQualifiedNameAsString();
@@ -129,7 +129,7 @@ void bindRest(FunctionCode& f) {
   for (size_t i = 0; i < f.parameters.size(); i++) f.arguments[i].index = f.parameters[i].index;
 }
 
-// Where the attributes of a kernel's parameter bind it.
+// Binds a parameter of a kernel as its attributes say.
 void bind(QRNArgument& a, Parameter& p, const ParmVarDecl* decl, const Declarations& all) {
   p.place = a.type == QRNArgumentTypeTexture   ? Place::Texture
             : a.type == QRNArgumentTypeSampler ? Place::Sampler
@@ -146,7 +146,7 @@ void bind(QRNArgument& a, Parameter& p, const ParmVarDecl* decl, const Declarati
       }
 }
 
-// A plain function is handed the members of a structure one by one.
+// Functions that are linked by name take the members of structures one by one.
 std::vector<QRNArgument> withMembersApart(const std::vector<QRNArgument>& arguments) {
   std::vector<QRNArgument> flat;
   for (auto& a : arguments) {
@@ -183,7 +183,7 @@ FunctionCode describe(const FunctionDecl* decl, QRNFunctionType type, const Decl
              : a.dataType == QRNDataTypeSampler ? QRNArgumentTypeSampler
              : q.address                        ? QRNArgumentTypePointer
                                                 : QRNArgumentTypeValue;
-    // What a function takes by reference lies in a buffer, whole.
+    // Data that is passed by reference lies in a buffer.
     const bool inBuffer =
         type != QRNFunctionTypeKernel && p->getType()->isReferenceType() && a.type == QRNArgumentTypeValue;
     if (inBuffer) a.type = QRNArgumentTypePointer, a.dataType = QRNDataTypePointer;

@@ -1,4 +1,5 @@
-// Clang in process. It sees no file but those of the language: the source can't include anything of the machine.
+// Runs Clang in this process. It only sees the language's own files, so that sources can't include files of the
+// machine.
 #include "Quarn/Frontend/Frontend.h"
 
 #include <dlfcn.h>
@@ -37,8 +38,9 @@ namespace {
 constexpr const char* kHeader = "/quarn/header.h";
 constexpr const char* kPrecompiled = "/quarn/header.pch";
 
-// The macros "kernel" and "threadgroup" are names of attributes too; there they get another spelling of the same
-// length. So does the byte order mark with which some editors begin a file: lines may stand before the file's by now.
+// The macros "kernel" and "threadgroup" are also names of attributes, which get another spelling of the same length
+// here. Byte order marks become blanks: some editors begin files with one, but other lines may now come before the
+// file's text.
 std::string respell(std::string_view source) {
   std::string text(source);
   constexpr std::string_view kMark = "\xEF\xBB\xBF";
@@ -63,7 +65,7 @@ Files languageFiles(const Header& header) {
   files->addFile(kHeader, 0, llvm::MemoryBuffer::getMemBufferCopy(text));
   for (auto* f = kLanguageFiles; f->name; f++)
     files->addFile(std::string("/quarn/") + f->name, 0, llvm::MemoryBuffer::getMemBuffer(f->text, f->name));
-  // Sources may name the standard library, which is always there.
+  // Sources may include the standard library. This file is empty, because the library is always there.
   files->addFile("/quarn/include/quarn_stdlib", 0, llvm::MemoryBuffer::getMemBuffer(""));
   return files;
 }
@@ -87,12 +89,12 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   LangOptions& language = instance->getLangOpts();
   language.SinglePrecisionConstants = true;
   language.GNUAsm = false;                  // it could run and read anything
-  language.PCHInstantiateTemplates = true;  // else each source does that for all of the header
+  language.PCHInstantiateTemplates = true;  // otherwise each source instantiates the header's templates
   instance->createFileManager(files);
   return instance;
 }
 
-// A header as Clang reads it fastest, and the constants that it declares.
+// A precompiled header, and the function constants that it declares.
 struct Precompiled {
   std::string bytes;  // none when it can't be made
   std::vector<ConstantUse> constants;
@@ -104,7 +106,7 @@ Precompiled makePrecompiled(const Header& header, std::string& messages) {
   instance->getFrontendOpts().Inputs = {
       FrontendInputFile(kHeader, InputKind(Language::CXX, InputKind::Source, false, InputKind::HeaderUnit_None, true))};
 
-  // As the ordinary action, but into memory.
+  // Like GeneratePCHAction, but writes to memory.
   struct Action : GeneratePCHAction {
     std::shared_ptr<PCHBuffer> buffer = std::make_shared<PCHBuffer>();
     Declarations all;
@@ -129,7 +131,7 @@ Precompiled makePrecompiled(const Header& header, std::string& messages) {
   return {{action.buffer->Data.begin(), action.buffer->Data.end()}, std::move(action.constants)};
 }
 
-// This stands after the source. By then all its functions are declared, and their thunks follow.
+// This pragma follows the source, when all functions are declared. It is replaced by their thunks.
 constexpr std::string_view kThunks = "#pragma quarn_thunks\n";
 struct ThunkPragma : PragmaHandler {
   explicit ThunkPragma(Declarations& d) : PragmaHandler("quarn_thunks"), all(d) {}
@@ -196,7 +198,7 @@ struct Action : EmitLLVMOnlyAction {
   std::vector<ConstantUse> constants;
 };
 
-// Takes definitions and the switch that warnings never need, nothing else: other switches could name files.
+// Accepts only "-D…" and "-w", because other switches could name files.
 bool definitions(std::string_view arguments, std::vector<std::string>& out, std::string& messages) {
   while (!arguments.empty()) {
     const size_t end = std::min(arguments.find(' '), arguments.size());
@@ -225,7 +227,7 @@ struct FileHead {
 };
 uint64_t digestOf(const Header& header) { return llvm::xxh3_64bits(StringRef(header.text)); }
 
-// What stands before the sources of this process.
+// The precompiled header that comes before sources, and its function constants.
 struct Prelude {
   std::unique_ptr<llvm::MemoryBuffer> memory;
   StringRef bytes;  // none when it can't be made
@@ -233,7 +235,7 @@ struct Prelude {
   std::string problem;
 };
 
-// The file beside this module, if it is of this build and of this text.
+// Reads the header's file beside this module. Returns false if it is missing, or of another build or text.
 bool readPrelude(const Header& header, Prelude& to) {
   Dl_info here{};
   dladdr(&kBuild, &here);

@@ -1,4 +1,4 @@
-// Source to functions.
+// Compiles source to functions.
 #pragma once
 #include <string>
 
@@ -6,7 +6,7 @@
 
 namespace quarn {
 
-// Arguments are "-DNAME", "-DNAME=value" and "-w", separated by blanks. False leaves Clang's messages.
+// Arguments are "-DNAME", "-DNAME=value" and "-w", separated by blanks. Returns false with Clang's messages.
 bool compileSource(const Header&, std::string_view source, std::string_view arguments, LibraryCode&,
                    std::string& messages);
 
@@ -17,7 +17,8 @@ struct LanguageFile {
 };
 extern const LanguageFile kLanguageFiles[];
 
-// The contents of the header's file: a mark of this build and of the text, and what both declare in Clang's own form.
+// Makes the contents of the header's file: digests of this build and of the text, the function constants, and Clang's
+// precompiled header.
 bool precompile(const Header&, std::string& file, std::string& messages);
 
 }  // namespace quarn

@@ -12,19 +12,21 @@ using namespace clang;
 namespace quarn {
 namespace {
 
-// All far above what real sources need.
+// Limits far above what real sources need.
 constexpr size_t kStack = 4 << 20;  // of the parser; what walks its tree afterwards needs more
 constexpr size_t kStatementTokens = 6000, kMacroBytes = 4 << 20, kInstances = 100000;
 
-// After a fatal error Clang instantiates nothing more, and the limits below starve its parser.
+// Reports a fatal error. Clang then instantiates no more templates, and the checks below give its parser no more valid
+// tokens.
 void stop(DiagnosticsEngine& diagnostics, SourceLocation at, const char* why) {
   if (diagnostics.hasFatalErrorOccurred()) return;
   diagnostics.setErrorsAsFatal(true);
   diagnostics.Report(at, diag::err_pp_hash_error) << why;
-  diagnostics.Report(at, diag::err_pp_hash_error) << why;  // not shown; only now the first one counts
+  diagnostics.Report(at, diag::err_pp_hash_error) << why;  // not shown, but makes Clang treat the first one as fatal
 }
 
-// The parser calls itself for all that is nested, and a long chain of operators makes a tree as deep as it is long.
+// Limits the nesting and the length of statements: the parser calls itself for all that is nested, and a long chain of
+// operators makes a syntax tree as deep as it is long.
 class Statements {
  public:
   explicit Statements(Preprocessor& pp) : pp_(pp) {}
@@ -44,7 +46,7 @@ class Statements {
   static uintptr_t frame() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
   bool isForParser() { return std::exchange(parsed_, pp_.getTokenCount()) != pp_.getTokenCount(); }
 
-  // The tokens of the statement so far. Each value of a table is one for itself.
+  // The number of tokens of the statement so far. Each value of a table counts as a statement.
   size_t count(const Token& token) {
     if (token.is(tok::l_brace) && (lists_ || previous_ == tok::equal)) lists_++;
     if (token.is(tok::r_brace) && lists_) lists_--;
@@ -67,7 +69,8 @@ class Directives : public PPCallbacks {
  public:
   Directives(Preprocessor& pp, unsigned ownPragma) : pp_(pp), ownPragma_(ownPragma) {}
 
-  // Clang's pragmas can end the process and make it build modules. None changes what a function computes.
+  // Ignores all pragmas but our own. Clang's can end the process or make it build modules, and none changes what a
+  // function computes.
   void PragmaDirective(SourceLocation at, PragmaIntroducerKind) override {
     const SourceManager& sources = pp_.getSourceManager();
     const bool own = at == sources.getComposedLoc(sources.getMainFileID(), ownPragma_);

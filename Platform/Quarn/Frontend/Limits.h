@@ -1,4 +1,4 @@
-// What keeps a source from taking Clang past its stack or its memory, and from giving it orders.
+// Keeps a source from exhausting Clang's stack or memory, and from controlling Clang by pragmas.
 #pragma once
 #include "clang/Basic/SourceLocation.h"
 
@@ -8,10 +8,10 @@ class CompilerInstance;
 
 namespace quarn {
 
-// Texts that nest or grow without end get a message. Of all pragmas only the one at this offset of the main file
-// counts.
+// Reports an error for texts that are nested too deeply or grow too long. Of all pragmas, only the one at the offset
+// `ownPragma` of the main file is obeyed.
 void limitText(clang::CompilerInstance&, unsigned ownPragma);
-// The same for templates, once there is a parser.
+// The same for templates. Call this when Clang's Sema exists.
 void limitTemplates(clang::CompilerInstance&);
 
 }  // namespace quarn

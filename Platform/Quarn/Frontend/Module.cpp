@@ -1,11 +1,11 @@
-// What the device finds in this module.
+// The interface that this module exports.
 #include "Quarn/Frontend/Frontend.h"
 #include "Quarn/ModuleEnd.h"
 #include "Quarn/Serial.h"
 #include "llvm/Passes/PassBuilder.h"
 #include "llvm/Passes/PassPlugin.h"
 
-// Passes of others that this LLVM was built to ask for; none is needed.
+// This LLVM was built with plugins, whose entry points it refers to. None is needed, so these are empty.
 #define HANDLE_EXTENSION(name)                                              \
   llvm::PassPluginLibraryInfo get##name##PluginInfo() {                     \
     return {LLVM_PLUGIN_API_VERSION, #name, "", [](llvm::PassBuilder&) {}}; \

@@ -23,8 +23,8 @@ using namespace llvm;
 namespace quarn {
 namespace {
 
-// The threads read a texture by instructions of their own in a loop, but in only a few copies of its body. Loops that
-// go through arrays gain more from being unrolled.
+// Keeps loops that read textures from being unrolled. Only a program's first few reads become inline instructions, and
+// each copy of a loop's body would count. Loops that index arrays gain more from unrolling.
 struct KeepLoopsOfReads : PassInfoMixin<KeepLoopsOfReads> {
   PreservedAnalyses run(Loop& loop, LoopAnalysisManager&, LoopStandardAnalysisResults& known, LPMUpdater&) {
     constexpr unsigned kFewRounds = 4;
@@ -66,7 +66,7 @@ void inlineAll(Module& m) {
     each.addPass(SimplifyCFGPass());
   };
   tidy();
-  // Short loops go, so that what is in them can be seen.
+  // Short loops are unrolled, so that their counters become constants.
   LoopPassManager loops;
   loops.addPass(LoopRotatePass());
   loops.addPass(IndVarSimplifyPass());
@@ -78,7 +78,7 @@ void inlineAll(Module& m) {
   Passes().run(passes, m);
 }
 
-// What the device must know of a function to run its threads.
+// Finds out whether the threads of a function must run together, as they use barriers or shared memory.
 void inspect(Function& thunk, FunctionCode& f) {
   for (auto& block : thunk)
     for (auto& i : block) {

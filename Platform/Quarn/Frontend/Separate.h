@@ -10,8 +10,8 @@ namespace quarn {
 
 bool isThunk(const llvm::GlobalValue&);  // through which an exported function is called
 
-// Gives each function of the library its own bitcode, with all that it calls inlined and cleaned up once and for all.
-// False leaves a message: the source asks for what a device can't do.
+// Gives each function of the library its own bitcode, with all that it calls inlined and simplified. Returns false with
+// a message if the source needs what a device can't do.
 bool separate(llvm::Module&, const std::vector<ConstantUse>&, LibraryCode&, std::string& messages);
 
 }  // namespace quarn

@@ -32,7 +32,7 @@ bool canBeInlined(Module& m, std::string& messages) {
   CallGraph graph(m);
   DenseMap<const Function*, uint64_t> sizes;
   uint64_t all = 0;
-  for (auto scc = scc_begin(&graph); !scc.isAtEnd(); ++scc)  // who is called comes first
+  for (auto scc = scc_begin(&graph); !scc.isAtEnd(); ++scc)  // callees come first
     for (auto* node : *scc) {
       const Function* f = node->getFunction();
       if (!f || f->isDeclaration()) continue;
@@ -91,7 +91,7 @@ std::vector<std::string> callInitialisers(Module& m) {
   }
   list->eraseFromParent();
 
-  // Clang says of each constant when it has its value.
+  // Clang marks when each constant has its value.
   std::set<std::string> names;
   for (Function& f : m)
     for (Instruction& i : make_early_inc_range(instructions(f)))

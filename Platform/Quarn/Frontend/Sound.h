@@ -1,4 +1,5 @@
-// C++ allows much that a device's program can't do, and a processor stops at things that a device takes in its stride.
+// Handles what C++ allows but programs for GPUs don't have: recursion, calls through pointers, divisions that stop the
+// process, and start-up code.
 #pragma once
 #include <string>
 #include <vector>
@@ -9,16 +10,17 @@ class Module;
 
 namespace quarn {
 
-// Whether all calls can be replaced by what they call: none recurs, and the result fits the memory.
+// Whether all calls can be inlined: none is recursive, and the result isn't too large.
 bool canBeInlined(llvm::Module&, std::string& messages);
-// Afterwards: whether the code stays within itself and its thread's stack.
+// The same after inlining. There must also be no calls through pointers, and the variables must fit a thread's stack.
 bool isSelfContained(llvm::Module&, std::string& messages);
 
-// Whole numbers that can't be divided are divided by 1.
+// Integers are divided by 1 instead of 0, and where the quotient would overflow.
 void guardDivisions(llvm::Module&);
 
-// Programs have no start-up code. Constants whose values take code get them at the start of each exported function,
-// and, once that code is inlined, become its variables. The first gives their names for the second.
+// Programs have no start-up code, so constants whose values are computed get them at the start of each exported
+// function. callInitialisers() adds the calls for that, and returns the names of the constants. After inlining,
+// makeLocal() turns these constants into variables of the function.
 std::vector<std::string> callInitialisers(llvm::Module&);
 void makeLocal(llvm::Module&, const std::vector<std::string>& constants);
 

@@ -1,5 +1,5 @@
-// What compiled functions and the device know of each other: the layout of bound resources and of one dispatch. Read by
-// the shading language too, so it includes nothing.
+// The binary interface between compiled programs and the device: the layout of bound resources and of one dispatch. The
+// shading language includes this file, so it includes nothing.
 #pragma once
 
 struct qrn_texture {
@@ -8,9 +8,9 @@ struct qrn_texture {
   long row, slice;  // bytes from one to the next
 };
 
-// The formats that programs read and write by themselves.
+// The formats that programs read and write by inline instructions.
 enum { QRN_R_HALF = 25, QRN_RG_HALF = 65, QRN_RGBA8 = 70, QRN_BGRA8 = 80, QRN_RGBA16 = 110, QRN_RGBA_HALF = 115 };
-// Bytes along a row. What the processor fetches ahead by itself stops at the end of each page.
+// How far along a row to prefetch, in bytes. The CPU's own prefetching stops at the end of each page.
 enum { QRN_FETCH_AHEAD = 2048 };
 
 // A sampler is these bits.
@@ -27,30 +27,32 @@ struct qrn_dispatch {
   unsigned threads_per_grid[3], threads_per_group[3], groups_per_grid[3];
 };
 
-// Where the first thread of a run stands: in the grid, in its group, and its group.
+// The position of a run's first thread in the grid and in its group, and the position of the group.
 struct qrn_position {
   unsigned in_grid[3], in_group[3], group[3];
 };
 
-// What a compiled program tells of itself.
+// The entry points and properties of a compiled program.
 struct qrn_program {
-  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);  // neighbours in a row, one at least
-  void* (*thread)(const qrn_dispatch*, const qrn_position*);  // instead of run, where threads wait for one another
+  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);  // a run of neighbours in a row, at least one
+  // Starts one thread. Programs with barriers have this instead of run.
+  void* (*thread)(const qrn_dispatch*, const qrn_position*);
   unsigned threadgroup_size;
   unsigned grouped;  // a run stays within a group
   unsigned ordered;  // groups run one after the other
 };
 enum { QRN_MAX_THREADS = 1024 };  // of a group
 
-// Threads that run side by side call a texture function together, with their positions and colours in this.
+// Arguments and results of texture functions that are called for a vector of threads.
 enum { QRN_LANES = 32 };
 struct alignas(64) qrn_lanes {
   float x[QRN_LANES], y[QRN_LANES];  // whole numbers for reading and writing
   float color[4][QRN_LANES];
 };
-// Each such call in a program has one of these, and in a loop one for each round: the texel of its next thread, if the
-// last ones stood on a row of texels and the next go on like them. Otherwise it lies outside the texture.
+// Predicts the texel of a call's next thread: if the last threads were on consecutive texels of a row, it is the one
+// after them, otherwise one outside the texture. Each texture call in a program has one guess, or in a loop one for
+// each iteration.
 struct qrn_guess {
   unsigned x, y;
-  unsigned left, top;  // the same for threads that stood between texels: the first of those that are mixed
+  unsigned left, top;  // the same for positions between texels: the first texel that is interpolated
 };

@@ -1,7 +1,7 @@
 // The shading language on top of C++20. The compiler reads this before every source, as a precompiled header.
 #pragma once
 #include "threads.h"
-#include "srgb.h"  // written with what comes before
+#include "srgb.h"  // uses functions of the headers before it
 
 // Functions that can be called from outside get a thunk of one plain signature: the address of the result, and those of
 // the arguments.
@@ -45,7 +45,7 @@ QRN_INLINE void invoke(R (*f)(A...), void* r, void* const* a) {
 #define threadgroup __attribute__((qrn_threadgroup))
 #define kernel extern "C" __attribute__((qrn_kernel))
 
-// A vector's name followed by a parenthesis makes one.
+// float4(...) and its like make vectors.
 #define char2(...) make_char2(__VA_ARGS__)
 #define char3(...) make_char3(__VA_ARGS__)
 #define char4(...) make_char4(__VA_ARGS__)

@@ -1,4 +1,4 @@
-// Functions on scalars and vectors. All of it is code of this header, so that every processor gives the same bits.
+// Functions on scalars and vectors. None is taken from a C library, so that every CPU gives the same bits.
 #pragma once
 #include "types.h"
 
@@ -30,7 +30,8 @@ QRN_1 sign(T x) {
   T one = (T)(element<T>)1, zero = (T)(element<T>)0;
   return x > zero ? one : x < zero ? -one : zero;
 }
-// Of a number and no number: the number. For halves the compiler's own forms would call the C library for each.
+// If one argument is NaN, the other is returned. For half floats, the compiler's builtins would call the C library for
+// each.
 QRN_2 min(A a, B b) {
   T x = to<T>(a), y = to<T>(b);
   if constexpr (is_same<element<T>, half>::value)
@@ -150,7 +151,7 @@ QRN_INLINE element<V> distance_squared(V a, V b) {
 template <class V>
 QRN_INLINE V normalize(V v) {
   element<V> d = dot(v, v);
-  return v * (d == 0 ? (element<V>)1 : rsqrt(d));  // nothing stays nothing
+  return v * (d == 0 ? (element<V>)1 : rsqrt(d));  // a vector of zeroes stays as it is
 }
 template <class V>
 QRN_INLINE V reflect(V i, V n) {
@@ -171,8 +172,8 @@ QRN_1 popcount(T x) {
 QRN_INLINE uint clz(uint x) { return x ? __builtin_clz(x) : 32; }
 QRN_INLINE uint ctz(uint x) { return x ? __builtin_ctz(x) : 32; }
 
-// Logarithms, powers and angles are worked out in floats, within a few units of the last place. Fused steps are written
-// out: every processor that the device runs on has them.
+// Logarithms, powers and trigonometric functions are computed as floats, with errors of a few units in the last place.
+// Fused multiply-adds are written out, as every CPU that the device supports has them.
 template <class T>
 using in_float = like<T, float>;
 template <class T>
@@ -189,7 +190,8 @@ QRN_INLINE F polynomial(F x, float highest, C... lower) {
     return to<T>(name##_(to<in_float<T>>(x))); \
   }
 
-// Of numbers that are positive, finite and not denormal. Wrong by at most 3e-7 of the result; powers of 2 are exact.
+// The binary logarithm of positive, finite and normal numbers. The relative error is at most 3e-7; powers of 2 are
+// exact.
 template <class F>
 struct logarithm_parts {
   F whole, m;  // 1 + m lies between the roots of 1/2 and of 2, whatever the number is
@@ -209,8 +211,8 @@ template <class F>
 QRN_INLINE F ordinary_log2(F x) {
   return logarithm_parts<F>(x).sum();
 }
-// Of numbers from -127 to 128; the last half at these ends gives zero and infinity. Wrong by at most 2e-7 of the
-// result.
+// 2 to the power of x, which must be from -127 to 128. Within 0.5 of these ends the result is zero or infinity. The
+// relative error is at most 2e-7.
 template <class F>
 QRN_INLINE F ordinary_exp2(F x) {
   constexpr float shift = 0x1.8p23f + 127;  // adding it rounds, and leaves the result's exponent in the lowest bits
@@ -220,15 +222,15 @@ QRN_INLINE F ordinary_exp2(F x) {
 }
 template <class F>
 QRN_INLINE F exp2_(F x) {
-  x = x < -127.f ? (F)-127.f : x;  // no number stays
+  x = x < -127.f ? (F)-127.f : x;  // NaN stays
   return ordinary_exp2(x > 128.f ? (F)128.f : x);
 }
-// Of numbers that are not negative; denormal ones count as zero.
+// The binary logarithm of numbers that are not negative. Denormal ones count as zero.
 template <class F>
 QRN_INLINE F logarithm(F x) {
-  logarithm_parts<F> parts(x);  // the rare numbers are dealt with while the polynomial is worked out
+  logarithm_parts<F> parts(x);  // special cases are handled while the polynomial is computed
   parts.whole = x <= 1.17549421e-38f ? (F)-__builtin_inff() : parts.whole;
-  parts.whole = x <= 3.40282347e+38f ? parts.whole : x;  // infinity and no number stay
+  parts.whole = x <= 3.40282347e+38f ? parts.whole : x;  // infinity and NaN stay
   return parts.sum();
 }
 template <class F>
@@ -239,7 +241,7 @@ QRN_F(log2) QRN_F(exp2) QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) *
 QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
 QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
 QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
-// Of a base that is not negative.
+// x must not be negative.
 template <class F>
 QRN_INLINE F power(F x, F y) {
   return exp2_(y == 0.f ? (F)0.f : y * logarithm(x));
@@ -252,9 +254,9 @@ QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
   return to<T>(x < 0.f ? n : r);
 }
 
-// The two powers of the sRGB curve, of numbers from 2^-15 on, without their sign. The power of the exponent comes from
-// a table for its lower bits and, from 2 on, one for its upper bits, which takes half the time of a logarithm and back.
-// Wrong by at most 6e-7.
+// The powers of 12/5 and 5/12, which the sRGB curve needs, for |x| from 2^-15 on. The power of the number's exponent
+// comes from a table for its lower bits and, for |x| from 2 on, one for its upper bits. That takes half the time of a
+// logarithm and an exponential. The error is at most 6e-7.
 struct twelve_fifths {
   static constexpr float fine[16] = {1.45519152e-11f, 7.6805469e-11f,  4.05381696e-10f, 2.13961742e-09f,
                                      1.12929684e-08f, 5.96046448e-08f, 3.14595201e-07f, 1.66044343e-06f,
@@ -300,7 +302,7 @@ template <class F>
 QRN_INLINE like<F, uint> bits_of(F x) {
   return __builtin_bit_cast(like<F, uint>, x);
 }
-// Threads that run side by side keep a table of 16 in a register.
+// Vectorised programs keep such a table in a register.
 QRN_INLINE float3 entries(const float (&table)[16], uint3 i) { return {table[i.x & 15], table[i.y & 15], table[i.z & 15]}; }
 // Whether all are numbers from +0 up to the bound.
 QRN_INLINE bool all_below(float3 x, float bound) {
@@ -315,8 +317,8 @@ QRN_INLINE float3 ordinary_power(float3 x) {
   return of_exponent * P::of_mantissa(as_type<float3>((bits & 0x7fffff) | 0x3f800000));
 }
 
-// Half turns are taken off in three parts; of the rest, sine and cosine are polynomials that never exceed 1. Both are
-// wrong by at most 2e-7.
+// Subtracts multiples of π, in three parts. The sine and cosine of the rest are polynomials that never exceed 1, with
+// errors of at most 2e-7.
 template <class F>
 struct angle {
   F turns, rest;

@@ -1,11 +1,11 @@
-// The sRGB curve between 0 and `end`, for whoever has the functions fma(), bits_of() and entries(), which takes the lowest
-// four bits of each index. The shading language and the kernel bank both do.
+// The sRGB curve between 0 and `end`. Files that include this must have the functions fma(), bits_of() and entries(),
+// which reads a table at the lowest four bits of each index. The shading language and the kernel bank do.
 #pragma once
 
 namespace quarn {
 
-// From sRGB to linear light: 16 cubic pieces, four to each doubling, of which the first two are the straight part. Wrong
-// by at most 2e-6; 1 stays 1.
+// From sRGB to linear values: 16 cubic polynomials, four for each doubling of the value. The first two are the linear
+// part of the curve. The error is at most 2e-6, and 1 stays 1.
 struct srgb_pieces {
   static constexpr float end = 1.2f;
   static constexpr float c0[16] = {
@@ -31,7 +31,8 @@ struct srgb_pieces {
   }
 };
 
-// The way back: 16 pieces of the fourth degree, two to each doubling. Wrong by at most 2e-6; 1 stays 1.
+// From linear values to sRGB: 16 polynomials of the fourth degree, two for each doubling of the value. The error is at
+// most 2e-6, and 1 stays 1.
 struct linear_pieces {
   static constexpr float end = 1.5f;
   static constexpr float c0[16] = {

@@ -1,4 +1,4 @@
-// Textures and samplers. The functions named qrn_… are the device's own. They take any coordinates.
+// Textures and samplers. The device implements the functions named qrn_…, which accept any coordinates.
 #pragma once
 #include "matrix.h"
 
@@ -55,7 +55,7 @@ struct texture_base {
   QRN_INLINE texel sample_(sampler s, uint slice, float2 p) const {
     return to<texel>(qrn_sample(t, s.bits, slice, p.x, p.y));
   }
-  // The four texels around a position, against the clock from the lower left.
+  // The four texels around a position, counter-clockwise from the lower left.
   QRN_INLINE texel gather_(sampler s, uint slice, float2 p, component c) const {
     p = floor((s.bits & QRN_PIXELS ? p : p * float2{(float)t->width, (float)t->height}) - 0.5f);
     const uint nearest = (s.bits & QRN_CLAMP_TO_ZERO) | QRN_PIXELS;
@@ -87,8 +87,9 @@ struct texture2d : texture_base<T> {
   QRN_INLINE texel read(ushort2 p, ushort = 0) const { return this->read_(0, to<uint2>(p)); }
   QRN_INLINE void write(texel v, uint2 p, uint = 0) const { this->write_(v, 0, p); }
   QRN_INLINE void write(texel v, ushort2 p, ushort = 0) const { this->write_(v, 0, to<uint2>(p)); }
-  // Threads whose p lies in one block of 2 columns and 1 or 2 rows leave their mean at p / (2, rows). p is the position
-  // in the grid, moved by even numbers; groups have even sides; a function has one such call. Textures of two channels.
+  // Writes the average of v over each block of 2 columns and `rows` rows of threads (1 or 2) to the texel p / (2,
+  // rows). p must be the position in the grid, moved by even numbers. Groups must have even sides, textures two
+  // channels, and a function only one such call.
   QRN_INLINE void write_mean(texel v, uint2 p, uint rows) const {
     qrn_write_mean(this->t, rows, p.x, p.y, to<float4>(v));
   }

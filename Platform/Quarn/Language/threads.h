@@ -1,4 +1,4 @@
-// Threads among one another: barriers, atomic operations, exchange within 32 neighbours.
+// Communication between threads: barriers, atomic operations, and exchange within SIMD groups of 32 threads.
 #pragma once
 #include "texture.h"
 

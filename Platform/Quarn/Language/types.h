@@ -45,7 +45,7 @@ struct is_floating {
   enum { value = is_same<E, float>::value || is_same<E, half>::value };
 };
 
-// Scalars and vectors to any shape, element by element; a scalar fills a vector.
+// Converts scalars and vectors to any shape, element by element. A scalar fills a vector.
 template <class V, class X>
 constexpr QRN_INLINE V to(X x) {
   if constexpr (is_same<V, X>::value)

@@ -46,7 +46,7 @@ std::optional<std::array<int, 3>> runsFrom(const Print& print, int x, int y, Ste
   return std::nullopt;
 }
 
-// The line through a pixel of what may be a finder's square.
+// A line through a pixel of what may be a finder pattern.
 struct Crossing {
   float middle;  // in steps from the pixel
   int length;

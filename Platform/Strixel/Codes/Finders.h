@@ -3,14 +3,14 @@
 
 namespace codes {
 
-// The square with a ring around it that marks three corners of a symbol.
+// A finder pattern: the square with a ring around it that marks three corners of a symbol.
 struct Finder {
   static constexpr int kModules = 7;  // across
   Point middle;
   float across;  // in pixels, along the row through its middle
 };
 
-// Of black modules.
+// Returns the finder patterns whose modules are black.
 std::vector<Finder> findersIn(const Print&);
 
 }  // namespace codes

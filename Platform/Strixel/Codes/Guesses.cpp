@@ -41,7 +41,8 @@ struct Neighbour {
   float distance;
 };
 
-// Between two finders, on the side of the third, there is a row of modules that are white and black by turns.
+// Between two finder patterns, on the side of the third, lies the timing pattern, whose modules are white and black by
+// turns. Returns how much the image differs from that, 1 at most.
 float doubtOfRow(const View& view, Ink ink, const Finder& corner, const Neighbour& end, const Neighbour& third,
                  float turn) {
   constexpr float kAside = 3, kInFinders = 6;
@@ -83,7 +84,7 @@ void keepLargest(std::vector<Finder>& finders) {
   finders.resize(kMostFinders);
 }
 
-// What several views show counts once.
+// Returns the finder patterns of all views. One that several views show counts once.
 std::vector<Finder> findersIn(const Views& views, Ink ink) {
   std::vector<Finder> all;
   for (size_t i = 0; i < views.count(); i++) {
@@ -106,7 +107,8 @@ std::vector<Finder> findersIn(const Views& views, Ink ink) {
 }  // namespace
 
 std::vector<Guess> guessSymbols(const Views& views, Ink ink) {
-  // Between the middles of two, over the width of one; a symbol of the largest version has 170 modules there.
+  // The distance between two finder patterns, in widths of one. A symbol of the largest
+  // version has 170 modules between them.
   constexpr float kNearest = 1.2f, kFarthest = 36;
   const std::vector<Finder> finders = findersIn(views, ink);
   std::vector<Guess> guesses, own;

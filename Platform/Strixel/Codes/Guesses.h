@@ -14,7 +14,7 @@ struct Guess {
   float doubt;   // 0 where all is as it should be; symbols that can be read seldom have more than 1
 };
 
-// Only a few for each finder.
+// Guesses which finder patterns belong to one symbol. Returns only a few guesses for each of them.
 std::vector<Guess> guessSymbols(const Views&, Ink);
 
 }  // namespace codes

@@ -11,7 +11,8 @@
 namespace codes {
 namespace {
 
-// Whatever the picture, a search ends after so many pixels in which nothing could be read, and one in a mirror too.
+// Limits the time for any image: a search ends after so many pixels in which nothing could be read. The second search,
+// for mirrored symbols, has the same limit.
 constexpr size_t kMostPixelsInVain = 4'000'000, kPixelsPerReading = 10'000;
 
 bool covers(const QRSymbol& symbol, Point p) {
@@ -56,7 +57,7 @@ class Search {
     std::vector<Guess> guesses = guessSymbols(views_, kDark);
     std::ranges::move(guessSymbols(views_, kLight), std::back_inserter(guesses));
     std::ranges::sort(guesses, {}, &Guess::doubt);
-    // ZXing takes the format of some symbols for another one when they are seen in a mirror or from behind.
+    // ZXing misreads the format information of some mirrored symbols. So these are read in a mirrored image afterwards.
     for (const auto way : {&Search::read, &Search::readMirrored}) {
       pixelsInVain_ = 0;
       for (const Guess& guess : guesses)

@@ -30,9 +30,10 @@ struct Shade {
   float mean = 0, contrast = 255;  // from the darkest to the brightest pixel
 };
 
-// The mean shade of the blocks around a place that have print in them. The clearest count most, so that neither noise
-// nor the edge of the paper does. Even surroundings have none. Print also shows between blocks that are far more even
-// than alike: those are the modules of a symbol that a program has drawn as large as a block, and on the same grid.
+// Finds the threshold between black and white for each block: the average shade of the blocks around it that contain
+// print. Those with the highest contrast count most, so that neither noise nor the edge of the paper does. Without
+// print there is no threshold. Neighbouring blocks that are even, but differ from each other, also count as print: a
+// program may have drawn a symbol whose modules are as large as a block, and on the same grid.
 class Thresholds {
  public:
   explicit Thresholds(const Pixels& pixels)
@@ -76,7 +77,7 @@ class Thresholds {
   int down() const { return down_; }
   int across() const { return across_; }
 
-  // For the blocks of a row; below 0 where there is none.
+  // Sets the thresholds of a row of blocks; below 0 where there is none.
   void find(int by, std::vector<float>& levels) const {
     std::vector<Block> columns(across_ + 2 * kReach);
     for (int y = std::max(0, by - kReach); y <= std::min(down_ - 1, by + kReach); y++)
@@ -98,7 +99,7 @@ class Thresholds {
   std::vector<Block> blocks_;
 };
 
-// Eight bytes of 0 or 1 as bits.
+// Packs eight bytes of 0 or 1 into bits.
 uint64_t packed(const uint8_t* flags) {
   uint64_t bytes;
   std::memcpy(&bytes, flags, 8);

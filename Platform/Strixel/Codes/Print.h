@@ -11,7 +11,8 @@ class Print {
   bool isBlack(int x, int y) const { return row(y)[x / 64] >> x % 64 & 1; }
   uint64_t* row(int y) { return &words_[y * rowWords_]; }
   const uint64_t* row(int y) const { return &words_[y * rowWords_]; }
-  // The pixels of a row that are unlike the one before; white is before the first.
+  // Finds the pixels of a row whose colour differs from that of the pixel before. The first one
+  // counts as changed if it is black.
   void findChanges(int y, std::vector<int>& places) const;
 
   int width, height;

@@ -1,4 +1,4 @@
-// A QR symbol of code words that are known already (ISO/IEC 18004, 7.5 to 7.10).
+// Draws a QR symbol from its codewords (ISO/IEC 18004, 7.5 to 7.10).
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -9,7 +9,7 @@
 namespace codes {
 namespace {
 
-// Of the correcting code words, those of one block, by level and version.
+// The error correction codewords of each block, by level and version.
 constexpr uint8_t kWordsOfBlock[4][kQRVersions] = {
     {10, 16, 26, 18, 24, 16, 18, 22, 22, 26, 30, 22, 22, 24, 24, 28, 28, 26, 26, 26,
      26, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28, 28},
@@ -21,7 +21,7 @@ constexpr uint8_t kWordsOfBlock[4][kQRVersions] = {
      28, 30, 30, 30, 30, 28, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30},
 };
 
-// Products of the field whose elements are bytes.
+// Multiplies in GF(256).
 uint8_t product(uint8_t a, uint8_t b) {
   int result = 0;
   for (int bit = 7; bit >= 0; bit--) {
@@ -31,7 +31,7 @@ uint8_t product(uint8_t a, uint8_t b) {
   return static_cast<uint8_t>(result);
 }
 
-// The polynomial whose zeros are the first powers of 2, without its first factor, which is 1.
+// The generator polynomial of the Reed-Solomon code, without its first coefficient, which is 1.
 std::vector<uint8_t> divisorOf(size_t length) {
   std::vector<uint8_t> divisor(length);
   divisor.back() = 1;
@@ -41,7 +41,7 @@ std::vector<uint8_t> divisorOf(size_t length) {
   return divisor;
 }
 
-// What is left of the words after a division.
+// The error correction codewords of a block: the remainder of the division by the generator polynomial.
 std::vector<uint8_t> correctionOf(const uint8_t* words, size_t count, const std::vector<uint8_t>& divisor) {
   std::vector<uint8_t> rest(divisor.size());
   for (size_t i = 0; i < count; i++) {
@@ -96,7 +96,7 @@ class Drawing {
     own_[y * side_ + x] = 1;
   }
 
-  // Rings around a module, of which the third from outside is light.
+  // Draws a finder pattern with its separator: rings around a module, of which the second and the fourth are light.
   void drawRings(int x, int y, int outermost) {
     for (int dy = -outermost; dy <= outermost; dy++)
       for (int dx = -outermost; dx <= outermost; dx++) {
@@ -151,7 +151,8 @@ class Drawing {
     }
   }
 
-  // In columns of two modules, from the right, up and down by turns. What is left at the end counts as 0.
+  // Fills in the codewords in columns of two modules, from the right, up and down by turns.
+  // Missing bits at the end count as 0.
   void drawData(const std::vector<uint8_t>& words, int mask) {
     size_t bit = 0;
     bool up = true;
@@ -169,7 +170,7 @@ class Drawing {
   }
 
   const int version_, side_;
-  std::vector<uint8_t> dark_, own_;  // own: no data
+  std::vector<uint8_t> dark_, own_;  // own_: function patterns, which have no data
 };
 
 }  // namespace

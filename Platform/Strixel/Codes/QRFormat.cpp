@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kMasks = 8;
 
-// The code words that correct errors, by level and version.
+// The error correction codewords of a symbol, by level and version.
 constexpr uint16_t kCorrectingWords[4][kQRVersions] = {
     {10,  16,  26,  36,  48,  64,  72,  88,  110, 130, 150, 176, 198, 216,  240,  280,  308,  338,  364,  416,
      442, 476, 504, 560, 588, 644, 700, 728, 784, 812, 868, 924, 980, 1036, 1064, 1120, 1204, 1260, 1316, 1372},
@@ -22,7 +22,8 @@ constexpr uint16_t kCorrectingWords[4][kQRVersions] = {
      644, 690, 750, 810, 870, 952, 1020, 1050, 1140, 1200, 1290, 1350, 1440, 1530, 1590, 1680, 1770, 1860, 1950, 2040},
 };
 
-// What is left beside the finder, timing and alignment patterns, and the bits of format and version.
+// The number of codewords: all modules without the finder, timing and alignment patterns and
+// the bits of format and version.
 constexpr int allWords(int version) {
   const int alignments = version / 7 + 2;  // along a side
   int modules = (16 * version + 128) * version + 64;
@@ -78,7 +79,7 @@ int versionHolding(size_t codeWords, int level) {
   return 0;
 }
 
-// Five bits with their BCH code.
+// The format information: five bits with their BCH code.
 int formatWord(int level, int mask) {
   const int data = (level << 3 | mask) << 10;
   int remainder = data;
@@ -87,14 +88,15 @@ int formatWord(int level, int mask) {
   return (data | remainder) ^ 0x5412;
 }
 
-// One copy runs around the top left finder, the other beside the two others.
+// Each bit of the format information is there twice: around the top left finder pattern, and beside the two others.
 std::array<Place, 2> placesOfFormatBit(int bit, int side) {
   const auto pastTiming = [](int i) { return i < 6 ? i : i + 1; };
   if (bit < 8) return {Place{8, pastTiming(bit)}, Place{side - 1 - bit, 8}};
   return {Place{pastTiming(14 - bit), 8}, Place{8, side - kFormatBits + bit}};
 }
 
-// The word that agrees best with the brightness needs no threshold, which blur and shade would move.
+// Returns the mask whose format word agrees best with the brightness. That needs no threshold,
+// which blur and shade would move.
 int maskOf(const QRSymbol& symbol, const Pixels& pixels) {
   const Grid grid(symbol, pixels);
   std::array<int, kFormatBits> seen;

@@ -19,7 +19,7 @@ struct Place {
 };
 std::array<Place, 2> placesOfFormatBit(int bit, int side);
 
-// Read from the format bits of a symbol, dark on light, of which all else is known.
+// Reads the mask from the format information of a symbol, dark on light, of which all else is known.
 int maskOf(const QRSymbol&, const Pixels&);
 
 }  // namespace codes

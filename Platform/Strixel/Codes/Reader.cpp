@@ -50,7 +50,7 @@ std::vector<QRSymbol> read(const Pixels& pixels, const Print& print, bool isAlon
 }  // namespace
 
 std::vector<QRSymbol> readSymbols(const Pixels& pixels) {
-  // ZXing tries them in every combination.
+  // ZXing tries all combinations of finder patterns, which takes too long if there are many.
   constexpr size_t kMostFinders = 24;
   const Print print = printsIn(pixels)[kDark];
   return findersIn(print).size() <= kMostFinders ? read(pixels, print, false) : std::vector<QRSymbol>();

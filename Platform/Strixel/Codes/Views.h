@@ -15,7 +15,8 @@ class Views {
   explicit Views(const Pixels& whole);
   size_t count() const { return views_.size(); }
   const View& operator[](size_t i) const { return views_[i]; }
-  // The first in which a length is no longer than that; else the smallest.
+  // Returns the index of the largest view in which `length` takes at most `asPixels` pixels; if there is none, the
+  // smallest.
   size_t showing(float length, float asPixels) const;
 
  private:

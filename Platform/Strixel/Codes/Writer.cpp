@@ -8,8 +8,8 @@
 
 namespace codes {
 
-// Aztec codes have a mark in place of that character. At the start, or behind a letter or two digits there, it says how
-// the message is built, and readers leave it out.
+// Whether a group separator would be lost. In Aztec codes it becomes FNC1. At the start, or after a letter or two
+// digits there, FNC1 tells how the message is built, and readers leave it out.
 static bool beginsWithSeparator(std::string_view bytes) {
   const size_t place = bytes.find('\x1d');
   const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
@@ -24,7 +24,7 @@ Modules writeSymbol(const Message& message) {
   const bool isStacked = message.kind == Message::PDF417 || message.kind == Message::CompactPDF417;
   symbol->symbology = kSymbologies[message.kind];
   symbol->input_mode = message.isText ? UNICODE_MODE : DATA_MODE;
-  // By itself it would use other encodings, of which most codes don't say which, so that readers guess.
+  // Zint would use other encodings by itself. Most codes don't tell which, so readers would have to guess.
   constexpr int kUTF8 = 26;
   const auto isASCII = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
   const bool isPlain = std::ranges::all_of(message.bytes, isASCII);

@@ -1,4 +1,4 @@
-// Contexts, and making them current for one operation. None is left current on a thread.
+// Creates contexts, and makes them current for one operation at a time. None is left current on a thread.
 #include <unistd.h>
 
 #include <cstdio>
@@ -46,7 +46,7 @@ std::string_view textOf(GLenum name) {
   return text ? text : "";
 }
 
-// Of the current context: 33 for 3.3, and 0 for the embedded API, whose text begins with words.
+// The version of the current context: 33 for 3.3, and 0 for OpenGL ES, whose text begins with words.
 int currentVersion() {
   int major = 0, minor = 0;
   return std::sscanf(textOf(GL_VERSION).data(), "%1d.%1d", &major, &minor) == 2 ? 10 * major + minor : 0;
@@ -125,7 +125,7 @@ const GLCommands* wrapGetMacroContext(Context* context, Binding* before) {
   return &kCommands;
 }
 
-// EGL flushes a context that it takes from a thread.
+// EGL flushes a context that stops being current.
 void wrapSetCurrentContext(Context* ending, const Binding* before) {
   const std::lock_guard operation(ending->operation, std::adopt_lock);
   if (before->context == ending->binding.context) return;

@@ -29,7 +29,7 @@ const char* textOf(EGLDeviceEXT device, EGLint name) {
   return query ? query(device, name) : nullptr;
 }
 
-// Each time anew: the host gets the same display when it asks for it, and may have terminated it.
+// Initialises a display before each use: the application gets the same display from EGL, and may have terminated it.
 EGLDisplay initialized(EGLDisplay display) {
   return display && eglInitialize(display, nullptr, nullptr) ? display : EGL_NO_DISPLAY;
 }
@@ -59,7 +59,7 @@ uint64_t wrapLXLOfflineGPUs() {
   uint64_t offline = 0, bit = 1;
   for (EGLDeviceEXT device : wrapgl::devices()) {
     const char* extensions = wrapgl::textOf(device, EGL_EXTENSIONS);
-    // It can be rendered with, and lacks the file through which displays are set up.
+    // An offline device can render, but lacks the file through which displays are set up.
     if (wrapgl::search_extension_list(extensions, "EGL_EXT_device_drm_render_node") &&
         wrapgl::textOf(device, EGL_DRM_RENDER_NODE_FILE_EXT) && !wrapgl::textOf(device, EGL_DRM_DEVICE_FILE_EXT))
       offline |= bit;

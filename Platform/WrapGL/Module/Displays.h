@@ -1,4 +1,4 @@
-// Where contexts without a window are made.
+// EGL displays for contexts without a window.
 #pragma once
 #define EGL_NO_X11
 #include <EGL/egl.h>
@@ -12,7 +12,7 @@ namespace wrapgl {
 // Whether the name is a whole word of the list, which may be null.
 bool search_extension_list(const char* list, std::string_view name);
 
-// Both are ready for use, or null.
+// Both return an initialised display, or null.
 EGLDisplay defaultDisplay();
 EGLDisplay displayOfRenderer(uint32_t rendererID);
 

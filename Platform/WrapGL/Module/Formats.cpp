@@ -3,7 +3,7 @@
 static GLFormatInfo infoOf(GLFormatIndex index) {
   using enum GLFormatIndex;
   switch (index) {
-    // Without a size the driver keeps the order of the bytes, and copies them as they are.
+    // With an unsized internal format, the driver keeps the order of the bytes and copies them as they are.
     case BGRA8: return {GL_RGBA, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV};
     case RGBA8: return {GL_RGBA8, GL_RGBA, GL_UNSIGNED_BYTE};
     case RGBA16: return {GL_RGBA16, GL_RGBA, GL_UNSIGNED_SHORT};

@@ -1,14 +1,17 @@
-// Portraits: a photo is blurred as a wide lens would have, by a map of how near each pixel is.
+// Gives portraits a shallow depth of field: blurs a photo as a lens with a wide aperture would, by a map of how near
+// each pixel is.
 //
 //   auto effect = context->depthBlurEffectFilterForImageURL(BWURL::fileURLWithPath("portrait.heic"));
 //   effect->setValue(2.8, "inputAperture");
 //   auto blurred = effect->outputImage();
 //
-// A disparity is in 1 / metres. It and the mattes have their values in red and any size, and are opened without a
-// colour space. The rendering has versions. 1 scatters samples and knows shapes; 2 refines the disparity with the photo
-// and the matte, and blurs with rings of samples; 3 also heeds hair and faces. Later ones are those of
-// VLPortraitBundle.h. A file tells its version in the disparity's metadata, and is of version 1 without; {{"Version",
-// 2}} as "inputAuxDataMetadata" chooses another.
+// The disparity is in 1 / metres. It and the mattes have their values in red, may have any size, and are opened without
+// a colour space.
+//
+// The rendering has several versions. Version 1 blurs with scattered samples, and can give lights a shape. Version 2
+// refines the disparity with the photo and the matte, and blurs with rings of samples. Version 3 also takes hair and
+// faces into account. Later versions are rendered by the classes in VLPortraitBundle.h. The version is stored in the
+// disparity's metadata, and is 1 without them. {{"Version", 2}} as "inputAuxDataMetadata" chooses another one.
 #pragma once
 #include "Codexa/Metadata.h"
 #include "Mediary/CameraCalibration.h"
@@ -16,12 +19,12 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/VLFilter.h"
 
-// Of the tags "RenderingParameters" and "SimulatedAperture" in a disparity's metadata.
+// Namespace and prefix of the tags "RenderingParameters" and "SimulatedAperture" in a disparity's metadata.
 inline constexpr const char* kVLDepthBlurEffectNamespace = "http://ns.velorin.org/depthBlurEffect/1.0/";
 inline constexpr const char* kVLDepthBlurEffectPrefix = "depthBlurEffect";
 
-// For VLContext::loadArchive: the programs of previews, of whole photos and of the portrait bundle, where the product's
-// files have them.
+// For VLContext::loadArchive: archives of compiled programs for previews, for whole photos and for the portrait bundle,
+// if the installed files have them.
 inline constexpr const char* kVLPortraitFilterV2ProxySizeBinaryArchive = "portrait_filters_archive";
 inline constexpr const char* kVLPortraitFilterV2FullSizeBinaryArchive = "portrait_filters_fullsize_archive";
 inline constexpr const char* kVLDAVadirovaBinaryArchive = "davadirova_archive";
@@ -58,47 +61,50 @@ class BW_EXPORT VLDepthBlurEffect final : public VLFilter {
            .about = "Of lights in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1 or lens2.");
 
   Ref<VLImage> output() override;
-  void setValueForUndefinedKey(Any value, std::string_view key) override;  // takes the keys of older clients
+  void setValueForUndefinedKey(Any value, std::string_view key) override;  // also takes older applications' keys
 
   // Compiles ahead of time: programs that the effect shares, and those of the filters that the strings describe.
   static void prewarm(const Ref<VLContext>& = nullptr, const std::vector<std::string>& prewarmingStrings = {});
 
-  // The metadata with the dictionary as the structure "UnpackedRenderingParameters".
+  // Returns the metadata with the dictionary added as the structure "UnpackedRenderingParameters".
   static Ref<LXImageMetadata> metadataFromDictionary(const Ref<BWDictionary>&, const Ref<LXImageMetadata>&);
-  static Ref<LXImageMetadata> augmentMetadataWithRenderingPropertiesForImage(const Ref<VLImage>&);  // its own
-  // For callers that make these calls; the effect has no drafts, and no parameters but the stored ones.
+  // Returns the metadata of the image itself.
+  static Ref<LXImageMetadata> augmentMetadataWithRenderingPropertiesForImage(const Ref<VLImage>&);
+  // For applications that call these functions. The effect has no draft mode, and no parameters except the stored ones.
   static uint32_t getDraftMode(const Ref<BWObject>&) { return 0; }
   static Ref<BWDictionary> tuningParametersFromMetadata(const Ref<LXImageMetadata>&) { return make<BWDictionary>(); }
   static Ref<LXImageMetadata> replaceRenderingParameters(const Ref<LXImageMetadata>&, const Ref<BWDictionary>&) {
     return nullptr;
   }
 
-  // The rectangle, unless it is nil or infinite; else where the photo's properties say that it was focused, or its
-  // centre.
+  // Returns the rectangle, unless it is nil or infinite. Otherwise returns the region in which the camera focused,
+  // according to the photo's properties, or the centre.
   static Ref<VLVector> _getFocusRect(const Ref<VLImage>&, const Ref<VLVector>& focusRect);
 };
 
 // The versions that the portrait bundle renders.
 inline constexpr int minSDOFRenderingVersionSupported() { return 4; }
 BW_EXPORT int maxSDOFRenderingVersionSupported();
-// The f-numbers that stored rendering parameters allow, and their version. 0 when they tell them; -1 for a null
-// argument; 1 when they are too short or tell none; 2, 3 or 4 when their marker, version or size is wrong.
+// Reads the f-numbers that stored rendering parameters allow, and their version. Returns 0 on success; -1 for a null
+// argument; 1 if the parameters are too short or have no f-numbers; 2, 3 or 4 if their marker, version or size is
+// wrong.
 BW_EXPORT int32_t getMinMaxSimulatedApertureFrom(const Ref<BWData>&, float* minValue, float* maxValue,
                                                  int32_t* version);
 
-// A filter and its inputs as text, for prewarm(); of images only the extents. Empty when an input can't be stored.
+// Stores a filter and its inputs as text, for prewarm(). Of images only the extents are stored. Empty if an input can't
+// be stored.
 BW_EXPORT std::string prewarmingString(const Ref<VLFilter>&);
-BW_EXPORT Ref<VLFilter> prewarmedFilterFromString(std::string_view);  // its images are white; nil for a damaged text
-// Whether the second filter has the class and the inputs of the first. The log tells the first difference.
+BW_EXPORT Ref<VLFilter> prewarmedFilterFromString(std::string_view);  // with white images; nil for a damaged text
+// Whether the rebuilt filter has the class and the inputs of the expected one. The first difference is logged.
 BW_EXPORT bool verifyPrewarmedFilter(const Ref<VLFilter>& expected, const Ref<VLFilter>& rebuilt);
 
-// Any filter as one step that the device renders by itself; other contexts render it as usual.
+// These make any filter a single step that the device renders by itself. Other contexts render it as usual.
 BW_EXPORT Ref<VLFilter> quarnFilterWithName(std::string_view name, const Ref<BWDictionary>& inputs = nullptr);
 BW_EXPORT Ref<VLImage> quarnImageByApplyingFilter(const Ref<VLImage>&, std::string_view name,
                                                   const Ref<BWDictionary>& inputs = nullptr);
 
-// The effect's kernels as libraries for the device; the second has those that refine a disparity. Nil for a library
-// that isn't installed, and for a name that it doesn't have. Colour kernels are VLColorKernels.
+// The effect's kernels, in libraries for the device. The second library has the kernels that refine a disparity. Nil if
+// a library isn't installed, or has no kernel of that name. Colour kernels are returned as VLColorKernels.
 BW_EXPORT Ref<BWURL> SDOFV2QuarnLibURL();
 BW_EXPORT Ref<BWURL> SDOFV3QuarnLibURL();
 BW_EXPORT Ref<VLKernel> SDOFV2QuarnKernelNamed(std::string_view);

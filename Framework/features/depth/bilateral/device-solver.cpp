@@ -5,7 +5,7 @@
 
 namespace {
 
-// As the functions read and find them.
+// The parameters as device-solver.qrn declares them, and the indices of its buffers.
 struct Parameters {
   float lambda;
   uint32_t dimensions, spaceSigma, lumaSigma;

@@ -14,7 +14,7 @@ constexpr uint64_t hash5(uint64_t x, uint64_t y, uint64_t luma, uint64_t firstCh
   return hash3(x, y, luma) | firstChroma << 24 | secondChroma << 32;
 }
 
-// The key so many cells further in one dimension; no key beyond the ends, and none from none.
+// The key of the cell that is `delta` cells further along a dimension, or kNoGridKey if there is none.
 constexpr uint64_t hash_shift(uint64_t key, int dimension, int delta) {
   const int low = 8 * dimension, high = low + 40;
   const bool wide = dimension < 2;
@@ -41,7 +41,7 @@ class BGHashMapContext {
       if (entries_[i].key == key) return i;
     return std::nullopt;
   }
-  // Only for keys that aren't there.
+  // The key must not be in the map yet.
   uint32_t add(uint64_t key) {
     uint32_t& head = heads_[bucketOf(key)];
     entries_.push_back({key, head});

@@ -37,7 +37,7 @@ bool VLBilateralGridHash::build(const Reference& reference, Sigmas sigmas) {
 }
 
 bool VLBilateralGridHash::computeBilateralSpace(const Reference& reference) {
-  // A key is the union of what its coordinates give one by one, so no pixel needs a division.
+  // A key is the union of the keys of its coordinates. These come from tables, so that no pixel needs a division.
   std::array<uint64_t, 256> ofLuma, ofFirstChroma, ofSecondChroma;
   for (uint32_t i = 0; i < 256; ++i) {
     const uint32_t chroma = countDims() == 5 ? i / sigmas_.chroma : 0;
@@ -48,7 +48,7 @@ bool VLBilateralGridHash::computeBilateralSpace(const Reference& reference) {
   std::vector<uint64_t> ofColumn(width_);
   for (size_t x = 0; x < width_; ++x) ofColumn[x] = hash3(x / sigmas_.space, 0, 0);
 
-  // Each row of cells numbers its own vertices first.
+  // At first, each row of cells numbers its vertices by itself.
   const auto vertexOfPixel = tables_.vertexOfPixel = PerPixel<uint32_t>(width_ * height_);
   std::vector<std::vector<Vertex>> ofRow(countRowsOfCells());
   std::atomic<size_t> count = 0;

@@ -4,8 +4,9 @@
 #include "depth/bilateral/grid-keys.h"
 #include "depth/bilateral/per-pixel.h"
 
-// A picture as a few vertices: each stands for the pixels that share a cell of position, luma and chroma. Only cells
-// that have pixels exist. Values of pixels are rows without gaps, in the order of the reference's rows.
+// The bilateral grid of an image, as a sparse list of vertices: each stands for the pixels that share a cell of
+// position, luma and chroma. Only cells that have pixels exist. Values of pixels are rows without gaps, in the order of
+// the reference's rows.
 class VLBilateralGridHash {
  public:
   // Four bytes a pixel: the second chroma, the first, luma, and one that isn't read.
@@ -18,28 +19,28 @@ class VLBilateralGridHash {
   struct Sigmas {
     uint32_t space, luma, chroma;
   };
-  static constexpr uint32_t kWithoutChroma = 255;  // the sigma that leaves three dimensions
+  static constexpr uint32_t kWithoutChroma = 255;  // this chroma leaves three dimensions: x, y and luma
 
   struct Vertex {
     uint64_t key;
     uint32_t pixels;
-    uint32_t blurredPixels;            // what `blur` makes of all those counts
-    uint32_t neighbors, neighborsEnd;  // how many it has in the blur table, and where they end
+    uint32_t blurredPixels;            // the result of blur() for the numbers of pixels
+    uint32_t neighbors, neighborsEnd;  // its entries in blurTable: their number, and where they end
   };
   // Lists for each vertex, one after the other. The indices say where each begins, and the last one where they end.
   struct Tables {
     std::vector<Vertex> vertices;
     PerPixel<uint32_t> vertexOfPixel;
     std::vector<uint32_t> blurTable;     // the vertices one cell away
-    std::vector<uint32_t> coordIndices;  // with the next: its pixels, as x | y << 16
+    std::vector<uint32_t> coordIndices;  // where each vertex's pixels begin in coordTable, as x | y << 16
     PerPixel<uint32_t> coordTable;
-    std::vector<uint32_t> interpIndices, interpTable;  // the other corners of its cube in x, y and luma
-    std::vector<uint8_t> interpPad;                    // which corner each is: a bit for each of the three
+    std::vector<uint32_t> interpIndices, interpTable;  // the other corners of the vertex's cube in x, y and luma
+    std::vector<uint8_t> interpPad;                    // the corner of each entry, with a bit for each dimension
   };
 
   VLBilateralGridHash(size_t width, size_t height, size_t mostVertices);  // sides up to 65536
 
-  // Leaves chroma out when there are too many vertices with it. False, and empty, when there still are.
+  // Leaves out chroma if there are too many vertices with it. If there still are, returns false, and the grid is empty.
   bool createWithReference(const Reference&, Sigmas);
 
   size_t width() const { return width_; }
@@ -53,17 +54,17 @@ class VLBilateralGridHash {
     return std::span(tables_.blurTable).subspan(v.neighborsEnd - v.neighbors, v.neighbors);
   }
 
-  // From pixels to the sums of each vertex.
+  // From pixels to vertices: each vertex gets the sum over its pixels.
   std::vector<float> splat(std::span<const float> pixels) const;
   std::vector<float> splat_w_mul_x(std::span<const float> weights, std::span<const float> pixels) const;
-  // Twice its own value for each dimension, and those of its neighbours.
+  // Returns the vertex's value times twice the number of dimensions, plus the values of its neighbours.
   float blur(std::span<const float> values, size_t vertex) const;
-  // From vertices to pixels: the value of its own, or a mix of its cube's.
+  // From vertices to pixels: each pixel gets the value of its vertex, or a trilinear mix of the corners of its cube.
   void slice(std::span<const float> values, std::span<float> pixels) const;
   void slice_trilinear(const Reference&, std::span<const float> values, std::span<float> pixels) const;
 
  private:
-  // A row of cells shares no vertex with another. Calls f(its number, its first row of pixels, their end) on all cores.
+  // Calls f(number, first row of pixels, end of the rows) for each row of cells, on all cores. Rows share no vertices.
   template <class F>
   void forRowsOfCells(const F& f) const;
   size_t countRowsOfCells() const { return (height_ + sigmas_.space - 1) / sigmas_.space; }

@@ -4,8 +4,8 @@
 
 #include "Basework/Data.h"
 
-// A number for each pixel of a picture, zero at first. Unlike a vector's, their pages are first touched by those who
-// fill them, which for a photo would take one core longer than the work takes all.
+// A number for each pixel of an image, initially zero. Unlike with std::vector, the threads that fill it are the first
+// to touch its pages: for a photo, zeroing them on one core would take longer than the work itself on all cores.
 template <class T>
 class PerPixel : public std::span<T> {
  public:

@@ -14,7 +14,7 @@ namespace {
 
 enum Input : size_t { kReference, kConfidence, kDisparity };
 
-// f(0) … f(count - 1) on all cores, of which each gets long stretches, and so pages of its own to touch.
+// Calls f(0) … f(count - 1) on all cores. Each core gets long runs of indices, and so touches memory pages of its own.
 template <class F>
 void inBands(size_t count, const F& f) {
   constexpr size_t kBands = 16;
@@ -23,7 +23,7 @@ void inBands(size_t count, const F& f) {
   });
 }
 
-// Rows stay in the order of memory throughout, so that the grid fits the textures too.
+// Rows are kept in the order of memory, from which the grid is built, so that it also fits the textures.
 const uint8_t* firstPixel(VLImageProcessorInput& input, const LXRect& rect, size_t bytesPerPixel) {
   const LXPoint place = placeInMemory(input, rect);
   return static_cast<const uint8_t*>(input.baseAddress()) + static_cast<size_t>(place.y) * input.bytesPerRow() +

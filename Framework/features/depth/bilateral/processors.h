@@ -6,7 +6,7 @@
 
 class FBSProcessor : public VLImageProcessorKernel {
  public:
-  // Gives the disparity as it is when the grid has too many vertices.
+  // Returns the disparity unchanged if the grid has too many vertices.
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
                          Ref<BWError>*) const final;
   LXRect roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect&) const final;

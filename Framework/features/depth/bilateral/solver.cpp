@@ -71,8 +71,8 @@ void conjugateGradients(const Matrix& A, const Vector& b, Vector& x, int iterati
   }
 }
 
-// The mean of what is trusted in each cell. Others take that of the nearest pixels that have one, and keep it where the
-// solver reaches them from nowhere.
+// The average of the trusted disparities in each cell. A cell without any takes that of the nearest pixels that have
+// one, and keeps it if no trusted value reaches it through the grid.
 Vector startingValues(const VLBilateralGridHash& grid, const Vector& confidences, const Vector& weighted) {
   constexpr uint32_t kFar = 1 << 30;
   const auto& cells = grid.tables().vertexOfPixel;

@@ -1,5 +1,5 @@
-// The fast bilateral solver: the values on a grid's vertices that differ least from a disparity where it is trusted,
-// and, lambda times as much, from one another. Both forms compute the same.
+// The fast bilateral solver. It finds values for a grid's vertices that are close to the disparity where that is
+// trusted, and, weighted by lambda, close to one another. Both forms compute the same.
 #pragma once
 #include "Quarn/Quarn.h"
 #include "depth/bilateral/grid.h"
@@ -19,9 +19,10 @@ struct VLBilateralSolverCPU : BilateralSolver {
 
 struct VLBilateralSolverGPU : BilateralSolver {
   struct Textures {
-    Ref<QRNTexture> reference, disparity, confidence, output;  // all of the grid's size; luma is red
+    Ref<QRNTexture> reference, disparity, confidence, output;  // all have the grid's size; luma is in red
   };
-  // Only encodes, and needs the grid no longer. False when that has no vertices, or the device lacks something.
+  // Encodes all commands, after which the grid isn't needed any more. False if the grid has no vertices, or the device
+  // lacks something.
   bool encodeSolve(const Ref<QRNCommandBuffer>&, const VLBilateralGridHash&, const Textures&,
                    Ref<BWError>* = nullptr) const;
 };

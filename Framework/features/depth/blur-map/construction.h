@@ -11,7 +11,7 @@ struct BlurMapConstruction {
   Ref<VLVector> leftEyes, rightEyes, midPoints, chins;
   LXRect focus;         // from 0 to 1, from the bottom left
   LXSize originalSize;  // of the capture
-  float focalLength;    // in pixels of that
+  float focalLength;    // in pixels of the capture
   float aperture;
   Ref<BWNumber> scale;
   Ref<BWDictionary> tuning;

@@ -6,7 +6,7 @@
 
 namespace {
 
-// As face-mask-processor.qrn has it.
+// The layout is that in face-mask-processor.qrn.
 struct FaceMaskSettings {
   float maxBlur = 0.03f;
   alignas(16) float landmarks[8][kMostFaces] = {};

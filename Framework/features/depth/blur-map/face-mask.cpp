@@ -1,4 +1,5 @@
-// Faces stay sharp though they lie a little behind the focus. Both filters read what VLFaceMaskCalculator makes.
+// Keeps faces sharp that lie a little behind the focus. Both filters read the parameters that VLFaceMaskCalculator
+// computes.
 #include "depth/blur-map/face-mask.vlkl.h"
 #include "depth/faces.h"
 #include "depth/maps.h"
@@ -53,7 +54,7 @@ class VLFaceMaskApply final : public VLFilter {
   }
 };
 
-// The one of which most lies in the rectangle; else the first that is there, or 0.
+// Returns the face of which most lies in the rectangle; else the first valid one, or 0.
 int findMostProminentFace(const Faces& faces, const LXRect& focus) {
   int best = -1;
   double largest = 0;
@@ -68,7 +69,7 @@ int findMostProminentFace(const Faces& faces, const LXRect& focus) {
   return std::max(best, 0);
 }
 
-// In metres, from how large the face is in the picture.
+// Estimates the distance in metres from the size of the face in the image.
 double distanceOfFace(const Faces& faces, int face) {
   const auto apart = [&](const Landmark& a, const Landmark& b) {
     return std::max(std::hypot(a.of(face).x - b.of(face).x, a.of(face).y - b.of(face).y), 0.001);

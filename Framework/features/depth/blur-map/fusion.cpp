@@ -21,7 +21,8 @@ class VLSegmentationFusion final : public VLFilter {
 
   bool isIdentity() override { return inputAddBlur->Z() == 0 && inputRemoveBlur->Z() == 0; }
 
-  // The line from one blur at the ramp's lower end to another at its upper end, and its cap.
+  // A line over the matte for the kernel: slope, offset and cap. It has the blur `from` at the ramp's lower end, and
+  // `to` at its upper end.
   Ref<VLVector> line(const VLVector& ramp, double from, double to, double maxBlur) const {
     constexpr double kStep = 1e-4;
     const double slope = (to - from) / (ramp.Y() == ramp.X() ? kStep : ramp.Y() - ramp.X());

@@ -1,4 +1,4 @@
-// From a shift map to a blur map: where the lens is focused, and how much it blurs what lies elsewhere.
+// Makes a blur map of a shift map: finds the shift that is in focus, and how much the lens blurs the others.
 #include <cmath>
 
 #include "depth/blur-map/lens-model.vlkl.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// The lens passes through half floats. Sizes, apertures and dead zones of 0 must still leave numbers there.
+// The lens is stored as half floats. Sizes, apertures and dead zones of 0 must not become infinite or NaN there.
 float storable(float v) { return std::isnan(v) ? 0 : std::clamp(v, -65504.f, 65504.f); }
 
 class VLLensModelCalculator final : public VLFilter {
@@ -23,7 +23,8 @@ class VLLensModelCalculator final : public VLFilter {
   VL_INPUT(BWNumber, inputIntrinsicMatrixFocalLength, .about = "In pixels of the full photo.");
   VL_INPUT(BWDictionary, inputTuningParameters);
 
-  // The lens, with the percentile that is in focus in place of the shift.
+  // The lens as the kernel needs it. In place of the shift in focus it has the percentile by which the kernel finds
+  // that shift.
   Ref<VLVector> cpuParams() const {
     const auto value = [&](const char* key) { return SDOFSimpleLensModelValue(key, inputTuningParameters); };
     const auto side = static_cast<float>(std::max(inputOriginalSize->X(), inputOriginalSize->Y()));
@@ -41,7 +42,7 @@ class VLLensModelCalculator final : public VLFilter {
     constexpr LXRect kPixel{0, 0, 1, 1};
     const LXRect all = inputImage->extent(), unit = inputFocusRect->LXRectValue();
     const LXRect focus{unit.x * all.width, unit.y * all.height, unit.width * all.width, unit.height * all.height};
-    // Points at the rim are read between two pixels, and a rectangle without area is read too.
+    // Points on the rectangle's rim are interpolated between two pixels, and even an empty rectangle is read.
     const Region region = [=](int image, LXRect) { return image == 0 ? LXRectInset(focus, -1, -1) : kPixel; };
     return stageImage(VL::_vlLensModelCalculator, kPixel, region,
                       {inputImage, focus, inputMinMaxImage->imageByClampingToExtent(), cpuParams()}, kVLFormatRGBAf)

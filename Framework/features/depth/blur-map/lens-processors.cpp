@@ -13,14 +13,14 @@
 
 namespace {
 
-constexpr float kRelativeFocalLength = 0.836892f;  // over the longer side of the photo
+constexpr float kRelativeFocalLength = 0.836892f;  // relative to the longer side of the photo
 constexpr int kLattice = 64;
 
 LXRect rectOf(const Ref<BWDictionary>& arguments, const char* key) {
   return as<VLVector>((*arguments)[key])->LXRectValue();
 }
 
-// As "slm_calc" reads it.
+// The layout is that of "slm_calc".
 struct LensParameters {
   float left, top, width, height;
   float zeroShiftPercentile, simulatedFocalLength, aperture, referenceFocalLength, maxFGBlur, maxBlur;
@@ -44,11 +44,11 @@ float sampleLinearWithOffset(VLImageProcessorInput& input, LXPoint p, int channe
   if (format == kVLFormatBGRA8) return byte(channel % 2 ? inFour : inFour ^ 2);
   if (format != kVLFormatRGBAh) return 0;
   const float value = PixwayFloatFromHalf(static_cast<const uint16_t*>(row)[inFour]);
-  return value == 1 ? 0 : value;
+  return value == 1 ? 0 : value;  // exactly 1 counts as missing, as in the bounds of a map
 }
 
 LXRect VLLensModelCalculatorCPU::roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect&) const {
-  // The last row and column of a region are never sampled, so there is one more all round.
+  // The last row and column of a region can't be sampled, so the region has one more pixel on each side.
   return input == 0 ? LXRectInset(rectOf(arguments, "inputFocusRect"), -1, -1) : LXRect{0, 0, 1, 1};
 }
 

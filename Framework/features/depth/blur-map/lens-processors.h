@@ -1,13 +1,14 @@
-// The lens model without kernels. The filters use neither of the two.
+// The lens model as processors in place of kernels. The effect's own filters use neither of them.
 #pragma once
 #include "Velorin/VLImageProcessorKernel.h"
 
-// One component of the pixel at a point that counts from the first pixel in the input's memory. 0 outside of the
-// region, and for formats that aren't red alone or four components of bytes, halves or floats.
+// Reads one component of a pixel. The point is relative to the first pixel in the input's memory. Returns 0 outside the
+// region, and for formats other than Rf, R8, RGBAf, RGBAh, RGBA8 and BGRA8.
 float sampleLinearWithOffset(VLImageProcessorInput&, LXPoint, int channel);
 
-// From a shift map and a pixel of its least and greatest shift to a pixel of the least, the one in focus, the relative
-// focal length and the greatest. Arguments: "inputFocusRect" in pixels, and "inputTuningParameters".
+// The inputs are a shift map, and a pixel with its least and greatest shift. The result is a pixel with the least
+// shift, the one in focus, the relative focal length, and the greatest shift. The arguments are "inputFocusRect" in
+// pixels, and "inputTuningParameters".
 class VLLensModelCalculatorCPU final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLLensModelCalculatorCPU)
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
@@ -17,9 +18,9 @@ class VLLensModelCalculatorCPU final : public VLImageProcessorKernel {
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
 };
 
-// From the rectangle "focusRect" of a shift map to a blur map of "width" x "height". The lens is focused on "roi_left",
-// "roi_top", "roi_width" and "roi_height", in fractions of that rectangle, and opened to "aperture". What is missing
-// comes from "inputTuningParameters".
+// Makes a blur map of "width" x "height" from the rectangle "focusRect" of a shift map. The lens is focused on
+// "roi_left", "roi_top", "roi_width" and "roi_height", in fractions of that rectangle. Its f-number is "aperture". If
+// these are missing, they come from "inputTuningParameters".
 class VLLensModelKernelQuarnProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLLensModelKernelQuarnProcessor)
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,

@@ -1,4 +1,4 @@
-// Changes of a blur map that follow from a matte: more blur beside the subject, less within.
+// Computes changes of a blur map from a matte: more blur beside the subject, less within it.
 #include "depth/blur-map/matte-deltas.vlkl.h"
 #include "depth/ramp.h"
 #include "depth/stage-image.h"
@@ -53,7 +53,8 @@ class VLBlurmapRefinementDistanceDelta final : public VLFilter {
   }
 };
 
-// Of a vector (start, end, strength): the slope and offset of a ramp of that height, for a kernel.
+// Makes a ramp for a kernel of a vector (start, end, strength): the slope and the offset for this height, and the
+// strength.
 Ref<VLVector> rising(const Ref<VLVector>& v, double height, double strength) {
   const Ramp ramp(v->X(), v->Y());
   return vec(height * ramp.slope(), height * ramp.offset(), strength);
@@ -97,7 +98,7 @@ class VLFusionTwoImagesDelta final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage || !inputSecondaryImage) return VLImage::emptyImage();
-    // Stored tunings reckon with strengths that count twice: as the heights of the ramps, and as factors.
+    // Stored tunings are made for strengths that are applied twice: as the heights of the ramps, and as factors.
     const double scale = inputApertureScaling->floatValue(), added = inputAdditive->Z() * scale,
                  removed = inputSubtractive->Z() * scale;
     return stageImage(VL::_fusionTwoImages, inputImage->extent(),

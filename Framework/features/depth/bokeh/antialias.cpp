@@ -38,7 +38,7 @@ class VLPortraitAntialias final : public VLFilter {
                       kVLFormatRGBAh);
   }
 
-  // The grain of scale 1, scaled. Below a quarter it would cost more and look the same.
+  // The grain for scale 1, resized. Sizes below a quarter would cost more and look the same.
   Ref<VLImage> grain(float scale) const {
     const double s = within(scale, 0.25, 64);
     return stageImage(VL::_noiseGenerator, LXRectInfinite, {vec(inputSensorSize->X() / 2, inputSensorSize->Y() / 2)},

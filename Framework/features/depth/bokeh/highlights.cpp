@@ -1,4 +1,4 @@
-// A lamp that is clipped to white gets its hue back from its fringe, so that its disc has a colour.
+// Gives a lamp that is clipped to white the hue of its fringe, so that its blur disc has a colour.
 #include "Pixway/Half.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "core/log.h"

@@ -1,4 +1,4 @@
-// What the kernel bank's forms of both blurs have in common.
+// Shared by both blurs where the kernel bank renders them.
 #pragma once
 #include <cmath>
 
@@ -21,7 +21,7 @@ inline LXRect reachedBy(const QKBLens& lens, const LXRect& r) {
   return LXRectInset(r, -reach, -reach);
 }
 
-// The bank's form where it has one.
+// Renders with the kernel bank's form of a blur, if it has one for this lens.
 template <class F>
 Ref<VLImage> withLensForm(const Ref<VLImage>& image, const QKBLens& lens, const F& f) {
   const bool has = lens.largest <= QKBImageScatterBlur::kMostRadius && topRowFirst();

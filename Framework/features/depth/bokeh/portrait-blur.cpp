@@ -1,11 +1,12 @@
-// A photo is blurred by its blur map. The blur is made at the size of the map, and only mixed in at that of the photo.
+// Blurs a photo by its blur map. The blur is computed at the size of the map, and mixed into the photo at the photo's
+// size.
 #include "core/settings.h"
 #include "depth/bokeh/blur.vlkl.h"
 #include "depth/bokeh/bokeh.h"
 #include "depth/maps.h"
 #include "depth/stage-image.h"
 
-// Over as much of the surroundings as the widest blur sees.
+// Fills transparent pixels with the colours around them, as far as the widest blur reaches.
 static Ref<VLImage> madeOpaque(const Ref<VLImage>& photo, float maxBlur) {
   if (photo->isOpaque()) return photo;
   const LXRect extent = photo->extent();
@@ -85,7 +86,8 @@ class VLPortraitBlurV2 final : public VLPortraitBlur {
                                               {"inputTuningParameters", inputTuningParameters}});
   }
 
-  // What the combiner mixes into the photo: as large as the blur map, which it has in its alpha.
+  // The blurred image that the combiner mixes into the photo. It is as large as the blur map, which it has in its
+  // alpha.
   VL_OUTPUT(VLImage, outputBlurImage) {
     if (!canBlur()) return nullptr;
     const Ref<BWDictionary> tuning = inputTuningParameters;

@@ -65,14 +65,15 @@ class VLSparseRendererPreFiltering final : public VLFilter {
   }
 };
 
-// By whether they read tables, are of the full form, and have a guide.
+// The indexes are whether a kernel reads tables, is of the full form, and has a guide.
 constexpr const VL::GeneralKernel* kRingKernels[2][2][2] = {
     {{&VL::_sparserendering_opt2x_sample, &VL::_sparserendering_opt2x_sampleWithAlpha},
      {&VL::_sparserendering_opt_sample, &VL::_sparserendering_sample}},
     {{&VL::_sparserendering_opt2x_sample_noAlphaLUT, &VL::_sparserendering_opt2x_sample_withAlphaLUT},
      {&VL::_sparserendering_sample_noAlphaLUT, &VL::_sparserendering_sample_withAlphaLUT}}};
 
-// The bank's form of all that read no tables. The second input is the guide, if there is one.
+// Renders the blur with the kernel bank, which has a form of all kernels that read no tables. The second input is the
+// guide, if there is one.
 class VLRingsProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLRingsProcessor)
 

@@ -24,7 +24,7 @@ Ref<VLVector> uprightIn(const Ref<VLImage>& photo) {
   return vec(std::cos(angle), std::sin(angle), std::sin(angle), -std::cos(angle));
 }
 
-// The bank's form of _VLPortraitBlur.
+// Renders the blur with the kernel bank's form of _VLPortraitBlur.
 class VLScatteredSamplesProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLScatteredSamplesProcessor)
 
@@ -135,7 +135,7 @@ Ref<VLImage> scatteredSampleBlur(const Ref<VLImage>& photo, const Ref<VLImage>& 
     dump(horizontal ? "/tmp/blur-X-VL.tiff" : "/tmp/blur-Y-VL.tiff");
   }
 
-  // Enlarged with the blur, the grain of a small picture would be too coarse.
+  // For a small preview, grain is added after the blur has been enlarged: otherwise it would be too coarse.
   const bool grainLast = 1 / scale >= 1.5f;
   if (!grainLast) addGrain("/tmp/blur-NoiseAddedHalfRes-VL.tiff");
   image = laidOver(image->imageByCroppingToRect(working)->_imageByRenderingToIntermediate(), photo);

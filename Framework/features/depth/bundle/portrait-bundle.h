@@ -2,7 +2,7 @@
 #pragma once
 #include "Velorin/VLPortraitBundle.h"
 
-inline constexpr float kBundleMaxBlur = 0.03f;  // of the width
+inline constexpr float kBundleMaxBlur = 0.03f;  // relative to the width
 
 Ref<VLPortraitMetadata> portraitMetadata();
 Ref<VLPortraitValues> portraitValues(std::string_view className, const Ref<BWDictionary>&);

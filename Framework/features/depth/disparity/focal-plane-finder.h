@@ -2,8 +2,8 @@
 #include "Quarn/Quarn.h"
 #include "depth/device-status.h"
 
-// Finds the shift that is in focus and draws the subject towards it, without anything leaving the device. It only
-// encodes; its buffers serve one command buffer at a time.
+// Finds the shift that is in focus, and moves the subject's shifts towards it, all on the device. It only encodes
+// commands. Its buffers serve one command buffer at a time.
 class XFocalPlane {
  public:
   struct Configuration {
@@ -19,7 +19,8 @@ class XFocalPlane {
   DeviceStatus allocateResources();
   void releaseResources();
 
-  // Each encodes those before it first. The matte may have any size; input and output may be one texture.
+  // Each function first encodes the steps of those before it. The matte may have any size; input and output may be one
+  // texture.
   DeviceStatus encodeMinMaxOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& shifts);
   DeviceStatus encodeFocalPlaneCalcOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& shifts);
   DeviceStatus encodeDisparityRefinementPreprocessingOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& matte,

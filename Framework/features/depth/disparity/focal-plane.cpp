@@ -1,4 +1,5 @@
-// The subject stays sharp where its measured disparity strays: within its matte, that is drawn towards the focus.
+// Draws the disparity within the subject's matte towards the focus, so that the subject stays sharp where its disparity
+// was measured wrongly.
 #include <cmath>
 
 #include "depth/device-work.h"

@@ -1,5 +1,6 @@
-// A coarse disparity map climbs a pyramid of the photo, and at each level takes its values from those of its neighbours
-// that have the pixel's colour. Every stage is there as a kernel and as a compute function.
+// Joint bilateral upsampling. A coarse disparity map climbs a pyramid of the photo, and at each level takes its values
+// from those of its neighbours that have the pixel's colour. Every stage is there as a kernel and as a compute
+// function.
 #include <cmath>
 
 #include "Velorin/kernel/generic-quarn-processor.h"
@@ -16,15 +17,16 @@ namespace {
 
 constexpr size_t kMostLevels = 4;
 
-// As the compute functions read it.
+// The layout is that of the compute functions.
 struct Configuration {
-  float smoothSigma2;  // each of these is twice the square
+  float smoothSigma2;  // all values named "Sigma2" are 2 sigma^2
   int32_t radius;
   float minWeightSum, lumaSigma2, chromaSigma2;
 };
 static_assert(sizeof(Configuration) == 20);
 
-// An image of a stage, and the part of it that a rectangle of the result needs: that scaled, and then grown.
+// An input of a stage. For a rectangle of the result, the stage reads that rectangle scaled by `scale`, and then grown
+// by `margin`.
 struct Source {
   Ref<VLImage> image;
   LXSize scale;
@@ -78,7 +80,7 @@ class Refinement {
     return map;
   }
 
-  // Nil unless compute functions are wanted and this one can be applied.
+  // Renders a stage by its compute function. Nil if these aren't wanted, or if this one can't be applied.
   Ref<VLImage> computed(const VLGenericQuarnProcessor& processor, const char* function, const LXRect& extent,
                         const std::vector<Source>& sources) const {
     if (!useQuarn) return nullptr;
@@ -96,7 +98,7 @@ class Refinement {
                                      {.scaleFactors = scales, .insets = insets});
   }
 
-  // The function where there is one, else the kernel.
+  // Renders a stage by its compute function if that is possible, otherwise by its kernel.
   Ref<VLImage> stage(const VLGenericQuarnProcessor& processor, const char* function, const VL::GeneralKernel& kernel,
                      const LXRect& extent, const std::vector<Source>& sources, const Ref<VLVector>& parameters,
                      const Ref<BWDictionary>& options = nullptr) const {
@@ -138,7 +140,7 @@ class Refinement {
   }
 
   Ref<VLImage> propagateDisparity(const Ref<VLImage>& map, const Ref<VLImage>& fine, const Ref<VLImage>& coarse) const {
-    // Sigmas count in steps of 8 bits.
+    // Sigmas are in steps of 8-bit values.
     const auto factor = [](float sigma2) { return within(65025.0 / sigma2, 0, 1e9); };
     const auto radius = static_cast<double>(config.radius);
     return stage(colors(), "kernel_PropagateDisparity",

@@ -54,7 +54,7 @@ class VLDisparitySmoothing final : public VLFilter {
     return map;
   }
 
-  // The same by a compute function. Each pass also makes the rim that those after it read.
+  // The same by a compute function. Each pass also renders the margin that the later passes read.
   VL_OUTPUT(VLImage, outputImageQuarn) {
     if (!passes() || !inputImage) return inputImage;
     auto map = inputImage->imageByClampingToExtent();

@@ -10,7 +10,7 @@
 
 namespace {
 
-// What the stages that read the tuning have in common.
+// Reads the tuning for the stages.
 struct Tuned {
   Ref<BWDictionary> tuning;
 
@@ -23,7 +23,7 @@ struct Tuned {
   }
 };
 
-// The first image is read at the pixel alone.
+// The first input is only read at the pixel itself, the others also around it.
 Region othersGrownBy(double dx, double dy) {
   return [=](int image, LXRect r) { return image == 0 ? r : LXRectInset(r, -dx, -dy); };
 }
@@ -127,7 +127,7 @@ class VLDisparityRefinementV3 final : public VLFilter {
   VL_INPUT(BWNumber, inputDraftMode, .type = Integer, .def = 0, .sliderMin = 0, .sliderMax = 2,
            .about = "Has no effect.");
 
-  // At half the size of the guide, but no coarser than the map.
+  // The matte at half the guide's size, but no smaller than the map.
   Ref<VLImage> alphaImageForMainImage(LXSize guide) const {
     const LXSize map = sizeOf(inputImage);
     return resizedTo(inputMatteImage, {std::ceil(std::max(map.width, guide.width / 2)),

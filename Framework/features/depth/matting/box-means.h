@@ -2,8 +2,8 @@
 #include "Quarn/KernelBank.h"
 #include "depth/device-status.h"
 
-// Local means over a stack of images in an array texture: of a square within each slice, and then of neighbouring
-// slices. At the edges they are the means of what is there.
+// Averages over a stack of images in an array texture: first over a square within each slice, then over neighbouring
+// slices. At the edges, only pixels and slices that exist count.
 class XMattingBoxTensorFilter {
  public:
   struct Radii {

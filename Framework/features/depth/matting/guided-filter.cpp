@@ -69,7 +69,7 @@ DeviceStatus XMattingFilter::encodeStateOn(Commands commands, Texture color, Tex
   if (const auto status = statusOf(shrinking); failed(status)) return status;
   if (const auto status = encodeMeansOn(commands, {guide_}, {meanGuide_}); failed(status)) return status;
 
-  coefficientsComputed_ = false;  // their place serves until then
+  coefficientsComputed_ = false;  // until they are computed, their textures hold intermediates
   std::vector<Ref<QRNTexture>> squares(3);
   if (hasLargeWindows()) {
     squares = {coefficients_[0], ofWindows_[0]};

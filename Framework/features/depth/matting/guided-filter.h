@@ -25,12 +25,12 @@ class XMattingFilter {
   DeviceStatus encodeStateOn(Commands, Texture color, Texture disparity, Texture segmentation, Texture constraints);
   DeviceStatus encodeCoefficientsOn(Commands);
   DeviceStatus encodeStepOn(Commands);  // replaces the alpha with the filtered one
-  // Without a disparity the colour's alpha stands for it.
+  // Without a disparity, the colour's alpha is used in its place.
   DeviceStatus encodeApplyCoefficientsOn(Commands, Texture color, Texture disparity, Texture constraints,
                                          Texture destination);
   DeviceStatus encodeUpsampleOn(Commands, Texture segmentation, Texture color, Texture disparity, Texture matte);
 
-  // The stack as a queue: its slices move down by one, and the texture becomes the last.
+  // Uses the stack as a queue: moves its slices down by one, and makes the texture the last.
   static void encodePushOn(Commands, Texture stack, Texture);
 
  protected:
@@ -46,7 +46,7 @@ class XMattingFilter {
   XMattingBoxTensorFilter boxTensorFilter_;
   Ref<QRNTexture> guide_, alpha_, meanGuide_, meanAlpha_, constraints_;
   std::vector<Ref<QRNTexture>> inverseCovariance_;
-  std::vector<Ref<QRNTexture>> ofWindows_, coefficients_;  // the second are the means of the first
+  std::vector<Ref<QRNTexture>> ofWindows_, coefficients_;  // the averages of ofWindows_ are coefficients_
   bool constrained_ = false, stateComputed_ = false, coefficientsComputed_ = false;
 };
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Its inputs are the fourth guide, the colours, and the map that is refined.
+// The inputs are the fourth value of the guide, its colours, and the map to refine.
 class VLMattingRGBDProcessor final : public WholeMapProcessor {
   VL_PROCESSOR(VLMattingRGBDProcessor)
   VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>&) const override {
@@ -67,7 +67,7 @@ class VLMattingSolverInternal : public VLFilter {
     Ref<VLImage> photo = inputMainImage;
     if (const auto space = photo->colorSpace(); space && LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB)
       photo = photo->imageByColorMatchingWorkingSpaceToColorSpace(space);
-    // The result shows no more of it than it has pixels itself.
+    // A photo with more pixels than the result would add no detail.
     if (const LXSize size = sizeOf(inputPredicateImage); photo->extent().width > size.width && hasFiniteArea(photo))
       photo = resizedTo(photo, size);
     return VLMattingRGBDProcessor::shared().applyToWholeMaps(inputPredicateImage->extent(),

@@ -24,9 +24,9 @@ class XMattingSolver {
   DeviceStatus enqueueSolveOn(const Ref<QRNCommandQueue>&, Texture constraints, Texture colorGuide, Texture extraGuide,
                               Texture segmentation, Texture output);
 
-  // Fixes what lies well within the segmentation's foreground, and its background.
+  // Fixes the pixels well within the segmentation's foreground or background, and leaves the others free.
   DeviceStatus encodeConstraintsOn(Commands, Texture segmentation, Texture constraints) const;
-  // The segmentation becomes the filtered one, where the constraints leave it free.
+  // Copies the filtered values to the segmentation, where the constraints leave it free.
   static DeviceStatus encodeApplySolverConstraintsOn(Commands, Texture constraints, Texture filtered,
                                                      Texture segmentation);
 

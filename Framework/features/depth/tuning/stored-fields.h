@@ -1,4 +1,4 @@
-// What a blob of rendering parameters holds after its header: four bytes for each field, the lowest first.
+// The fields that follow the header in a blob of rendering parameters. Each has four bytes, the lowest first.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -7,8 +7,8 @@
 struct StoredField {
   enum class Kind { Float, Int, UInt } kind;
   const char *group, *key;
-  std::optional<float> inShortForm = {};  // holds for short blobs of version 2, whatever they store
-  const char* otherKey = nullptr;         // by which tunings may name it too
+  std::optional<float> inShortForm = {};  // the value in short blobs of version 2, whatever they store
+  const char* otherKey = nullptr;         // another name for the key in tunings
 };
 
 std::span<const StoredField> storedFields(uint32_t version);  // 1, 2 or 3

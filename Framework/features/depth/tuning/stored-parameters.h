@@ -7,7 +7,7 @@
 #include "Codexa/Metadata.h"
 #include "Velorin/VLImage.h"
 
-// The bytes of a blob whose header is sound.
+// The bytes of a blob with a valid header.
 using KipDepthBlurEffectRenderingParametersV1 = std::array<uint8_t, 48>;
 using KipDepthBlurEffectRenderingParametersV2 = std::array<uint8_t, 320>;  // or 112 of them and zeroes: the short form
 using KipDepthBlurEffectRenderingParametersV3 = std::array<uint8_t, 472>;
@@ -21,13 +21,13 @@ BlobStatus KipDepthBlurEffectRenderingParametersV2FromHXData(const Ref<BWData>&,
 BlobStatus KipDepthBlurEffectRenderingParametersV3FromHXData(const Ref<BWData>&,
                                                              KipDepthBlurEffectRenderingParametersV3&);
 
-std::optional<uint32_t> versionOfBlob(const Ref<BWData>&);  // none without a whole header
-// Of a blob of version 1, 2 or 3; nil, and a status that says why, for any other.
+std::optional<uint32_t> versionOfBlob(const Ref<BWData>&);  // empty if the header is incomplete
+// Reads the tuning of a blob of version 1, 2 or 3. For any other, returns nil and a status that says why.
 Ref<BWDictionary> unpackedTuning(const Ref<BWData>&, BlobStatus* = nullptr);
-// Nil unless the tuning states version 1, 2 or 3. What it lacks is stored as 0.
+// Nil unless the tuning states version 1, 2 or 3. Missing values are stored as 0.
 Ref<BWData> packedTuning(const Ref<BWDictionary>&);
-// The portrait bundle is told its version by a blob, if only by the header of one. Nil for a version that it doesn't
-// render.
+// The portrait bundle reads its version from a blob. This makes a blob of only a header for it. Nil for versions that
+// it doesn't render.
 Ref<BWData> headerForBundle(int version);
 
 Ref<BWData> getRenderingParametersFromLXImageMetadata(const Ref<LXImageMetadata>&);
@@ -35,13 +35,13 @@ Ref<LXImageMetadata> withRenderingParameters(const Ref<LXImageMetadata>&, const 
 
 Ref<LXImageMetadata> metadataFromValue(const Ref<BWObject>&);  // metadata, or XMP as text or data
 Ref<LXImageMetadata> metadataFromImage(const Ref<VLImage>&);
-// A dictionary as it is. {"Version": 0} for metadata without a blob that can be used, and only the version for a blob
-// of the portrait bundle.
+// Returns a dictionary as it is. For metadata, returns the tuning in their blob, or only the version if the blob is for
+// the portrait bundle, or {"Version": 0} if no blob can be used.
 Ref<BWDictionary> tuningParametersFromMetaData(const Ref<BWObject>& metadataOrTuning);
 Ref<BWDictionary> tuningParametersFromImage(const Ref<VLImage>&);  // empty without metadata
 
-// What a filter renders with, from its "inputAuxDataMetadata" or else from a map's own metadata. A client's dictionary
-// is completed; metadata that store no parameters give the empty tuning, which is of version 1.
+// The settings of a filter, from its "inputAuxDataMetadata" or else from a map's own metadata. An application's
+// dictionary is completed. Metadata that store no parameters give the empty tuning, which is of version 1.
 struct RenderingSettings {
   RenderingSettings(const Ref<BWObject>& auxDataMetadata, const Ref<VLImage>& map);
   Ref<LXImageMetadata> metadata;  // may be nil

@@ -1,4 +1,4 @@
-// The numbers that are built in.
+// The built-in numbers of tunings.
 #pragma once
 #include <span>
 #include <string_view>
@@ -12,7 +12,7 @@ struct TuningGroup {
   std::span<const TuningValue> values;
 };
 
-// What the look-ups fall back on.
+// The values that are used if a tuning lacks them.
 std::span<const TuningGroup> builtInGroups();
 // A whole tuning of version 3. A group may come in several parts.
 std::span<const TuningGroup> standardGroups();

@@ -6,10 +6,10 @@
 
 #include "Basework/Dictionary.h"
 
-// The built-in table alone. "RenderingV3" falls back on "Rendering".
+// Reads only the built-in table. "RenderingV3" falls back on "Rendering".
 float SDOFParameterValue(std::string_view group, std::string_view key);
 
-// Each reads the group of its name. The tuning may be nil.
+// Each function reads the group after which it is named. The tuning may be nil.
 float SDOFBlurmapSmoothingParameterValue(std::string_view key, const Ref<BWDictionary>& tuning);
 float SDOFBlurMapRefinementValue(std::string_view key, const Ref<BWDictionary>& tuning);
 float SDOFDisparityRefinementParameterValue(std::string_view key, const Ref<BWDictionary>& tuning);
@@ -20,21 +20,21 @@ float SDOFRenderingValue(std::string_view key, const Ref<BWDictionary>& tuning);
 float SDOFFaceMaskValue(std::string_view key, const Ref<BWDictionary>& tuning);   // "faces.<key>" of "Rendering"
 float SDOFSimpleLensModelValue(std::string_view key, const Ref<BWDictionary>& tuning);  // "SLM"
 
-// What the tuning itself says; nil where it is silent.
+// The value in the tuning itself; nil if it has none.
 Ref<BWObject> statedValue(const Ref<BWDictionary>& tuning, std::string_view group, std::string_view key);
 
-// Which chain of filters renders; 1 when the tuning doesn't say.
+// The version selects the chain of filters. It is 1 if the tuning doesn't say.
 int renderingVersion(const Ref<BWDictionary>& tuning);
 
-// How much more the aperture blurs than the tuning's "defaultSimulatedAperture"; 1 unless both are above 0.
+// The blur at this aperture, relative to that at the tuning's "defaultSimulatedAperture". 1 unless both are above 0.
 double apertureScaling(const Ref<BWDictionary>& tuning, float aperture);
 
 // A copy of a tuning that states version 1, 2 or 3, with every value of that version: the standard one where it was
 // silent. Other tunings come back as they are. completedTuning({{"Version", 3}}) is the standard tuning.
 Ref<BWDictionary> completedTuning(const Ref<BWDictionary>& tuning);
 
-// The most that a tuning or a calibration can ask for.
+// Upper limits for what tunings and calibrations ask for.
 inline constexpr int kMostRings = 16, kMostSmoothingPasses = 32, kMostRadius = 64, kMostRounds = 256,
                      kMostSamples = 256, kMostReferenceSize = 16384;
-// The whole part, from 0 to `most`.
+// The integer part, limited to the range from 0 to `most`.
 inline int countOf(double value, int most) { return value >= most ? most : value > 0 ? static_cast<int>(value) : 0; }

@@ -24,11 +24,11 @@ class BW_EXPORT VLBarcodeDescriptor : public BWObject {
   template <class T>
   friend T* bwNil();
   template <class Code>
-  static Ref<Code> described(const Ref<BWData>&, const Values&);  // nil unless it is valid
+  static Ref<Code> described(const Ref<BWData>&, const Values&);  // nil if the values aren't valid
   virtual std::span<const Parameter> parameters() const { return {}; }
 
   Ref<BWData> payload_;
-  Values values_{};  // of the parameters
+  Values values_{};  // the parameters' values
 };
 
 class BW_EXPORT VLQRCodeDescriptor final : public VLBarcodeDescriptor {
@@ -72,7 +72,7 @@ class BW_EXPORT VLPDF417CodeDescriptor final : public VLBarcodeDescriptor {
 
 class BW_EXPORT VLDataMatrixCodeDescriptor final : public VLBarcodeDescriptor {
   BW_CLASS(VLDataMatrixCodeDescriptor)
-  // Any numbers will do.
+  // The numbers aren't checked.
   static Ref<VLDataMatrixCodeDescriptor> descriptorWithPayload(const Ref<BWData>&, int64_t rowCount,
                                                                int64_t columnCount, int64_t eccVersion);
   int64_t rowCount() const { return values_[0]; }
@@ -83,7 +83,7 @@ class BW_EXPORT VLDataMatrixCodeDescriptor final : public VLBarcodeDescriptor {
   std::span<const Parameter> parameters() const override;
 };
 
-// A code that an activity carries to another program, as an archive under this identifier. Nil removes it.
+// A code that an activity carries to another application, as an archive under this identifier. Nil removes it.
 inline constexpr const char* kVLDetectedBarcodePayloadIdentifier = "org.velorin.DetectedBarcode.UserActivityPayload";
 BW_EXPORT void setDetectedCode(BWUserActivity&, const Ref<VLBarcodeDescriptor>&);
 BW_EXPORT Ref<VLBarcodeDescriptor> detectedBarcodeDescriptor(const BWUserActivity&);

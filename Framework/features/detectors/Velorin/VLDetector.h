@@ -8,15 +8,15 @@
 //   auto features = detector->featuresInImage(photo, {{VLDetectorSmile, true}});
 //   for (auto& feature : *features) mark(as<VLFaceFeature>(feature)->bounds());
 //
-// One thread uses a detector at a time; separate detectors are independent. What they stand on is loaded by the first
-// search that needs it.
+// One thread uses a detector at a time; separate detectors are independent. The libraries that detectors need are
+// loaded by the first search that uses them.
 //
 // Positions are pixels of the image as it is given, whatever its orientation, and count from the origin of its extent.
 // Only text and the legacy detector's faces count from the origin of the plane.
 class BW_EXPORT VLDetector : public BWObject {
   BW_CLASS(VLDetector)
-  // The context renders the images; without one a shared context does. Nil for a type that there is not. Options that
-  // won't do are ignored. Both are reported on standard error.
+  // The context renders the images; without one a shared context does. Nil for an unknown type. Invalid options are
+  // ignored. Both are reported on standard error.
   static Ref<VLDetector> detectorOfType(std::string_view type, const Ref<VLContext>& = nullptr,
                                         const Ref<BWDictionary>& options = nullptr);
   // VLFeatures of the detector's type. Empty also when the search can't run, as in an infinite image, for lack of
@@ -32,15 +32,16 @@ class BW_EXPORT VLDetector : public BWObject {
 #define VL_TEXT(name) inline constexpr const char* name = #name;
 
 // Faces come the largest first, with landmarks, and with both eyes open or both closed. Tracking chooses the legacy
-// detector instead, and so does low accuracy without better eye locations: it has no landmarks, tells the eyes apart,
-// and alone heeds the options that are marked so. "ForceSightline" and "ForceVisagen" (true) choose one or the other.
+// detector instead, and so does low accuracy without better eye locations. It has no landmarks, but tells the eyes
+// apart, and only it uses the options marked "legacy". "ForceSightline" and "ForceVisagen" (true) choose one or the
+// other.
 VL_TEXT(VLDetectorTypeFace)
 VL_TEXT(VLDetectorTypeRectangle)  // the clearest and largest first
 VL_TEXT(VLDetectorTypeQRCode)
-VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil without the modules that read
+VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil if text recognition isn't installed
 
 // Options of a detector. Switches are true or false, not 1 or 0.
-VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, but for the legacy detector
+VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, except with the legacy detector
 VL_TEXT(VLDetectorAccuracyLow)
 VL_TEXT(VLDetectorAccuracyHigh)
 VL_TEXT(VLDetectorTracking)        // faces keep an ID from one image to the next
@@ -50,14 +51,15 @@ VL_TEXT(VLDetectorNumberOfAngles)  // legacy: 1, 3, 5, 7, 9 or 11 around the cir
 // the long side, or 1/13 with low accuracy. For smaller ones, down to 1/57, the search looks closer and takes thrice as
 // long: ask for them in photos of groups.
 VL_TEXT(VLDetectorMinFeatureSize)
-VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 without; for them these two are also options of a search
+VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 by default; for these, this option and the last are also options
+                                    // of a search
 
 // Options of a search.
 VL_TEXT(VLDetectorImageOrientation)  // faces and text: 1 to 8, as image files have it
 VL_TEXT(VLDetectorEyeBlink)          // switch
 VL_TEXT(VLDetectorSmile)             // switch
-VL_TEXT(VLDetectorAspectRatio)       // of the rectangles, within 7 %, either way round
-VL_TEXT(VLDetectorFocalLength)       // no detector needs it
+VL_TEXT(VLDetectorAspectRatio)       // of rectangles, within 7 %; upright or on their side
+VL_TEXT(VLDetectorFocalLength)       // ignored
 
 // Options of a search for text. VLDetectorMinFeatureSize is one too: the height of a line, as a part of the upright
 // image's. Images with a side of over 1228 pixels are read at 1024: search small print in parts.

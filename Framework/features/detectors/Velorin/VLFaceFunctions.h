@@ -1,6 +1,6 @@
-// Faces as Sightline observes them, and the way from its positions, which are normalised in the upright picture, to
-// pixels of the image as it is, from the origin of its extent. Orientations are those of image files, 1 to 8. Arrays of
-// points hold VLVectors.
+// Finds faces with Sightline, and converts its positions, which are normalised in the upright image, to pixels of the
+// image as it is, from the origin of its extent. Orientations are those of image files, 1 to 8. Arrays of points hold
+// VLVectors.
 #pragma once
 #include "Sightline/FaceObservation.h"
 #include "Velorin/VLContext.h"
@@ -54,5 +54,5 @@ BW_EXPORT Ref<BWArray> VLOQOrientedImageLandmarkEyeRegions(const Ref<VLImage>&,
 BW_EXPORT LXRect VLOQBoundsOfLandmarkRegion(const Ref<OQFaceLandmarkRegion2D>&, LXSize imageSize);
 BW_EXPORT double VLOQAreaOfBoundsOfLandmarkRegion(const Ref<OQFaceLandmarkRegion2D>&, LXSize imageSize);
 
-BW_EXPORT LXPoint VLOQAverage(const Ref<BWArray>& points);      // of no points: not a number
-BW_EXPORT LXRect VLOQBoundingRect(const Ref<BWArray>& points);  // of no points: a size of minus infinity
+BW_EXPORT LXPoint VLOQAverage(const Ref<BWArray>& points);      // NaN without points
+BW_EXPORT LXRect VLOQBoundingRect(const Ref<BWArray>& points);  // a size of minus infinity without points

@@ -72,7 +72,7 @@ class BW_EXPORT VLFaceFeature final : public VLFeature {
   Details details_;
 };
 
-// What is rectangular in the world, and any shape of four corners in the picture.
+// Something rectangular, which perspective may have turned into any quadrilateral.
 class BW_EXPORT VLQuadrilateralFeature : public VLFeature {
   BW_CLASS(VLQuadrilateralFeature)
   LXRect bounds() const override { return shape_.bounds; }
@@ -99,7 +99,8 @@ class BW_EXPORT VLRectangleFeature final : public VLQuadrilateralFeature {
   std::string_view type() const override { return VLFeatureTypeRectangle; }
 };
 
-// Its corners are the symbol's own, however that lies. It can be copied and archived.
+// The corners are the symbol's own: `topLeft` is where its top left corner is, even if it lies upside down. The feature
+// can be copied and archived.
 class BW_EXPORT VLQRCodeFeature final : public VLQuadrilateralFeature {
   BW_CLASS(VLQRCodeFeature)
   struct InternalRepresentation {

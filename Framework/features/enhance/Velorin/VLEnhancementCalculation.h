@@ -12,7 +12,7 @@ struct VLChroma {
   double i = 0, q = 0;
 };
 
-// Which part of a picture has each of 256 levels.
+// The fraction of an image's pixels at each of 256 levels.
 struct VLEnhancementHistogram {
   std::array<double, 256> values{};
 
@@ -21,53 +21,55 @@ struct VLEnhancementHistogram {
   static VLEnhancementHistogram histogramFromDoubleData(const double* data) { return histogramFromData(data); }
 };
 
-// From the statistics of a photo to the inputs of the filters that enhance it. An answer is nothing while a statistic
-// that it needs is missing. VLEnhancementCalculator measures them.
+// Computes the inputs of the filters that enhance a photo from its statistics, which VLEnhancementCalculator measures.
+// A result is empty while a statistic that it needs is missing.
 class BW_EXPORT VLEnhancementCalculation {
  public:
   using Histogram = std::optional<VLEnhancementHistogram>;
 
   void setLuminanceHistogram(const Histogram& h) { lumHist_ = h; }
   void setRGBSumHistogram(const Histogram& h) { rgbSumHist_ = h; }  // of the three channels together
-  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }  // of the levels that lie between neighbours
+  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }  // levels that lie between those of neighbours
   void setSaturationHistogram(const Histogram& h) { satHist_ = h; }
   const Histogram& lumHist() const { return lumHist_; }
   const Histogram& rgbSumHist() const { return rgbSumHist_; }
   const Histogram& borderHist() const { return borderHist_; }
   const Histogram& satHist() const { return satHist_; }
 
-  // VLFaceBalance.
+  // The inputs of VLFaceBalance.
   void setFaceColorFromChroma(VLChroma);
-  // The mean of pictures of faces; large ones count more, and so do those of the colour of skin.
+  // Takes the average colour of images of faces. Large faces count more, and so do those close to the colour of skin.
   void setupFaceColor(const std::vector<Ref<VLImageRowReader>>& faces, int redIndex, int greenIndex, int blueIndex);
   VLChroma originalFaceColor() const { return faceColor_.value_or(VLChroma{}); }
   std::optional<double> faceBalanceStrength() const;
   std::optional<double> faceBalanceWarmth() const;
-  // Also tells how far the colour is from that of skin: 1 is as far as skin indoors is from skin outdoors.
+  // `percentChange` becomes the distance of the colour from that of skin: 1 is the distance between skin indoors and
+  // skin outdoors.
   static double bestWarmth(VLChroma, double* percentChange = nullptr);
 
-  // VLVibrance.
+  // The input of VLVibrance.
   std::optional<double> vibrance() const;
 
-  // VLToneCurve.
+  // The inputs of VLToneCurve.
   void setCurvePercent(double);  // from 0, which only stretches the levels, to 1, which adds contrast too
   int curveCount() const { return rgbSumHist_ ? 5 : 0; }
   LXPoint curvePointAtIndex(size_t) const;
 
-  // VLHighlightShadowAdjust. The raw amount lies between the limits, of which the upper one falls to 0 as the exposure
-  // rises to `zeroExposure`, unless that is 0.
+  // The input of VLHighlightShadowAdjust. The raw amount is limited to the range from `min` to `max`. If `zeroExposure`
+  // isn't 0, the upper limit falls to 0 as the exposure value rises to it.
   void setShadows(double min, double max, double zeroExposure);
   void setExposureValue(double value) { exposureValue_ = value; }
   std::optional<double> shadow() const;
   std::optional<double> rawShadow() const;
   static constexpr size_t kShadowsAnalysisCount = 252;
-  size_t putShadowsAnalysisInto(std::span<double, kShadowsAnalysisCount>) const;  // the raw amount is linear in these
+  // Writes the features of which the raw amount is a linear function. Returns 0 if a histogram is missing.
+  size_t putShadowsAnalysisInto(std::span<double, kShadowsAnalysisCount>) const;
 
-  // For fitting that model: rows of numbers on standard output.
+  // For fitting that linear function. The functions that print write rows of numbers to the standard output.
   static std::vector<double> downSampleHistogram(const VLEnhancementHistogram&, unsigned buckets);
   static void printHistogram(const VLEnhancementHistogram&, unsigned buckets);
   void printAnalysis() const;
-  void printHistogramsDownsampledTo(unsigned) const;  // the analysis as a whole line
+  void printHistogramsDownsampledTo(unsigned) const;  // printAnalysis() and a line break; the number is ignored
 
  private:
   std::optional<VLChroma> faceColor_;

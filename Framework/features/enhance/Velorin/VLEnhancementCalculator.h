@@ -6,10 +6,10 @@
 // Measures the statistics that a calculation needs.
 class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
  public:
-  // For whoever makes filters of the answers; the calculator does not look at them.
+  // For the code that makes filters of the results; the calculator itself ignores them.
   bool faceBalanceEnabled = true, vibranceEnabled = true, curvesEnabled = true, shadowsEnabled = true;
 
-  // All four, without the clear pixels. The indexes say where the channels stand within a pixel.
+  // Measures all four histograms, without transparent pixels. The indexes say where the channels stand within a pixel.
   void setupHistogramsUsing(const VLImageRowReader&, int redIndex, int greenIndex, int blueIndex);
   static Histogram histogramFromRows(const VLImageRowReader&, unsigned componentOffset);  // of one channel
 
@@ -19,23 +19,23 @@ class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
   bool setupFaceColorFromImage(const Ref<VLImage>& image, const Ref<VLContext>& context, const Ref<BWArray>& faces) {
     return analyzeFeatures(faces, context, image);
   }
-  // Detects the faces first, and answers them.
+  // Detects the faces first, and returns them.
   Ref<BWArray> setupFaceColorFromImageWithDetectorOptions(const Ref<VLImage>&, const Ref<VLContext>&,
                                                           const Ref<BWDictionary>& options);
 };
 
-// The colour of the middle of a face. All is 0 for bounds that are empty or infinite.
+// The average colour in the middle of a face. All values are 0 if the bounds are empty or infinite.
 class BW_EXPORT VLAutoEnhanceFace {
  public:
   VLAutoEnhanceFace(const LXRect& bounds, const Ref<VLImage>&, const Ref<VLContext>&);
 
-  int32_t size() const { return size_; }  // the shorter side of what was looked at
+  int32_t size() const { return size_; }  // the shorter side of the measured area
   int32_t centerX() const { return centerX_; }
   int32_t centerY() const { return centerY_; }
   double I() const { return chroma_.i; }
   double Q() const { return chroma_.q; }
-  bool failed() const { return failed_; }  // the render did, and the colour means nothing
-  LXRect faceRect() const;                 // a square of twice the size
+  bool failed() const { return failed_; }  // the area couldn't be rendered, and the colour means nothing
+  LXRect faceRect() const;                 // a square with sides twice as long as size()
   std::string description() const;
 
  private:

@@ -1,4 +1,4 @@
-// From a client's options to an estimator, and from its angles to a filter.
+// Chooses an estimator by the application's options, and makes a filter of the angles that it finds.
 #include "Basework/UserDefaults.h"
 #include "Velorin/VLFilter.h"
 #include "enhance/perspective/estimator.h"
@@ -25,7 +25,7 @@ Config configOf(const BWDictionary& options) {
   return config;
 }
 
-// The user's choice, which may change while the process runs.
+// The version in the user's defaults, which may change while the process runs.
 EstimatorMaker* VLPerspectiveAutoCalcDefaultImpl() {
   const Ref<BWObject> stored = (*bwUserDefaults(VL::kIdentifier))[bwFormat("%s.PerspectiveACVersion", VL::kIdentifier)];
   return stored->integerValue() == 1 ? makeEstimatorV1 : makeEstimatorV2;
@@ -38,7 +38,7 @@ EstimatorMaker* makerFor(const BWDictionary& options) {
   return VLPerspectiveAutoCalcDefaultImpl();
 }
 
-// Nothing for a lens that no camera has.
+// Nil without an image, and for a focal length that no camera has.
 std::unique_ptr<VLPerspectiveAutoCalc> estimatorFor(const Ref<VLImage>& image, const BWDictionary& options,
                                                     const Config& config) {
   const bool hasLens = config.focalLength > 0 && std::isfinite(config.focalLength);

@@ -1,4 +1,4 @@
-// Pictures of what the estimators and the line detector have found.
+// Draws what the estimators and the line detector have found.
 #pragma once
 #include "Velorin/VLColor.h"
 #include "Velorin/VLImage.h"
@@ -7,14 +7,14 @@
 
 namespace VL::Perspective {
 
-// Over the image and within its extent, with a cross at each end.
+// Draws the lines over the image and within its extent, with a cross at each end.
 Ref<VLImage> plotLines(const Ref<VLImage>&, const Ref<VLColor>&, const Lines&);
-// Outliers in red, inliers in green, and the pair that proposed them in cyan.
+// Draws outliers in red, inliers in green, and the two lines that proposed the cluster in cyan.
 Ref<VLImage> plotCluster(const Ref<VLImage>&, const Cluster&);
-// Corrected, over a checkerboard that shows faintly through it: lines can be judged against its edges.
+// Returns the corrected image. A checkerboard shows faintly through it, with whose edges its lines can be compared.
 Ref<VLImage> correctedOverCheckerboard(const Ref<VLImage>&, const Estimate&, double focalLength);
 
-// "<name>.png" in the folder for dumps, for the user alone. Nothing is said when that fails.
+// Writes "<name>.png" into the folder for debug files, readable by the user alone. Ignores errors.
 void VLImageToFile(const Ref<VLImage>&, std::string_view name);
 
 }  // namespace VL::Perspective

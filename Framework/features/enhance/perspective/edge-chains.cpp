@@ -15,7 +15,7 @@ bool isAnchor(const RidgeMap& map, int x, int y, float threshold) {
 
 enum Way { Backward = -1, Forward = 1 };
 
-// To the strongest of the three pixels ahead. False at the border, and where the ridge has faded.
+// Moves on to the strongest of the three pixels ahead. Returns false at the border, and where the ridge has faded.
 bool trace(const RidgeMap& map, EDAnchor& cursor, Way way, float threshold) {
   const int x = cursor.x, y = cursor.y;
   if (x == 0 || y == 0 || x > map.width - 2 || y > map.height - 2 || !(std::fabs(map(x, y)) >= threshold)) return false;
@@ -23,7 +23,7 @@ bool trace(const RidgeMap& map, EDAnchor& cursor, Way way, float threshold) {
   const auto ahead = [&](int aside) {
     return EDAnchor{uint16_t(x + (alongRow ? way : aside)), uint16_t(y + (alongRow ? aside : way))};
   };
-  // Of equal ones the first.
+  // If several are equally strong, the first of them is taken.
   cursor = std::ranges::max({ahead(0), ahead(-1), ahead(1)}, {}, [&](EDAnchor p) { return std::fabs(map(p.x, p.y)); });
   return true;
 }
@@ -75,7 +75,7 @@ std::vector<EDChain> edgeDrawing(const RidgeMap& map, const std::vector<EDAnchor
     chain.insert(chain.end(), forward.begin(), forward.end());
     if (chain.size() > tooShort)
       chains.push_back(chain);
-    else  // its pixels are free for a longer one
+    else  // frees its pixels for a longer chain
       for (const auto [x, y] : chain) marked(x, y) = false;
   }
   return chains;
@@ -86,7 +86,7 @@ std::vector<vec2> ridgeAlong(const RidgeMap& map, const EDChain& chain) {
   for (const auto [x, y] : chain) {
     const bool alongRow = map(x, y) > 0;
     const int at = alongRow ? y : x, end = alongRow ? map.height : map.width;
-    float offset = 0;  // of the parabola through the strengths on both sides
+    float offset = 0;  // to the peak of the parabola through the strengths here and on both sides
     if (at > 0 && at < end - 1) {
       const auto strength = [&](int aside) { return std::fabs(alongRow ? map(x, y + aside) : map(x + aside, y)); };
       const float before = strength(-1), after = strength(1), bend = 2 * strength(0) - before - after;

@@ -1,4 +1,4 @@
-// What an estimator is asked, and what it answers. Angles are in radians.
+// The settings and the result of a perspective estimator. Angles are in radians.
 #pragma once
 #include <cmath>
 #include <numbers>
@@ -7,7 +7,7 @@ namespace VL::Perspective {
 
 inline constexpr double kDegree = std::numbers::pi / 180;
 
-// As the options of VLImageOptions.h.
+// VLImageOptions.h describes these as options.
 struct VLPerspectiveAutoCalcConfig {
   double focalLength = 28;
   double lineSearchRangeV = 15 * kDegree, lineSearchRangeH = 10 * kDegree;
@@ -16,17 +16,17 @@ struct VLPerspectiveAutoCalcConfig {
   bool generateDebugImage = false;
 };
 
-// Clients see the numbers.
+// Applications get these numbers.
 enum class FailureReason { None = 0, BeyondLimit = 1, TooFewLines = 2, TooLittleArea = 3, RollBeyondLimit = 4 };
 
 struct Estimate {
-  double pitch = 0, yaw = 0, roll = 0;  // that undo the camera's turn
+  double pitch = 0, yaw = 0, roll = 0;  // the rotation that undoes the camera's
   double confidence = 0;
   FailureReason pitchFailureReason = FailureReason::TooFewLines, yawFailureReason = FailureReason::TooFewLines;
-  bool isConvincing = true;  // enough to turn a photo without asking
+  bool isConvincing = true;  // sure enough to correct a photo without asking
 };
 
-// False for what is no number.
+// False for NaN.
 inline bool withinLimit(double angle, double limit) { return angle == 0 || std::fabs(angle) <= limit; }
 
 }  // namespace VL::Perspective

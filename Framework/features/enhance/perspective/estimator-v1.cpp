@@ -1,4 +1,4 @@
-// The first estimator: the angles that make the outermost two lines of each family parallel.
+// The first estimator: finds the angles that make the outermost two lines of each family parallel.
 #include "enhance/perspective/debug-pictures.h"
 #include "enhance/perspective/estimator.h"
 #include "enhance/perspective/gradient-map.h"

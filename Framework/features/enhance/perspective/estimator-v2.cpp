@@ -1,4 +1,4 @@
-// The second estimator: the angles that suit all lines best.
+// The second estimator: finds the angles that suit all lines best.
 #include "enhance/perspective/debug-pictures.h"
 #include "enhance/perspective/estimator.h"
 #include "enhance/perspective/gradient-map.h"
@@ -22,8 +22,8 @@ class VLPerspectiveAutoCalcV2 final : public VLPerspectiveAutoCalc {
  private:
   static constexpr size_t kMostHypotheses = 40, kFewestLinesToCluster = 10;
 
-  // A power of two, which leaves most photos about 1000 pixels. The logarithm is the natural one, so copies grow
-  // with their pictures; the second term keeps those of giant ones within 4096.
+  // The scale is a power of two that leaves most photos about 1000 pixels on the longer side. The first logarithm is a
+  // natural one, so larger photos get larger copies; the second one limits these to 4096 pixels.
   double scaleFor(double longerSide) const override {
     return std::exp2(-std::ceil(std::max(std::log(longerSide / 1024), std::log2(longerSide / 4096))));
   }

@@ -10,7 +10,7 @@
 namespace VL::Perspective {
 namespace {
 
-// Whether a line runs along the rim of the picture, to the pixel.
+// Whether a line near an edge of the image is exactly horizontal or vertical.
 struct RimLine {
   bool level, upright;
   RimLine(const Line& line, vec2 size) {
@@ -22,8 +22,9 @@ struct RimLine {
   }
 };
 
-// What was drawn around a photo, or its own end, tells nothing of the camera. Some sides of a frame may be lost, as
-// those of a white one are in a bright sky.
+// Removes the lines of a frame around a photo, or of the photo's own edge, because they tell nothing about the camera.
+// A frame is recognised by one level and one upright line: the other sides may be invisible, such as white ones in a
+// bright sky.
 void eraseFrame(Lines& lines, vec2 size) {
   if (std::ranges::any_of(lines, [&](const Line& line) { return RimLine(line, size).level; }) &&
       std::ranges::any_of(lines, [&](const Line& line) { return RimLine(line, size).upright; }))
@@ -60,7 +61,7 @@ Estimate VLPerspectiveAutoCalc::compute() {
   return hasFiniteArea(img_) && standardizeImage() ? estimate() : Estimate{};
 }
 
-// False when no camera has that focal length.
+// Returns false for a focal length that no camera has.
 bool VLPerspectiveAutoCalc::standardizeImage() {
   const LXRect extent = img_->extent();
   const Signpost signpost = interval("StandardizeImage", "imageSize: %f x %f", extent.width, extent.height);
@@ -68,7 +69,8 @@ bool VLPerspectiveAutoCalc::standardizeImage() {
   const LXRect scaled{0, 0, s * extent.width, s * extent.height};
   if (!LXMatrix3Invert(computeCameraIntrinsics(scaled, config_.focalLength), toCamera_)) return false;
 
-  // Clamped, since the border of an enlarged picture would fade over many pixels and pass for four perfect lines.
+  // Clamped to its extent first: otherwise the border of an enlarged image would fade over many pixels, and be taken
+  // for four perfect lines.
   const auto whole = [](double side) { return std::max(1.0, std::ceil(side - 1e-6)); };
   img_ = img_->imageByClampingToExtent()
              ->imageByApplyingTransform({s, 0, 0, s, -s * extent.x, -s * extent.y}, true)

@@ -1,5 +1,5 @@
-// What the two estimators share: a small copy of the picture, its gradients, the lines in them, and their clusters.
-// With "VL_AUTOPERSPECTIVE_DEBUG" each step is written to a file.
+// The steps that both estimators share: they make a small copy of the image, find its gradients and the lines in them,
+// and cluster the lines. With "VL_AUTOPERSPECTIVE_DEBUG" each step is written to a file.
 #pragma once
 #include "Velorin/VLContext.h"
 #include "core/signpost.h"
@@ -8,33 +8,33 @@
 
 namespace VL::Perspective {
 
-// A VLPerspectiveRotate over the image.
+// Returns a VLPerspectiveRotate for the image.
 Ref<VLFilter> correctionFilter(const Ref<VLImage>&, const Estimate&, double focalLength);
 
-// For one picture, once.
+// Estimates the perspective of one image. `compute` may be called once.
 class VLPerspectiveAutoCalc {
  public:
   virtual ~VLPerspectiveAutoCalc() = default;
 
-  // A picture without area, or without end, has no lines.
+  // Finds no lines in an empty or infinite image.
   Estimate compute();
   const Ref<VLImage>& debugImage() const { return debugImage_; }
   virtual void addDiagnostics(BWDictionary& result) const = 0;
 
  protected:
-  // Without a context it makes one. The name begins those of its files.
+  // Without a context it makes one. The names of its debug files begin with `name`.
   VLPerspectiveAutoCalc(const char* name, const Ref<VLContext>&, const Ref<VLImage>&,
                         const VLPerspectiveAutoCalcConfig&);
 
   virtual double scaleFor(double longerSide) const = 0;
   virtual Estimate estimate() = 0;  // from the standardized image
 
-  // Its steps, in this order; each estimator normalizes the gradients in its own way.
+  // The steps of an estimate, in this order; each estimator normalizes the gradients in its own way.
   void createGradientMap(const Ref<VLImage>& source, double sigma);
   void thresholdGradientMap(float gone, float whole);
-  // Those whose slope against the axis of their family is below its limit.
+  // Returns the segments whose slope against their family's axis, vertical or horizontal, is below its limit.
   Families<Lines> extractLineSegments(Families<float> slopeLimits = {INFINITY, INFINITY}) const;
-  // A family of too few lines is all outliers.
+  // If a family has fewer than `fewestLines`, all its lines are outliers.
   Families<Cluster> clusterLineSegments(const Families<Lines>&, size_t mostHypotheses, size_t fewestLines = 0) const;
 
   void setGradientMap(const Ref<VLImage>&, std::string_view step);
@@ -50,7 +50,7 @@ class VLPerspectiveAutoCalc {
   const VLPerspectiveAutoCalcConfig config_;
   const Ref<VLContext> ctx_;
   Ref<VLImage> img_;
-  LXMatrix3 toCamera_{};  // from the standardized pixels to focal lengths from the optical axis
+  LXMatrix3 toCamera_{};  // from the standardized image's pixels to distances from the optical axis, in focal lengths
   Ref<VLImage> gradMap_, debugImage_;
 
  private:

@@ -12,7 +12,7 @@ Ref<VLImage> applied(const ColorKernel& kernel, const Ref<VLImage>& image, const
   return kernelImage(kernel, image->extent(), {image, others...});
 }
 
-// One pixel, at the origin.
+// The result is a single pixel at the origin.
 Ref<VLImage> reducedMagnitude(const Ref<VLImage>& gradients, const char* filter) {
   return gradMagImage(gradients)->imageByApplyingFilter(
       filter, {{kVLInputExtentKey, VLVector::vectorWithLXRect(gradients->extent())}});

@@ -1,26 +1,28 @@
-// The recipes from a picture to the map in which lines are sought: how the picture changes to the right in red, and
-// upwards in green.
+// Recipes for the gradient map in which lines are searched. Red holds how the image changes to the right, and green how
+// it changes upwards.
 #pragma once
 #include "Velorin/VLContext.h"
 
 namespace VL::Perspective {
 
-// Brighter and with more contrast where it is dark, so that edges in the shadows count too.
+// Makes dark areas brighter and gives them more contrast, so that edges in the shadows count too.
 Ref<VLImage> withShadowsEnhanced(const Ref<VLImage>&);
 Ref<VLImage> blurredWithinExtent(const Ref<VLImage>&, double sigma);
-// With a frame of no gradient. Contexts keep it, since it is read for its strongest gradient and again for its lines.
+// The map has no gradients along the edges of the image. Contexts cache it, because it is read for its strongest
+// gradient and again for its lines.
 Ref<VLImage> gradientMapOf(const Ref<VLImage>&);
 
 Ref<VLImage> gradDirImage(const Ref<VLImage>& gradients);
 Ref<VLImage> gradMagImage(const Ref<VLImage>& gradients);
 float maxGradientMagnitude(const Ref<VLImage>& gradients, VLContext&);
 
-// The strongest gradient becomes 1: by a number that is known, or by one that the same render finds.
+// Both scale the gradients so that the strongest becomes 1. The first is told the strongest, the second finds it in the
+// same render.
 Ref<VLImage> normalizedBy(const Ref<VLImage>& gradients, float strongest);
 Ref<VLImage> normalized(const Ref<VLImage>& gradients);
 // Weak gradients fade out between the two strengths.
 Ref<VLImage> thresholded(const Ref<VLImage>& gradients, float gone, float whole);
-// Edges fade out around these angles from the vertical and from the horizontal.
+// Fades out edges that are further than these angles from vertical and from horizontal.
 Ref<VLImage> rangeLimited(const Ref<VLImage>& gradients, double rangeV, double rangeH);
 
 }  // namespace VL::Perspective

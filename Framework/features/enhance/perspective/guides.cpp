@@ -5,7 +5,7 @@
 namespace VL::Perspective {
 namespace {
 
-// From border to border.
+// Extends a line to the borders of the image.
 Line drawnAcross(const Line& line, vec2 size) {
   const vec2 d = direction(line);
   float from, to;
@@ -22,7 +22,7 @@ Guides guidesOf(const Lines& cluster, float vec2::* across, vec2 size, double mi
           totalLength(cluster)};
 }
 
-// One of the functions of four points, for a pair of guides.
+// Calls `f` with the four end points of a pair of guides.
 template <class F, class... Angles>
 double measured(F f, const Guides& guides, const LXMatrix3& toCamera, Angles... angles) {
   const Line first = project(toCamera, guides.first), second = project(toCamera, guides.second);

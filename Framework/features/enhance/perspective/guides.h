@@ -1,5 +1,5 @@
-// How version 1 gets its angles: two lines stand for each cluster, like the guides that a user would lay on the
-// picture.
+// How version 1 of the estimator finds the angles: two lines stand for each cluster, like the guides that a user would
+// lay on the image.
 #pragma once
 #include "enhance/perspective/estimate.h"
 #include "enhance/perspective/lines.h"
@@ -15,10 +15,10 @@ struct Guides {
   bool valid() const { return failure == FailureReason::None; }
 };
 
-// The outermost lines of each cluster, where long ones count as farther out.
+// The guides are the outermost lines of each cluster. The longer a line, the farther out it counts.
 Families<Guides> computeGuides(const Families<Lines>& clusters, vec2 pictureSize, const VLPerspectiveAutoCalcConfig&);
-// The pitch from the upright guides, the yaw from the level ones, and the roll from the pair with more evidence. The
-// matrix takes pixels to focal lengths from the optical axis.
+// Finds the pitch from the vertical guides, the yaw from the horizontal ones, and the roll from the pair with more
+// evidence. The matrix converts pixels to distances from the optical axis, in focal lengths.
 Estimate computeTransform(const Families<Guides>&, const LXMatrix3& toCamera, const VLPerspectiveAutoCalcConfig&);
 
 }  // namespace VL::Perspective

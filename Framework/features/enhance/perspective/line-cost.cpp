@@ -7,10 +7,10 @@
 namespace VL::Perspective {
 namespace {
 
-constexpr float kLeastLength = 500;  // of all lines of a family together, in pixels
+constexpr float kLeastLength = 500;  // least total length of a family's lines, in pixels
 constexpr float kStartingAngles[] = {-45 * kDegree, 15 * kDegree, 30 * kDegree, 0};
 
-// From every combination of the starting angles.
+// Starts from every combination of the starting angles.
 template <class V>
 typename NMSimplex<V>::NMVertex search(typename NMSimplex<V>::CostFunction cost) {
   std::vector<V> start;
@@ -47,8 +47,8 @@ LineCost::LineCost(const Families<Cluster>& clusters, const LXMatrix3& toCamera)
   h_ = family(clusters.h, false);
 }
 
-// Within the picture, x and y of a plane's normal are at right angles to its line: an upright line has no y there, and
-// a level one no x.
+// In the image plane, the normal of a line's plane is at right angles to the line. So its y should be 0 for a vertical
+// line, and its x for a horizontal one.
 float LineCost::Family::error(const LXMatrix3& rotation, float inlierFactor) const {
   const vec3 wanted = rowOf(rotation, upright ? 0 : 1), unwanted = rowOf(rotation, upright ? 1 : 0);
   const auto sum = [&](const std::vector<LineCostProxy>& lines) {
@@ -78,7 +78,7 @@ float LineCost::evaluateCostXZ(vec2 angles) const { return v_.error(getRotation(
 
 float LineCost::evaluateCostYZ(vec2 angles) const { return h_.error(getRotation(0, angles.x, angles.y), 2); }
 
-// The factors favour the search with all lines, then the one with the upright ones; so does a tie.
+// The factors prefer the solution for all lines, and then the one for the vertical lines. Equal costs keep this order.
 std::vector<LineCost::Solution> LineCost::solutions() const {
   std::vector<Solution> found;
   const auto add = [&](const Solution& solution) {
@@ -101,7 +101,7 @@ std::vector<LineCost::Solution> LineCost::solutions() const {
   return found;
 }
 
-// 1 when the lines that were searched with miss by a sine of 0.01 on average, 0 from 0.1 on.
+// 1 if the lines that were searched with miss their direction by a sine of 0.01 on average, 0 from 0.1 on.
 double LineCost::computeConfidence(const Solution& solution, vec3 angles) const {
   const LXMatrix3 rotation = getRotation(angles.x, angles.y, angles.z);
   double error = 0, weight = 0;
@@ -111,8 +111,8 @@ double LineCost::computeConfidence(const Solution& solution, vec3 angles) const 
   return 1 - t * t * (3 - 2 * t);
 }
 
-// Portraits and landscapes have lines as well, and some turn suits any few of them: shores and clouds, which are level
-// only, or grass that leans in the wind.
+// A few lines don't prove that the camera was tilted, because some rotation always suits them: in landscapes and
+// portraits, these may be shores and clouds, which are only horizontal, or grass that leans in the wind.
 bool LineCost::isConvincing(const Solution& solution, double confidence) const {
   constexpr double kLeastConfidence = 0.5, kMostRoll = 10 * kDegree;
   constexpr size_t kFewestLevelLines = 15;  // shelves and blinds have more, landscapes up to ten

@@ -1,5 +1,5 @@
-// How version 2 gets its angles: it searches for the turn after which the upright lines lean the least and the level
-// ones slope the least.
+// How version 2 of the estimator finds the angles: it searches for the rotation after which the vertical lines lean the
+// least and the horizontal ones slope the least.
 #pragma once
 #include "enhance/perspective/estimate.h"
 #include "enhance/perspective/vanishing-points.h"
@@ -9,19 +9,19 @@ namespace VL::Perspective {
 // Angles are (pitch, yaw, roll).
 class LineCost {
  public:
-  // The matrix takes the clusters' pixels to focal lengths from the optical axis.
+  // The matrix converts the clusters' pixels to distances from the optical axis, in focal lengths.
   LineCost(const Families<Cluster>&, const LXMatrix3& toCamera);
 
   struct Outcome {
     Estimate estimate;
-    vec3 unlimited{};  // the best angles, whatever the limits say
+    vec3 unlimited{};  // the best angles, even if they exceed a limit
   };
-  // Searches with all lines, and with each family by itself, as far as they are long enough. The answer is the best
-  // one, or where that passes a limit the second best.
+  // Searches for the best angles for all lines, and for each family alone, unless the lines are too short. Returns the
+  // best of these solutions, or the second best if the best exceeds a limit.
   Outcome runOptimization(const VLPerspectiveAutoCalcConfig&) const;
 
  private:
-  // A line as the plane through it and the camera, which turns like a vector.
+  // A line, stored as the plane through it and the camera, because the plane's normal is rotated like any vector.
   struct LineCostProxy {
     vec3 normal;
     float weight;  // more for long lines, and for those near the centre
@@ -31,13 +31,13 @@ class LineCost {
     float length = 0;  // in pixels
     bool upright = false;
 
-    // The weighted sum of the sines by which the lines miss their direction.
+    // The weighted sum of the sines of the angles by which the rotated lines miss the vertical or the horizontal.
     float error(const LXMatrix3& rotation, float inlierFactor) const;
     float weight() const;
   };
   struct Solution {
     vec3 angles;
-    float cost;  // for a pixel of line, so that searches over different lines compare
+    float cost;  // per pixel of the lines' length, so that searches with different lines can be compared
     bool byUpright, byLevel;
   };
 

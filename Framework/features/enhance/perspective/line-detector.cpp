@@ -22,7 +22,7 @@ Ref<VLImage> getAnchorsImage(const RidgeMap& map, const std::vector<EDAnchor>& a
   return imageRepresentation(marks, kVLFormatL8, kLXColorSpaceLinearGray);
 }
 
-// Each chain in a light colour of its own, on black.
+// Draws each chain in a light colour of its own, on black.
 Ref<VLImage> getEdgeDrawingImage(const RidgeMap& map, const std::vector<EDChain>& chains) {
   using Pixel = std::array<uint8_t, 4>;
   Grid<Pixel> drawing{map.width, map.height};

@@ -7,7 +7,7 @@
 
 namespace VL::Perspective {
 
-// Row after row, from the top. No side is longer than 65535.
+// A matrix, stored row by row from the top. No side is longer than 65535.
 template <class T>
 struct Grid {
   int width, height;
@@ -18,15 +18,15 @@ struct Grid {
   float longerSide() const { return float(width > height ? width : height); }
 };
 
-// Ratios are parts of the map's longer side.
+// Ratios are relative to the map's longer side.
 struct EDLinesParams {
-  uint16_t anchorScanInterval = 32;  // between the rows, and the columns, in which walks begin
-  float anchorThreshold = 0.05f;     // by which a ridge exceeds the pixels on both its sides there
-  float gradientThreshold = 0.1f;    // below which a walk ends
+  uint16_t anchorScanInterval = 32;  // distance of the rows, and of the columns, that are scanned for anchors
+  float anchorThreshold = 0.05f;     // least difference between an anchor and the pixels on both sides of its ridge
+  float gradientThreshold = 0.1f;    // strength below which a walk ends
   float minChainLengthRatio = 0.05f;
-  size_t minLineLength = 10;   // pixels of a piece's first fit
-  float maxLineFitError = 1;   // the mean squared distance up to which a piece grows
-  float maxMergeSine = 0.02f;  // of the angle between pieces that become one
+  size_t minLineLength = 10;   // pixels in the first fit of a segment
+  float maxLineFitError = 1;   // mean squared distance up to which a segment grows
+  float maxMergeSine = 0.02f;  // largest sine of the angle between segments that are merged
   float maxMergeGap = 2.82843f;
   float minMergedLengthRatio = 0.05f;
 };

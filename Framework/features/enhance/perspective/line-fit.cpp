@@ -17,15 +17,15 @@ class LSR {
   size_t count() const { return places_.size(); }
   double error() const { return squaredResiduals_ / double(count()); }
 
-  // By the pixel that follows in the chain. It is measured against the line as it is, so that a curve soon ends the
-  // run.
+  // Adds the next pixel of the chain. Its distance is measured to the line as it is, so that a curve soon ends the run.
   void extend() {
     places_ = {places_.data(), count() + 1};
     accumulate(places_.back());
     squaredResiduals_ += squaredResidual(places_.back());
   }
 
-  // A run has gone on around a corner until that cost too much. What lies there would turn the line.
+  // Removes the last pixels that are off the line. A run continues around a corner until its error is too large, and
+  // the pixels there would turn the line.
   Segment finish(size_t fewest = 2) {
     updateFit();
     while (count() > fewest && !(squaredResidual(places_.back()) <= kLargestOffset * kLargestOffset)) {
@@ -53,7 +53,7 @@ class LSR {
     high_ = {std::max(high_.x, p.x), std::max(high_.y, p.y)};
   }
 
-  // The coordinate that changes less, as a function of the other.
+  // Fits the coordinate that varies less as a linear function of the other one.
   void updateFit() {
     const auto n = double(count());
     const double spread = isWide() ? sumXX_ - sumX_ * sumX_ / n : sumYY_ - sumY_ * sumY_ / n;
@@ -63,7 +63,7 @@ class LSR {
     c_ = -(a_ * sumX_ + b_ * sumY_) / n;
   }
 
-  // Infinite, or no number, when the run has turned so far that the line is parallel to the way it is measured.
+  // Infinite or NaN if the run has turned so far that the line is parallel to the direction of measurement.
   double squaredResidual(vec2 p) const {
     const double r = (a_ * p.x + b_ * p.y + c_) / (isWide() ? b_ : a_);
     return r * r;

@@ -1,4 +1,4 @@
-// The second half of the line detector: from a ridge to its straight pieces, by least squares.
+// The second half of the line detector: cuts a ridge into straight segments by least squares.
 #pragma once
 #include <span>
 
@@ -7,11 +7,11 @@
 namespace VL::Perspective {
 
 struct Segment {
-  std::span<const vec2> places;  // within their ridge
-  Line line;                     // from beside the first to beside the last
+  std::span<const vec2> places;  // the segment's part of the ridge
+  Line line;                     // the fitted line between its first and its last point
 };
 
-// Each begins where the one before it ends. A short rest of the ridge is in none.
+// Each segment begins where the one before it ends. The end of the ridge belongs to none if it is too short.
 std::vector<Segment> extractLines(std::span<const vec2> ridge, const EDLinesParams&);
 // One line for each run of segments that continue one another.
 Lines mergeLines(const std::vector<Segment>&, const EDLinesParams&);

@@ -1,4 +1,4 @@
-// Sets of line segments, and the arithmetic that the estimators do with them.
+// Sets of line segments, and the geometry that the estimators need.
 #pragma once
 #include <cmath>
 #include <vector>
@@ -9,7 +9,7 @@ namespace VL::Perspective {
 
 using Lines = std::vector<Line>;
 
-// What there is of the lines that stand upright in the scene, and of those that lie level.
+// One value for the lines that are vertical in the scene, and one for the horizontal ones.
 template <class T>
 struct Families {
   T v, h;
@@ -19,7 +19,7 @@ inline float cross(vec2 a, vec2 b) { return a.x * b.y - a.y * b.x; }
 inline float length(vec2 v) { return std::sqrt(dot(v, v)); }
 inline float length(const Line& line) { return length(line.b - line.a); }
 inline vec2 midpoint(const Line& line) { return (line.a + line.b) / 2; }
-// Of length 1. A line without length has none: its numbers are no numbers, and fail every comparison.
+// A unit vector. For a line without length it is NaN, which fails every comparison.
 inline vec2 direction(const Line& line) { return (line.b - line.a) / length(line); }
 inline Line project(const LXMatrix3& m, const Line& line) { return {project(m, line.a), project(m, line.b)}; }
 
@@ -29,13 +29,13 @@ inline float totalLength(const Lines& lines) {
   return sum;
 }
 
-// Of the box around both.
+// The area of the box around both lines.
 inline float areaSpanned(const Line& first, const Line& second) {
   const vec4 box = bbox({first.a, first.b, second.a, second.b});
   return box.z * box.w;
 }
 
-// From a bitmap's coordinates, whose rows count from the top, to an image's.
+// Converts from a bitmap's coordinates, whose rows count from the top, to those of an image.
 inline Lines flipped(Lines lines, float height) {
   for (Line& line : lines) line = {{line.a.x, height - line.a.y}, {line.b.x, height - line.b.y}};
   return lines;

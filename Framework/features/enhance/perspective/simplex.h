@@ -1,5 +1,5 @@
-// Nelder and Mead's search for the least value of a function, which needs no derivatives. It starts from any number of
-// points, so that a whole grid of them can keep it out of the nearest hollow.
+// Nelder and Mead's search for the minimum of a function, which needs no derivatives. It starts from any number of
+// points; a whole grid of them keeps it out of local minima.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -12,17 +12,17 @@ namespace VL::Perspective {
 
 struct NMParams {
   float reflection = 1, expansion = 2, contraction = 0.5f, shrink = 0.5f;
-  float tolerance = 0.001f;       // for the standard deviation of the vertices' values
-  uint64_t maxIterations = 5000;  // which ends a search among values that are not finite
+  float tolerance = 0.001f;       // the standard deviation of the vertices' values at which the search ends
+  uint64_t maxIterations = 5000;  // ends a search in which values are infinite
 };
 
-// The constructor searches, from two points at least.
+// The constructor runs the search, which needs at least two starting points.
 template <class V>
 class NMSimplex {
  public:
   struct NMVertex {
     V point;
-    float value;  // +∞ where the cost is not a number
+    float value;  // +∞ where the cost is NaN
   };
   using CostFunction = std::function<float(const V&)>;
 
@@ -32,7 +32,7 @@ class NMSimplex {
     for (; !shouldTerminate(); iteration_++) step();
   }
 
-  // The first was the best one before the last step.
+  // The first vertex was the best one before the last step, which may have found a better one.
   const std::vector<NMVertex>& vertices() const { return vertices_; }
 
  private:

@@ -6,7 +6,7 @@
 namespace VL::Perspective {
 namespace {
 
-constexpr float kLargestSine = 0.01f;  // by which an inlier misses: a good half of a degree
+constexpr float kLargestSine = 0.01f;  // by which an inlier may miss the point: a little over half a degree
 
 Cluster clusterOf(const Lines& lines, const Hypothesis& hypothesis) {
   Cluster cluster{.pair = {lines[hypothesis.i], lines[hypothesis.j]}};
@@ -23,7 +23,7 @@ Cluster clusterOf(const Lines& lines, const Hypothesis& hypothesis) {
 }  // namespace
 
 std::vector<Hypothesis> hypothesesOf(const Lines& lines, vec2 pictureSize, size_t most) {
-  // Once there have been too many, a heap with the smallest area on top.
+  // Becomes a heap with the smallest area on top once there are too many hypotheses.
   std::vector<Hypothesis> kept;
   const auto larger = [](const Hypothesis& a, const Hypothesis& b) { return a.area > b.area; };
   bool tooMany = false;

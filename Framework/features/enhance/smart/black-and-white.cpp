@@ -1,4 +1,5 @@
-// VLSmartBlackAndWhite needs no statistics. Clients that treat all sliders alike get answers, and a hint.
+// VLSmartBlackAndWhite needs no statistics. Applications that treat all sliders alike get results, and a hint in the
+// log.
 #include <mutex>
 
 #include "Velorin/VLImage.h"

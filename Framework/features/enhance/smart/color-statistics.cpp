@@ -1,5 +1,5 @@
-// How colourful a picture is, by how far the histograms of its channels stray from that of their mean; and from that
-// and the one slider to the inputs of VLSmartColorFilter.
+// Measures how colourful an image is, by how far the histograms of its channels differ from that of their average.
+// Works out the inputs of VLSmartColorFilter from that and the value of the one slider.
 #include <cmath>
 #include <numeric>
 

@@ -1,4 +1,4 @@
-// The light map of a picture: how bright each cell of a grid over it is.
+// Measures the light map of an image: how bright each cell of a grid over it is.
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -13,7 +13,7 @@ using namespace VL::Enhance;
 
 namespace {
 
-constexpr int kSide = 31;  // in cells
+constexpr int kSide = 31;  // of the grid, in cells
 using AreaLightStats = SmartToneStats;
 
 struct Stretch {
@@ -21,8 +21,8 @@ struct Stretch {
   size_t size() const { return end - begin; }
 };
 
-// Cells of one size, which may leave out the last few pixels. Where that would leave cells without pixels, and so make
-// them deep shadows, they differ in size, and overlap if they must.
+// Cells have one size, and may leave out the last few pixels. In a small image, some cells would get no pixels, and
+// count as deep shadows. There the cells differ in size, and overlap if they must.
 std::array<Stretch, kSide> cellsAlong(size_t length) {
   const auto size = size_t(std::lround(float(length) / kSide));
   const bool alike = size && (kSide - 1) * size < length;
@@ -37,7 +37,7 @@ std::array<Stretch, kSide> cellsAlong(size_t length) {
   return cells;
 }
 
-// Row by row from the top. Nothing for those that are clear.
+// Row by row from the top. Nothing for transparent cells.
 std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
                                                         const LXRect& bounds) {
   const auto width = size_t(bounds.width);
@@ -62,7 +62,7 @@ std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& co
   return cells;
 }
 
-// A pixel of the map. The first byte is how much a place is darkened, below 0 for lightened, as the kernels decode it.
+// Encodes a pixel of the map for the kernels. The first byte says how much a place is darkened; values below 0 lighten.
 std::array<uint8_t, 2> encoded(double median, double p98) {
   const auto darkening = float(2.44125724748246 * median - 1.06194690265487);
   return {uint8_t(std::lround(255 * 0.29412f * (darkening + 1.2f))), uint8_t(std::lround(255 * float(p98)))};
@@ -72,7 +72,7 @@ void addProxy(BWDictionary& statistics, const Ref<VLContext>& context, const Ref
   const LXRect bounds = countedBounds(scaledMap->extent());
   if (bounds.width < kSide || bounds.height < kSide) return;
   const auto width = uint64_t(bounds.width), height = uint64_t(bounds.height);
-  const size_t row = 2 * width, padded = (row + 3) / 4 * 4;  // as renders need it
+  const size_t row = 2 * width, padded = (row + 3) / 4 * 4;  // rows of a render are multiples of 4 bytes
   uint8_t* bytes;
   const auto proxy = BWData::withLength(padded * height, &bytes);
   if (!proxy) return;
@@ -102,7 +102,7 @@ Ref<BWDictionary> VLImage::localLightStatisticsWithProxy(bool withProxy) const t
   }
   std::vector<std::array<uint8_t, 2>> pixels;
   for (const auto& cell : cells) pixels.push_back(encoded(cell.value_or(mean).p50, cell.value_or(mean).p98));
-  // A few dark cells don't speak for a bright picture.
+  // A few dark cells must not decide for a bright image.
   const double suited = most - mean.autoValue > 0.5 ? 0.45 * most : most;
 
   const auto map = BWData::withBytes(pixels.data(), 2 * pixels.size());

@@ -7,7 +7,7 @@ namespace VL::Enhance {
 constexpr size_t kPixelsInBand = 1 << 21;
 
 LXRect countedBounds(const LXRect& extent) {
-  // What is larger than any photo is an endless picture that was cut on some sides only.
+  // An image larger than any photo is an infinite one that was cropped on some sides only.
   constexpr double kLongestSide = kPixelsInBand, kMostPixels = 1ull << 33;
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return {};
   const LXRect r = LXRectIntegral(extent);

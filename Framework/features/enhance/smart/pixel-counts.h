@@ -15,7 +15,7 @@ namespace VL::Enhance {
 struct BytePixel {
   uint8_t r, g, b, a;
 };
-// Its colours without alpha, by which it is counted then: what is clear shows nothing.
+// Unpremultiplies a pixel. Transparent pixels stay as they are, and must not be counted.
 inline BytePixel straight(BytePixel p) {
   const auto channel = [&](int v) {
     return p.a == 255 ? uint8_t(v) : uint8_t(std::min((v * 255 + p.a / 2) / p.a, 255));
@@ -25,15 +25,15 @@ inline BytePixel straight(BytePixel p) {
 template <size_t Bins>
 using Counts = std::array<uint64_t, Bins>;
 
-// The whole pixels of an extent; none when it is empty or has no end.
+// Returns the extent in whole pixels, or an empty rectangle if it is empty or infinite.
 LXRect countedBounds(const LXRect& extent);
 
-// Hands over the rows of a part of the counted bounds, several at a time and without padding, from the top down. Throws
-// a FailedMeasurement.
+// Calls the function with the pixels of several rows at a time, without padding, from the top down. The bounds lie
+// within countedBounds(). Throws a FailedMeasurement.
 void forEachBand(const Ref<VLContext>&, const Ref<VLImage>&, const LXRect& bounds,
                  const std::function<void(std::span<const BytePixel>)>&);
 
-// Calls count(counts, pixel) for each pixel, on all cores with counts of their own, and sums those.
+// Calls count(counts, pixel) for each pixel. Each core has counts of its own, which are added up at the end.
 template <size_t Bins, class F>
 Counts<Bins> countPixels(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& bounds,
                          const F& count) {
@@ -51,7 +51,8 @@ Counts<Bins> countPixels(const Ref<VLContext>& context, const Ref<VLImage>& imag
   return all;
 }
 
-// The level i / 255 of the first bin, from 1 on, up to which lies that share of all counts. 0 without counts.
+// Returns the lowest level i / 255, with i from 1 on, up to which this share of the counts lies. 0 if there are no
+// counts.
 double percentile(std::span<const uint64_t> counts, double share);
 
 }  // namespace VL::Enhance

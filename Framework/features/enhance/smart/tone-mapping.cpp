@@ -1,5 +1,5 @@
-// From the one slider and a picture's statistics to the inputs of VLSmartToneFilter. Statistics come from clients and
-// may hold anything: fmin and fmax pass over what is not a number.
+// Works out the inputs of VLSmartToneFilter from the value of the one slider and the statistics of an image. These come
+// from applications and may hold anything: fmin and fmax ignore NaN.
 #include <algorithm>
 #include <cmath>
 
@@ -25,16 +25,16 @@ constexpr struct Input {
     {"inputHighlights", &SmartToneSettings::highlights}, {"inputBlack", &SmartToneSettings::black},
     {"inputLocalLight", &SmartToneSettings::localLight}, {"inputRawHighlights", &SmartToneSettings::rawHighlights}};
 
-// What both directions of the slider go by.
+// Values that both directions of the slider depend on.
 struct Picture : SmartToneStats {
   double range() const { return fmax(p98 - p02, 1.0 / 255); }
   double key() const { return fmax(fmin(highKey, p98), 0.5); }
   bool isBrighterThanWhite() const { return whitePoint > 1; }
-  // All of the black point is reached where the slider stands at the automatic value.
+  // Grows with the amount, and reaches the full black point at the slider's automatic value.
   double black(double amount) const { return fmin(20 * blackPoint, 20 * amount * blackPoint / fabs(autoValue)); }
 };
 
-// An amount that starts gently.
+// Reduces small amounts, so that the effect starts gently.
 double eased(double amount) { return 1.5 * std::pow(fabs(amount) / 1.5, 1.3); }
 
 double brightnessRate(const Picture& p) {
@@ -78,7 +78,7 @@ SmartToneSettings darker(double y, const Picture& p) {
       .black = p.black(-y)};
 }
 
-// In proportion up to the automatic value, and more slowly beyond it.
+// Grows in proportion to the amount up to the slider's automatic value, and more slowly beyond it.
 double localLight(double amount, const Picture& p) {
   const double suited = p.localLightAutoValue, light = amount * suited / fabs(p.autoValue);
   return light > suited ? 0.5 * amount + suited - 0.75 * fabs(p.autoValue) : light;

@@ -26,7 +26,7 @@ constexpr struct {
                 {"blackPoint", &SmartToneStats::blackPoint},
                 {"whitePoint", &SmartToneStats::whitePoint}};
 
-// Of each level and one step more, so that black has one.
+// The logarithm of each level plus one step, because that of black would be infinite.
 const std::array<double, 256>& logarithms() {
   static const auto table = [] {
     std::array<double, 256> t;
@@ -36,7 +36,7 @@ const std::array<double, 256>& logarithms() {
   return table;
 }
 
-// Above 0 for what should be lighter.
+// The automatic position of the slider: above 0 for images that should be lighter.
 double autoValue(const SmartToneStats& s) {
   const double middle = s.p25 + s.p50;
   double a = 0.6 - middle;
@@ -47,7 +47,7 @@ double autoValue(const SmartToneStats& s) {
   return 0.68 * (lacksBlack ? -a : a);
 }
 
-// Red gets the brightness and green half of it, so that bytes reach up to twice white.
+// Puts the brightness into red, and half of it into green, whose bytes then reach up to twice white.
 Counts<512> brightnessCounts(const Ref<VLImage>& image, const LXRect& bounds) {
   constexpr float kThird = 1.f / 3, kSixth = 1.f / 6;
   const auto brightness = image->imageByApplyingFilter(
@@ -57,7 +57,7 @@ Counts<512> brightnessCounts(const Ref<VLImage>& image, const LXRect& bounds) {
   return countPixels<512>(context, brightness, bounds, [](Counts<512>& counts, BytePixel premultiplied) {
     const BytePixel p = straight(premultiplied);
     counts[p.r] += p.a;
-    // White itself has a half, which rounding makes a little more of.
+    // White itself is half of the maximum here, or a little more by rounding, and isn't counted.
     if (2 * premultiplied.g > premultiplied.a + 1) counts[2 * size_t(p.g)] += p.a;
   });
 }
@@ -102,7 +102,7 @@ Ref<BWDictionary> VLImage::smartToneStatistics() const try {
                         "Warning smartToneStatistics will soon need [receiver properties] be non-nil so flash-fired "
                         "state can be determined.");
   const Counts<512> counts = brightnessCounts(self(), countedBounds(extent()));
-  const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);  // what is brighter is there, too
+  const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);  // with the pixels brighter than white
   SmartToneStats s = smart_tone_stats_from_histogram(counts, all);
   if (flashFired(shot).value_or(false)) s.autoValue *= 0.6;  // what the flash didn't reach is meant to be dark
 

@@ -22,15 +22,15 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   BW_CLASS(VLRAWFilter)
   VLRAWFilter() = default;
 
-  // Never nil: the filter of a source that can't be read answers nil, 0 and false. Of files that aren't RAW, only
-  // exposure, white balance, size and orientation can be changed.
+  // Never nil: for a source that can't be read, the filter's functions return nil, 0 or false. Of a file that isn't
+  // RAW, only exposure, white balance, size and orientation can be changed.
   static Ref<VLRAWFilter> filterWithImageURL(const Ref<BWURL>&, const Ref<BWDictionary>& ignored = nullptr);
   static Ref<VLRAWFilter> filterWithImageData(const Ref<BWData>&, std::string_view identifierHint = {});
-  // Codexa/RAWDecoding.h tells of the buffer's formats and its properties.
+  // Codexa/RAWDecoding.h describes the buffer's formats and its properties.
   static Ref<VLRAWFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties);
   static std::vector<std::string> supportedCameraModels();
 
-  // What it was made from. The others are nil, or empty.
+  // The source that the filter was made from; the others are nil or empty.
   const Ref<BWURL>& imageURL() const { return url_; }
   const Ref<BWData>& imageData() const { return data_; }
   const std::string& imageDataHint() const { return hint_; }
@@ -52,9 +52,9 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   void setExposure(float);
   float baselineExposure() const;  // the stops that the file asks for
   void setBaselineExposure(float);
-  float shadowBias() const;  // thousandths of white that are taken away
+  float shadowBias() const;  // subtracted from the light, in thousandths of white
   void setShadowBias(float);
-  float boostAmount() const;  // of the tone curve, from 0, linear, to 1
+  float boostAmount() const;  // how much of the tone curve is applied, from 0 (none) to 1
   void setBoostAmount(float);
   float boostShadowAmount() const;  // 0 to 2; below 1 darkens
   void setBoostShadowAmount(float);
@@ -66,7 +66,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   bool isGamutMappingEnabled() const;  // into Display P3
   void setGamutMappingEnabled(bool);
   bool isLensCorrectionSupported() const;
-  bool isLensCorrectionEnabled() const;  // at first only where the file itself asks for it
+  bool isLensCorrectionEnabled() const;  // initially only if the file itself asks for it
   void setLensCorrectionEnabled(bool);
 
   // Amounts from 0 to 1.
@@ -92,25 +92,25 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   float localToneMapAmount() const;
   void setLocalToneMapAmount(float);
 
-  // The light that is to look white, in either of two forms; setting one changes the other.
+  // White balance: the light that is to look white, in either of two forms; setting one changes the other.
   LXPoint neutralChromaticity() const;
   void setNeutralChromaticity(LXPoint);
   float neutralTemperature() const;  // in kelvin
   void setNeutralTemperature(float);
   float neutralTint() const;
   void setNeutralTint(float);
-  // Takes it from a point of the output that should be gray, 9 pixels from the edges at least, and not burnt out. The
-  // point isn't kept.
+  // Takes the white balance from a point of the output that should be gray. It must be 9 pixels from the edges at
+  // least, and not clipped. The point isn't kept.
   LXPoint neutralLocation() const;
   void setNeutralLocation(LXPoint);
 
-  // Applied while colours are still proportional to the light, before the tone curve. Places in it, such as those of a
-  // mask, are in pixels of the scaled picture before it is turned by its orientation.
+  // Applied to linear values, before the tone curve. Positions in it, such as those of a mask, are in pixels of the
+  // scaled image before it is turned by its orientation.
   Ref<VLFilter> linearSpaceFilter() const;
   void setLinearSpaceFilter(const Ref<VLFilter>&);
 
-  // Other pictures of the file, as it has them: imageByApplyingOrientation(orientation()) turns them upright. Nil for
-  // those that it doesn't have.
+  // Other images that the file holds, nil if it has none of that kind. They are as stored:
+  // imageByApplyingOrientation(orientation()) turns them upright.
   Ref<VLImage> previewImage() const;
   Ref<VLImage> portraitEffectsMatte() const;
   Ref<VLImage> semanticSegmentationSkinMatte() const;
@@ -122,11 +122,11 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   Ref<VLImage> output() override;
   Ref<BWDictionary> attributes() const override;
   Ref<BWObject> copy() const override;
-  // The keys below reach the development.
+  // These also take the keys listed below the class.
   void setValueForUndefinedKey(Any value, std::string_view key) override;
   Ref<BWObject> valueForUndefinedKey(std::string_view key) const override;
 
-  // For the library.
+  // For use within the library.
   static Ref<VLRAWFilter> _filterWithImageSource(const Ref<LXImageSource>&, const Ref<BWDictionary>& options = nullptr);
 
  private:
@@ -142,8 +142,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   std::string hint_;
 };
 
-// The same by key, as the filters of VLFilter::filterWithImageURL are driven. kVLInputEVKey and kVLInputBiasKey belong
-// here too.
+// Keys of the same inputs, also for the filters of VLFilter::filterWithImageURL. kVLInputEVKey and kVLInputBiasKey
+// belong here too.
 inline constexpr const char* kVLInputAllowDraftModeKey = "inputDraftMode";
 inline constexpr const char* kVLInputBaselineExposureKey = "inputBaselineExposure";
 inline constexpr const char* kVLInputBoostKey = "inputBoost";
@@ -171,7 +171,7 @@ inline constexpr const char* kVLInputNoiseReductionContrastAmountKey = "inputNoi
 inline constexpr const char* kVLInputNoiseReductionDetailAmountKey = "inputNoiseReductionDetailAmount";
 inline constexpr const char* kVLInputNoiseReductionSharpnessAmountKey = "inputNoiseReductionSharpnessAmount";
 inline constexpr const char* kVLInputScaleFactorKey = "inputScaleFactor";
-// Only to be read.
+// These can only be read.
 inline constexpr const char* kVLActiveKeys = "activeKeys";  // an array of the inputs that have an effect on this file
 inline constexpr const char* kVLOutputNativeSizeKey = "outputNativeSize";
 inline constexpr const char* kVLPropertiesKey = "properties";

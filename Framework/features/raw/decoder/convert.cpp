@@ -15,8 +15,8 @@ static LXMatrix3 xyzToDisplayP3() {
   return inverse;
 }
 
-// Temperature and tint together reach what no light is, where white would have no blue at all, and full pixels be
-// yellow.
+// Some combinations of temperature and tint give a white without any blue, which would turn clipped pixels yellow. This
+// keeps a little blue.
 static LXChromaticity withSomeBlue(LXChromaticity white) {
   constexpr double kLeastBlue = 0.02;
   const double shrunk = std::min((1 - kLeastBlue) / (white.x + white.y), 1.0);

@@ -12,6 +12,6 @@ class RAWConvert final : public VLFilter {
   VL_INPUT(BWArray, inputNeutral, .about = "The light: its chromaticity, or the camera's three values of it.");
   VL_INPUT(BWNumber, inputShouldRecoverHighlights, .type = Boolean, .def = 1);
 
-  std::optional<LXChromaticity> inputNeutralXY() const;  // nothing for what is no colour
+  std::optional<LXChromaticity> inputNeutralXY() const;  // empty unless inputNeutral is a colour
   Ref<VLImage> output() override;
 };

@@ -55,9 +55,9 @@ class RAWDemosaicFilter final : public VLFilter {
         ->imageByCroppingToRect(extent);
   }
 
-  // Differences of colours are only smooth when gray has equal values, so the light is balanced meanwhile.
+  // White balance is applied while demosaicing, because colour differences are only smooth if gray has equal values.
   Ref<VLImage> demosaiced(const Ref<VLImage>& sensor, const LXRect& crop) const {
-    constexpr double kReach = 8;  // of all passes together
+    constexpr double kReach = 8;  // how far all passes together read around a pixel
     const auto neutral = neutralOf(inputCameraNeutral);
     const double noise = noiseOf(inputNoiseScale), black = rootOfBlack(noise, *neutral);
     const auto scales =

@@ -8,7 +8,7 @@ namespace {
 
 using Entry = std::array<float, 4>;
 
-// Where the lens has put what belongs at a point, as the kernel works it out.
+// The distortion as the kernel applies it: finds where in the distorted image a corrected pixel comes from.
 struct Distortion {
   std::vector<Entry> table;
   LXPoint center, tangential;
@@ -25,7 +25,7 @@ struct Distortion {
             center.y + radius * (y * factor + tangential.x * (square + 2 * y * y) + tangential.y * 2 * x * y)};
   }
 
-  // The box around the sources of a grid over the rectangle.
+  // Returns the bounding box of the sources of a grid over the rectangle.
   LXRect sources(const LXRect& r) const {
     constexpr int kSteps = 16;
     double left = HUGE_VAL, bottom = HUGE_VAL, right = -HUGE_VAL, top = -HUGE_VAL;
@@ -38,7 +38,7 @@ struct Distortion {
     return {left, bottom, right - left, top - bottom};
   }
 
-  // Enlarges no more than it takes for every pixel to have a source.
+  // Enlarges the image just enough for every pixel to have a source.
   void fill(const LXRect& extent) {
     const auto fits = [&] { return LXRectContainsRect(LXRectInset(extent, -0.01, -0.01), sources(extent)); };
     if (fits()) return;

@@ -6,10 +6,10 @@
 
 namespace {
 
-constexpr double kSmallSide = 256;      // at most
+constexpr double kSmallSide = 256;      // of the image in which surroundings are averaged, at most
 constexpr double kSurroundings = 0.02;  // their radius, as a share of the longer side
 
-// Each tile asks for all of it, so that all find the same in the cache.
+// Each tile asks for the whole image, so that all tiles find the same one in the cache.
 Ref<VLImage> spread(Ref<VLImage> image, double radius) {
   const LXRect extent = image->extent(), needed = LXRectInset(extent, -radius - 1, -radius - 1);
   image = image->imageByClampingToExtent();

@@ -6,8 +6,8 @@
 
 namespace {
 
-// In square roots of light at ISO 100, and at an amount of 1: the detail that is taken for noise on each level, and the
-// differences at which a neighbour's chroma counts a quarter.
+// In square roots of light at ISO 100, and for an amount of 1: how strong the detail is that counts as noise on each
+// wavelet level, and the differences at which a neighbour's chroma has a weight of a quarter.
 constexpr double kLumaNoise[] = {0.012, 0.006, 0.003, 0};
 constexpr double kLumaEdge = 0.03, kChromaEdge = 0.06;
 // How far blurs reach, in the sensor's pixels.
@@ -36,8 +36,8 @@ class RAWReduceNoise final : public VLFilter {
   VL_INPUT(BWNumber, inputSharpenAmount, .def = 0.0);
   VL_INPUT(BWNumber, inputSharpenEnabled, .type = Boolean, .def = true);
 
-  // What follows is cheap and changes often, so this is the picture to keep. The light that it has lost is measured in
-  // it as it is kept: between the stages, each would be made once for that and once for the picture.
+  // Contexts cache this result, because the later stages are cheap and change often. The lost light is measured in the
+  // cached image: if it were measured between the passes, each of them would run twice.
   Ref<VLImage> output() override {
     if (!hasEdges(inputImage)) return inputImage;
     const auto kept = filtered()->imageByInsertingIntermediate(true);
@@ -71,7 +71,7 @@ class RAWReduceNoise final : public VLFilter {
     }
     if (contrast > 0)
       image = kernelImage(VL::_rawLocalContrast, all, {image, spread(image, kContrastReach * scale), contrast});
-    // A radius below a pixel shows as a smaller amount.
+    // In a reduced image the radius would be below a pixel, so the amount is lowered instead.
     return kernelImage(VL::_rawSharpen, all, grownBy(1), {image, 2.5 * sharpness * scale, neutral, black})
         ->imageByCroppingToRect(inputImage->extent());
   }
@@ -82,10 +82,11 @@ class RAWReduceNoise final : public VLFilter {
                  chromaEdge = kChromaEdge * std::sqrt(noise) * std::max(color, 0.25);
     const auto strictness = vec(1 / lumaEdge, 1 / chromaEdge, 1 / chromaEdge);
     for (size_t level = 0; level < std::size(kLumaNoise); level++) {
-      // Colour takes in one level after another as its amount grows; the widest is its own.
+      // As the amount grows, one level after another loses its colour noise, and the coarsest only for the highest
+      // amounts.
       const double chromaShare = within(color * 6 - (level < 3 ? static_cast<double>(level) : 5), 0, 1);
       const double lumaNoise = kLumaNoise[level] * noise * luminance;
-      // Levels that are finer than a pixel have been averaged away with the picture's size.
+      // Levels finer than a pixel have been averaged away when the image was reduced.
       const double spacing = std::round((1 << level) * amount(inputScaleFactor) - 0.2);
       if (spacing < 1 || chromaShare + lumaNoise == 0) continue;
       const double kept = level == 0 ? 0.6 * amount(inputDetailAmount) : 0;

@@ -1,4 +1,4 @@
-// The stages that look at one pixel at a time, and become one pass.
+// The stages that work on one pixel at a time, and so are rendered as one pass.
 #include <algorithm>
 #include <cmath>
 
@@ -18,10 +18,10 @@ class RAWAdjustExposureAndBias final : public VLFilter {
 
   Ref<VLImage> output() override {
     const double stops = inputExposure->doubleValue() + inputBaselineExposure->doubleValue();
-    constexpr double kMostStops = 64;  // what is larger than a float would come out black
+    constexpr double kMostStops = 64;  // with more, colours could exceed the range of floats, and would come out black
     const double bias = inputBias->doubleValue() / 1000;
     if (!inputImage || (stops == 0 && bias == 0)) return inputImage;
-    // Of light, also where a context works in a space that has a curve.
+    // Exposure multiplies linear values, also if the context's working space isn't linear.
     return applyInOutSpace(VL::_rawExposure, inputImage, {bias, std::exp2(std::clamp(stops, -kMostStops, kMostStops))},
                            LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
   }

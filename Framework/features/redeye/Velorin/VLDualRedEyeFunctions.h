@@ -1,36 +1,38 @@
-// What a VLDualRedEyeRepairSession measures of a face, and how it writes its pictures down; for tools that study a
-// capture. Positions are pixels of the image, and arrays of points hold VLVectors.
+// Functions with which a VLDualRedEyeRepairSession measures faces and dumps images, for tools that study a capture.
+// Positions are in pixels of the image, and arrays of points hold VLVectors.
 #pragma once
 #include <chrono>
 
 #include "Velorin/VLFaceFunctions.h"
 
-// Two vectors, from the middle of an eye to its corner and to its lid. Nil for too few points.
-BW_EXPORT Ref<BWArray> axesForEyePointsV2(const Ref<BWArray>& points);  // of an outline of 8
-BW_EXPORT Ref<BWArray> axesForEyePointsV3(const Ref<BWArray>& points);  // of 6
+// Return two vectors, from the centre of an eye to its corner and to its lid. Nil if there are too few points.
+BW_EXPORT Ref<BWArray> axesForEyePointsV2(const Ref<BWArray>& points);  // for outlines of 8 points
+BW_EXPORT Ref<BWArray> axesForEyePointsV3(const Ref<BWArray>& points);  // for outlines of 6 points
 BW_EXPORT float areaForAxes(const Ref<VLVector>&, const Ref<VLVector>&);
-// Eyes of three sizes are repaired differently. Each is the length of the long axis from which an eye has that size.
+// The repair depends on the size of the eye. Each value is the least length of the long axis, from the eye's centre to
+// its corner, in pixels.
 enum class RedEyeSize { Small = 0, Medium = 35, Large = 90 };
 BW_EXPORT RedEyeSize VLRedEyeUtilsSizeFromScale(float scale);
-// These two answer even numbers, so that pixels that share their chroma stay together.
-// Around the points, and further by those parts of the long and the short axis.
+// The next two return rectangles with even coordinates, so that pixels that share their chroma stay together.
+// The bounding box of the points, grown by these fractions of the long and of the short axis.
 BW_EXPORT LXRect repairROIforEyePoints(const Ref<BWArray>& points, const Ref<BWArray>& axes,
                                        std::array<float, 2> outset);
 BW_EXPORT LXRect expandFromCenter(const LXRect&, double width, double height);
-// Side 0 is the left one.
+// Returns the position of the pupil, or the centre of the eye if the landmarks have no pupils. Side 0 is the left eye.
 BW_EXPORT Ref<VLVector> orientedPupilFromLandmarks(const Ref<VLImage>&, const Ref<OQFaceLandmarks2D>&, int side);
 
-// The middles of two irises, that of B first, from maps of the face's segments. The rectangles are where to look, in
-// pixels of the maps. The second makes the maps itself: A is the right eye. It is nil for a face without segments.
+// Return the centres of both irises, that of B first, from probability maps of the face's segments. The rectangles
+// limit the search, in pixels of the maps. The second function makes the maps itself, with the right eye as A, and
+// returns nil for a face without segments.
 BW_EXPORT Ref<BWArray> semanticPupils(const Ref<VLImage>&, const Ref<OQFaceObservation>&, int orientation,
                                       const Ref<VLImage>& irisA, const Ref<VLImage>& irisB, const Ref<VLImage>& scleraA,
                                       const Ref<VLImage>& scleraB, const LXRect& rectA, const LXRect& rectB);
 BW_EXPORT Ref<BWArray> semanticPupilsForFaceObservation(const Ref<VLImage>&, const Ref<OQFaceObservation>&,
                                                         int orientation, const LXRect& rectA, const LXRect& rectB);
 
-// Both are 0 where there is nothing to measure. The pixel buffer is not used.
+// Both numbers are 0 if there is nothing to measure. `focusStatsForRegion` doesn't use the pixel buffer.
 struct VLFocusStats {
-  float variance = 0;  // of the Laplacian, over the range of the brightness: large when sharp
+  float variance = 0;  // of the Laplacian, divided by the range of the brightness; large if the region is sharp
   uint64_t count = 0;  // how many different Laplacians there are
 };
 BW_EXPORT VLFocusStats focusStatsForRegion(const Ref<DQPixelBuffer>&, const Ref<VLContext>&, const Ref<VLImage>&,
@@ -41,4 +43,4 @@ using VLDumpDate = std::chrono::system_clock::time_point;
 BW_EXPORT std::string dumpfilepathWithTag(std::string_view tag, std::string_view extension, VLDumpDate);
 BW_EXPORT void dump(const Ref<VLImage>&, std::string_view tag, const Ref<VLContext>&, VLDumpDate);  // as TIFF
 BW_EXPORT void dump420f(const Ref<DQPixelBuffer>&, std::string_view tag, VLDumpDate);  // the bytes of its planes
-BW_EXPORT void dumpLinearPNG(const Ref<VLImage>&, const std::string& path);  // its values as they are, anywhere
+BW_EXPORT void dumpLinearPNG(const Ref<VLImage>&, const std::string& path);  // without colour conversion, to any path

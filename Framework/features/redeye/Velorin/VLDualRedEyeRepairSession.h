@@ -7,7 +7,7 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/VLDualRedEyeRepairTuning.h"
 
-// The archive of programs that `prewarm` loads in place of compiling, where the product's files have one.
+// The archive of compiled programs that `prewarm` loads instead of compiling them, if the installed files have one.
 inline constexpr const char* kVLRedEyeRepairBinaryArchive = "redeye_repair_archive";
 
 // Repairs the red pupils of a flash photo, the primary, with the help of a secondary: the same exposure, darker. That
@@ -26,18 +26,18 @@ class BW_EXPORT VLDualRedEyeRepairSession : public BWObject {
   BW_CLASS(VLDualRedEyeRepairSession)
   VLDualRedEyeRepairSession();
 
-  Ref<VLContext> context;  // a repair replaces one whose working format is not RGBAh
+  Ref<VLContext> context;  // replaced by a repair if its working format isn't RGBAh
   Ref<VLDualRedEyeRepairTuning> tuning;
-  Ref<BWDictionary> tuningParametersByPortType;  // a capture setup, in place of that of the metadata
+  Ref<BWDictionary> tuningParametersByPortType;  // the capture setup, instead of that in the metadata
 
-  // With all of these, and nil for every pixel buffer, the repair is committed to the queue and not waited for. The
-  // textures read as linear light, and their first row is the bottom one.
+  // To repair textures, set all of these and pass nil for every pixel buffer. The repair is committed to the queue and
+  // not waited for. The textures hold linear light, bottom row first.
   Ref<QRNCommandQueue> commandQueue;
   Ref<QRNTexture> primaryTexture, secondaryTexture, outputTexture;
 
-  bool prepareRepair();  // sees to it that there is a context
+  bool prepareRepair();  // makes a context if there is none
   bool prepareRepairWithTuningParametersByPortType(const Ref<BWDictionary>&);
-  bool prewarm();  // then compiles what repairs need, by a made-up one for each size of eyes
+  bool prewarm();  // compiles the programs that repairs need, by repairing made-up faces
 
   // Begins a capture. The observations are OQFaceObservations with landmarks, and for tuning 5 with segments. The
   // metadata are the client's own: "WouldAutoFlashTurnOn" is enough, with "ExifOrientation" for a turned picture.

@@ -2,14 +2,15 @@
 #include "Basework/Dictionary.h"
 #include "Basework/Export.h"
 
-// What a client tells a VLDualRedEyeRepairSession of a capture. No camera writes these.
+// Metadata of a capture for VLDualRedEyeRepairSession. The application provides them; no camera writes them.
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_ExifOrientation = "ExifOrientation";  // 1 to 8
-// Without it a capture is refused, unless its "NormalizedSNR" is at most "kAutoFlashOverrideSNRThreshold".
+// Unless this is true, a capture is refused if its "NormalizedSNR" is above "kAutoFlashOverrideSNRThreshold" or
+// missing.
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_WouldAutoFlashTurnOn = "WouldAutoFlashTurnOn";
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_NormalizedSNR = "NormalizedSNR";
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_PortType = "PortType";  // the client's name for its camera
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_DeviceModelName = "DeviceModelName";
-// A capture setup. It may also stand under "RedEye".
+// The capture setup that is described below. It may also stand under "RedEye".
 inline constexpr const char* VLDualRedEyeRepairMetadataKey_TuningParametersByPortType = "TuningParametersByPortType";
 
 // The numbers that steer a VLDualRedEyeRepairSession, in two dictionaries. The number "Tuning" in a capture's metadata
@@ -24,9 +25,9 @@ class BW_EXPORT VLDualRedEyeRepairTuning : public BWObject {
   explicit VLDualRedEyeRepairTuning(uint64_t tuning = 0);
 
   Ref<BWDictionary> sessionTuning;  // which faces are repaired; the keys begin with "k"
-  Ref<BWDictionary> repairTuning;   // and how: inputs of the filter "VLRedEyeRaw"
+  Ref<BWDictionary> repairTuning;   // how they are repaired: inputs of the filter "VLRedEyeRaw"
 
-  // Each is the caller's to change.
+  // Callers may change the dictionaries that these return.
   static Ref<BWDictionary> defaultSessionParameters();
   static Ref<BWDictionary> defaultRepairParameters();
   static Ref<BWDictionary> sessionParametersForTuning(uint64_t);

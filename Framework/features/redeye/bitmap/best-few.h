@@ -10,7 +10,7 @@ namespace VL::RedEye {
 template <class T, size_t Capacity, class Before>
 class BestFew {
  public:
-  // Before the first entry that it beats, or else last. Whatever then lies beyond the capacity is dropped.
+  // Inserts `entry` before the first entry that it beats, or else at the end. Entries beyond the capacity are dropped.
   void insert(const T& entry) {
     T* const place = std::find_if(begin(), end(), [&](const T& other) { return Before{}(entry, other); });
     if (place == begin() + Capacity) return;

@@ -7,7 +7,7 @@
 
 namespace VL::RedEye {
 
-// The maxima lie outside.
+// The maxima are exclusive.
 struct BitmapRect {
   int32_t minrow = 0, maxrow = 0, mincol = 0, maxcol = 0;
 
@@ -28,17 +28,17 @@ inline BitmapRect makeBitmapRect(int32_t mincol, int32_t minrow, int32_t maxcol,
 
 BitmapRect insetBitmapRect(const BitmapRect&, int32_t dx, int32_t dy);  // negative insets grow
 BitmapRect offsetBitmapRect(const BitmapRect&, int32_t dx, int32_t dy);
-// The first as seen from the top left corner of the second.
+// Returns the first rectangle in coordinates relative to the top left corner of `frame`.
 BitmapRect relativeBitmapRect(const BitmapRect&, const BitmapRect& frame);
 BitmapRect intersectBitmapRects(const BitmapRect&, const BitmapRect&);
-BitmapRect unionBitmapRects(const BitmapRect&, const BitmapRect&);  // an empty one counts like any other
+BitmapRect unionBitmapRects(const BitmapRect&, const BitmapRect&);  // empty ones aren't ignored
 
 // Luma rectangles have even edges, so that each has an exact half in the chroma plane.
 BitmapRect halfBitmapRect(const BitmapRect&);
 BitmapRect twiceBitmapRect(const BitmapRect&);
-BitmapRect evenBitmapRect(const BitmapRect&);  // the smallest around it
+BitmapRect evenBitmapRect(const BitmapRect&);  // the smallest one around it with even edges
 BitmapRect alignedBitmapRectAroundPoint(int32_t x, int32_t y, int32_t radius);
-// Within a picture of that size, of which an odd last row or column doesn't count.
+// Clips to an image of this size, without its last row or column if their number is odd.
 BitmapRect clipBitmapRectToWidthAndHeight(const BitmapRect&, int32_t width, int32_t height);
 
 }  // namespace VL::RedEye

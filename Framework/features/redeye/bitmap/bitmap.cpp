@@ -18,7 +18,7 @@ bool haveSamePixels(const char* caller, const Bitmap& a, const Bitmap& b) {
   return false;
 }
 
-// Between two of one size.
+// Both must have the same size.
 bool copyPixels(const Bitmap& from, Bitmap&& to) {
   if (!from || !to) return false;
   const bool upward = std::less<>()(from.baseAddress, to.baseAddress);  // rows are read before they are overwritten
@@ -29,8 +29,8 @@ bool copyPixels(const Bitmap& from, Bitmap&& to) {
   return true;
 }
 
-// Each of `count` bytes becomes the maximum of n of them, `stride` apart, of which it is the first. The window doubles
-// with every pass.
+// Replaces each of `count` bytes by the maximum of n bytes: itself and those that follow it, `stride` apart. The window
+// doubles with every pass.
 void takeMaximaAhead(uint8_t* bytes, size_t count, size_t stride, size_t n) {
   for (size_t window = 1; window < n;) {
     const size_t growth = std::min(window, n - window), ahead = growth * stride;
@@ -109,7 +109,7 @@ BitmapRect clipBitmapRectToBitmapBounds(const BitmapRect& rect, const Bitmap& bi
 
 void applyMaxFilter8(Bitmap& plane, int32_t n) {
   if (n < 2 || plane.width < n || plane.height < n) return;
-  // Zeros above and to the left centre the windows.
+  // The windows begin at their pixel; padding with zeros above and to the left centres them.
   const size_t window = size_t(n), before = window / 2, width = size_t(plane.width), stride = width + before;
   std::vector<uint8_t> padded(stride * (size_t(plane.height) + before));
   for (int32_t y = 0; y < plane.height; y++)

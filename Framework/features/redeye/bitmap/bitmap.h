@@ -1,4 +1,4 @@
-// Samples in memory, rows from the top: what both engines analyse and repair.
+// Pixels in memory, top row first: what both red-eye engines analyse and repair.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -8,8 +8,8 @@
 
 namespace VL::RedEye {
 
-// Owns its samples, or is a view of somebody else's, which must outlive it. It moves and is never copied by accident:
-// `copyOfBitmap` does that. One without pixels is false.
+// Owns its pixels, or is a view of other memory, which must outlive it. Bitmaps can only be moved; `copyOfBitmap`
+// copies them. An empty bitmap is false.
 struct Bitmap {
   uint8_t* baseAddress = nullptr;
   int32_t width = 0, height = 0;
@@ -21,7 +21,7 @@ struct Bitmap {
   BitmapRect bounds() const { return makeBitmapRect(0, 0, width, height); }
   size_t pixelBytes() const { return size_t(samplesPerPixel) * size_t(bytesPerSample); }
 
-  // None of these tests its coordinates. Through a constant bitmap there is no way to write.
+  // These don't check their coordinates.
   template <class Sample = uint8_t>
   Sample* row(int32_t y) {
     return reinterpret_cast<Sample*>(baseAddress + size_t(y) * rowBytes);
@@ -48,31 +48,31 @@ void forEachPixel(const Bitmap& bitmap, auto&& visit) {
     for (int32_t x = 0; x < bitmap.width; x++) visit(x, y);
 }
 
-// Zeros, in rows padded to 16 bytes. False for a size without area, or too large for the memory.
+// Allocates a bitmap of zeros, with rows padded to 16 bytes. Empty if the size is 0 or too large for the memory.
 Bitmap initBitmap(int32_t width, int32_t height, int32_t samplesPerPixel = 1, int32_t bytesPerSample = 1);
-// A view. False without memory, for a size without area, and for rows shorter than their pixels.
+// Makes a view of existing memory. Empty if the address is null, the size is 0, or the rows are shorter than their
+// pixels.
 Bitmap constructBitmap(void* baseAddress, int32_t width, int32_t height, int32_t samplesPerPixel,
                        int32_t bytesPerSample, size_t rowBytes);
-// A view of a rectangle, through which only a bitmap that may be written is written. False when the rectangle is empty
-// or not wholly inside.
+// Makes a view of a part of the bitmap. Empty if the rectangle is empty or not wholly inside.
 Bitmap constructSliceBitmap(Bitmap&, const BitmapRect&);
 const Bitmap constructSliceBitmap(const Bitmap&, const BitmapRect&);
 
 Bitmap copyOfBitmap(const Bitmap&);
-Bitmap copyOfBitmap(const Bitmap&, const BitmapRect&);  // false as for a slice
+Bitmap copyOfBitmap(const Bitmap&, const BitmapRect&);  // empty as for a slice
 
-// Between a rectangle of one bitmap and the top left corner of the other, which may share their memory. False, and
-// nothing is copied, for pixels of different kinds, or a rectangle that either can't hold.
+// Copy between a rectangle of one bitmap and the top left corner of the other; the two may share their memory. They
+// return false and copy nothing if the pixel formats differ or the rectangle doesn't fit.
 bool copySliceOfBitmapToBitmap(const Bitmap& source, Bitmap& destination, const BitmapRect&);
 bool copyBitmapToSliceOfBitmap(const Bitmap& source, Bitmap& destination, const BitmapRect&);
 
-// Around the pixels in which two bitmaps of one kind differ; all zero when there are none.
+// Returns the bounding box of all pixels in which two bitmaps of the same format differ; all zero if there are none.
 BitmapRect bitmapToBitmapDifferenceBitmapRect(const Bitmap&, const Bitmap&);
-// Within the bitmap, and with an even width and height.
+// Returns the part of the rectangle that lies within the bitmap, with an even width and height.
 BitmapRect clipBitmapRectToBitmapBounds(const BitmapRect&, const Bitmap&);
 
-// In a plane of bytes, gives each pixel the maximum of the n × n around it; an even n reaches one further up and to the
-// left. A plane that is narrower or lower than n stays as it is.
+// Dilates a plane of bytes: each pixel becomes the maximum of the n × n around it. An even n reaches one further up and
+// to the left. A plane that is narrower or lower than n stays as it is.
 void applyMaxFilter8(Bitmap&, int32_t n);
 
 }  // namespace VL::RedEye

@@ -50,7 +50,7 @@ LXPoint bitmaskCentroidUsingBoundingRect(const Bitmask& mask, const BitmapRect& 
 float bitmaskOvalnessUsingBoundingRect(const Bitmask& mask, const BitmapRect& r) {
   if (r.empty()) return 1;
   const float fx = 1 / float(r.width()), fy = 1 / float(r.height());
-  // The rectangle spans 4096 units each way; a pixel's step has twelve more bits.
+  // Fixed point: the rectangle is 4096 units wide and high, and steps from pixel to pixel have 12 more bits.
   constexpr int32_t kRadius = 2048;
   const int32_t stepX = roundToInt(fx * 0x1p24f), stepY = roundToInt(fy * 0x1p24f);
   const auto centred = [](int32_t i, int32_t step) { return ((i * step + (step >> 1) + 2048) >> 12) - kRadius; };

@@ -8,23 +8,25 @@
 
 namespace VL::RedEye {
 
-// Around all set bits; without any, the mask's own rectangle turned inside out.
+// Returns the bounding box of all set bits; without any, the mask's own rectangle with its minima and maxima swapped.
 BitmapRect bitmaskBoundingBitmapRect(const Bitmask&);
-// Grows from a point until no set bit lies along its sides; all zero when the point is clear.
+// Returns the bounding box of the region around a point: grows from the point until no set bit lies along its sides.
+// All zero if the bit at the point isn't set.
 BitmapRect bitmaskBoundingBitmapRectWithSeedPoint(const Bitmask&, int32_t x, int32_t y);
 bool touchesEdge(const BitmapRect&, const Bitmask&);
 
 int32_t bitmaskAreaUsingBoundingRect(const Bitmask&, const BitmapRect&);
 inline int32_t bitmaskArea(const Bitmask& m) { return bitmaskAreaUsingBoundingRect(m, m.bounds()); }
-// Without set bits, the middle of the rectangle.
+// Returns the centre of the rectangle if no bit is set.
 LXPoint bitmaskCentroidUsingBoundingRect(const Bitmask&, const BitmapRect&);
 inline LXPoint bitmaskCentroid(const Bitmask& m) { return bitmaskCentroidUsingBoundingRect(m, m.bounds()); }
-// 1 for the ellipse that fills the rectangle, less by twice the share of the pixels that differ from it.
+// Compares the region with the ellipse that fills the rectangle: 1 if they are equal, less by twice the fraction of the
+// pixels that differ.
 float bitmaskOvalnessUsingBoundingRect(const Bitmask&, const BitmapRect&);
-// Of several that are equally near, the first in the order of the rows.
+// If several are equally near, returns the first one, row by row.
 std::optional<IPoint> closestSetBitInBitmaskUsingBoundingRect(const Bitmask&, const BitmapRect&, LXPoint);
 
-// A bitmap's gradient along the border of the region; all 0 when that has no pixel off the bitmap's edge.
+// The bitmap's gradient along the border of the region; 0 if all of the border lies at the bitmap's edge.
 struct BorderContrast {
   float mean = 0, least = 0;
 };
@@ -37,7 +39,7 @@ struct BitmaskInfo {
   float contrast = 0, mincontrast = 0;
   BitmapRect IR;
   bool touchingEdge = false;
-  // Left to the analysis: the peak within the region, and the level around it.
+  // Set by the analysis, not by `getBitmaskInfo`: the peak within the region, and the level around it.
   int32_t localmax = 0, localfloor = 0;
 };
 BitmaskInfo getBitmaskInfo(const Bitmask&, const Bitmap&);

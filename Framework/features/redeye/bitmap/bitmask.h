@@ -54,10 +54,11 @@ Bitmask computeThresholdedBitmask(const Bitmap&, int32_t threshold);
 // Clears in the first what is set in the second.
 void bitmaskMinus(Bitmask&, const Bitmask&);
 
-// In these, the neighbours beyond the mask count as `edge`.
-Bitmask spreadBitmask(const Bitmask&, bool edge);  // with the pixels that have one of four neighbours set
-Bitmask chokeBitmask(const Bitmask&, bool edge);   // without those that have one of four clear
-// With the pixels that have two of eight neighbours set. A region clear of the edges stays within its rectangle.
+// In these, neighbours outside the mask count as `edge`.
+Bitmask spreadBitmask(const Bitmask&, bool edge);  // dilated: adds pixels that have one of four neighbours set
+Bitmask chokeBitmask(const Bitmask&, bool edge);   // eroded: removes pixels that have one of four neighbours clear
+// Adds the pixels that have at least two of eight neighbours set. Only a region that touches the mask's edge may grow
+// beyond its bounding box.
 Bitmask spreadBitmask3(const Bitmask&, bool edge);
 
 // How many of the pixels to the left and right, above and below are set.

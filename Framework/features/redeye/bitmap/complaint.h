@@ -1,4 +1,4 @@
-// What the analysis could not do is no error of the client's: it goes to the render log, at debug level.
+// Logs why the analysis gave up. This is no error of the application, so it goes to the render log at debug level.
 #pragma once
 #include "core/log.h"
 

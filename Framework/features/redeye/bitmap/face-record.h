@@ -1,5 +1,5 @@
-// A face as both engines take it: landmarks in pixels of the picture that they see, y downward. Left and right are
-// those of whoever found the face. Nothing here is checked: any number may be far outside, or not finite.
+// The face landmarks that both red-eye engines take, in pixels of the image that they analyse, y downward. Left and
+// right are as the face detector has them. The numbers aren't checked: they may be far outside, infinite or NaN.
 #pragma once
 #include <array>
 #include <optional>
@@ -11,9 +11,9 @@
 namespace VL::RedEye {
 
 struct EyeLandmarks {
-  LXPoint center;  // of the pupil
-  // From the corner on the picture's left (0) over the upper lid (2) to the other corner (4), and back by the lower
-  // (6).
+  LXPoint center;  // the pupil's centre
+  // The outline of the opening between the lids. It runs from the corner on the picture's left (0) over the upper lid
+  // (2) to the other corner (4), and back along the lower lid (6).
   std::array<LXPoint, 8> contour;
   bool present = true;
 };
@@ -25,8 +25,8 @@ struct FaceRecord {
 };
 using FaceArray = std::vector<FaceRecord>;
 
-// From numbers under "leftEyeX", "leftEyeY", "rightEyelidNWX", "mouthCenterX" and their like. An eye, a
-// mouth or a centre is there when both of its coordinates are; whatever else is missing reads as 0.
+// Reads a face from numbers under "leftEyeX", "leftEyeY", "rightEyelidNWX", "mouthCenterX" and similar keys. An eye, a
+// mouth or a centre exists if both of its coordinates do; other missing numbers read as 0.
 FaceRecord faceRecordFromDictionary(const BWDictionary&);
 
 }  // namespace VL::RedEye

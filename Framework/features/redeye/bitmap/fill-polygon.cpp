@@ -5,8 +5,8 @@
 namespace VL::RedEye {
 namespace {
 
-// For each pixel, how much more of it is covered than of the one to its left. Here pixel (x, y) is the square from
-// (x, y) to (x + 1, y + 1).
+// The coverage of each pixel minus that of its left neighbour, so that running sums along a row give the coverage. Here
+// pixel (x, y) is the square from (x, y) to (x + 1, y + 1).
 class CoverageSteps {
  public:
   CoverageSteps(int32_t width, int32_t height)

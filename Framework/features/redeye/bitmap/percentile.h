@@ -4,7 +4,8 @@
 
 namespace VL::RedEye {
 
-// The value that so large a part of them lies below. There must be some, and they lose their order.
+// Returns the value below which the fraction `part` of the values lies; `part` is below 1. There must be values, and
+// they lose their order.
 template <class T>
 T percentile(std::vector<T>& values, double part) {
   const auto found = values.begin() + ptrdiff_t(part * double(values.size()));

@@ -8,7 +8,7 @@
 namespace VL::RedEye {
 namespace {
 
-// Where a part of its rectangle begins in a bitmap, `y` rows above the bottom of that part.
+// Returns the pixel where a row of `part` begins, in a bitmap that covers `whole`. Row 0 is the bottom row of `part`.
 auto* startOfRow(auto& bitmap, const LXRect& whole, const LXRect& part, size_t y) {
   return bitmap.row(int32_t(LXRectGetMaxY(whole) - 1 - part.y) - int32_t(y)) +
          size_t(part.x - whole.x) * bitmap.pixelBytes();

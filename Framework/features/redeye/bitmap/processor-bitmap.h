@@ -1,19 +1,20 @@
-// Between bitmaps and the pixels of processors, whose regions need not be the rectangles that were asked for.
+// Copies pixels between bitmaps and the inputs and outputs of image processors, whose regions may differ from the
+// rectangles that were asked for.
 #pragma once
 #include "Velorin/VLImageProcessorInOut.h"
 #include "redeye/bitmap/bitmap.h"
 
 namespace VL::RedEye {
 
-// A copy of a rectangle of whole pixels, a sample for each of their bytes; zeros where the input has none. False when
-// the memory is short.
+// Copies a rectangle of the input, with a sample for each byte of a pixel, and zeros where the input has no pixels.
+// Empty if memory is short.
 Bitmap bitmapOfInput(VLImageProcessorInput&, const LXRect&);
 
-// Processors have B, G, R, A bytes, and some of what analyses pictures wants the other order.
+// Converts between the processors' BGRA and the RGBA that some of the analysis expects.
 void swapRedAndBlue(Bitmap&);
 
 void clearOutput(VLImageProcessorOutput&);
-// Writes what falls into the output's region of a bitmap that stands for the rectangle, and has the output's format.
+// Writes a bitmap that covers `rect` and has the output's format, as far as it lies in the output's region.
 void writeToOutput(const Bitmap&, const LXRect&, VLImageProcessorOutput&);
 
 }  // namespace VL::RedEye

@@ -5,7 +5,7 @@
 namespace VL::RedEye {
 namespace {
 
-// From the edges of one bitmap's pixels to the other's, along one side of the picture.
+// Converts positions of pixel edges in one bitmap to positions in the other, along one axis.
 struct Mapping {
   int32_t start, length, otherStart, otherLength;
 
@@ -23,7 +23,8 @@ void forEachBetween(double first, double last, int32_t count, auto&& f) {
     f(i, (std::min(last, i + 1.0) - std::max(first, double(i))) / (last - first));
 }
 
-// Interpolation takes an eighth of a pixel's mean from either neighbour. This gives it back beforehand.
+// Sharpens an image that is to be upscaled. Bilinear interpolation blurs: on average a pixel gets an eighth of its
+// value from each neighbour.
 Bitmap sharpened(const Bitmap& b) {
   constexpr std::array kShares{1, 6, 1};
   Bitmap sharp = copyOfBitmap(b);

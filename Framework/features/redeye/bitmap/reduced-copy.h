@@ -1,11 +1,11 @@
-// On a reduced copy of a picture, a pupil of a few pixels is hardly told from its surroundings. So these are enlarged
-// again to be analysed, and what changes there is reduced.
+// In a downscaled photo, a pupil of a few pixels can hardly be told from its surroundings. So these are upscaled for
+// the analysis, and the changes made there are downscaled again.
 #pragma once
 #include "redeye/bitmap/bitmap.h"
 
 namespace VL::RedEye {
 
-// Where a bitmap lies in its picture.
+// The part of an image that a bitmap holds, and the size of the whole image.
 struct Placement {
   int32_t fullWidth = 0, fullHeight = 0;
   BitmapRect subRectangle;
@@ -15,7 +15,7 @@ struct Placement {
 
 // All bitmaps have four bytes a pixel.
 Bitmap enlargedPart(const Bitmap& reduced, const Placement& from, const Placement& to);
-// Adds to each pixel of the reduced copy the mean change of those that it stands for. Alphas stay.
+// Adds to each pixel of the downscaled photo the average change of the pixels that it stands for. Alpha stays as it is.
 void addReducedChange(const Bitmap& before, const Bitmap& after, const Placement& enlarged, Bitmap& reduced,
                       const Placement&);
 

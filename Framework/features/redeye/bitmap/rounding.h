@@ -1,4 +1,4 @@
-// Whole numbers from any number: those beyond 32 bits are held at the limits, and what is not a number counts as 0.
+// Conversions to integers for any number: results beyond 32 bits saturate, and NaN becomes 0.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -11,7 +11,7 @@ inline int32_t truncateToInt(double v) {
   return v == v ? static_cast<int32_t>(std::clamp<double>(v, INT32_MIN, INT32_MAX)) : 0;
 }
 
-// To the nearest; ties go to the even one.
+// Rounds to the nearest integer, and halves to the even one.
 inline int32_t roundToInt(double v) {
   return v == v ? static_cast<int32_t>(std::lrint(std::clamp<double>(v, INT32_MIN, INT32_MAX))) : 0;
 }

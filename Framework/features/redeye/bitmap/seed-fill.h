@@ -1,5 +1,5 @@
-// Flood fills: the pixels that a test `belongs(x, y)` accepts and that hang together with a seed by their sides. The
-// test is asked only about pixels inside the mask whose bit is still clear.
+// Flood fills: regions of 4-connected pixels around a seed that the test `belongs(x, y)` accepts. The test is only
+// asked about pixels inside the mask whose bit is still clear.
 #pragma once
 #include <utility>
 #include <vector>
@@ -16,7 +16,7 @@ class SpanFill {
 
   bool accepts(int32_t x, int32_t y) const { return !mask_.at(x, y, true) && belongs_(x, y); }
 
-  // Sets the widest run through a pixel, which isn't tested itself, and answers the run's right end.
+  // Sets the widest run of accepted pixels through (x, y), which isn't tested itself. Returns the run's right end.
   int32_t addSpan(int32_t x, int32_t y) {
     Span span{y, x, x};
     while (accepts(span.left - 1, y)) span.left--;
@@ -26,7 +26,7 @@ class SpanFill {
     return span.right;
   }
 
-  // Spreads from the spans as far as the region goes, and answers the rectangle around all that was set.
+  // Grows the region from the spans as far as it goes. Returns the bounding box of all that was set.
   BitmapRect finish() {
     BitmapRect around{mask_.height(), 0, mask_.width(), 0};
     while (!pending_.empty()) {
@@ -42,15 +42,15 @@ class SpanFill {
 
  private:
   struct Span {
-    int32_t row, left, right;  // both ends belong to it
+    int32_t row, left, right;  // both ends are inclusive
   };
   Bitmask& mask_;
   Test belongs_;
   std::vector<Span> pending_;
 };
 
-// Leaves nothing in the mask but the region, to which the seed belongs unasked. False, and the mask is untouched, for a
-// seed outside it.
+// Replaces the mask by the region around the seed. The seed itself isn't tested. Returns false and leaves the mask as
+// it is if the seed lies outside.
 template <class Test>
 bool seedFill(Bitmask& mask, int32_t x, int32_t y, Test belongs) {
   if (!mask.bounds().contains(x, y)) {
@@ -64,7 +64,7 @@ bool seedFill(Bitmask& mask, int32_t x, int32_t y, Test belongs) {
   return true;
 }
 
-// Grows the region that is already set at the seed, for a test that has become more generous.
+// Continues to grow the region at the seed, for a test that accepts more than before.
 template <class Test>
 void incrementalSeedFill(Bitmask& mask, int32_t seedX, int32_t seedY, Test belongs) {
   const BitmapRect r = insetBitmapRect(bitmaskBoundingBitmapRectWithSeedPoint(mask, seedX, seedY), -1, -1);

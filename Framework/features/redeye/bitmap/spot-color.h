@@ -27,7 +27,7 @@ class ColorSum {
 
 inline double lumaOf(double r, double g, double b) { return 0.299 * r + 0.587 * g + 0.114 * b; }
 
-// In the logarithm, so that only proportions matter. The offset keeps the noise of dark pixels out.
+// Logarithmic, so that differences stand for ratios. The offset suppresses the noise of dark pixels.
 inline double levelOf(double sample) { return std::log(sample + 10); }
 // How much green a colour has beside its red, however bright it is.
 inline double tintOf(double red, double green) { return levelOf(green) - levelOf(red); }

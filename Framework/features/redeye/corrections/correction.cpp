@@ -15,8 +15,8 @@
 namespace VL::RedEye {
 namespace {
 
-// Renders come later, when the caller may have changed any part of the dictionary. What lies deeper than a hull's
-// points, no engine reads.
+// The processor gets a copy of the repair, as the caller may change the dictionary before the image is rendered. No
+// engine reads anything deeper than a hull's points.
 Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 5) {
   if (const auto dictionary = as<BWDictionary>(object)) {
     const auto copy = make<BWDictionary>();
@@ -33,7 +33,7 @@ Ref<BWObject> deepCopy(const Ref<BWObject>& object, int depth = 5) {
   return object;
 }
 
-// A replay on a picture whose corner is at the origin, from the arguments of its processor.
+// Replays a repair on an image whose corner is at the origin. The constructor reads the processor's arguments.
 struct Replay {
   Ref<BWDictionary> repair;
   std::string cameraModel;
@@ -48,7 +48,7 @@ struct Replay {
   bool isHull() const { return formOfRepair(repair) == RepairForm::Hull; }
   int engineVersion() const { return isHull() ? 3 : 1; }
 
-  // On the support rectangle's B, G, R, A bytes.
+  // The pixels are those of the support rectangle, as BGRA bytes.
   void run(Bitmap& pixels) const {
     if (isHull()) {
       VLRedEyeRepair3 engine(pixels.baseAddress, support, pixels.rowBytes,
@@ -64,8 +64,8 @@ struct Replay {
   }
 };
 
-// Laid over the picture, a pixel that isn't opaque would add its alpha to itself. Some programs write 250 or more where
-// a photo is.
+// Writes the changed pixels. Those that aren't opaque are skipped: composited over the image, their alpha would count
+// twice. An alpha of 250 or more counts as opaque, because some programs write that into photos.
 void writeChanges(const Bitmap& before, const Bitmap& after, const Replay& replay, VLImageProcessorOutput& output) {
   const LXRect &rect = replay.support, &region = output.region(), shared = LXRectIntersection(rect, region);
   const PixelsInMemory pixels(output);
@@ -88,7 +88,7 @@ class RedEyeCorrectionProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(RedEyeCorrectionProcessor)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return ::kVLFormatBGRA8; }
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return ::kVLFormatRGBAh; }
-  bool allowPartialOutputRegion() const override { return false; }  // or the engine would run for each tile
+  bool allowPartialOutputRegion() const override { return false; }  // otherwise the engine would run for each tile
   LXRect roiForInput(int, const Ref<BWDictionary>& arguments, const LXRect&) const override {
     return Replay(*arguments).support;
   }

@@ -5,12 +5,12 @@
 namespace VL::RedEye {
 
 enum class RepairForm { Unknown, Point, Hull };
-// By the keys of a dictionary, whatever they hold. An unknown form is also logged.
+// Tells the form from the dictionary's keys, whatever their values are. An unknown form is logged.
 RepairForm formOfRepair(const Any& repair);
 
-// The pixels that a repair changes, and clear ones between them; pixels that can be seen through are left alone. Nil
-// when there is nothing to replay: for a dictionary that its engine refuses or that misses the image, and for an image
-// without end.
+// Returns the pixels that a repair changes, transparent elsewhere. Pixels that aren't opaque stay as they are. Nil if
+// there is nothing to replay: if the engine refuses the dictionary, the repair lies outside the image, or the image is
+// infinite.
 Ref<VLImage> repairedPixels(const Ref<VLImage>&, const Ref<BWObject>& repair, const Ref<BWString>& cameraModel);
 
 }  // namespace VL::RedEye

@@ -14,8 +14,9 @@ std::string olderStructSpace() { return std::string(kAdjustmentSpace) + "sType/r
 MetadataName adjustment(std::string_view name) { return {kAdjustmentSpace, kAdjustmentPrefix, name}; }
 MetadataName cameraRaw(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
-// What repairs of the point form say of the picture is stored once for all of them, and again with those that were
-// found in another copy of it. A list of hulls has it too.
+// Properties of the image that repairs in the point form know, such as its size. They are stored once for all repairs,
+// and again with a repair that has other values because it was found in another copy of the photo. Lists of hulls have
+// them too.
 struct ImageValue {
   const char *property, *pointKey, *hullKey;
   double withoutKey = 0;
@@ -26,7 +27,7 @@ constexpr ImageValue kImageValues[] = {{"RedEyeW", "fullImageWidth", "xf"},
                                        {"RedEyeOrt", "imageOrientation", nullptr, 1},
                                        {"RedEyeSNR", "imageSignalToNoiseRatio", nullptr, 64}};
 
-// The repair as its engine would write it; nil when it refuses it.
+// Returns the repair as its engine would write it; nil if the engine refuses it.
 Ref<BWDictionary> completed(RepairForm form, const Any& repair) {
   const auto written = [](const auto& checked) { return checked ? repairDictionary(*checked) : nullptr; };
   if (form == RepairForm::Unknown) return nullptr;
@@ -34,7 +35,7 @@ Ref<BWDictionary> completed(RepairForm form, const Any& repair) {
                                   : written(PointEngine::checkedRepair(repair));
 }
 
-// Where the eye is, for other programs.
+// The position of the eye, for other programs.
 std::string redEyeInfo(RepairForm form, const BWDictionary& repair) {
   const bool isHull = form == RepairForm::Hull;
   const float x = repair[isHull ? "px" : "pointX"]->floatValue();

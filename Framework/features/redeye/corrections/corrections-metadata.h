@@ -11,9 +11,9 @@ struct Corrections {
   Ref<BWString> cameraModel;
 };
 
-// Of the repairs that their engines accept; nil when there are none.
+// Leaves out repairs that their engines refuse. Nil if none is left.
 Ref<BWArray> propertiesOfCorrections(const Corrections&);
-// Nothing when the properties hold no list. Damaged structures are left out of it.
+// Empty if the properties hold no list. Damaged structures are left out.
 std::optional<Corrections> correctionsOfProperties(const Ref<BWArray>&);
 
 }  // namespace VL::RedEye

@@ -6,7 +6,7 @@
 namespace VL::RedEye {
 namespace {
 
-// Lists come from anybody's file, and each repair makes the recipe deeper.
+// Lists may come from untrusted files, and each repair makes the recipe deeper.
 constexpr int kMostRepairs = 512;
 
 class VLRedEyeCorrections final : public VLFilter {

@@ -12,7 +12,7 @@ namespace {
 
 struct Key {
   std::string name;
-  size_t arrayOf = 0;  // so many numbers in an array; 0 for a number by itself
+  size_t arrayOf = 0;  // the length of an array; 0 for a single number
   bool isInteger = false;
 
   Key(const char* number) : name(number) {}
@@ -28,13 +28,13 @@ std::vector<Key> polygon(const std::string& side) {
 
 struct Field {
   const char* name;
-  const char* within;  // the dictionary within the repair's that has the keys; null for the repair's own
+  const char* within;  // the nested dictionary that has the keys; null for the repair itself
   std::vector<Key> keys;
   bool omitsZero = false;
 };
 using Fields = std::vector<Field>;
 
-// Besides these it has "hb": x and y of each point of "hullBody".
+// There is one more field, "hb": x and y of each point of "hullBody".
 const Fields& hullFields() {
   static const Fields& fields = *new Fields{
       {"cfr", "context", {Key("faceRect", 4)}},

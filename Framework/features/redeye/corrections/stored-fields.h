@@ -4,7 +4,7 @@
 
 namespace VL::RedEye {
 
-// `complete` is what the engine made of the repair. It has the numbers that a dictionary may leave out.
+// `complete` is the repair as its engine has read it, with the numbers that the dictionary may leave out.
 Ref<BWDictionary> fieldsOfRepair(RepairForm, const Ref<BWDictionary>& repair, const Ref<BWDictionary>& complete);
 // Nil for a structure of neither form, or with a field that is cut short. A missing field holds zeros.
 Ref<BWDictionary> repairOfFields(const BWDictionary& fields);

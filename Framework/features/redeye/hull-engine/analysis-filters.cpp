@@ -8,7 +8,7 @@
 
 namespace {
 
-// The kernels here make opaque pixels even of clear ones.
+// These kernels return opaque pixels even where the image is transparent.
 Ref<VLImage> opaqueMap(const VL::ColorKernel& kernel, const LXRect& extent, const Arguments& arguments) {
   return kernelImage(kernel, LXRectInfinite, arguments)->imageByCroppingToRect(extent);
 }
@@ -99,7 +99,7 @@ class RedEyeMorphology : public VLFilter {
  protected:
   Ref<VLImage> overSquare(const char* rectangleFilter) const {
     if (!inputImage) return nullptr;
-    // Clear pixels without end around the picture, so that the rectangle filters neither shrink nor grow it.
+    // Surrounds the image with infinitely many transparent pixels, so that the morphology filters keep its extent.
     const LXRect extent = inputImage->extent();
     const double side = 2 * std::floor(within(inputRadius->floatValue(), 0, std::max(extent.width, extent.height))) + 1;
     return inputImage->imageByClampingToRect(LXRectInset(extent, -1, -1))

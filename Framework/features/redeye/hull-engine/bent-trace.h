@@ -3,9 +3,9 @@
 
 namespace VL::RedEye::HullEngine {
 
-// Follows a field of unit vectors from one point in half pixels, for twice the distance to another, and bends the way
-// so that its closest step would land on that. Answers the steps before that one; nothing when no step comes closer
-// than the start.
+// Follows a field of unit vectors from one point, in steps of half a pixel, for up to twice the distance to another
+// point. Then bends the path so that the step that came closest lands on that point. Returns the steps before that one;
+// nothing if no step comes closer than the start.
 std::optional<Points> bentTrace(LXPoint from, LXPoint to, auto&& field) {
   double least = length(to - from);
   Points way(size_t(roundToInt(std::ceil(4 * least))));

@@ -7,14 +7,14 @@ namespace VL::RedEye::HullEngine {
 namespace {
 
 struct Cut {
-  size_t count = 0;  // of the points that go
-  double gap = 0;    // from the new end to the other, as that was
+  size_t count = 0;  // points to remove
+  double gap = 0;    // distance from the new end to the opposite one, before that is cut
 };
 
 // The cut in the first half of a chain that brings its start nearest to its end, if that is nearer than `gap`.
 Cut cutAtStart(const Points& chain, double chainLength, double gap) {
   const LXPoint end = chain.back();
-  // Points near the end, and one more, are near it only because they lead there.
+  // The last points of the chain are near its end anyway: they don't count.
   const double uncutGap = length(end - chain.front());
   size_t bound = chain.size() - 1;
   while (bound > 0 && length(chain[bound] - end) <= uncutGap) bound--;

@@ -3,8 +3,8 @@
 
 namespace VL::RedEye::HullEngine {
 
-// The thread as a closed outline: ends that pass each other are cut off, and the gap is bridged through the gradient
-// field. Nothing when the ends are a fifth of its length apart or more, and neither could be cut.
+// Makes a closed outline of a thread: cuts off ends that overlap, and bridges the gap along the gradient field. Returns
+// nothing for an open thread whose ends are a fifth of its length apart or more, if neither could be cut.
 std::optional<Points> closedOutline(const Thread&, const Bitmap& gradient);
 
 }  // namespace VL::RedEye::HullEngine

@@ -1,4 +1,4 @@
-// Finds the points near a place without looking at all of them.
+// Sorts points into the cells of a grid, to find those near a position without looking at all of them.
 #pragma once
 #include <vector>
 
@@ -9,7 +9,7 @@ namespace VL::RedEye::HullEngine {
 
 class EdgeGrid {
  public:
-  // Over an image that has pixels. Points outside it belong to the cells at its edge.
+  // The image must not be empty. Points outside it belong to the cells at its edge.
   explicit EdgeGrid(const BitmapRect& image)
       : columns_((image.width() + kCellSize - 1) / kCellSize),
         rows_((image.height() + kCellSize - 1) / kCellSize),
@@ -31,15 +31,15 @@ class EdgeGrid {
   }
 
  private:
-  static constexpr int32_t kCellSize = 8;  // about the radii that are asked for
+  static constexpr int32_t kCellSize = 8;  // about as large as the usual radii
   static constexpr size_t kNone = SIZE_MAX;
 
   static int32_t cellOf(double v, int32_t cells) { return std::clamp(truncateToInt(v / kCellSize), 0, cells - 1); }
   size_t cell(int32_t column, int32_t row) const { return size_t(row) * size_t(columns_) + size_t(column); }
 
   int32_t columns_, rows_;
-  std::vector<size_t> newest_;  // of each cell
-  std::vector<size_t> older_;   // for each point, the one before it in its cell
+  std::vector<size_t> newest_;  // the last point added to each cell
+  std::vector<size_t> older_;   // for each point, the one added to its cell before it
 };
 
 }  // namespace VL::RedEye::HullEngine

@@ -5,7 +5,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// Of bytes as fractions of 255.
+// Multiplies two bytes that stand for 0 to 1.
 int32_t product(int32_t u, int32_t v) { return (u * v * 257) >> 16; }
 
 int32_t channelValue(EdgeChannel channel, int32_t r, int32_t g, int32_t b) {
@@ -20,7 +20,7 @@ int32_t channelValue(EdgeChannel channel, int32_t r, int32_t g, int32_t b) {
   return clampToByte(((high - low) * product(product(product(r, g), saturation), luma) * 1028) >> 16);
 }
 
-// The line through a point and its neighbours, fitted along the axis on which they spread further.
+// Fits a line through a point and its neighbours, by regression along the axis on which they spread further.
 Line regression(const Edges& edges, size_t i, double radius) {
   const LXPoint own = edges.points[i].position;
   LXPoint sum = own, low = own, high = own;
@@ -63,7 +63,7 @@ std::optional<LXPoint> edgePoint(const Bitmap& colors, EdgeChannel channel, LXPo
     v[k] = channelValue(channel, r, g, b);
   }
 
-  // Each level is two and a half samples.
+  // A level is the weighted sum of two samples: 1.5 times the near one, plus the far one.
   const auto level = [&](int near, int far) { return ((3 * v[near] + 1) >> 1) + v[far]; };
   const auto rise = [&](int k) { return level(k + 1, k + 2) - level(k - 1, k - 2); };
   int steepest = 2;
@@ -71,7 +71,7 @@ std::optional<LXPoint> edgePoint(const Bitmap& colors, EdgeChannel channel, LXPo
     if (rise(k) > rise(steepest)) steepest = k;
   if (rise(steepest) <= 0) return std::nullopt;
 
-  // The edge is where half of the rise is made.
+  // The edge is where half of the rise is reached.
   const double before = level(steepest - 1, steepest - 2), middle = level(steepest, steepest),
                after = level(steepest + 1, steepest + 2), half = (before + after) / 2;
   const double offset = middle > half ? (half - middle) / (middle - before) : (half - middle) / (after - middle);

@@ -1,4 +1,4 @@
-// The first step of the search: points on the edges of an eye's image, more exact than its pixels.
+// The first step of the pupil search: edge points in the image of an eye, with subpixel accuracy.
 #pragma once
 #include "redeye/hull-engine/edge-grid.h"
 #include "redeye/hull-engine/eye-images.h"
@@ -6,18 +6,20 @@
 
 namespace VL::RedEye::HullEngine {
 
-// The score of a colour whose steepest rise is the edge. The numbers are those that repairs store.
+// The score, worked out from a pixel's colour, in which edges are located. Stored repairs hold these numbers.
 enum class EdgeChannel { Red = 0, RedOrWhite = 6, Yellow = 8 };
 
-// Where the channel rises most within five pixels of the centre along a unit vector; nothing where it doesn't rise.
+// Returns the position of the channel's steepest rise along the unit vector `perp`, within five pixels of the centre;
+// nothing if it doesn't rise.
 std::optional<LXPoint> edgePoint(const Bitmap& colors, EdgeChannel, LXPoint center, LXPoint perp);
 
 struct EdgePoint {
   LXPoint position;
   LXPoint direction;  // along the edge, clockwise around what is red
-  Line line;          // the edge, as the point's neighbours have it
+  Line line;          // the edge, fitted through the point and its neighbours
 
-  // How far the two lie off each other's lines; nothing unless both directions lead from this one to the other.
+  // Returns how far the two points lie off each other's lines, in total; nothing unless both directions lead from this
+  // point to `next`.
   std::optional<double> misalignmentTo(const EdgePoint& next) const {
     const LXPoint step = next.position - position;
     if (dot(direction, step) <= 0 || dot(step, next.direction) <= 0) return std::nullopt;
@@ -38,7 +40,8 @@ struct Edges {
   }
 };
 
-// A point for each pixel at which the recognition map is steep, moved onto the line that its neighbours form.
+// Returns a point for each pixel at which the recognition map is steep, moved onto the line fitted through its
+// neighbours.
 Edges findEdges(const SearchImages&, EdgeChannel, const RepairSettings&);
 
 }  // namespace VL::RedEye::HullEngine

@@ -13,8 +13,8 @@ constexpr float kLeastIOD = 54;
 
 void report(Failure failure) { complain("%s", stringWithRER3Error(failure)); }
 
-// On a copy that was reduced since the repair was recorded: the same one on a picture where the eyes are large enough
-// to be analysed.
+// If the image was downscaled since the repair was recorded, returns the repair for an upscaled image, in which the
+// eyes are large enough to be analysed. Otherwise returns nothing.
 std::optional<HullRepair> enlargedRepair(const Any& dictionary, const HullRepair& repair) {
   constexpr double kMostSide = 1024;
   const double recordedIOD = checkedRepair(dictionary)->settings.IOD, IOD = repair.settings.IOD;
@@ -75,7 +75,7 @@ VLRedEyeRepair3::VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangl
       subRectangle_(bitmapRectWithImageSubRectangle(subRectangle, imageSize_)),
       fullBitmap_(constructBitmap(externalBuffer, subRectangle_.width(), subRectangle_.height(), 4, 1, rowBytes)) {}
 
-// False when the buffer doesn't cover them.
+// Empty if the buffer doesn't cover the rectangle.
 Bitmap VLRedEyeRepair3::pixelsOf(const BitmapRect& r) const {
   return constructSliceBitmap(fullBitmap_, relativeBitmapRect(r, subRectangle_));
 }

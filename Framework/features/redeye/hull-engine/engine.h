@@ -13,8 +13,8 @@
 //   engine.executeRepair(repair);
 //   engine.repairExternalBuffer();
 //
-// Options: "imageExtent" is required, four numbers of which the origin counts as (0, 0). "orientation", 1 to 8, is that
-// of the file, to which the repairs are turned back. Others, which tune the search, are listed in settings.h.
+// Options: "imageExtent" is required: four numbers, of which only the width and the height count. "orientation", 1 to
+// 8, is that of the file; repairs are converted back to it. Others, which tune the search, are listed in settings.h.
 //
 // Why an eye was not repaired is in the render log, at debug level. An engine belongs to one thread at a time, which
 // may be within a render.
@@ -26,12 +26,13 @@ namespace VL::RedEye {
 
 class VLRedEyeRepair3 {
  public:
-  // What the buffer must cover: whole pixels with y upward, which may leave the picture, and which wild landmarks make
-  // far larger than it. Null when no face has an eye to search, and for what `checkedRepair` refuses.
+  // Return the rectangle that the buffer must cover, in whole pixels with y upward. It may reach beyond the image;
+  // wrong landmarks can make it far larger than that. Null if no face has an eye to search, or if `checkedRepair`
+  // refuses the repair.
   static LXRect supportRectangleWithFaceArray(const FaceArray&, const Ref<BWDictionary>& options);
   static LXRect supportRectangleWithRepair(const Any& repair, LXSize imageSize);
 
-  // Over the caller's pixels of that rectangle: B, G, R, A bytes in Display P3, the top row first.
+  // The buffer holds the pixels of that rectangle: BGRA bytes in Display P3, top row first. It must outlive the engine.
   VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes, const Ref<BWDictionary>& options);
 
   // Adds a repair for each red or flash-lit pupil of faces whose eyes are 54 pixels apart or more.
@@ -42,7 +43,7 @@ class VLRedEyeRepair3 {
 
   // Works out the repaired pixels, in place of those of an earlier call.
   HullEngine::Failure executeRepair(const Any& repair);
-  // Writes them, if there are any. Alpha stays as it is.
+  // Writes the repaired pixels into the buffer, if there are any. Alpha stays as it is.
   void repairExternalBuffer();
 
  private:

@@ -5,7 +5,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// Those of RedEyeChannel, for each `gradientChannel`.
+// The channel of the filter RedEyeChannel for each `gradientChannel`.
 constexpr int kInputChannels[] = {8, 12, 13, 3, 1, 2, 14, 22, 17, 6};
 
 Ref<VLImage> eroded(const Ref<VLImage>& image, float radius) {
@@ -15,7 +15,7 @@ Ref<VLImage> dilated(const Ref<VLImage>& image, float radius) {
   return image->imageByApplyingFilter("RedEyeMaxMorphology", {{"inputRadius", radius}});
 }
 
-// Renders images of one size. A bitmap for which there is no memory is false.
+// Renders images into bitmaps of one size, which are empty if memory is short.
 struct Canvas {
   VLContext& context;
   int32_t width, height;
@@ -38,7 +38,7 @@ struct Canvas {
 
 }  // namespace
 
-// A context of its own, because stored repairs are replayed within somebody's render.
+// A face has its own context, because stored repairs are replayed during another context's render.
 FaceImage::FaceImage(const Bitmap& pixels, const BitmapRect& place) : place_(place), context_(VLContext::context()) {
   uint8_t* bytes = nullptr;
   const size_t rowBytes = size_t(pixels.width) * pixels.pixelBytes();
@@ -51,7 +51,7 @@ FaceImage::FaceImage(const Bitmap& pixels, const BitmapRect& place) : place_(pla
                ->imageByClampingToExtent();
 }
 
-// With the bottom left corner of the rectangle at the origin.
+// Returns the scaled face, with the bottom left corner of the rectangle at the origin.
 Ref<VLImage> FaceImage::region(const BitmapRect& r, double scale) const {
   return image_->imageByApplyingTransform(LXAffineTransformTranslate(
       LXAffineTransformMakeScale(scale, scale), place_.mincol - r.mincol, r.maxrow - place_.maxrow));
@@ -61,7 +61,7 @@ Ref<VLImage> FaceImage::recognitionMap(const Ref<VLImage>& region, double scale,
   if (settings.gradientChannel < 0 || settings.gradientChannel >= std::ssize(kInputChannels)) return nullptr;
   const auto score =
       region->imageByApplyingFilter("RedEyeChannel", {{"inputChannel", kInputChannels[settings.gradientChannel]}});
-  // A square that spans the face sees all there is.
+  // A square larger than the face would change nothing, so the radius is limited.
   const auto radius = float(std::min<double>(0.05 * settings.IOD * scale, std::max(place_.width(), place_.height())));
   return score->imageByApplyingFilter("RedEyeDifference",
                                       {{"inputSubtractedImage", dilated(eroded(score, radius), radius)}});

@@ -1,7 +1,8 @@
 // The maps of an eye, rendered through the analysis filters.
 //
-// The recognition map is a score of redness less its opening by a square a tenth of the eyes' distance wide: a blob of
-// a pupil's size that is redder or brighter than its surroundings stays, while skin and the white of the eye go.
+// The recognition map is the top-hat transform of a redness score: the score minus its morphological opening by a
+// square a tenth of the eyes' distance wide. A blob of a pupil's size that is redder or brighter than its surroundings
+// stays, while skin and the white of the eye go.
 #pragma once
 #include "Velorin/VLContext.h"
 #include "redeye/bitmap/bitmap.h"
@@ -10,21 +11,22 @@
 
 namespace VL::RedEye::HullEngine {
 
-// At the settings' scale.
+// Maps for the search, at the scale in the settings.
 struct SearchImages {
   Bitmap colors;       // B, G, R, A in device RGB
-  Bitmap recognition;  // a byte a pixel
-  Bitmap gradient;     // of that, as RedEyeGradient gives it: four floats a pixel, with y upward
+  Bitmap recognition;  // one byte for each pixel
+  Bitmap gradient;     // that of the recognition map, by RedEyeGradient: four floats for each pixel, with y upward
 };
 
-// At full size, the maps with a byte a pixel.
+// Maps for the repair, at full size. The last two have a byte a pixel.
 struct RepairImages {
-  Bitmap colors;       // as above
-  Bitmap recognition;  // with small gaps closed
+  Bitmap colors;       // as in SearchImages
+  Bitmap recognition;  // the recognition map, with small gaps closed
   Bitmap glint;
 };
 
-// The pixels of a face, whose edges go on for ever. All rectangles are the picture's, with rows from its top.
+// The pixels of a face. Outside, its edge pixels repeat. Rectangles are in pixels of the whole image, with rows from
+// the top.
 class FaceImage {
  public:
   FaceImage(const Bitmap& pixels, const BitmapRect& place);  // B, G, R, A in Display P3, which are copied

@@ -11,7 +11,7 @@ constexpr float kMostSearchedIOD = 400;  // in larger images edges are too soft 
 LXPoint axisOf(const EyeLandmarks& eye) { return eye.contour[4] - eye.contour[0]; }
 bool isInReach(LXPoint p) { return std::abs(p.x) <= kFarthestPixel && std::abs(p.y) <= kFarthestPixel; }
 
-// Its rectangle has edges on multiples of `step`, the size of a pixel of the eye images.
+// Rounds the eye's rectangle outward to multiples of `step`, the size of a pixel of the eye images.
 std::optional<Eye> eyeGeometry(const EyeLandmarks& landmarks, int32_t step) {
   const auto& contour = landmarks.contour;
   if (!std::ranges::all_of(contour, isInReach)) return std::nullopt;
@@ -49,7 +49,7 @@ double yawAngle(const FaceRecord& face) {
 }
 
 OrFailure<FaceContext> faceContext(const FaceRecord& face, RepairSettings& settings) {
-  // Every size is measured by the distance between the two.
+  // Both centres are needed, because all sizes are relative to the distance between them.
   for (const EyeLandmarks* eye : {&face.leftEye, &face.rightEye})
     if (!eye->present || !isInReach(eye->center)) return Failure::EmptyEyeRectangle;
   settings.IOD = float(length(face.rightEye.center - face.leftEye.center) / std::cos(yawAngle(face)));
@@ -62,7 +62,7 @@ OrFailure<FaceContext> faceContext(const FaceRecord& face, RepairSettings& setti
   const std::optional<Eye> left = eyeGeometry(face.leftEye, step), right = eyeGeometry(face.rightEye, step);
   if (!left && !right) return Failure::EmptyEyeRectangle;
   const BitmapRect both = unionBitmapRects((left ? left : right)->rect, (right ? right : left)->rect);
-  // Stored repairs have both eyes, each within the face.
+  // Stored repairs need both eyes, each within the face: a missing eye gets an empty rectangle.
   const Eye none{makeBitmapRect(both.mincol, both.minrow, both.mincol, both.minrow)};
   return FaceContext{both, {left.value_or(none), right.value_or(none)}};
 }

@@ -6,18 +6,19 @@
 
 namespace VL::RedEye::HullEngine {
 
-inline constexpr int32_t kLeastEyePixels = 3;  // in width and in height
+inline constexpr int32_t kLeastEyePixels = 3;  // the least width and height of an eye
 
 struct Eye {
   BitmapRect rect;  // it may leave the picture; empty when the eye is closed or its landmarks are of no use
   LXPoint point;
   std::array<LXPoint, 8> polygon;
-  // Turns an offset onto the eye's axis and stretches it across, so that half the width and the opening count alike.
+  // A 2 × 2 matrix that rotates an offset onto the eye's axis and stretches it across, so that half the eye's width and
+  // its opening count alike.
   std::array<float, 4> distMatrix{};
 };
 
 struct FaceContext {
-  BitmapRect FR;            // around the eyes
+  BitmapRect FR;            // the rectangle around both eyes
   std::array<Eye, 2> eyes;  // left, right
 };
 

@@ -9,12 +9,12 @@ struct FocusStats {
   int32_t nNonZero = 0;  // how many different Laplacians there are
 };
 
-// Of one sample of each pixel among the centres, which must keep a pixel's distance from the edges. Nearly clipped
-// pixels don't count. What there is nothing to measure of is 0.
+// Measures one sample of each pixel in the rectangle `centres`, which must keep a pixel's distance from the edges.
+// Pixels that are nearly clipped don't count. Results are 0 if there is nothing to measure.
 FocusStats focusStatsWithBitmap(const Bitmap&, int32_t sample, const BitmapRect& centres);
 
 struct FaceStatistics {
-  float skinval = 0;  // the mean of chroma times red, where there is some
+  float skinval = 0;  // the average of chroma × red, over the pixels where that exceeds 0.05
   float avgLuminance = 0, minLuminance = 0, maxLuminance = 0;
   float darkPercent = 0, clipPercent = 0;
   FocusStats focus;

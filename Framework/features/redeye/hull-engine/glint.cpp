@@ -6,7 +6,8 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// `weigh` takes a place and the sample there, which is not 0. Nothing when nothing weighs.
+// Returns the centre of mass of all samples that aren't 0, with the weights weigh(position, sample). Nothing if the
+// total weight is 0.
 std::optional<LXPoint> weightedCenter(const Bitmap& plane, auto&& weigh) {
   LXPoint moment;
   double total = 0;
@@ -21,7 +22,7 @@ std::optional<LXPoint> weightedCenter(const Bitmap& plane, auto&& weigh) {
   return total > 0 ? std::optional(moment * (1 / total)) : std::nullopt;
 }
 
-// By the means on ten circles around the centre.
+// Compares the averages on ten circles around the centre.
 bool isBrightAndCompact(const Bitmap& glint, LXPoint center) {
   double circles[10] = {};
   for (int spoke = 0; spoke < 8; spoke++)

@@ -48,7 +48,7 @@ ConvexHull widenedHull(const ConvexHull& hull, double by) {
   for (size_t i = 0; i < hull.size(); i++) {
     const LXPoint in = lineThrough(around(hull, i, -1), hull[i]).normal,
                   out = lineThrough(hull[i], around(hull, i, 1)).normal;
-    // Edges that turn right back would meet nowhere.
+    // Where the outline turns back by half a turn, the moved edges are parallel and never meet: this limits the offset.
     widened.push_back(hull[i] - (in + out) * (by / std::max(1 + dot(in, out), 0.01)));
   }
   return widened;

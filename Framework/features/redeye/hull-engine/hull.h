@@ -6,17 +6,17 @@ namespace VL::RedEye::HullEngine {
 
 using ConvexHull = Points;
 
-// What is left of a clockwise outline without the points at which it turns the other way.
+// Removes the points at which a clockwise outline is concave.
 ConvexHull convexHullOf(const Points& outline);
-// Reverses one that runs the other way, as it does in a mirror.
+// Reverses a hull that runs anticlockwise, as after mirroring.
 void windClockwise(ConvexHull&);
 
 double majorDiameter(const ConvexHull&);
-LXPoint centroidOf(const ConvexHull&);  // of its area, which it must have
+LXPoint centroidOf(const ConvexHull&);  // the centroid of the hull's area, which must not be 0
 
-// With each edge moved outward, and a point for each of its own. No two neighbours may be the same point.
+// Moves each edge outward, and keeps the number of points. Neighbouring points must differ.
 ConvexHull widenedHull(const ConvexHull&, double by);
-// All pixels that it touches.
+// The bounding box of all pixels that the hull touches.
 BitmapRect pixelsAround(const ConvexHull&);
 
 }  // namespace VL::RedEye::HullEngine

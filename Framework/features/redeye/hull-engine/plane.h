@@ -14,17 +14,17 @@ inline LXPoint originOf(const BitmapRect& r) { return {double(r.mincol), double(
 struct Line {
   LXPoint normal;  // of length 1
   double offset = 0;
-  // How far the point lies to the side of the normal.
+  // Signed distance of a point from the line, positive on the side of the normal.
   double operator()(LXPoint p) const { return dot(normal, p) + offset; }
 };
 
-// The normal points to the right of the way, so into a polygon that runs clockwise.
+// The normal points to the right, as seen along the line. So it points into a polygon that runs clockwise.
 inline Line lineThrough(LXPoint from, LXPoint to) {
   const LXPoint along = unit(to - from), normal{-along.y, along.x};
   return {normal, -dot(normal, from)};
 }
 
-// The element `steps` further in a closed outline; they may lead backward, and around more than once.
+// The element `steps` further in a closed outline. `steps` may be negative, and lead around more than once.
 auto& around(auto& cycle, size_t index, ptrdiff_t steps) {
   const ptrdiff_t count = std::ssize(cycle), place = (ptrdiff_t(index) + steps) % count;
   return cycle[size_t(place < 0 ? place + count : place)];
@@ -49,7 +49,7 @@ inline Points movedBy(std::span<const LXPoint> points, LXPoint offset) {
   return moved;
 }
 
-// Of a closed outline: the points that are further than the distance from the one kept before them.
+// Removes the points of a closed outline that lie within `distance` of the last point kept.
 inline Points withoutRedundantPoints(const Points& outline, double distance) {
   Points kept;
   for (const LXPoint& p : outline)
@@ -65,7 +65,7 @@ void forEachPixelIn(const LXPoint (&corners)[N], const BitmapRect& bounds, auto&
   for (int32_t y = std::max(truncateToInt(std::ceil(top.y)), bounds.minrow); y < bounds.maxrow && y <= bottom.y; y++) {
     double left = HUGE_VAL, right = -HUGE_VAL;
     for (size_t i = 0; i < N; i++) {
-      // From the upper end, so that polygons that share an edge agree on where it runs.
+      // Edges are followed from their upper end, so that polygons with a common edge agree on its course.
       LXPoint a = corners[i], b = corners[(i + 1) % N];
       if (a.y > b.y) std::swap(a, b);
       if (y < a.y || y > b.y || a.y == b.y) continue;

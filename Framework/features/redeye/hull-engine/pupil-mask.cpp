@@ -6,7 +6,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// Not finite for a sector without contrast; it then gives 0.
+// A linear contrast stretch. Where there is no contrast its numbers are infinite or NaN, and its result is 0.
 struct Stretch {
   double factor, offset;
 
@@ -23,7 +23,8 @@ struct Range {
   int32_t low = 255, high = 0;
 };
 
-// Of the samples on the ray from the centre, up to four pixels to each side of the point.
+// Returns the range of the samples on the ray from the centre through the point, up to four pixels before and behind
+// that.
 Range rangeAcross(const Bitmap& map, LXPoint center, LXPoint point) {
   const double reach = std::min(0.8 * length(point - center), 4.0);
   const LXPoint outward = unit(point - center);
@@ -36,7 +37,7 @@ Range rangeAcross(const Bitmap& map, LXPoint center, LXPoint point) {
   return range;
 }
 
-// One for each point of the hull, which takes the middle 80 % of the range there to 0 to 255.
+// Returns a stretch for each point of the hull, which maps the middle 80 % of the range there to 0 to 255.
 std::vector<Stretch> stretchesOf(const Bitmap& map, const ConvexHull& hull, LXPoint center) {
   std::vector<Stretch> stretches;
   double usualHigh = 0;
@@ -47,7 +48,8 @@ std::vector<Stretch> stretchesOf(const Bitmap& map, const ConvexHull& hull, LXPo
     usualHigh += high / double(hull.size());
   }
 
-  // Where a glint on the edge makes the range too wide for the rest of the pupil to show, the neighbours decide.
+  // A glint on the edge can widen the range so far that the rest of the pupil hardly shows. There the stretch is
+  // interpolated between the neighbours.
   constexpr int kEnough = 200;
   std::vector<int> shown;
   for (const Stretch& stretch : stretches) shown.push_back(stretch(usualHigh));

@@ -12,7 +12,8 @@ std::optional<Pupil> prominentPupil(const SearchImages& images, EdgeChannel chan
   return recognizeThreads(threads, images, eyePoint, settings);
 }
 
-// The recognition map has a hole in each pupil into which a square of a tenth of the eyes' distance fits.
+// Raises `IOD` for large pupils. The recognition map would have a hole in any pupil into which the square of its
+// opening fits, a tenth of `IOD` wide.
 void coverWholePupil(HullRepair& repair, double diameter) {
   const auto widest = float(std::hypot(repair.imageSize.width, repair.imageSize.height));
   float& iod = repair.settings.IOD;
@@ -29,7 +30,8 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   const auto* images = std::get_if<SearchImages>(&rendered);
   if (!images) return std::get<Failure>(rendered);
 
-  // Where pixel (0, 0) of the images has its middle in the picture. They share their bottom left corner with the eye.
+  // The centre of the images' pixel (0, 0), in coordinates of the picture. The bottom left corner of the images is that
+  // of the eye's rectangle.
   const double step = 1 / double(settings.scale);
   const LXPoint first{eye.rect.mincol + (step - 1) / 2,
                       eye.rect.maxrow - images->colors.height * step + (step - 1) / 2};
@@ -52,7 +54,7 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
 
 HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor& color) {
   constexpr int32_t kUnlikeWhite = 0;  // a `gradientChannel` in which catch-lights don't outshine dark pupils
-  constexpr double kMaskReach = 1;     // solid masks end so far beyond their hull
+  constexpr double kMaskReach = 1;     // how far solid masks reach beyond their hull, in pixels
   HullRepair repair = face;
   repair.settings.side = int32_t(side);
   repair.settings.gradientChannel = kUnlikeWhite;

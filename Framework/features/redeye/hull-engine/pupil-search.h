@@ -8,8 +8,8 @@ namespace VL::RedEye::HullEngine {
 // Searches the eye on the settings' side. Takes a repair that has all but its pupil, and completes it.
 OrFailure<HullRepair> searchPupil(const FaceImage&, HullRepair);
 
-// The repair of a pupil whose convex outline was found in some other way, in a face whose repair has any pupil or none.
-// Nothing is searched; the lids are taken to lie around it.
+// Makes the repair of a pupil whose convex outline is already known. `face` is any repair of the same face, with or
+// without a pupil. Nothing is searched; the lids are assumed to lie around the pupil.
 HullRepair repairWithin(const Points& outline, const HullRepair& face, size_t side, const MeanColor&);
 
 }  // namespace VL::RedEye::HullEngine

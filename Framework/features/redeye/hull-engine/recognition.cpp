@@ -24,7 +24,7 @@ bool isWithin(const Windows& windows, const Windows& limits) {
 
 struct HullColor {
   MeanColor color;
-  double recognition = 0;  // the mean of that map
+  double recognition = 0;  // the average of the recognition map
 };
 
 std::optional<HullColor> colorUnder(const ConvexHull& hull, const SearchImages& images) {
@@ -62,7 +62,7 @@ bool hasPupilSize(double diameter, const EyeFacts& facts) {
 
 struct Candidate {
   Pupil pupil;
-  double recognition = 0;       // the mean of that map
+  double recognition = 0;       // the average of the recognition map
   double shapeMetricTotal = 0;  // 0 for a circle
 };
 
@@ -83,7 +83,7 @@ std::optional<Candidate> candidateOf(const Thread& thread, const SearchImages& i
                                      const RepairSettings& settings) {
   const double iod = double(settings.IOD) * settings.scale;
   const std::optional<Points> outline = closedOutline(thread, images.gradient);
-  // One that runs anticlockwise goes around something dark.
+  // An outline that runs anticlockwise surrounds something dark.
   if (!outline || !(clockwiseArea(*outline) > 0)) return std::nullopt;
 
   const Shape cleaned = cleanedShape(*outline, 1.5 * settings.scale * settings.scale);
@@ -112,15 +112,16 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
     if (const auto candidate = candidateOf(thread, images, eyePoint, settings)) hopper.insert(*candidate);
   if (hopper.empty()) return std::nullopt;
 
-  // Among few, a bright piece of the white gives way to something redder and nearer to the middle.
+  // Of up to three candidates, a bright piece of the white of the eye gives way to one that is redder and nearer to the
+  // middle.
   if (hopper.size() <= 3)
     for (size_t i = 1; i < hopper.size(); i++)
       if (isMoreSclera(hopper[0].pupil.facts, hopper[i].pupil.facts)) return hopper[i].pupil;
   return hopper[0].pupil;
 }
 
-// Beside a pupil, or half over one, the red goes on, or has ended before. Catch-lights and lids may hide that for some
-// of the hull's points.
+// A hull that lies beside the pupil, or half over it, has no step from red to other colours along its points.
+// Catch-lights and lids may hide the step at some of them.
 bool showsRed(const ConvexHull& hull, const Bitmap& colors, double edge) {
   constexpr double kLeastStep = 0.06, kLeastShares = 1.25;
   const double smear = edge + 1;  // many photos are stored with colours at half their size

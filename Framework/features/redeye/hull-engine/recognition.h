@@ -1,5 +1,5 @@
-// Which of an eye's threads outlines the pupil: one that is round, of a pupil's size, and redder or brighter than the
-// rest.
+// Chooses the thread, a chain of edge points, that outlines the pupil: it is round, of a pupil's size, and redder or
+// brighter than the rest.
 #pragma once
 #include "redeye/hull-engine/failure.h"
 #include "redeye/hull-engine/hull.h"
@@ -21,11 +21,11 @@ struct Pupil {
 std::optional<Pupil> recognizeThreads(const std::vector<Thread>&, const SearchImages&, LXPoint eyePoint,
                                       const RepairSettings&);
 
-// Whether the winner has the colour of the white of the eye, or of a reflection, after all.
+// Refuses a pupil that has the colour of the white of the eye, or of a reflection.
 Failure vetoOf(const EyeFacts&);
 
-// Whether red ends at a hull, with an edge of so many pixels. On a crop or an edited copy of the photo, something else
-// may lie there.
+// Returns whether the image is redder inside the hull than outside. On a crop or an edited copy of the photo, a stored
+// hull may lie on something else. `edge` is the width of the pupil's edge in pixels.
 bool showsRed(const ConvexHull&, const Bitmap& colors, double edge);
 
 }  // namespace VL::RedEye::HullEngine

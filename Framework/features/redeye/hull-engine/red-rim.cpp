@@ -5,7 +5,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// By how much red exceeds the other two.
+// By how much red exceeds green and blue.
 double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); }
 
 double ramp(double v, double from, double to) { return std::clamp((v - from) / (to - from), 0.0, 1.0); }
@@ -39,7 +39,7 @@ bool touches(const Bitmap& mask, int32_t x, int32_t y) {
 }  // namespace
 
 void coverRedRim(const Bitmap& colors, int32_t reach, Bitmap& mask) {
-  constexpr double kLeastExcess = 40;  // of a red pupil; others have no rim
+  constexpr double kLeastExcess = 40;  // the least excess of red in a red pupil; other pupils have no red rim
   const double usual = excessUnder(mask, colors);
   if (usual < kLeastExcess) return;
   // The second factor spares skin, which is redder in warm light.

@@ -3,8 +3,8 @@
 
 namespace VL::RedEye::HullEngine {
 
-// Adds to a pupil's mask the red that touches it, up to so many pixels away: the edge of a large pupil is wider than
-// the mask's, and outlines are off by more. The colours are those of its pixels, as B, G, R, A.
+// Extends a pupil's mask to red pixels that touch it, up to `reach` pixels away: large pupils have softer edges than
+// the mask, and less exact outlines. `colors` has the same pixels as BGRA.
 void coverRedRim(const Bitmap& colors, int32_t reach, Bitmap& mask);
 
 }  // namespace VL::RedEye::HullEngine

@@ -9,17 +9,17 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// By a byte as a fraction of 255.
+// Interpolates by `share` / 255.
 uint8_t mixed(int32_t from, int32_t to, int32_t share) {
   return uint8_t(from + (((to - from) * share * 257 + 32768) >> 16));
 }
 
 struct Masks {
-  BitmapRect rect;  // in the picture
+  BitmapRect rect;  // the masks' position in the picture
   Bitmap pupil, glint;
 };
 
-// The part of the eye in which the masks can have anything, and from which they are worked out.
+// The part of the eye in which the masks can be set, and whose pixels they are worked out from.
 BitmapRect surroundings(const HullRepair& repair) {
   const int32_t margin = 3 + roundToInt(artificialGlintRadius(repair.settings.IOD));
   return intersectBitmapRects(
@@ -52,7 +52,8 @@ OrFailure<Masks> masksOf(const Bitmap& face, const HullRepair& repair) {
   return masks;
 }
 
-// Around all that the masks have, in their own pixels. Empty too when most of the change lies outside the lids.
+// Returns the bounding box of all that is set in the masks, in their coordinates. Also empty if most of the change lies
+// outside the lids.
 BitmapRect changedPixels(const Masks& masks, const Eye& eye) {
   Bitmap open = initBitmap(masks.rect.width(), masks.rect.height());
   fillPolygon(movedBy(eye.polygon, originOf(masks.rect) * -1), open);

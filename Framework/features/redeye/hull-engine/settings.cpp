@@ -8,7 +8,7 @@ RepairSettings settingsWithOptions(const BWDictionary& options) {
   RepairSettings settings;
   forEachOption(settings, [&]<class Number>(const char* key, Number& number) {
     const Ref<BWObject> given = options[key];
-    // What is not finite could not be stored with the repairs.
+    // Numbers that are infinite or NaN couldn't be stored with the repairs.
     if (!given || !std::isfinite(given->floatValue())) return;
     if constexpr (std::is_integral_v<Number>)
       number = truncateToInt(given->doubleValue());

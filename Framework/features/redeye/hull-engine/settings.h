@@ -1,4 +1,4 @@
-// What callers may choose of the search, and what a repair remembers of it.
+// The settings of the pupil search: those that callers may choose, and those that a repair stores.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Lattix/Geometry.h"
@@ -10,21 +10,21 @@ namespace VL::RedEye::HullEngine {
 struct RepairSettings {
   int32_t downsampleType = 1;     // 0 to 3: eyes are searched at 1, 1/2, 1/3 or 1/4 of their size; large ones smaller
   int32_t gradientChannel = 6;    // 0 to 9: the score of redness that the recognition map is made of
-  float minMagnitude = 0.1f;      // the least slope of that map that is an edge
-  float regressionRadius = 2.5f;  // how far the neighbours lie that give an edge point its line
-  float capture = 3.14f;          // how far the next point of a chain may be
-  float alignmentTolerance = 0.72f;  // and how far the two may lie off each other's lines
+  float minMagnitude = 0.1f;      // the least gradient of that map that counts as an edge
+  float regressionRadius = 2.5f;  // neighbours within this distance of an edge point are fitted with a line
+  float capture = 3.14f;          // the largest distance to the next point of a chain
+  float alignmentTolerance = 0.72f;  // the largest distance of each of these points from the other one's line
   float connectThreshold = 7;        // the widest gap over which threads are joined
 
   int32_t side = 0;  // 0 for the left eye, 1 for the right
-  float scale = 1;   // at which they are searched
-  float IOD = 100;   // the distance between the eyes, were the face seen from the front
+  float scale = 1;   // the size at which the eyes are searched
+  float IOD = 100;   // interocular distance: that between the eyes, if the face were seen from the front
 
-  // These are only stored.
+  // These settings are only stored.
   float downsampleOversizeX = 1.3f, downsampleOversizeY = 1.8f;
   int32_t edgeFindingChannel = 6, faceIndex = 0;
   LXAffineTransform transform;  // from the eye images to the picture
-  int32_t height = 3024;        // of the eye images
+  int32_t height = 3024;        // the height of the eye images
 };
 
 // Visits (key, number) of the settings that are options too.
@@ -42,9 +42,10 @@ void forEachOption(auto& settings, auto&& visit) {
 }
 
 RepairSettings settingsWithOptions(const BWDictionary& options);
-LXSize imageSizeWithOptions(const BWDictionary& options);  // that of "imageExtent"; zero without it
+LXSize imageSizeWithOptions(const BWDictionary& options);  // the size in "imageExtent"; zero without it
 
-// Between a picture's rectangles, with y upward, and rows from its top. Origin and size are rounded, each by itself.
+// Convert between rectangles with y upward and pixel rectangles with rows from the top. Origin and size are rounded
+// separately.
 BitmapRect bitmapRectWithImageSubRectangle(const LXRect&, LXSize imageSize);
 LXRect imageRectWithBitmapRect(const BitmapRect&, LXSize imageSize);
 

@@ -6,7 +6,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// The field's own angles count with y upward.
+// The field's own angles count with y upward, these with y downward.
 double edgeAngleAt(const Bitmap& gradient, LXPoint p) {
   return 2 * kPi - bilinearFloat4LookupComponents(gradient, float(p.x), float(p.y))[3];
 }
@@ -21,7 +21,7 @@ Points checkpointsOf(const Shape& shape, const Bitmap& gradient) {
   return checkpoints;
 }
 
-// Takes out the most crowded, until ten at most are left and each has room.
+// Removes the most crowded checkpoints, until at most ten are left and each has enough room.
 void thinOut(Points& checkpoints, double leastRoom) {
   while (checkpoints.size() >= 2) {
     size_t crowded = 0;
@@ -68,8 +68,8 @@ class Profile {
     return std::ranges::any_of(valid_, [&](size_t i) { return value(i - 1) > value(i); });
   }
 
-  // How far from the centre it first falls to a fifth of the way from its dark level to its bright one; 0 when it
-  // doesn't have both.
+  // Returns how far from the centre the profile first falls to a fifth of the way from its dark level to its bright
+  // one; 0 if it doesn't have both.
   double edge() const {
     double average = 0;
     for (const size_t i : valid_) average += value(i) / double(strips_.size());
@@ -88,7 +88,7 @@ class Profile {
   double value(size_t i) const { return strips_[i].value(); }
 
   std::vector<Mean> strips_;
-  std::vector<size_t> valid_;  // those that have pixels, as the one before them has
+  std::vector<size_t> valid_;  // strips that have pixels and follow one that has some
 };
 
 std::optional<Shape> tracedThrough(const Points& checkpoints, const Bitmap& gradient) {

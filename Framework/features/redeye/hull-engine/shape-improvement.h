@@ -4,9 +4,9 @@
 
 namespace VL::RedEye::HullEngine {
 
-// The shape pulled onto the true edge. Up to ten of its points at which it runs along the gradient field's edge are
-// moved to where the recognition map falls off, and the outline is traced anew between them. A shape with fewer than
-// two such checkpoints stays as it is. Nothing when the map shows no edge at one of them, or two of them meet.
+// Moves the shape onto the true edge. Up to ten checkpoints, where the shape runs along an edge of the gradient field,
+// move to where the recognition map falls off; between them the outline is traced anew. A shape with fewer than two
+// checkpoints stays as it is. Returns nothing if the map shows no edge at one of them, or two of them meet.
 std::optional<Shape> improvedShape(const Shape&, const SearchImages&);
 
 }  // namespace VL::RedEye::HullEngine

@@ -14,7 +14,8 @@ void measure(Shape& shape) {
   for (size_t i = 0; i < shape.size(); i++) shape[i].deltaAngle = wrapped(shape[i].angle - around(shape, i, -1).angle);
 }
 
-// Two opposite turns that nearly cancel, which their midpoint replaces without changing the area by much.
+// Whether the outline turns at two neighbouring points in opposite directions by nearly the same angle, and their
+// midpoint can replace both without changing the area by much.
 bool isSmallBump(const Shape& shape, size_t i, double area) {
   const ShapePoint &a = shape[i], &b = around(shape, i, 1);
   if ((a.deltaAngle < 0) == (b.deltaAngle < 0)) return false;
@@ -41,7 +42,7 @@ void removeSmallBumps(Shape& shape, double area) {
   measure(shape);
 }
 
-// A turn of over a right angle, or a sharp one that stands out from those on both sides.
+// Whether the outline turns by more than a right angle, or sharply and unlike at the points on both sides.
 bool isSpike(const Shape& shape, size_t i) {
   const double turn = shape[i].deltaAngle;
   const auto standsOut = [&](int k) { return std::abs(turn - around(shape, i, k).deltaAngle) > 1; };
@@ -49,7 +50,8 @@ bool isSpike(const Shape& shape, size_t i) {
          (std::abs(turn) > 1 && (standsOut(-1) || standsOut(-2)) && (standsOut(1) || standsOut(2)));
 }
 
-// Only the sharpest of five neighbours goes at a time: the others may be sharp because of it. False when none did.
+// Of five neighbouring spikes only the sharpest is removed at a time, as the others may be sharp because of it. Returns
+// false if there was none.
 bool removeSharpestSpikes(Shape& shape) {
   std::vector<double> sharpest(shape.size());
   for (size_t i = 0; i < shape.size(); i++)

@@ -9,7 +9,7 @@ namespace {
 constexpr size_t kLeastHullPoints = 3, kMostHullPoints = 4096;
 constexpr const char* kSides[] = {"left", "right"};
 
-// The plain numbers of the form, for writing and for reading: those at the top, and those of "settings".
+// Visits the plain numbers of a repair's dictionary, for writing and for reading. Those of "settings" follow below.
 void forEachNumber(auto& repair, auto&& visit) {
   visit("ioffx", repair.ioffx);
   visit("ioffy", repair.ioffy);
@@ -67,14 +67,14 @@ Ref<BWDictionary> contextDictionary(const FaceContext& face, LXSize size) {
 Ref<BWDictionary> hullDictionary(const ConvexHull& hull, LXSize size) {
   const auto body = make<BWArray>();
   for (const LXPoint& p : hull) body->push_back(arrayOf(p, size));
-  // Readers may set that much aside: 64 points, and 32 more at a time.
+  // "maxPoints" is how many points readers should have room for: 64, and then in steps of 32.
   const int count = int(hull.size()), room = std::max((count + 31) / 32 * 32, 64);
   return {{"counterClockwise", false}, {"nPoints", count}, {"maxPoints", room}, {"hullBody", body}};
 }
 
 // Reading.
 
-// Reads on after a fault, with zeros, so that its caller asks only once.
+// Continues with zeros after an error, so that callers check for errors only once at the end.
 class Reader {
  public:
   explicit operator bool() const { return sound_; }
@@ -152,7 +152,7 @@ ConvexHull readHull(Reader& in, const Ref<BWDictionary>& stored, const BitmapRec
   const auto read = in.numbersOf(stored);
   read("nPoints", count);
   read("maxPoints", room);
-  read("counterClockwise", counterClockwise);  // the points themselves say it
+  read("counterClockwise", counterClockwise);  // ignored, as the points themselves tell it
   const Ref<BWArray> body = in.object<BWArray>((*stored)["hullBody"]);
   in.require(count <= room && size_t(count) <= std::min(body->count(), kMostHullPoints));
 
@@ -175,7 +175,7 @@ std::optional<HullRepair> readRepair(const Any& stored, std::optional<LXSize> im
   HullRepair repair;
   forEachNumber(repair, in.numbersOf(top));
   forEachSetting(repair.settings, in.numbersOf(settings));
-  float centroid = 0;  // it follows from the hull, but metadata is written from it
+  float centroid = 0;  // only checked here, as it follows from the hull; but the metadata are written from these keys
   for (const char* key : {"px", "py", "pointX", "pointY"}) in.numbersOf(top)(key, centroid);
   const auto [a, b, c, d, tx, ty] = in.numbers<6>((*settings)["transform"]);
   repair.settings.transform = {a, b, c, d, tx, ty};

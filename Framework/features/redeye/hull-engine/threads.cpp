@@ -24,7 +24,7 @@ size_t successorOf(const Edges& edges, size_t i, const RepairSettings& settings)
 }
 
 struct Link {
-  size_t first;  // of the point's chain
+  size_t first;  // the first point of the chain
   size_t previous = kNone, next = kNone, numberPreceding = 0;
 };
 
@@ -40,7 +40,7 @@ void linkUp(std::vector<Link>& links, size_t i, size_t j) {
   }
 }
 
-// From the end of one thread to the start of another, or of itself, without some points of each.
+// Joins the end of one thread to the start of another, or to its own, after dropping some points of each.
 struct Connection {
   size_t index1, drop1, index2, drop2;
   double score;
@@ -77,7 +77,7 @@ class Connector {
       }
       connect(c);
       connected = true;
-      // That end and that start are taken, and the end of the second thread is now that of the first.
+      // The end and the start that were joined are taken, and the second thread's end is now that of the first.
       for (size_t j = hopper.size() - 1; j > i; j--) {
         if (hopper[j].index1 == c.index1 || hopper[j].index2 == c.index2)
           hopper.erase(j);

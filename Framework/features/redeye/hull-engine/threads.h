@@ -6,7 +6,7 @@ namespace VL::RedEye::HullEngine {
 
 struct Thread {
   std::vector<EdgePoint> points;  // two at least
-  bool closed = false;            // its end was found to lead to its start
+  bool closed = false;            // whether its end leads back to its start
 };
 
 std::vector<Thread> findThreads(const Edges&, const RepairSettings&);

@@ -10,7 +10,7 @@ inline const char* tagForEye(RedEyeSize size) {
   return size == RedEyeSize::Small ? "S" : size == RedEyeSize::Medium ? "M" : "L";
 }
 
-// From between a and b to between c and d, and no further.
+// Maps x linearly from a … b to c … d, and clamps it to that range.
 inline float stretch(float x, float a, float b, float c, float d) {
   return std::max(c, std::min(d, (x - a) / (b - a) * (d - c) + c));
 }

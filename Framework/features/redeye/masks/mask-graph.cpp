@@ -8,7 +8,8 @@
 namespace VL::RedEye {
 namespace {
 
-// Over the extents of its images. Most of these kernels make something even of clear pixels.
+// Applies a kernel to the union of its images' extents. It is cropped to that, as most of these kernels turn
+// transparent pixels into visible ones.
 ImageRef applied(const ColorKernel& kernel, std::initializer_list<ImageRef> images,
                  std::initializer_list<float> numbers = {}) {
   LXRect extent = LXRectNull;

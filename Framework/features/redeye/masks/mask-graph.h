@@ -1,7 +1,8 @@
-// The recipes of which the two-image repair makes its masks. Masks and responses are in red, and say nothing in their
-// other channels. A centre image has no end, and holds a point in each pixel: x in red and y in green.
+// The image operations of which the two-image repair makes its masks. Masks and responses are in the red channel; their
+// other channels have no meaning. A centre image is infinite, and holds a position in each pixel: x in red and y in
+// green.
 //
-// No image gives no image. Where there are several, the result has the union of their extents.
+// If an image is nil, so is the result. The result of several images has the union of their extents.
 #pragma once
 #include "Velorin/VLImage.h"
 #include "Velorin/VLVector.h"
@@ -10,10 +11,10 @@ namespace VL::RedEye {
 
 using ImageRef = Ref<VLImage>;
 
-// Shapes, which have no end.
+// Shapes, of infinite extent.
 
-// Its diameter is `radius` times the rectangle's sides, or its shorter side when circular. The squared distance fades
-// it from the fraction `falloff` on; 1 gives a hard edge.
+// An ellipse whose diameters are `radius` times the rectangle's sides, or a circle measured by the shorter side. By the
+// squared distance, it fades from the fraction `falloff` on; 1 gives a hard edge.
 ImageRef RRradialCentroidMask(const ImageRef& center, const LXRect&, float radius, float falloff, bool circular);
 // The same around a point; without one, around the middle of the rectangle.
 ImageRef RRradialMask(const Ref<VLVector>& center, const LXRect&, float radius, float falloff, bool circular);
@@ -54,13 +55,16 @@ ImageRef RRspecularResponse(const ImageRef&);
 ImageRef RRrawRedWhiteResponseSmallMedium(const ImageRef&, float whiteness, float spectrum);
 ImageRef RRrawRedWhiteResponseLarge(const ImageRef&, float whiteness, float spectrum);
 
-// The pixels in a mask, or out of it, whose red is further than `clip` from 0 and 1; clear elsewhere, without end.
+// Keep the pixels inside the mask, or those outside, if their red isn't clipped: further than `clip` from 0 and 1. All
+// others become transparent. The result is infinite.
 ImageRef RRbinarizeAlpha(const ImageRef&, const ImageRef& mask, float clip);
 ImageRef RRbinarizeAlphaInverse(const ImageRef&, const ImageRef& mask, float clip);
-// Everywhere, the mean of a rectangle; and the opaque mean of those of its pixels that aren't clear.
+// Return infinite images of one colour: the average of a rectangle, and the opaque average of its pixels that aren't
+// transparent.
 ImageRef averageOver(const ImageRef&, const LXRect&);
 ImageRef averageOfKeptPixels(const ImageRef&, const LXRect&);
-// Everywhere 1, or 0 when the colour in the mask is like that around it, or like the white of an eye.
+// Returns an infinite image of 1, or of 0 if the colour inside the mask is like that around it, or like the white of an
+// eye.
 ImageRef chromaExclusion(const ImageRef&, const ImageRef& mask, const LXRect&, float tolerance, float clip,
                          float scleraRedness, float scleraBrightness);
 

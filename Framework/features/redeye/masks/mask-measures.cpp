@@ -8,8 +8,8 @@
 namespace VL::RedEye {
 namespace {
 
-// After how many bins, with a fraction of the last, their sum is that share of the total. Nothing when that is no
-// pixel.
+// Returns how many bins hold that share of the total, with a fraction of the last one. Nothing if the share is less
+// than a pixel.
 std::optional<float> binsUpTo(std::span<const uint64_t> bins, float share) {
   const double target = std::floor(float(std::reduce(bins.begin(), bins.end())) * share);
   double before = 0;

@@ -1,4 +1,5 @@
-// What the two-image repair measures of a response before it trusts it. Centres are columns and rows of the bitmap.
+// Measurements by which the two-image repair decides whether to trust a response. Centres are columns and rows of the
+// bitmap.
 #pragma once
 #include <array>
 #include <optional>
@@ -11,8 +12,8 @@ namespace VL::RedEye {
 using ByteCounts = std::array<uint64_t, 256>;
 ByteCounts countBytes(const Bitmap&, int channel, const BitmapRect&);
 
-// The level below which that fraction of the bytes lies. The first leaves out the zeros, and answers 0 to 255 with a
-// fraction; the second leaves out the bytes of 255.
+// Return a percentile: the level below which that fraction of the bytes lies. The first function ignores bytes of 0 and
+// returns 0 to 255, interpolated; the second ignores bytes of 255.
 float findPercentileNonZero(const ByteCounts&, float fraction);
 int percentile(const ByteCounts&, float fraction);
 

@@ -9,7 +9,7 @@
 namespace VL::RedEye {
 namespace {
 
-// Negative for a centre outside.
+// How many pixels there are to the nearest edge; negative if the centre lies outside.
 int32_t roomAround(IPoint c, const Bitmap& bitmap) {
   return bitmap.bounds().contains(c.x, c.y) ? std::min({c.x, c.y, bitmap.width - 1 - c.x, bitmap.height - 1 - c.y})
                                             : -1;
@@ -20,8 +20,8 @@ int32_t ringsFor(uint32_t budget, IPoint center, const Bitmap& bitmap) {
 }
 
 struct Run {
-  int32_t row = 0, left = 0, right = 0;  // the right end is beyond it
-  int32_t overlap = -1;                  // with the run before
+  int32_t row = 0, left = 0, right = 0;  // `right` is exclusive
+  int32_t overlap = -1;                  // the overlap with the previous run
   int64_t sum = 0, weightedSum = 0;
 
   int32_t length() const { return right - left; }
@@ -38,7 +38,7 @@ Run runThrough(const Bitmap& plane, uint8_t threshold, int32_t column, int32_t r
   return run;
 }
 
-// The last runs, oldest first. They wait until it is known that they aren't beyond a neck.
+// The last runs, oldest first. A run isn't copied before it is known that it doesn't lie beyond a neck.
 using PendingRuns = std::array<Run, 5>;
 constexpr size_t kMiddle = 2;
 
@@ -117,7 +117,7 @@ void radialFillRGBA8_circular(const Bitmap& input, Bitmap& output, int channel, 
                               float fraction, IPoint c) {
   const int64_t most = truncateToInt(float(budget) * fraction);
   int64_t count = 0;
-  // The point, and where three quarter turns take it.
+  // Visits an offset from the centre, and the same offset turned by 90°, 180° and 270°.
   const auto visit = [&](int32_t dx, int32_t dy) {
     for (const IPoint d : {IPoint{dx, dy}, IPoint{-dy, dx}, IPoint{-dx, -dy}, IPoint{dy, -dx}}) {
       const bool above = input.pixel(c.x + d.x, c.y + d.y)[channel] > threshold;

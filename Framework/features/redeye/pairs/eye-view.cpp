@@ -4,8 +4,8 @@ namespace VL::RedEye::Pairs {
 
 EyeViewer::EyeViewer(Ref<VLContext> context, const Ref<VLImage>& picture, Ref<BWString> cameraModel)
     : context_(std::move(context)),
-      // A client's reduction before it would merge with the plain views, but not with those of repaired pictures, and
-      // make every sharp edge differ.
+      // If the application has downscaled the image, that step would be merged with the scaling of the plain close-ups,
+      // but not with that of repaired ones, and every sharp edge would differ. The intermediate prevents this.
       picture_(picture->imageByInsertingIntermediate(false)),
       cameraModel_(std::move(cameraModel)) {}
 

@@ -1,4 +1,4 @@
-// The eyes of a picture in the size in which they are looked at, however large the face is.
+// Renders the eyes of an image as close-ups of one size, however large the face is.
 #pragma once
 #include "Velorin/VLContext.h"
 #include "redeye/pairs/change.h"
@@ -8,9 +8,9 @@
 namespace VL::RedEye::Pairs {
 
 struct EyeView {
-  LXPoint eye;  // its middle, in the picture
+  LXPoint eye;  // the eye's centre in the picture
   double scale = 1;
-  Bitmap pixels;  // none where memory is short
+  Bitmap pixels;  // empty if memory is short
 
   LXPoint inPicture(LXPoint p) const { return eye + (p - kMiddle) * (1 / scale); }
   Points inPicture(Points outline) const {

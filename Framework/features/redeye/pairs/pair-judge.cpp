@@ -13,7 +13,7 @@ namespace {
 // The point engine looks for white pupils, but only in the photos of phones whose flash makes pupils white.
 // Catch-lights are smaller.
 bool isOfWhitePupil(const Ref<BWObject>& repair, double iod, LXSize picture) {
-  constexpr double kLeastRadius = 0.037, kMostRadius = 0.07;  // in distances of the eyes
+  constexpr double kLeastRadius = 0.037, kMostRadius = 0.07;  // relative to the distance between the eyes
   if (formOfRepair(repair) != RepairForm::Point || !repair->valueForKey("imageSpecialValue")->boolValue() ||
       repair->valueForKey("finalEyeCase")->intValue() != PointEngine::kWhiteCancellation)
     return false;
@@ -30,7 +30,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
   if (!(pair.iod > 0)) return;
   const auto isWhite = [&](const auto& r) { return r && isOfWhitePupil(r, pair.iod, viewer_.pictureSize()); };
   if (std::ranges::any_of(pair.repairs, isWhite)) return;
-  const bool isAlone = pair.pointedAt && !pair.meant;  // nobody knows its face
+  const bool isAlone = pair.pointedAt && !pair.meant;  // its face isn't known
   std::array<EyeView, 2> views;
   std::array<RedDisc, 2> discs;
   for (const size_t side : {0, 1}) {

@@ -1,6 +1,6 @@
-// The last word on the red eyes of a face, whichever engine has searched them. It looks at both eyes at one scale: an
-// eye keeps its repair only if a red disc of a pupil's size is there, and both eyes keep theirs or neither, unless the
-// other pupil is clearly black.
+// Decides on the red-eye repairs of a face, whichever engine has made them. It looks at both eyes at one scale: an eye
+// keeps its repair only if it has a red disc of a pupil's size, and both eyes keep theirs or neither, unless the other
+// pupil is clearly black.
 #pragma once
 #include <functional>
 
@@ -13,10 +13,10 @@ namespace VL::RedEye {
 // Places are in pixels of the picture, with rows from its top.
 struct EyePair {
   double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
-  std::array<std::optional<LXPoint>, 2> places;  // of the eyes
-  std::array<Ref<BWObject>, 2> repairs;          // only of eyes that have a place
-  std::optional<LXPoint> pointedAt;              // by somebody who means a single one
-  std::optional<size_t> meant;                   // that one of the two, if its face is known
+  std::array<std::optional<LXPoint>, 2> places;  // the positions of the eyes
+  std::array<Ref<BWObject>, 2> repairs;          // only for eyes that have a position
+  std::optional<LXPoint> pointedAt;  // the eye's position, if only one eye is to be repaired, as after a tap
+  std::optional<size_t> meant;       // the index of that eye, if its face is known
 };
 
 // Repairs a red pupil that the engines have missed or covered in part. May return nil.

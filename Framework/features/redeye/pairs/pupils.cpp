@@ -8,11 +8,12 @@ namespace {
 // The thresholds are log odds. Of the healthy faces to which these were fitted, none has more than 2.4 in one eye, and
 // none more than -0.1 in both together.
 constexpr double kRedByItself = 2.6, kRedTogether = 1;
-constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // of the less red eye
+constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // thresholds for the less red eye
 
-// A pupil lies in the middle of its eye, and lids open less far than the corners of an eye lie apart.
+// Lowers the odds of discs off the eye's centre. Vertical distances cost more, as lids open less far than the corners
+// of an eye lie apart.
 double logOddsOf(const RedDisc& disc, LXPoint across) {
-  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;  // by the same regression, for a square of pixels
+  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;  // per squared pixel, from the same regression
   const LXPoint off = disc.center - kMiddle;
   const double along = dot(off, across), up = HullEngine::cross(across, off);
   return disc.logOdds + kOfHeight * up * up + kOfWidth * along * along;
@@ -36,8 +37,9 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint acr
 bool isRedPupil(const RedDisc& disc, LXPoint across) { return logOddsOf(disc, across) > kRedByItself; }
 
 bool covers(const Change& change, const RedDisc& disc) {
-  constexpr double kMostLeft = 0.25, kMostBeside = 0.25;  // of the pixels of the pupil, and of those that are changed
-  constexpr double kRim = 2.5;                            // in pixels
+  // The largest shares of the pupil's pixels that are still red, and of the changed pixels that lie beside the pupil.
+  constexpr double kMostLeft = 0.25, kMostBeside = 0.25;
+  constexpr double kRim = 2.5;  // in pixels
   const auto isLeft = [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); };
   const auto isBeside = [&](LXPoint p) {
     return std::ranges::none_of(disc.pupil, [&](LXPoint q) { return length(p - q) <= kRim; });

@@ -17,8 +17,8 @@ MeanColor meanBetween(const Bitmap& eye, LXPoint center, double from, double to)
 // Green, or blue where that is clearly stronger: reflections of coated glasses are purple, and pupils pink at most.
 double otherThanRed(const uint8_t* c) { return std::max<double>(c[1], 0.9 * c[2]); }
 
-// By how much red exceeds the others, each beside what the whole image has of it: skin of any brightness has none in
-// any light. Above 0 and below 255 in nearly all pupils.
+// By how much red exceeds the other channels, relative to the average colour of the image. So skin has no excess,
+// whatever its brightness and the light. Nearly all pupils are above 0 and below 255.
 Bitmap excessOfRed(const Bitmap& eye, const MeanColor& usual) {
   constexpr double kGain = 150;
   Bitmap plane = initBitmap(eye.width, eye.height);
@@ -48,7 +48,7 @@ struct Prominence {
 };
 
 Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius) {
-  constexpr int kCovered = 4;  // so many directions may show a lid or a catch-light
+  constexpr int kCovered = 4;  // the number of directions in which a lid or a catch-light may cover the edge
   Prominence p;
   const auto& ways = unitVectorsAround();
   std::array<double, kDirections> steps;
@@ -67,8 +67,8 @@ Prominence prominenceAt(const Bitmap& plane, LXPoint center, double radius) {
   return p;
 }
 
-// The disc that has the most above the given level, and the least below it. Its edge is where the pupil's is, however
-// soft that is, and whatever a catch-light hides.
+// Fits the disc with the largest sum of samples, each less `edgeLevel`. So the disc ends where the pupil does, however
+// soft that edge is, and even if a catch-light hides a part of it.
 void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& radius) {
   constexpr double kReach = 2.5, kLeastRadius = 1.5, kStep = 0.5;
   const LXPoint start = center;
@@ -76,9 +76,9 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
   for (double dy = -kReach; dy <= kReach; dy += kStep)
     for (double dx = -kReach; dx <= kReach; dx += kStep) {
       const LXPoint c = start + LXPoint{dx, dy};
-      if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // where a disc may hold no pixels
+      if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // the disc might hold no pixels
       std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1>
-          gains{};  // by the least radius that has them
+          gains{};  // of the pixels that each larger radius adds
       for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)
         for (int32_t x = int32_t(c.x - kMostRadius); x <= int32_t(c.x + kMostRadius) + 1; x++) {
           const double beyond = std::max(length(LXPoint{double(x), double(y)} - c) - kLeastRadius, 0.0);
@@ -91,7 +91,7 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     }
 }
 
-// Adds what touches a pupil's pixels, one by the other, and answers the rest.
+// Region growing: moves pixels that touch the pupil, or others that were added, into the pupil. Returns the rest.
 Points join(Points& pupil, Points others) {
   constexpr double kNeighbor = 1.5;
   for (size_t i = 0; i < pupil.size(); i++) {
@@ -116,7 +116,7 @@ RedPixels redPixelsOf(const Bitmap& plane, double level, LXPoint center, double 
   return red;
 }
 
-// The plane without what is as red as the disc, but apart from it.
+// Returns the plane without pixels that are as red as the disc but not connected to it.
 Bitmap withoutOtherRed(const Bitmap& plane, double level, LXPoint center, double radius) {
   constexpr double kReach = 11;  // no disc that is fitted here goes farther
   auto [pupil, others] = redPixelsOf(plane, level, center, radius, kReach);
@@ -125,7 +125,7 @@ Bitmap withoutOtherRed(const Bitmap& plane, double level, LXPoint center, double
   return without;
 }
 
-// What is about as red as the reddest part of the disc, there and at its soft edge.
+// Returns the pixels of the disc, and of its soft edge, that are about as red as its reddest part.
 Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc) {
   constexpr double kEdge = 1.5, kReddest = 0.25;
   std::vector<uint8_t> samples;
@@ -184,8 +184,9 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
   disc.pupil = pixelsOfPupil(plane, beyond, disc);
-  const bool isFringe = disc.pupil.size() < kLeastArea;  // of colour, beside a catch-light
-  // By a logistic regression over 47 faces in four lights, healthy and with pupils painted in six reds.
+  const bool isFringe = disc.pupil.size() < kLeastArea;  // a fringe of colour beside a catch-light
+  // The coefficients of a logistic regression over 47 faces in four lights, healthy and with pupils painted in six
+  // reds.
   constexpr double kBias = 4, kOfEdge = 1.66, kOfTint = -1.84, kOfGlow = 2.35;
   if (!isIris && !isFringe)
     disc.logOdds = kBias + kOfEdge * std::log(std::max(best.score, 0.0) + 0.02) + kOfTint * tint + kOfGlow * glow;

@@ -1,4 +1,4 @@
-// Where an eye is as red as a pupil in a flash, whatever an engine makes of it.
+// Finds the disc that looks most like a red pupil, independently of the engines' repairs.
 #pragma once
 #include "redeye/bitmap/bitmap.h"
 #include "redeye/bitmap/spot-color.h"
@@ -9,12 +9,12 @@ namespace VL::RedEye::Pairs {
 struct RedDisc {
   LXPoint center;
   double radius = 0;
-  double logOdds = -HUGE_VAL;  // of a red pupil: by how clearly the disc ends, its tint, and how bright its red is
-  Points pupil;                // its pixels
+  double logOdds = -HUGE_VAL;  // of a red pupil, from how clearly the disc ends, its tint, and how bright its red is
+  Points pupil;                // the disc's pixels
 };
 
-// The reddest one whose middle lies within so many pixels of a place. The image is R, G, B, A bytes in sRGB, in which
-// the eyes are 80 pixels apart.
+// Returns the reddest disc whose centre lies within `reach` pixels of `place`. The image is a close-up, as RGBA bytes
+// in sRGB, in which the eyes are 80 pixels apart.
 RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach);
 
 }  // namespace VL::RedEye::Pairs

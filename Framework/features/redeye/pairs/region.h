@@ -5,8 +5,8 @@
 
 namespace VL::RedEye::Pairs {
 
-// The convex outline of some pixels. The margin runs from the middle of the outermost ones, usually to where a soft
-// edge ends.
+// Returns the convex outline of some pixels. The margin is added to the centres of the outermost ones; its default
+// usually reaches to where a soft edge ends.
 Points outlineAround(const Points& region, double margin = 0.9);
 
 MeanColor colorOf(const Points&, const Bitmap& eye);

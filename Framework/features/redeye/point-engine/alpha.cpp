@@ -7,7 +7,7 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-// Over 3 × 3 pixels, weighted 1, 2, 1 each way.
+// Binomial filter: 3 × 3 pixels, weighted 1, 2, 1 each way.
 int32_t smoothedAt(const Bitmap& plane, int32_t x, int32_t y) {
   const auto inRow = [&](int32_t row) { return plane.at(x - 1, row) + 2 * plane.at(x, row) + plane.at(x + 1, row); };
   return (inRow(y - 1) + 2 * inRow(y) + inRow(y + 1) + 8) >> 4;
@@ -46,7 +46,7 @@ void shadeBorder(const Bitmap& channel, const Bitmask& mask, Bitmap& alpha) {
   });
 }
 
-// Of a bell curve, from the middle outward, in 65536ths. The last one takes the whole tail.
+// Returns one half of the kernel, from the centre outward, in 65536ths. The last tap takes the whole tail.
 std::vector<int32_t> gaussianTaps(double sigma) {
   const auto beyond = [&](double distance) { return std::erfc(distance / (sigma * std::numbers::sqrt2)) / 2; };
   const auto tap = [&](int32_t k) { return beyond(k - 0.5) - beyond(k + 0.5); };

@@ -6,7 +6,7 @@
 namespace VL::RedEye::PointEngine {
 
 struct Candidate {
-  BitmapRect area;  // in the engine's buffer; all else counts from its corner
+  BitmapRect area;  // in the engine's buffer; all other positions are relative to its corner
   Planes planes;
   Bitmap channel;
   std::optional<PupilRegion> region;

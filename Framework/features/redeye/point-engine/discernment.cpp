@@ -23,7 +23,7 @@ struct Placed : BitmaskInfo {
   }
 };
 
-// Counts of pixels. The bright ones are those of the red or the luma region.
+// The sizes in pixels of unions and intersections of the channels' regions. "Bright" is the union of red and luma.
 struct Overlaps {
   int32_t bright = 0, rednessOrLuma = 0;
   int32_t redAndLuma = 0, rednessAndLuma = 0, rednessAndRed = 0, rednessAndBright = 0;

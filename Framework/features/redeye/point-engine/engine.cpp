@@ -17,13 +17,14 @@ Placement wholePicture(LXSize size) {
   return {width, height, makeBitmapRect(0, 0, width, height)};
 }
 
-// The null rectangle for one that misses the picture.
+// Returns the null rectangle if `r` lies outside the image.
 LXRect fromBottomLeft(const BitmapRect& r, const Placement& picture) {
   if (intersectBitmapRects(r, picture.subRectangle).empty()) return LXRectNull;
   return LXRectMake(r.mincol, double(picture.fullHeight) - r.maxrow, r.width(), r.height());
 }
 
-// Whether it changes the place that the recorded one did.
+// Returns whether the repair changes about the same pixels as the recorded one: whether the two rectangles share a
+// third of their union.
 bool isInPlace(const RepairRecord& repair, const BitmapRect& recorded) {
   constexpr double kLeastShared = 1 / 3.0;
   const auto areaOf = [](const BitmapRect& r) { return r.empty() ? 0 : double(r.width()) * r.height(); };
@@ -31,7 +32,7 @@ bool isInPlace(const RepairRecord& repair, const BitmapRect& recorded) {
   return shared >= kLeastShared * (areaOf(repair.YR) + areaOf(recorded) - shared);
 }
 
-// Whether what it changes is redder than what is around.
+// Returns whether the pixels that the repair changes are redder than those around them.
 bool mendsRedSpot(const RepairRecord& repair, const RedEyeFrame& frame) {
   constexpr double kLeastStep = 0.15;
   const BitmapRect& changed = repair.YR;
@@ -51,8 +52,8 @@ bool mendsRedSpot(const RepairRecord& repair, const RedEyeFrame& frame) {
   return greenness(around.mean()) - greenness(spot.mean()) >= kLeastStep;
 }
 
-// Where a pupil hardly stands out, its repair runs over the iris and the white. As much stays as was recorded, around
-// the reddest part.
+// Where a pupil hardly stands out, its repair spills over the iris and the white. This limits the repair to the
+// recorded size, around the reddest part.
 void keepToSize(RepairRecord& repair, const RedEyeFrame& frame, const BitmapRect& recorded) {
   constexpr double kMostLarger = 1.15, kSoftEdge = 0.3;
   const BitmapRect& changed = repair.YR;
@@ -89,7 +90,7 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   const auto sizeError = [&](const RepairRecord& r) {
     return repair.size ? std::abs(storedSize(r, frame.placement) - *repair.size) : 0;
   };
-  // On a reduced copy a pupil can be fainter than the skin beside it, which is then outlined in its stead.
+  // In a downscaled copy, a pupil can be fainter than the skin beside it. Then the replay outlines the skin instead.
   const BitmapRect recorded = repairRectangle(repair, frame.placement);
   const auto ifInPlace = [&](std::optional<RepairRecord> r) {
     if (!r || recorded.empty()) return r;
@@ -103,7 +104,7 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   std::optional<RepairRecord> best = ifInPlace(redEyeRemovalWithData(frame, *data));
   const bool fits = best && sizeError(*best) <= 0.1f * repair.size.value_or(0);
   const bool reduced = isReduced(repair, frame.placement);
-  // Of a pupil of few pixels, a lash beside it may have the place and size by chance.
+  // If the pupil has few pixels, an eyelash beside it may have the same position and size by chance.
   const bool mayBeLash = fits && reduced && data->characterizeCase == kRedness && !mendsRedSpot(*best, frame);
   if (fits && !mayBeLash) return inSize(std::move(best));
   if (reduced) {
@@ -128,7 +129,8 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
   return inSize(std::move(best));
 }
 
-// Around the eye, at the size that the picture had when the repair was recorded.
+// Replays the repair on the surroundings of the eye, upscaled to the size that the image had when the repair was
+// recorded.
 std::optional<RepairRecord> replayedEnlarged(const RedEyeFrame& frame, const StoredPointRepair& repair, bool isWhole) {
   const int32_t width = *repair.fullImageWidth, height = *repair.fullImageHeight;
   const Placement place{width, height, searchRectangle(repair, width, height)};

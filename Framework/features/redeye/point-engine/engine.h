@@ -27,9 +27,9 @@ namespace VL::RedEye {
 
 class VLRedEyeRepair {
  public:
-  // What the buffer must hold: whole pixels, which may reach a little beyond the picture. The null rectangle when there
-  // is nothing to do: no faces or one without eyes, or a repair that `checkedRepair` refuses, or that doesn't suit this
-  // size.
+  // Return the rectangle that the buffer must hold, in whole pixels. It may reach a little beyond the image. Null if
+  // there is nothing to do: if there are no faces, one has no eye, or the repair doesn't suit this size or is refused
+  // by `checkedRepair`.
   static LXRect supportRectangleWithFaceArray(const FaceArray&, LXSize imageSize);
   static LXRect supportRectangleWithRepair(const Any& repair, LXSize imageSize);
 

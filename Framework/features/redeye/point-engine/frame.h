@@ -15,7 +15,8 @@ struct RedEyeFrame {
 
   // False for no repair, and when there is no room for another.
   bool keep(std::optional<RepairRecord>);
-  // An area inside the pixels, as the repairs have left it. The planes are those of one with even sides.
+  // Return a copy of an area, which must lie inside the pixels, with the repairs applied. For planes the area must have
+  // even sides.
   Bitmap currentPixels(const BitmapRect& area) const;
   Planes currentPlanes(const BitmapRect& area) const;
   // Copies the repairs into a bitmap that stands for that area.

@@ -14,7 +14,7 @@ inline IPoint nearestPixel(vec2 p) { return {roundToInt(p.x), roundToInt(p.y)}; 
 inline float squaredDistance(vec2 a, vec2 b) { return dot(a - b, a - b); }
 inline float distanceBetween(vec2 a, vec2 b) { return std::sqrt(squaredDistance(a, b)); }
 
-// From the top left corner of an area, and back.
+// Convert between coordinates of the whole bitmap and those relative to an area's top left corner.
 inline IPoint pointInArea(IPoint p, const BitmapRect& area) {
   return {truncateToInt(double(p.x) - area.mincol), truncateToInt(double(p.y) - area.minrow)};
 }

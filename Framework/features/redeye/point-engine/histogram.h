@@ -11,17 +11,17 @@ class Histogram {
   void add(uint8_t value) { counts_[value]++, total_++; }
   int32_t total() const { return total_; }
 
-  // The value that is reached after passing over that many from the dark end: 256 when there are no more.
+  // Returns the value that follows after the `passed` darkest ones; 256 if there are no more.
   int32_t lowest(int32_t passed) const {
     int32_t value = 0;
     while (value < 256 && (passed -= counts_[size_t(value)]) >= 0) value++;
     return value;
   }
-  // From the bright end: -1 when there are no more.
+  // The same from the bright end; -1 if there are no more.
   int32_t highest(int32_t passed) const { return passed < total_ ? lowest(total_ - 1 - passed) : -1; }
   int32_t median() const { return lowest((total_ + 1) / 2); }
 
-  // Of the values below a limit; 0 when there are none.
+  // The average of the values below a limit; 0 if there are none.
   int32_t meanBelow(int32_t limit) const {
     int64_t sum = 0, count = 0;
     for (int32_t value = 0; value < limit; value++) {
@@ -36,7 +36,7 @@ class Histogram {
   int32_t total_ = 0;
 };
 
-// The range of a plane but for four outliers at either end.
+// The range of the values in a plane, without four outliers at either end.
 struct Levels {
   int32_t low, median, high;
 };

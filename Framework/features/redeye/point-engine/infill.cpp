@@ -40,7 +40,7 @@ std::vector<IPoint> determineOutsidePath(const Bitmask& mask) {
     path.push_back(p);
     p = {p.x + heading.x, p.y + heading.y};
     if (p == *start) return path;
-    // To the right if possible, else ever further to the left; the way back is always open.
+    // Turns right if possible, else further and further to the left; the way back is always open.
     heading = {-heading.y, heading.x};
     while (!outside.at(p.x + heading.x, p.y + heading.y)) heading = {heading.y, -heading.x};
   }
@@ -52,7 +52,7 @@ struct Crossing {
   bool rising;
 };
 
-// The path as the chords of one direction meet it: in arcs, each of which crosses a chord once at most.
+// The path, cut into arcs that cross each chord of one direction at most once.
 class Chords {
  public:
   Chords(int32_t index, const std::vector<IPoint>& path, const Bitmap& channel)
@@ -72,10 +72,12 @@ class Chords {
     }
   }
 
-  float across(IPoint p) const { return float(p.y) * direction_.x - float(p.x) * direction_.y; }  // which chord
-  float along(IPoint p) const { return float(p.x) * direction_.x + float(p.y) * direction_.y; }   // where on it
+  // Which chord a point lies on, and where on it.
+  float across(IPoint p) const { return float(p.y) * direction_.x - float(p.x) * direction_.y; }
+  float along(IPoint p) const { return float(p.x) * direction_.x + float(p.y) * direction_.y; }
 
-  // In order and in pairs, between which the chord is inside the path. None when they don't make such pairs.
+  // Returns the points at which the chord crosses the path, in order. The chord is inside the path between the first
+  // and second, the third and fourth, and so on. Empty if the crossings don't form such pairs.
   std::span<const Crossing> crossings(float chord, const char* caller) {
     crossings_.clear();
     for (const Arc& arc : arcs_)

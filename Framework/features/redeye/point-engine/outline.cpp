@@ -8,7 +8,7 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-constexpr int32_t kSampleUnit = 64;  // a level of the channel, in accurate lookups
+constexpr int32_t kSampleUnit = 64;  // how accurate look-ups return a difference of one level
 
 // The channel along a ray, a pixel apart.
 class Profile {
@@ -22,7 +22,7 @@ class Profile {
 
   size_t last() const { return samples_.size() - 1; }
   float level(size_t j) const { return float(samples_[j]) / (255 * kSampleUnit); }
-  // From the sample before to the one after; 0 where the channel rises.
+  // By how much the channel falls from the sample before to the one after; 0 where it rises.
   int32_t fall(size_t j) const { return std::max(samples_[j ? j - 1 : 0] - samples_[std::min(j + 1, last())], 0); }
 
  private:
@@ -31,7 +31,7 @@ class Profile {
 
 // The vertex of the parabola through three values a step apart, if it lies between the outer two.
 struct Vertex {
-  float offset, value;  // from the first
+  float offset, value;  // the offset counts from the first value
 };
 std::optional<Vertex> maximumPointWithSamples(float a, float b, float c) {
   const float curvature = (a - 2 * b + c) / 2, slope = -1.5f * a + 2 * b - 0.5f * c;

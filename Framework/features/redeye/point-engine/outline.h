@@ -13,8 +13,8 @@ struct Outline {
   std::vector<float> radii;  // in directions that share the circle evenly, about a pixel apart
 };
 
-// Around the bright region nearest to the channel's middle. Edges within half the radius of a pupil of that many pixels
-// don't count for its size.
+// Traces the bright region nearest to the channel's centre. `pupilArea` is the expected area in pixels: when the size
+// is estimated, edges within half the radius of such a pupil are ignored.
 std::optional<Outline> traceOutline(const Bitmap& channel, int32_t pupilArea);
 
 }  // namespace VL::RedEye::PointEngine

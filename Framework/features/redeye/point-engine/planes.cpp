@@ -13,7 +13,7 @@ Bitmap planeOfColors(const Planes& planes, F value) {
   return plane;
 }
 
-// The pair next to the one that holds a pixel, on the side where the pixel lies.
+// The chroma pair next to that of a pixel, on the side where the pixel lies.
 int32_t neighbourPair(int32_t position, int32_t pairs) {
   return std::clamp(position / 2 + (position % 2 ? 1 : -1), 0, pairs - 1);
 }

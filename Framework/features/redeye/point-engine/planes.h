@@ -27,7 +27,7 @@ struct Planes {
   Bitmap luma;    // of even width and height
   Bitmap chroma;  // Cb and Cr for each 2 × 2 pixels
 
-  // At a pixel of the luma: from the four nearest pairs, weighted 9, 3, 3 and 1.
+  // Interpolates the chroma at a pixel of the luma from the four nearest pairs, weighted 9, 3, 3 and 1.
   Chroma chromaAt(int32_t x, int32_t y) const;
   Color colorAt(int32_t x, int32_t y) const { return colorOf(luma.at(x, y), chromaAt(x, y)); }
 
@@ -42,7 +42,7 @@ inline int32_t coverageOfBlock(const Bitmap& alpha, int32_t column, int32_t row)
   return alpha.at(x, y) + alpha.at(x + 1, y) + alpha.at(x, y + 1) + alpha.at(x + 1, y + 1);
 }
 
-// Between planes and R, G, B, A pixels, whose alpha is ignored on the way in and 255 on the way out.
+// Convert between planes and RGBA pixels. Their alpha is ignored in the first direction, and becomes 255 in the second.
 Planes ConvertREDEYEFORMATtoYCbCr(const Bitmap& pixels);
 Bitmap ConvertYCbCrtoREDEYEFORMAT(const Planes&);
 
@@ -50,7 +50,7 @@ Bitmap computeChannel(const Planes&, Channel);
 // A redness that skin hardly has, since green counts against it more than once.
 Bitmap computeStrictRedness(const Planes&);
 
-// Around all that differs, with even edges; empty when nothing does.
+// Returns the bounding box of all that differs, with even edges; empty if nothing does.
 BitmapRect changedRectangle(const Planes&, const Planes&);
 
 }  // namespace VL::RedEye::PointEngine

@@ -1,10 +1,10 @@
-// What the colours of a pupil tell about it.
+// Classifies a pupil by its colours.
 #pragma once
 #include "redeye/point-engine/planes.h"
 
 namespace VL::RedEye::PointEngine {
 
-// By the hues and shades that are common under a mask.
+// The class of a pupil, by the hues and shades that are common under its mask.
 enum class EyeCase { Unknown, DarkRed, DarkOrange, RedToOrange, BrightRed, Orange, Yellow, Mixed };
 struct EyeColors {
   EyeCase eyeCase = EyeCase::Unknown;
@@ -12,7 +12,7 @@ struct EyeColors {
 };
 EyeColors examineBitmask(const Planes&, const Bitmask&);
 
-// Of the pixels that are at least half covered.
+// Measured over the pixels that are at least half covered.
 struct PupilColors {
   ShadeTemplate shades;
   float meanHue = 0;  // from 0 for red to 8 for yellow

@@ -4,17 +4,17 @@
 
 namespace VL::RedEye::PointEngine {
 
-// It never touches the edge of its channel. The mask has its notches closed; the measures are from before that.
+// A region never touches the edge of its channel. The mask has its notches closed; `info` was measured before that.
 struct PupilRegion {
   Bitmask mask;
   BitmaskInfo info;
   Flood flood;
 };
 
-// The pupil near a point. With the distance between the eyes, it must have a size that suits that; 0 allows any.
+// Finds the pupil near a point. `IOD`, the distance between the eyes, limits the pupil's size; 0 allows any.
 std::optional<PupilRegion> computeBitmask(const Bitmap& channel, Channel, IPoint, float IOD);
 std::optional<PupilRegion> computeReflectionBitmask(const Bitmap& luma, IPoint);
-// One that was found before.
+// Repeats the flood fill of a region that was found before.
 std::optional<PupilRegion> recomputeBitmask(const Bitmap& channel, const Flood&);
 
 // Of the regions above a threshold, the one whose centroid is nearest to the middle of the channel: its rectangle.

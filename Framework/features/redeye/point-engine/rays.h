@@ -1,4 +1,4 @@
-// Rays from inside a spot out to where its surroundings begin: they find all of a spot of which a mask has the core.
+// Rays from inside a spot to where its surroundings begin. They find the whole spot if a mask only has its core.
 #pragma once
 #include <vector>
 

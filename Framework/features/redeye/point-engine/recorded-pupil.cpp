@@ -14,7 +14,7 @@ bool isWholePicture(const StoredPointRepair& repair, const Placement& place) {
 }
 
 bool showsPupil(const RedEyeFrame& frame, const BitmapRect& recorded, const ShadeTemplate& shades) {
-  constexpr int kSides = 8, kOthers = 3;                          // so many sides may be as red: a lid, or a red iris
+  constexpr int kSides = 8, kOthers = 3;  // `kOthers` sides may be as red, as a lid or a red iris is
   constexpr double kInside = 0.6, kAround = 1, kAroundEnd = 1.5;  // in radii
   constexpr double kLeastStep = 8, kFarthestShade = 30;
   const BitmapRect area = intersectBitmapRects(insetBitmapRect(recorded, -recorded.width() / 3, -recorded.height() / 3),

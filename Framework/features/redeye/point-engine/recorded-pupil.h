@@ -1,14 +1,14 @@
-// A pupil in another copy of its picture, where no search finds it any more: strong compression leaves little of a
-// small one's colour, but all of its place.
+// Recognises a recorded pupil in another copy of the photo, where the search no longer finds it: strong compression
+// leaves little of a small pupil's colour, but its position stays.
 #pragma once
 #include "redeye/point-engine/stored-repair.h"
 
 namespace VL::RedEye::PointEngine {
 
-// Whether the picture is the recorded one at some size. A crop has other sides, nearly always.
+// Returns whether the image is the recorded one at some size, and not a crop: whether it has the same proportions.
 bool isWholePicture(const StoredPointRepair&, const Placement&);
 
-// Whether a pupil fills the rectangle that was recorded: one as dark as that, and redder than what is around.
+// Returns whether a pupil fills the recorded rectangle: as dark as the recorded one, and redder than its surroundings.
 bool showsPupil(const RedEyeFrame&, const BitmapRect& recorded, const ShadeTemplate&);
 
 }  // namespace VL::RedEye::PointEngine

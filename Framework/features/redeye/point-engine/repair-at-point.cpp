@@ -23,7 +23,7 @@ Candidate candidateIn(const RedEyeFrame& frame, const BitmapRect& area, Channel 
   return candidate;
 }
 
-// Where the point leads in each channel, and what is there.
+// For each channel, the position to which the point snapped, and the region found there.
 struct Search {
   std::array<IPoint, 3> snapped;
   std::array<Candidate, 3> candidates;
@@ -44,7 +44,8 @@ Search searchChannels(const RedEyeFrame& frame, const BitmapRect& area, const Po
   return search;
 }
 
-// The red plane also rises over all that something dark encloses, such as the skin in the frame of glasses.
+// The region in the red channel may be anything that something dark encloses, such as the skin inside the frame of
+// glasses.
 bool surroundsPupil(const Candidate& red, const Candidate& redness) {
   constexpr int32_t kLeastPupil = 8, kMostLarger = 4;
   const int32_t pupil = redness.info().area;
@@ -60,7 +61,8 @@ Channel chooseChannel(const std::array<Candidate, 3>& candidates, EyeCase eyeCas
   return surroundsPupil(candidates[kRed], candidates[kRedness]) ? kRedness : kRed;
 }
 
-// Between an area's coordinates and the buffer's. No region is a threshold of 0 in the area's corner.
+// Convert between coordinates of an area and those of the buffer. A missing region is stored as a threshold of 0 in the
+// area's corner.
 Flood recordedFlood(const std::optional<PupilRegion>& region, const BitmapRect& area) {
   const Flood flood = region ? region->flood : Flood{};
   return {pointFromArea(flood.seed, area), flood.threshold};
@@ -94,7 +96,8 @@ int32_t shadeForSkin(const Planes& planes, const Bitmap& alpha) {
   return skin ? roundToInt(*skin * 0.52) : kStandardTemplate.average;
 }
 
-// Half of the chroma is lost in the planes, so that pixels between changed ones would lose their grain.
+// Restores the pixels whose colour wasn't changed. The planes have chroma at half the size only, so these pixels would
+// lose their grain.
 void restoreUnchanged(const RedEyeFrame& frame, const Planes& before, const Planes& after, RepairRecord& repair) {
   const BitmapRect area = relativeBitmapRect(repair.YR, repair.data.CR);
   const Bitmap pixels = frame.currentPixels(repair.YR);
@@ -106,7 +109,7 @@ void restoreUnchanged(const RedEyeFrame& frame, const Planes& before, const Plan
     }
 }
 
-// Where a template is taken, `from` becomes `to`.
+// If the repair takes a template, shades like those of `from` become like those of `to`.
 std::optional<RepairRecord> mend(const RedEyeFrame& frame, const Candidate& pupil, const Matte& matte,
                                  const RepairData& data, const ShadeTemplate& from, const ShadeTemplate& to) {
   std::optional<Planes> mended;
@@ -164,7 +167,8 @@ std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame& frame, con
   if (!white && !takesTemplate(data)) data.averageSkinMapY = shadeForSkin(pupil.planes, matte->alpha);
 
   ShadeTemplate shades = colors.shades;
-  if (eye.eyeCase >= EyeCase::RedToOrange) shades.med = 32 * eye.level;  // a bright pupil goes by its brightest part
+  // In a bright pupil, the brightest part decides.
+  if (eye.eyeCase >= EyeCase::RedToOrange) shades.med = 32 * eye.level;
   return mend(frame, pupil, *matte, data, shades, movedToward(request.matching, colors.shades));
 }
 
@@ -181,7 +185,7 @@ std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame& frame, cons
 
 std::optional<RepairRecord> redEyeRemovalInRectangle(const RedEyeFrame& frame, const RepairData& data,
                                                      const BitmapRect& rectangle) {
-  constexpr double kSoftEdge = 0.25;  // of the radius
+  constexpr double kSoftEdge = 0.25;  // the width of the soft edge, relative to the radius
   const Candidate pupil = candidateIn(frame, data.CR, data.characterizeCase);
   const BitmapRect r = relativeBitmapRect(rectangle, data.CR);
   Matte matte{initBitmap(pupil.channel.width, pupil.channel.height), {}};

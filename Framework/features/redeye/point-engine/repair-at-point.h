@@ -1,4 +1,5 @@
-// One pupil's repair. It is made on the frame as its repairs have left it, and is the caller's to keep or to drop.
+// Repairs a single pupil. Earlier repairs of the frame are applied first; the new one isn't added to them: the caller
+// may do so.
 #pragma once
 #include "redeye/point-engine/frame.h"
 
@@ -9,7 +10,7 @@ inline constexpr int32_t kWorkingRadius = 42;
 
 struct PointRequest {
   IPoint point;                  // in or near the pupil
-  std::optional<Channel> force;  // where to look; otherwise the channels are compared
+  std::optional<Channel> force;  // the channel to search; if empty, the channels are compared
   float IOD = 0;
   bool align = false;  // give the pupil the shades of `matching`, and not those that suit the skin around it
   ShadeTemplate matching;
@@ -19,7 +20,7 @@ struct PointRequest {
 std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame&, const PointRequest&);
 // The same with the choices of an earlier repair, whose area has even sides and lies within the frame's pixels.
 std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame&, const RepairData&);
-// The same for a pupil that fills a rectangle, whatever is seen of it.
+// The same for a pupil that is known to fill a rectangle, even if it can't be made out there.
 std::optional<RepairRecord> redEyeRemovalInRectangle(const RedEyeFrame&, const RepairData&, const BitmapRect&);
 
 }  // namespace VL::RedEye::PointEngine

@@ -4,7 +4,7 @@
 
 namespace VL::RedEye::PointEngine {
 
-// How dark a pupil is, or shall be: levels of the lesser of green and blue.
+// How dark a pupil is, or is to become: levels of the lesser of green and blue.
 struct ShadeTemplate {
   int32_t lo = 0, med = 0, hi = 0, average = 0;
 };
@@ -25,7 +25,7 @@ struct RedEyeImageInfo {
   bool phoneModel = false;  // a flash so near to the lens that pupils glow white
 };
 
-// The pixels above a level that hang together with a seed.
+// A flood fill: the pixels above a threshold that are connected with a seed.
 struct Flood {
   IPoint seed;
   int32_t threshold = 0;
@@ -55,8 +55,8 @@ struct RepairRecord {
   RepairData data;
   BitmaskInfo BI;  // the pupil's measures, within `data.CR`
   PupilSize size;
-  BitmapRect YR;   // what has changed
-  Bitmap fullNew;  // and its new pixels
+  BitmapRect YR;   // the rectangle that has changed
+  Bitmap fullNew;  // the new pixels of that rectangle
 };
 
 }  // namespace VL::RedEye::PointEngine

@@ -28,8 +28,8 @@ struct Snake {
   }
 };
 
-// Once around from an edge of the first direction, always looking two directions ahead. The edges that the snake takes
-// leave their lists. Nothing when a list runs out.
+// Grows a snake once around the pupil, from an edge of the first direction, always looking two directions ahead. The
+// edges that it takes are removed from their lists. Nothing if a list runs out.
 std::optional<Snake> growSnake(const Edge& first, std::vector<EdgeList>& lists) {
   Snake snake;
   snake.add(first, 0);

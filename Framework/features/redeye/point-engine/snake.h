@@ -9,7 +9,7 @@ namespace VL::RedEye::PointEngine {
 // A place along a ray where the channel falls steeply.
 struct Edge {
   float strength = 0, radius = 0;
-  float level = 0;  // of the channel there, from 0 to 1
+  float level = 0;  // the channel's value there, from 0 to 1
 };
 using EdgeList = BestFew<Edge, 4, Largest<&Edge::strength>>;
 

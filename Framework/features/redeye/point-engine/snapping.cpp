@@ -5,7 +5,7 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-// The pixel whose value best pays for its distance, the square of which costs 2 to the power of -scale.
+// Returns the pixel with the highest value, less its squared distance times 2 to the power of -scale.
 IPoint bestBargain(const Bitmap& channel, IPoint from, int32_t scale) {
   IPoint best = from;
   int32_t leastCost = -channel.at(from.x, from.y);

@@ -4,7 +4,7 @@
 
 namespace VL::RedEye::PointEngine {
 
-// Moves a point toward what is bright in a channel, further and further, until the next move would be a leap.
+// Moves a point to brighter pixels of a channel, further and further, until the next move would be much longer.
 IPoint snapToPupil(const Bitmap& channel, IPoint);
 
 }  // namespace VL::RedEye::PointEngine

@@ -25,7 +25,7 @@ void forEachField(Repair& r, F f) {
 #undef FIELD
 }
 
-// Whatever kind a number has: those that come from metadata are all floats.
+// Accepts numbers of any type, because those that come from metadata are all floats.
 template <class T>
 bool read(const Ref<BWObject>& object, T& member) {
   if (!as<BWNumber>(object)) return false;
@@ -51,7 +51,7 @@ Any boxed(const std::optional<T>& member) {
 float storedLevel(int32_t level) { return float(level) * (1 / 255.f); }
 int32_t levelOf(float stored) { return roundToInt(stored * 255); }
 
-// Whether they make bytes, each at least as large as the one before.
+// Returns whether all levels fit into bytes, and none is below the one before.
 bool areRisingLevels(std::initializer_list<float> stored) {
   return std::ranges::is_sorted(stored, {}, levelOf) && levelOf(*stored.begin()) >= 0 &&
          levelOf(stored.end()[-1]) <= 255;
@@ -70,7 +70,7 @@ bool isInRange(const StoredPointRepair& r) {
          r.fullImageHeight.value_or(0) >= 0;
 }
 
-// The analysis passes over all of its area many times.
+// Limits the time, as the analysis passes over all of its area many times.
 constexpr int32_t kMaxSearchSide = 1024;
 
 vec2 storedPoint(IPoint p, const Placement& place) {

@@ -30,9 +30,9 @@ struct StoredPointRepair {
       repairRectangleMaximumX;
 };
 
-// Dictionaries come from anybody's file, and this is the one way to read them. Nothing when a key is missing that isn't
-// optional, or a value is no number, not finite or outside its range. What depends on the picture's size is checked
-// when the repair is placed.
+// The only way to read dictionaries, which may come from untrusted files. Returns nothing if a key is missing that
+// isn't optional, or a value is no number, infinite, NaN or outside its range. `placedRepair` checks what depends on
+// the image's size.
 std::optional<StoredPointRepair> checkedRepair(const Any& dictionary);
 Ref<BWDictionary> repairDictionary(const StoredPointRepair&);
 
@@ -42,9 +42,10 @@ float storedSize(const RepairRecord&, const Placement&);
 
 // The area that a replay reads, in a picture of that size.
 BitmapRect searchRectangle(const StoredPointRepair&, int32_t fullWidth, int32_t fullHeight);
-// What the repair changed, as a buffer has it. Empty when that wasn't recorded.
+// Returns the rectangle that the repair changed, in coordinates of a buffer. Empty if it wasn't recorded.
 BitmapRect repairRectangle(const StoredPointRepair&, const Placement&);
-// For a buffer. Nothing when the repair doesn't hold together there, or the picture is too small for it or too large.
+// Converts the repair to coordinates of a buffer. Nothing if a position lies outside the area to be analysed, or the
+// image is too small or too large for the repair.
 std::optional<RepairData> placedRepair(const StoredPointRepair&, const Placement&);
 
 }  // namespace VL::RedEye::PointEngine

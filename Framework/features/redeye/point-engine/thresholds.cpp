@@ -5,10 +5,10 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-// Every search goes down in such steps first, and then one by one.
+// Every search first lowers the threshold in steps of this size, and then one by one.
 constexpr int32_t kCoarseStep = 8;
 
-// The region around the seed, for thresholds that only fall.
+// The region around the seed, which grows as the threshold is lowered.
 class GrowingRegion {
  public:
   explicit GrowingRegion(const Descent& d)

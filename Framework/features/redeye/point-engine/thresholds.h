@@ -1,5 +1,5 @@
-// Ways to tell how far a region may grow from its seed, as the threshold falls, and still be what is looked for. Each
-// answers the threshold, or nothing.
+// Region growing from a seed: each function lowers the threshold of a flood fill, and returns the one at which the
+// region looks most like what is searched; nothing if none does.
 #pragma once
 #include <optional>
 
@@ -19,7 +19,7 @@ std::optional<int32_t> thresholdBySize(const Descent&, float IOD);
 std::optional<int32_t> thresholdBeforeBreakout(const Descent&);
 // The sharpest and roundest region of any size.
 std::optional<int32_t> thresholdByShape(const Descent&);
-// Only the very brightest pixels.
+// The threshold that only the very brightest pixels reach.
 int32_t thresholdOfReflection(const Descent&);
 
 // From 0 up: how much a step between two thresholds looks like a breakout, by growth and by loss of shape and contrast.

@@ -14,7 +14,7 @@ TransferTable automaticTransferTable(int32_t average, int32_t target);
 
 // Takes the lowest and the median shade of one template to those of the other.
 TransferTable buildTransferTable(const ShadeTemplate& source, const ShadeTemplate& target);
-// The target with its median as far between its ends as that of the existing shades is between theirs.
+// Moves the target's median, so that it divides the target's range as the median of the existing shades divides theirs.
 ShadeTemplate withMedianLike(ShadeTemplate target, const ShadeTemplate& existing);
 // The target, moved a third of the way toward the existing shades.
 ShadeTemplate movedToward(ShadeTemplate target, const ShadeTemplate& existing);

@@ -99,7 +99,7 @@ std::optional<Planes> whiteEyeCancellation(const Candidate& pupil, const Bitmap&
   decolor(mended.chroma, alpha);
 
   const BitmaskInfo& shape = pupil.region->info;
-  const bool isSlit = shape.ovalness > 0.7f && shape.IR.height() > 2 * shape.IR.width();  // as a cat's
+  const bool isSlit = shape.ovalness > 0.7f && shape.IR.height() > 2 * shape.IR.width();  // like the pupil of a cat
   if (!isSlit) drawCatchLight(mended.luma, mass, level, data);
   return mended;
 }

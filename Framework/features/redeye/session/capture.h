@@ -8,13 +8,13 @@ struct VLDualRedEyeRepairSession::Capture {
   VLDumpDate timestamp;
   Ref<BWDictionary> metadata;
   Ref<BWArray> observations;
-  Ref<DQPixelBuffer> primary, secondary, output;  // nil with textures
+  Ref<DQPixelBuffer> primary, secondary, output;  // nil if the session repairs textures
   Ref<BWDictionary> imageProperties;
   Ref<VLImage> primaryImage, secondaryImage;
   std::vector<VL::RedEye::RedEyeFace> faces;
 
   Ref<VLImage> imageOf(const Ref<DQPixelBuffer>& buffer, const Ref<QRNTexture>& texture) const {
-    // Chroma that pixels share is not interpolated, so that those which aren't repaired are written back as they were.
+    // The chroma of 4:2:0 isn't interpolated, so that pixels that aren't repaired are written back unchanged.
     const Ref<BWDictionary> options{{kVLImageProperties, imageProperties}, {kVLImageNearestSampling, true}};
     return buffer ? VLImage::imageWithDQPixelBuffer(buffer, options) : VLImage::imageWithQRNTexture(texture, options);
   }

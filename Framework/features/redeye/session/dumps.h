@@ -1,5 +1,5 @@
-// What a session tells of a capture, by the level of "VL_LOG_DUALRED": from 1 the formats of its pictures, from 2 the
-// pictures and observations as files, from 3 the bytes of its buffers too.
+// Debugging output about a capture, by the level of "VL_LOG_DUALRED": from 1 on the formats of its images, from 2 on
+// the images and observations as files, from 3 on also the bytes of its buffers.
 #pragma once
 #include "Velorin/VLDualRedEyeFunctions.h"
 

@@ -11,7 +11,7 @@ namespace {
 
 constexpr double kMapSide = 256;
 
-// Answers false, as a step that refuses the face does.
+// Returns false, so that a step that refuses the face can return the result.
 template <class... A>
 bool log(std::string_view format, const A&... a) {
   logRepair("-[VLDualRedEyeRepairSession redEyeFaceFromObservation:exifOrientation:]", format, a...);
@@ -55,7 +55,7 @@ struct Analysis {
     return true;
   }
 
-  // Each test is written so that what is not a number fails it.
+  // Each test is written so that NaN fails it.
   bool isPlausible() {
     const auto& [left, right] = face.eyes;
     const auto openness = [](const EyeGeometry& eye) { return _norm(eye.axisShort) / _norm(eye.axisLong); };

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view kBothEyes = "composite";
 
-// Answers false, as a render that fails does.
+// Returns false, so that a render that fails can return the result.
 template <class... A>
 bool log(std::string_view format, const A&... a) {
   logRepair("-[VLDualRedEyeRepairSession repairFace:filter:]", format, a...);
@@ -46,7 +46,7 @@ LXRect surroundings(const RedEyeFace& face) {
   return LXRectIntegral(LXRectUnion(LXRectInset(face.aroundEyes(), -reach, -reach), LXRectUnion(square(a), square(b))));
 }
 
-// The primary with those eyes that were repaired before, as far as they lie there.
+// Returns the primary, with all eyes repaired before that reach into the rectangle.
 ImageRef primaryWithin(const LXRect& rect, const RepairSources& sources) {
   ImageRef primary = sources.primary;
   if (sources.output)
@@ -60,14 +60,14 @@ Ref<QRNCommandBuffer> commandsFor(const RepairTarget& target) {
   return target.queue ? target.queue->commandBuffer() : nullptr;
 }
 
-// The same pixels in memory of their own. A render in tiles would else read eyes that it has half repaired. What is
-// decided of an eye can hang on a millionth of its light, so bytes stay the very bytes.
+// Renders a copy into separate memory. Otherwise a render in tiles would read eyes that it has half repaired. Bytes are
+// copied exactly, because a tiny difference can change what is decided about an eye.
 ImageRef renderedAside(const RepairTarget& target, const Ref<QRNCommandBuffer>& commands, const ImageRef& image,
                        bool areBytes) {
   const LXRect rect = image->extent();
   const auto width = size_t(rect.width), height = size_t(rect.height);
   const auto space = areBytes ? LXColorSpaceCreateWithName(kLXColorSpaceSRGB) : nullptr;
-  // Sampled as the pictures of a capture are.
+  // Sampled to the nearest pixel, as the images of a capture are.
   const Ref<BWDictionary> options{{kVLImageColorSpace, space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null())},
                                   {kVLImageNearestSampling, true}};
   Ref<VLRenderDestination> aside;

@@ -1,4 +1,4 @@
-// The filter of a session, and the way of a repaired face into the client's pixels.
+// Sets up the filter of a session, and renders repaired faces into the application's pixels.
 #pragma once
 #include "Quarn/Command.h"
 #include "Velorin/VLDualRedEyeRepairTuning.h"
@@ -14,8 +14,8 @@ void customizeRepairFilter(const Ref<VLFilter>&, const RedEyeFace&);
 
 struct RepairSources {
   Ref<VLImage> primary, secondary;
-  Ref<VLImage> output;           // unless that is the primary
-  std::vector<LXRect> repaired;  // what has been written there
+  Ref<VLImage> output;           // nil if the primary is repaired in place
+  std::vector<LXRect> repaired;  // the rectangles written there so far
 };
 struct RepairTarget {
   Ref<VLContext> context;
@@ -25,7 +25,8 @@ struct RepairTarget {
   bool fullRect;               // what lies between the eyes is written too
 };
 
-// The eyes of a face may lie beside those of one behind it. So the next one starts from what this one has written.
+// Adds the written rectangles to `sources`. The next face reads them from the output, because its eyes may lie beside
+// these.
 bool repairFace(const RedEyeFace&, RepairSources&, const Ref<VLFilter>&, const RepairTarget&);
 
 }  // namespace VL::RedEye

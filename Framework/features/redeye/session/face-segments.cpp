@@ -9,7 +9,7 @@
 namespace VL::RedEye {
 namespace {
 
-// All orientations but the two quarter turns undo themselves.
+// Every orientation is its own inverse, except for the two quarter turns.
 Ref<VLImage> imageByApplyingOrientationInverse(const Ref<VLImage>& image, int orientation) {
   const int inverse = orientation == 6 ? 8 : orientation == 8 ? 6 : orientation;
   return image->imageByApplyingTransform(image->imageTransformForOrientation(inverse));
@@ -19,7 +19,7 @@ LXRect boxInImage(const Ref<OQFaceSegments>& segments, const Ref<VLImage>& image
   return LXRectIntegral(VLOQRectInOrientedImage(segments->boundingBox(), image));
 }
 
-// Without an image, in pixels of the response.
+// If there is no image, returns the centroid in pixels of the response.
 LXPoint segmentationCentroidInImage(const Ref<OQFaceSegments>& segments, const Ref<VLImage>& response,
                                     const Ref<VLImage>& image, const LXRect& rect) {
   float centroid[4] = {};

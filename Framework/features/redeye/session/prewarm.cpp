@@ -16,18 +16,19 @@ Ref<DQPixelBuffer> blankBuffer(double width, double height, uint32_t format) {
   return DQPixelBufferCreate(uint64_t(width), uint64_t(height), format);
 }
 
-// All that decides on the programs. What a session reads is rendered into pictures of their own before the eyes are
-// repaired, so these don't multiply: one capture tries each of them.
+// All properties of a capture that the compiled programs depend on. One capture for each value will do, and not for
+// each combination, because a session first renders all that it reads into copies.
 struct MadeUpCapture {
   int tuning = 5;
   double axis = 40;  // from the middle of an eye to its corner, in pixels
 
-  double distance = 4.4;         // of the eyes, in axes; of those that stand close, the close-ups end within them
-  double segmentsBegin = -40;    // in pixels, from where the left eye does; from some on, it lies over their edge
-  bool isAsLargeAsMaps = false;  // the face, so that its segments aren't scaled
+  double distance = 4.4;  // between the eyes, in axes; if it is small, the close-ups end within the eyes' rectangles
+  double segmentsBegin = -40;  // left edge of the segments, in pixels from that of the left eye; from 0 on, it crosses
+                               // the eye
+  bool isAsLargeAsMaps = false;  // as large as its segment maps, so that these aren't scaled
 
   uint32_t format = 'BGRA';
-  bool isOdd = false;  // in its sides, so that the last chroma belongs to half as many pixels
+  bool isOdd = false;  // odd sides, whose last chroma belongs to half as many pixels
   bool isAtEdge = false;
   bool fullRect = true;
 
@@ -38,7 +39,7 @@ struct MadeUpCapture {
 
 std::vector<MadeUpCapture> madeUpCaptures() {
   std::vector<MadeUpCapture> captures;
-  // Bytes are copied as such, and all other pixels as halves.
+  // Images of bytes are copied as bytes, all others as half floats.
   for (const uint32_t format : {uint32_t('BGRA'), uint32_t('420f')}) {
     const auto add = [&](MadeUpCapture capture) {
       capture.format = format;
@@ -58,7 +59,7 @@ std::vector<MadeUpCapture> madeUpCaptures() {
   return captures;
 }
 
-// As those of detected faces come.
+// The size of the maps that detected faces have.
 constexpr double kMapSide = 256;
 ImageRef blankSegment() {
   return VLImage::imageWithDQPixelBuffer(blankBuffer(kMapSide, kMapSide, 'L00f'),

@@ -1,5 +1,5 @@
-// The base of the steps of the two-image repair that no kernel can do. Each sees the whole rectangle of an eye at once,
-// whatever part of its result a render asks for, and the centres of pupils as images that hold x in red and y in green.
+// Base class of the processors of the two-image repair. Each gets the whole rectangle of an eye at once, whatever part
+// of its result a render asks for. Centres of pupils come as images that hold x in red and y in green.
 #pragma once
 #include <optional>
 
@@ -11,7 +11,7 @@ namespace VL::RedEye {
 
 class EyeProcessor : public VLImageProcessorKernel {
  public:
-  // Nil when an input is missing, or the rectangle has no end.
+  // Nil if an input is missing or the rectangle is infinite.
   Ref<VLImage> applyToEye(const LXRect&, const std::vector<Ref<VLImage>>& inputs,
                           const Ref<BWDictionary>& arguments) const;
 
@@ -25,10 +25,11 @@ class EyeProcessor : public VLImageProcessorKernel {
     const BWDictionary& arguments;
     LXRect rect;
 
-    // The column and row in the bitmaps of the centre that an input holds, less an offset. It may be anywhere, or NaN.
+    // The pupil's centre that an input holds, less an offset, as column and row of the bitmaps. It may lie outside or
+    // be NaN.
     LXPoint center(size_t input, LXPoint offset = {}) const;
-    std::optional<IPoint> pixelAt(LXPoint center) const;  // nothing outside
-    std::vector<Bitmap> pixels;                           // of each input; false for centres
+    std::optional<IPoint> pixelAt(LXPoint center) const;  // empty if the centre lies outside
+    std::vector<Bitmap> pixels;                           // the pixels of each input; empty for centres
   };
 
   // The result has the format of the first input.

@@ -58,10 +58,10 @@ ImageRef skinProtectionMask(const SegmentMasks& masks, float threshold) {
       ->_imageByRenderingToIntermediate();
 }
 
-// Each step replaces what it refines.
+// The images of an eye. Each step of the repair replaces those that it refines.
 struct Eye : EyeGeometry {
   ImageRef center, mask, highlight, picture;
-  ImageRef clippedMask;  // before it was filled and softened
+  ImageRef clippedMask;  // the mask before it was filled and softened
 
   ImageRef cropped(const ImageRef& image) const { return image->imageByCroppingToRect(rect); }
 };
@@ -139,7 +139,7 @@ class FaceRepair {
   double areaOfRect() const { return eyes_[0].rect.width * eyes_[0].rect.height; }
   float closingRadius(float tenths) const { return std::round(tenths * (0.1f * maxLong_)); }
 
-  // Of the whole picture; a render computes only what the eyes read of them.
+  // The responses cover the whole image, but a render only computes the pixels that the eyes read.
   void measureResponses() {
     const bool fromPrimary = truncated(n_.inputRepairSource) == 0;
     const ImageRef& source = fromPrimary ? primary_ : secondary_;
@@ -178,7 +178,7 @@ class FaceRepair {
                               {"inputSearchAxisShort", n_.inputSearchShort}});
   }
 
-  // To the surroundings of the centre. The flatter the eye, the narrower its window.
+  // Limits the responses to the surroundings of the pupil's centre. The flatter the eye, the narrower its window.
   void narrowResponses(Eye& eye) const {
     const float length = _norm(eye.axisLong), height = _norm(eye.axisShort), ratio = height / length;
     const float confidence = stretch(ratio, 0, 0.4f, 0.25f, 0.8f);
@@ -255,7 +255,7 @@ class FaceRepair {
     }
   }
 
-  // Keeps what hangs together with the centre, if it is round enough and no larger than a pupil.
+  // Keeps the connected component at the centre, if it is round enough and no larger than a pupil.
   void fillMask(Eye& eye) const {
     const float radius = _norm(eye.axisShort) * n_.inputFlooding;
     const int largest = truncated(std::round(std::numbers::pi * radius * radius));
@@ -289,7 +289,7 @@ class FaceRepair {
   }
 
   void fitMaskToRed(Eye& eye) const {
-    constexpr double kMostRadius = 0.35;  // of a pupil, in long axes
+    constexpr double kMostRadius = 0.35;  // the largest radius of a pupil, in long axes
     eye.mask = fitToRed(eye.mask, colors_, eye.rect, kMostRadius * maxLong_);
   }
 

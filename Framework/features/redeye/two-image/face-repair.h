@@ -1,5 +1,5 @@
-// The recipe that repairs both eyes of a face. All that depends on pixels is decided when it is rendered, and an eye
-// that isn't repaired then has those of the primary.
+// The recipe that repairs both eyes of a face. Decisions that depend on pixels are made when it is rendered; an eye
+// that isn't repaired then shows the primary.
 #pragma once
 #include <array>
 #include <optional>
@@ -10,9 +10,9 @@
 namespace VL::RedEye {
 
 struct EyeGeometry {
-  LXRect rect;                        // of one size for both eyes
-  Ref<VLVector> axisLong, axisShort;  // from the middle of the eye to its corner, and to its lid
-  Ref<VLVector> pupil;                // a first guess
+  LXRect rect;                        // has the same size for both eyes
+  Ref<VLVector> axisLong, axisShort;  // from the eye's centre to its corner, and to its lid
+  Ref<VLVector> pupil;                // a first estimate of the pupil's position
 };
 using EyePair = std::array<EyeGeometry, 2>;  // left and right
 
@@ -21,7 +21,8 @@ struct SegmentMasks {
   ImageRef skin, sclera, iris;
 };
 
-// The two rectangles, and clear between them. The primary may go on beyond the edges of its photo. Nothing may be nil.
+// Returns the rectangles of both eyes, transparent between them. The primary may extend beyond `photo`, the extent of
+// its photo. No argument may be nil.
 ImageRef repairedEyes(const ImageRef& primary, const LXRect& photo, const ImageRef& secondary, const EyePair&,
                       const std::optional<SegmentMasks>&, const RepairNumbers&);
 

@@ -1,4 +1,5 @@
-// The masks follow how strong the red is, and the segments of a face. Both may end within a pupil, or with the iris.
+// The masks follow the strength of the red, and the segments of a face. They may end inside the pupil, or only with the
+// iris, so this file fits them to the pupil's colour.
 #include "redeye/two-image/fit-to-red.h"
 
 #include <optional>
@@ -20,11 +21,11 @@ double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); 
 
 class PupilRed {
  public:
-  // Nothing when what the mask covers isn't red, or no redder than what is around it.
+  // Returns nothing if the pixels under the mask aren't red, or no redder than their surroundings.
   static std::optional<PupilRed> under(const Bitmap& mask, const Bitmap& colors, double mostRadius) {
     constexpr double kLeastExcess = 40, kLeastStep = 0.15;
     constexpr double kClearlyRed = -1.5;                  // a tint; pupils without any green have some at their rim
-    constexpr double kPupil = 0.1, kSurroundings = 0.25;  // so much of them is redder; masks may hold a whole iris
+    constexpr double kPupil = 0.1, kSurroundings = 0.25;  // fractions that are redder; masks may hold a whole iris
     Points covered;
     std::vector<double> tints, excesses, others;
     forEachPixel(mask, [&](int32_t x, int32_t y) {
@@ -64,7 +65,7 @@ class PupilRed {
   double reach_, tint_ = 0, around_ = 0, excess_ = 0;
 };
 
-// The red that hangs together with what the mask covers.
+// Region growing: returns the red that is connected with what the mask covers.
 Bitmap redJoinedWith(const Bitmap& mask, const Bitmap& colors, const PupilRed& red) {
   Bitmap joined = initBitmap(mask.width, mask.height);
   std::vector<IPoint> reached;
@@ -85,7 +86,7 @@ Bitmap redJoinedWith(const Bitmap& mask, const Bitmap& colors, const PupilRed& r
   return joined;
 }
 
-// A convex shape around what is covered, with an edge that is two pixels wide.
+// A convex shape around the covered pixels, with an edge that is two pixels wide.
 class Surroundings {
  public:
   explicit Surroundings(const Bitmap& covered) {

@@ -3,8 +3,8 @@
 
 namespace VL::RedEye {
 
-// Where a pupil is clearly red, makes the mask of its eye cover all that hangs together with that red, and nothing
-// beside it. The colours are the square root of their light, and no pupil's radius is larger than the given one.
+// If the pupil is clearly red, makes the mask cover all red that is connected with it, and nothing else. `colors` holds
+// square roots of linear values. No pupil's radius exceeds `mostRadius` pixels.
 ImageRef fitToRed(const ImageRef& mask, const ImageRef& colors, const LXRect& eye, double mostRadius);
 
 }  // namespace VL::RedEye

@@ -12,7 +12,8 @@
 namespace VL::RedEye {
 namespace {
 
-// Where an eye's things are: among the inputs, the B, G, R, A bytes, and the numbers of "threshold" and "area".
+// The positions of an eye's data: the indices of its inputs, of its BGRA bytes, and of its numbers in "threshold" and
+// "area".
 struct Side {
   const char *letter, *word, *offsetKey;
   size_t centerInput, detectionInput;
@@ -24,11 +25,11 @@ constexpr Side kSides[] = {{"L", "left", "centerOffsetLeft", 1, 3, 2, 1, 0, 1},
 
 struct Pupil : Side {
   IPoint center{};
-  uint8_t repairLevel = 0, highlightLevel = 0;  // what is above them counts
+  uint8_t repairLevel = 0, highlightLevel = 0;  // only pixels above these levels count
 };
 using Pupils = std::array<Pupil, 2>;
 
-// Answers false, as a test that fails does.
+// Returns false, so that a test that fails can return the result.
 template <class... A>
 bool log(std::string_view format, const A&... a) {
   logRepair("+[PercentileClipProcessor_RGBA8_CPU processWithInputs:arguments:output:error:]", format, a...);
@@ -113,7 +114,7 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
   }
 
   static bool contrastsAgree(const Eye& eye, const Pupils& pupils) {
-    constexpr float kReach = 0.14f;  // in shorter sides
+    constexpr float kReach = 0.14f;  // relative to the shorter side
     std::array<float, 2> contrasts;
     for (size_t i = 0; i < pupils.size(); i++) {
       contrasts[i] = sampleUnderCentroid(eye.pixels[pupils[i].detectionInput], pupils[i].center, kReach);

@@ -1,4 +1,5 @@
-// The centre of a red pupil: the middle of the red in a window around a first guess, then that of ever smaller discs.
+// Finds the centre of a red pupil: the centroid of the red in a window around a first guess, then in ever smaller
+// discs.
 #include <cmath>
 
 #include "filters/filter-kit.h"
@@ -7,7 +8,7 @@
 namespace VL::RedEye {
 namespace {
 
-// Each costs a few passes, and long before this the centre has settled.
+// Each iteration costs a few passes, and the centre has settled long before this limit.
 constexpr int kMostIterations = 32;
 
 class RedPupilLocalizer final : public VLFilter {

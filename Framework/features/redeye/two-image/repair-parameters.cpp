@@ -7,7 +7,7 @@ RepairParameters repairParameters(const RepairNumbers& n, float length) {
   const auto bySize = [size](double small, double medium, double large) {
     return float(size == RedEyeSize::Small ? small : size == RedEyeSize::Medium ? medium : large);
   };
-  // From the smallest of the medium eyes to the largest.
+  // Interpolates between the values for the smallest and the largest of the medium eyes.
   const auto between = [t = (length - 35) / 55](double a, double b) { return interpolate(float(a), float(b), t); };
   const bool glintMode = n.inputGlintThreshold > 1e-5;
 

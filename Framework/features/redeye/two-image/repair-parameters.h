@@ -1,11 +1,11 @@
-// What the numbers of the two-image repair come to for eyes of one size.
+// The parameters of the two-image repair for eyes of one size, worked out from its numbers.
 #pragma once
 #include "redeye/masks/eye-size.h"
 #include "redeye/two-image/repair-numbers.h"
 
 namespace VL::RedEye {
 
-// Iris is what reaches the first, and stays below the others.
+// A pixel is iris if its probability of iris reaches the first threshold, and the others stay below theirs.
 struct SegmentThresholds {
   float iris, sclera, skin;
 };
@@ -16,7 +16,7 @@ struct RepairParameters {
   float skinProtection;
 
   float whiteness, spectrum, dilationClosing;            // the redness
-  float specularCutoff, glintTuning, specularGamma;      // the glints that must not draw the centre
+  float specularCutoff, glintTuning, specularGamma;      // glints, which must not attract the centre
   float localizerRadius, localizerGamma, localizerClip;  // the centre
   float repairRadius, repairFalloff;                     // the window around it
   float repairPercentile, repairPercent, clipMinimum, minimumDensity, specularPercentile, specularMinimum;
@@ -27,7 +27,7 @@ struct RepairParameters {
   bool glintMode;  // the highlight comes from the primary
 };
 
-// The length is that of the longer of the two long axes, which run from the middle of an eye to its corner.
+// `length` is the longer one of the two long axes, which run from the middle of an eye to its corner.
 RepairParameters repairParameters(const RepairNumbers&, float length);
 
 }  // namespace VL::RedEye

@@ -16,7 +16,7 @@ using namespace Pairs;
 
 constexpr const char* kMethod = "-[VLRedEyeRaw outputImage]";
 
-// The eye with all that the mask covers black.
+// Returns the eye with all pixels black that the mask covers.
 Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye) {
   Bitmap repaired = copyOfBitmap(eye);
   forEachPixel(repaired, [&](int32_t x, int32_t y) {
@@ -35,7 +35,7 @@ class PupilSettlingProcessor final : public EyeProcessor {
   }
 
   bool draw(const Eye& eye, Bitmap& result) const override {
-    constexpr double kMargin = 3;  // for a soft rim, and for what is lit less
+    constexpr double kMargin = 3;  // in pixels around the red ones, for a soft rim and the darker edge of the pupil
     std::array<Bitmap, 2> eyes;
     const std::array<const Bitmap*, 2> masks{&eye.pixels[2], &eye.pixels[3]};
     for (const size_t side : {0, 1}) {

@@ -3,8 +3,8 @@
 
 namespace VL::RedEye {
 
-// What the masks of both eyes cover of their red pupils. By the judgement that the other engines are under too, nothing
-// is left of the mask of a healthy eye, nor of either one if only one of two red pupils would be repaired.
+// Limits the masks of both eyes to their red pupils. The repairs of the other engines are judged in the same way: a
+// healthy eye's mask becomes empty, and so do both masks if only one of two red pupils would be repaired.
 std::array<ImageRef, 2> masksWithinPupils(const ImageRef& primary, const LXRect& photo,
                                           const std::array<ImageRef, 2>& masks, const EyePair&);
 

@@ -14,9 +14,10 @@
 
 namespace {
 
-enum Scheme : uint8_t { Unknown, Blocks, Runs };  // how a channel is packed
+// How DWA compresses a channel: without loss, by DCT in blocks, or by run lengths.
+enum Scheme : uint8_t { Unknown, Blocks, Runs };
 
-// The channels that end with a name are packed so.
+// The scheme for channels of this name, without their layer, and this type.
 struct Rule {
   std::string name;
   Scheme scheme;
@@ -24,7 +25,7 @@ struct Rule {
   int type;
 };
 
-// Since version 2 each chunk has its own.
+// The rules before version 2. Since then, each chunk has its own.
 std::vector<Rule> usualRules() {
   std::vector<Rule> rules;
   for (const char* name : {"r", "red", "g", "grn", "green", "b", "blu", "blue", "y", "by", "ry"})
@@ -75,7 +76,7 @@ Scheme schemeOf(const std::string& channel, int type, const std::vector<Rule>& r
   return scheme;
 }
 
-// How many columns or rows of a channel lie there.
+// How many columns or rows of a channel lie between two pixels; with subsampling there are fewer.
 uint64_t samplesIn(int first, int last, int sampling) {
   return static_cast<uint64_t>(std::floor(1.0 * last / sampling) - std::ceil(1.0 * first / sampling) + 1);
 }
@@ -108,11 +109,11 @@ void check(const Imf::ChannelList& channels, const Imath::Box2i& part, const cha
     throw std::out_of_range("channels without data");
 }
 
-// The library itself gives them in the order in which they stand in the file, whichever is asked for. The places of the
-// largest level's come first, row by row.
+// Returns the compressed data of a tile. The library would return tiles in the order in which they are stored,
+// whichever you ask for. The table of offsets begins with the largest level, row by row.
 const char* tileData(codexa::File file, size_t places, int tile, int& size) {
   constexpr size_t kCoordinates = 16;
-  const bool several = file[5] & 0x10;  // parts; then each chunk tells which is its own
+  const bool several = file[5] & 0x10;  // parts, so each chunk begins with the number of its part
   const auto* bytes = reinterpret_cast<const char*>(file.data());
   const auto at = [&](size_t place) {
     if (place > file.size()) throw std::out_of_range("too short");

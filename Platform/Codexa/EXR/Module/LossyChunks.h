@@ -3,6 +3,6 @@
 
 #include "Codexa/Modules.h"
 
-// The library takes a chunk of lossy compression at its word. Where its channels need more than it has unpacked, they
-// show what the memory held before. Throws for such files, whose chunks are listed at that place.
+// Throws if a chunk with lossy compression (DWAA or DWAB) has less data than its channels need: the library would show
+// what its memory contained before. `places` is the offset of the table that has the chunks' offsets.
 void checkLossyChunks(Imf::InputPart&, codexa::File, size_t places);

@@ -34,9 +34,9 @@ class Stream final : public Imf::IStream {
   uint64_t at_ = 0;
 };
 
-// The library makes and fills the memory for an attribute before it reads it. Each has a name, a type and its length; a
-// header ends with an empty name, and one more follows the last header of a file with several. Gives the place behind
-// them.
+// Checks that all attributes are complete, because the library allocates and fills memory for an attribute before
+// reading it. Each has a name, a type and its length. A header ends with an empty name; in a file with several parts,
+// another one follows the last header. Returns the offset after them.
 size_t checkAttributes(codexa::File file) {
   constexpr size_t kStart = 8, kLength = 4;
   const auto nameEnd = [&](size_t at) {
@@ -57,8 +57,8 @@ size_t checkAttributes(codexa::File file) {
   throw std::out_of_range("too short");
 }
 
-// Where the place of a chunk is missing, the library would look for all of them itself, and may find others than those
-// that were checked.
+// If chunk offsets are missing, the library would search for the chunks itself, and may find
+// others than those that were checked.
 constexpr bool kLooksForChunks = false;
 
 bool hasAllPlaces(const Imf::MultiPartInputFile& input) {
@@ -67,13 +67,13 @@ bool hasAllPlaces(const Imf::MultiPartInputFile& input) {
   return true;
 }
 
-// The memory was made for the size that the other part of the library has read.
+// The memory was allocated for the size that the C library has read.
 bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
   return int64_t{window.max.x} - window.min.x + 1 == static_cast<int64_t>(p.width) &&
          int64_t{window.max.y} - window.min.y + 1 == static_cast<int64_t>(p.height);
 }
 
-// A slice for each component of the pixels.
+// Tells the library where each component of the pixels lies in memory.
 Imf::FrameBuffer frameOf(const codexa::Picture& p, const codexa::EXRChannels& channels, const Imath::Box2i& window,
                          uint8_t* pixels, size_t rowBytes) {
   Imf::FrameBuffer frame;
@@ -85,7 +85,7 @@ Imf::FrameBuffer frameOf(const codexa::Picture& p, const codexa::EXRChannels& ch
   return frame;
 }
 
-// Those of all parts follow the headers.
+// Returns the offset of the part's chunk table. The tables of all parts follow the headers.
 size_t placesOfChunks(const Imf::MultiPartInputFile& input, int part, size_t headersEnd) {
   for (int earlier = 0; earlier < part; earlier++)
     headersEnd += sizeof(uint64_t) * static_cast<size_t>(std::max(input.header(earlier).chunkCount(), 0));
@@ -118,7 +118,7 @@ bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const
   checkLossyChunks(chunks, file, headersEnd);
   Imf::RgbaInputFile input(stream, 0);
   const Imath::Box2i window = input.dataWindow();
-  // It wants the place of pixel (0, 0), which may lie far outside.
+  // The library expects the address of pixel (0, 0), which may lie far outside.
   const uintptr_t origin = reinterpret_cast<uintptr_t>(pixels) - static_cast<uintptr_t>(window.min.y) * rowBytes -
                            static_cast<uintptr_t>(window.min.x) * sizeof(Imf::Rgba);
   input.setFrameBuffer(reinterpret_cast<Imf::Rgba*>(origin), 1, rowBytes / sizeof(Imf::Rgba));
@@ -128,7 +128,7 @@ bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const
   return false;
 }
 
-// The samples of each pixel, laid over one another from the back.
+// Composites the samples of each pixel from back to front.
 bool decodeDeep(codexa::File file, int number, const codexa::Picture& p, const codexa::EXRChannels& channels,
                 uint8_t* pixels, size_t rowBytes) try {
   constexpr int64_t kMostSamples = 1 << 22;  // of a row

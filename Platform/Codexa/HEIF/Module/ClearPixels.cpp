@@ -13,7 +13,7 @@ struct Mean {
   bool isKnown = false;
 };
 
-// Half as wide and high as the one before it.
+// A level of an image pyramid, half as wide and high as the one before it.
 struct Level {
   size_t width, height;
   std::vector<Mean> means;
@@ -22,7 +22,7 @@ struct Level {
   Mean& over(size_t x, size_t y) { return means[y / 2 * width + x / 2]; }
 };
 
-// The mean of what a 2 by 2 block of the finer picture knows. `colorAt` gives null for what it doesn't.
+// Averages the known colours in each block of 2 × 2. `colorAt` returns false where a colour isn't known.
 template <class F>
 Level reduced(size_t width, size_t height, F colorAt) {
   Level level(width, height);

@@ -1,14 +1,16 @@
-// What lies under clear pixels. Nobody sees it, but the encoder mixes it into the colours beside it.
+// Fills in the colours of transparent pixels. Nobody sees them, but the encoder mixes them
+// into the colours beside them.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
-// Samples of one or two bytes in a plane, where the next pixel's are so many bytes further.
+// A channel of an image, with samples of one or two bytes. `pixelBytes` and `rowBytes` lead to
+// the next pixel and the next row.
 struct Samples {
   uint8_t* first;
   size_t pixelBytes, rowBytes;
 };
 
-// Gives clear pixels the colours of the nearest visible ones.
+// Gives transparent pixels the colours of the nearest visible ones.
 void colorClearPixels(const Samples& colors, size_t channels, const Samples& alpha, size_t sampleBytes, size_t width,
                       size_t height);

@@ -15,7 +15,7 @@ using Image = BWOwned<heif_image, heif_image_release>;
 using Encoder = BWOwned<heif_encoder, heif_encoder_release>;
 using ColorProfile = BWOwned<heif_color_profile_nclx, heif_nclx_color_profile_free>;
 
-// To fewer pixels than are stored.
+// Whether an image is cropped to fewer pixels than are stored.
 inline bool isCropped(const heif_image_handle* h) {
   return heif_image_handle_get_width(h) != heif_image_handle_get_ispe_width(h) ||
          heif_image_handle_get_height(h) != heif_image_handle_get_ispe_height(h);
@@ -26,7 +26,7 @@ bool describe(codexa::File, uint32_t besideMain, std::vector<codexa::HEIFPicture
 bool decode(codexa::File, const codexa::HEIFPicture&, const codexa::MakePixels&, codexa::OpenHEIF&);
 bool encode(std::span<const codexa::HEIFInput>, std::vector<uint8_t>& file, std::vector<uint32_t>& items);
 
-// Construct one before libheif is called.
+// Initializes libheif. Construct an object before you call libheif.
 class LibraryUse {
  public:
   LibraryUse();  // throws std::bad_alloc once the process ends
@@ -37,8 +37,8 @@ class LibraryUse {
 
 std::vector<heif_item_id> standingAlone(heif_context*);
 void addHEVCDecoder();
-// While one lives, all that its thread has libheif decode from HEVC starts no further thread: tiles, alpha and what
-// else belongs to a picture. libheif's option for a certain decoder reaches the picture itself only.
+// While an object exists, libheif decodes HEVC on this thread without starting others, also for tiles, alpha and
+// auxiliary images. libheif's own option for choosing a decoder only applies to the image itself.
 class HEVCOnThisThread {
  public:
   HEVCOnThisThread();

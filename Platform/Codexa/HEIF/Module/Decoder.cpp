@@ -11,7 +11,7 @@
 
 namespace {
 
-// False for damage. What only lacked memory may do another time.
+// Returns false for damaged files. Throws if there was no memory, because another attempt may succeed.
 bool isGoodWithMemory(const heif_error& e) {
   if (e.code == heif_error_Memory_allocation_error && e.subcode != heif_suberror_Security_limit_exceeded)
     throw std::bad_alloc();
@@ -29,10 +29,10 @@ void release(void* opened) {
   if (const BWExitGuard<heif_context> guard; guard) heif_context_free(static_cast<heif_context*>(opened));
 }
 
-// What the pictures of a file have in common.
+// Metadata that several images of a file share.
 class Album {
  public:
-  // Many may have the same.
+  // Reads each item only once, because many images may refer to it.
   codexa::SharedBytes metadata(const heif_image_handle* h, heif_item_id id) {
     auto& kept = metadata_[id];
     if (kept) return kept;
@@ -118,8 +118,8 @@ Handle handleOf(heif_context* context, const codexa::HEIFPicture& p) {
   return Handle(beside);
 }
 
-// Takes `taken` of the four components of each pixel, the last of them the fourth. Samples of more than 8 bits are
-// widened to 16.
+// Copies `taken` of the four components of each pixel: the first ones, but alpha as the last if there are several.
+// Samples of more than 8 bits are widened to 16.
 void copyRow(const uint8_t* from, int width, int bits, size_t taken, uint8_t* to) {
   for (int x = 0; x < width; x++)
     for (size_t i = 0; i < taken; i++) {
@@ -136,7 +136,7 @@ void copyRow(const uint8_t* from, int width, int bits, size_t taken, uint8_t* to
     }
 }
 
-// The samples have 8 or 16 bits.
+// Converts the colours of a row from the range between `p.black` and `p.white` to the full range.
 void stretch(uint8_t* row, int width, const codexa::HEIFPicture& p, int bits) {
   const LXPixelKind& kind = p.kind;
   const bool wide = kind.sampleBytes() > 1;
@@ -182,7 +182,7 @@ bool describe(codexa::File file, uint32_t besideMain, std::vector<codexa::HEIFPi
     heif_image_handle* handle = nullptr;
     if (!isGood(heif_context_get_image_handle(context.get(), id, &handle))) continue;
     const Handle owner(handle);
-    // Without a size nothing says what the picture may cost.
+    // Images without a size are left out, because nothing limits what they cost.
     if (heif_image_handle_get_width(handle) < 1 || heif_image_handle_get_height(handle) < 1) continue;
     pictures.push_back(describe(handle, id, album));
     if (!readAuxiliaries(handle, pictures.back(), album)) return false;
@@ -201,7 +201,8 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   auto* const context = static_cast<heif_context*>(opened.get());
   const Handle handle = context ? handleOf(context, p) : nullptr;
   if (!handle) return false;
-  // A picture of tiles tells its size a second time. What belongs to another is no larger than the master, or told.
+  // Limits what libheif may allocate. A grid has its size a second time, in its data, so its limit goes by the file's
+  // length. Auxiliary images and thumbnails must be as small as described.
   constexpr double kLargestBlock = 64;
   const double told = kLargestBlock + std::max(p.width, p.height);
   const double side = p.master ? told : std::max(std::sqrt(codexa::mostHEIFPixels(file.size())), told);
@@ -214,7 +215,7 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
     heif_context_set_max_decoding_threads(context, 0);
     alone.emplace();
   }
-  // Gray is asked for as RGB too: pictures made of tiles are to be had in no other way.
+  // Gray images are decoded as RGB, too: for grids, libheif offers nothing else.
   const bool wide = p.bits > 8;
   heif_image* decoded = nullptr;
   const heif_error result =

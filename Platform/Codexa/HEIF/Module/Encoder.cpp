@@ -6,7 +6,7 @@
 
 namespace {
 
-// 10 bits in the upper part of 16 become a number.
+// Converts a sample with 10 bits in the upper part of 16 to a number.
 uint16_t narrowed(const uint8_t* sample) {
   uint16_t v;
   std::memcpy(&v, sample, 2);
@@ -29,7 +29,7 @@ Image create(const codexa::HEIFInput& in, heif_colorspace space, heif_chroma chr
   return Image(image);
 }
 
-// Luma and colour differences as they are.
+// Copies planes of Y'CbCr as they are.
 Image imageOfPlanes(const codexa::HEIFInput& in) {
   Image image = create(in, heif_colorspace_YCbCr, heif_chroma_420);
   const size_t width = (in.width + 1) / 2, height = (in.height + 1) / 2;
@@ -46,7 +46,7 @@ Image imageOfPlanes(const codexa::HEIFInput& in) {
   return image;
 }
 
-// The channels of one plane out of pixels with more: `count` from the first one on.
+// Copies `count` channels of each pixel, from `first` on, into a plane.
 void copyRow(const uint8_t* from, const codexa::HEIFInput& in, size_t first, size_t count, uint8_t* to) {
   const size_t sample = in.kind.sampleBytes(), pixel = in.kind.bytes();
   from += first * sample;
@@ -95,7 +95,7 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   const Encoder encoder(made);
   heif_encoder_set_lossy_quality(made, in.quality);
   heif_encoder_set_parameter_string(made, "preset", "fast");
-  // For low pictures the library chooses blocks of 16 pixels, which x265 refuses for long ones.
+  // For images of little height libheif chooses blocks of 16 pixels, which x265 refuses for long ones.
   constexpr size_t kBlock = 32;
   if (std::min<size_t>(in.width, in.height) < kBlock) heif_encoder_set_parameter_string(made, "x265:ctu", "32");
   if (!in.profile.empty()) heif_image_set_raw_color_profile(image.get(), "prof", in.profile.data(), in.profile.size());
@@ -110,8 +110,10 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
   heif_nclx_color_profile_set_transfer_characteristics(color.get(), in.color.transfer);
   heif_nclx_color_profile_set_matrix_coefficients(color.get(), in.color.matrix);
   color->full_range_flag = 1;
-  heif_image_set_nclx_color_profile(image.get(), color.get());  // what is written; the option is what is converted to
-  // Version 5: with alpha, cut to size by a property in place of a grid of one tile, both a profile and colour numbers.
+  // What the file tells; the option below is what the pixels are converted to.
+  heif_image_set_nclx_color_profile(image.get(), color.get());
+  // Version 5 of the options: writes alpha, crops to the exact size by a property and not by a grid of one tile, and
+  // writes both a profile and colour code points.
   const heif_encoding_options options{5, 1, 0, 1, color.get(), 0, heif_orientation_normal};
   // The library makes a thumbnail's sides even by rounding down, and crashes where that leaves nothing.
   const bool isLong = std::min(in.width, in.height) * in.thumbnailSide < 2 * std::max(in.width, in.height);
@@ -141,7 +143,7 @@ bool encode(std::span<const codexa::HEIFInput> pictures, std::vector<uint8_t>& f
                        return heif_error{heif_error_Ok, heif_suberror_Unspecified, "ok"};
                      }};
   if (!isGood(heif_context_write(context.get(), &writer, &file))) return false;
-  // Only a file that is read tells the numbers.
+  // libheif only tells the item IDs of a file that was read.
   const Context written(heif_context_alloc());
   if (!isGood(heif_context_read_from_memory_without_copy(written.get(), file.data(), file.size(), nullptr)))
     return false;

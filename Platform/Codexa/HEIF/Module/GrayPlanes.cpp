@@ -1,5 +1,5 @@
-// The memory in which libde265 decodes. What a damaged picture leaves unwritten would show what lay there before, which
-// may be another picture of the process.
+// Makes libde265 decode into gray memory. Where a damaged file lacks data, the image would otherwise show old
+// memory, maybe of another image.
 #include <libde265/de265.h>
 
 #include <algorithm>
@@ -21,7 +21,7 @@ void* grayPlane(size_t width, size_t height, int bits, size_t alignment, size_t&
   return plane;
 }
 
-// The decoder itself gives the planes back, to free().
+// libde265 releases the planes by free().
 int makePlanes(de265_decoder_context*, de265_image_spec* spec, de265_image* image, void*) {
   const auto chroma = de265_get_chroma_format(image);
   const size_t across = chroma == de265_chroma_444 ? 1 : 2, down = chroma == de265_chroma_420 ? 2 : 1;
@@ -41,7 +41,7 @@ int makePlanes(de265_decoder_context*, de265_image_spec* spec, de265_image* imag
 
 }  // namespace
 
-// libheif makes the decoders, so the functions that all of them begin with are changed.
+// libheif creates the decoders, so the default functions for all of them are replaced.
 void decodeIntoGray() {
   auto* standard = const_cast<de265_image_allocation*>(de265_get_default_image_allocation_functions());
   std::atomic_ref(standard->get_buffer).store(&makePlanes);

@@ -1,5 +1,5 @@
-// HEVC pictures, decoded on the thread that asks for them. libheif's own way starts a thread for each, and waits for
-// ever where the system refuses it.
+// Decodes HEVC images on the calling thread. libheif's own decoder starts a thread for each, and waits
+// forever if the system refuses it.
 #include <libde265/de265.h>
 #include <libheif/heif_plugin.h>
 
@@ -17,7 +17,7 @@ constexpr heif_error kBad{heif_error_Decoder_plugin_error, heif_suberror_Unspeci
 
 thread_local bool isAlone = false;
 
-// Others in the process who decode by libheif keep the usual decoder, whose priority is 100.
+// The usual decoder has the priority 100. Other code in the process that uses libheif keeps that one.
 int priorityFor(heif_compression_format format) {
   constexpr int kLowest = 1, kHighest = 1'000'000;
   if (format != heif_compression_HEVC) return 0;
@@ -29,7 +29,7 @@ struct Decoder {
 };
 Decoder& of(void* decoder) { return *static_cast<Decoder*>(decoder); }
 
-// Each unit follows its length.
+// The data are NAL units, each preceded by its length in 4 bytes.
 heif_error push(void* decoder, const void* data, size_t size) {
   const codexa::File bytes(static_cast<const uint8_t*>(data), size);
   for (size_t at = 0; at < size;) {
@@ -77,7 +77,7 @@ Image copyOf(const de265_image* from) {
   return image;
 }
 
-// The last picture counts.
+// If there are several images, returns the last one.
 heif_error decode(void* decoder, heif_image** result) try {
   auto* context = of(decoder).context.get();
   de265_flush_data(context);

@@ -1,4 +1,4 @@
-// libheif takes alpha of another size than its picture for something else. Here it is stretched to the picture.
+// libheif ignores an alpha channel whose size differs from the image's. This class scales it to the image.
 #pragma once
 #include "Context.h"
 
@@ -9,7 +9,7 @@ class StretchedAlpha {
   StretchedAlpha(const heif_image_handle*, int width, int height, const codexa::HEIFCrop&,
                  const heif_decoding_options&);
   bool isDamaged() const { return isDamaged_; }
-  // Puts it into a finished row, if there is any.
+  // Writes alpha into a finished row, if there is such a channel.
   void fill(int y, uint8_t* row, const LXPixelKind&) const;
 
  private:

@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t kFarthestPeriods = 8;
 
-// Of the picture with the sensor's covered pixels, or one of the colours that each pixel has.
+// The unpacked data with the sensor's covered pixels: a mosaic, or one of the colours that each pixel has.
 struct Mosaic {
   uint16_t* values;
   size_t width, height, pitch, samples, period;
@@ -20,7 +20,7 @@ struct Mosaic {
     if (x >= width || y >= height || bad[y * width + x]) return {};
     return at(x, y);
   }
-  // Between the good ones on both sides, or the only one there is.
+  // The average of two neighbours, or the only good one of them.
   struct Guess {
     int value, difference;
   };

@@ -3,5 +3,5 @@
 
 #include "Codexa/RAW/RAWModule.h"
 
-// Fills the pixels of a mosaic that don't work from the nearest of their colour, across the direction of an edge least.
+// Fills in the bad pixels of a mosaic from the nearest ones of their colour: across or down, whichever differ less.
 void fillBadPixels(libraw_rawdata_t&, const codexa::BadPixels&);

@@ -30,7 +30,7 @@ BeyondWhite::BeyondWhite(libraw_rawdata_t& data, const std::array<double, 3>& ne
 }
 
 BeyondWhite::~BeyondWhite() {
-  if (!data_.raw_image) return;  // LibRaw gave it up
+  if (!data_.raw_image) return;  // LibRaw has released it
   for (size_t i = 0; i < more_.size(); i++) {
     uint16_t& v = value(i % data_.sizes.width, i / data_.sizes.width);
     v = static_cast<uint16_t>(v + more_[i]);
@@ -47,7 +47,7 @@ BeyondWhite::Site BeyondWhite::at(size_t x, size_t y) const {
   return {color, static_cast<float>(more_[y * data_.sizes.width + x]) / range_[color]};
 }
 
-// The nearest sites of a colour tell what it has, where the pixel is as bright itself.
+// Each colour gets the average excess of the neighbours that have this colour, as far as the pixel itself is bright.
 void BeyondWhite::addTo(std::array<float, 3>& light, size_t x, size_t y) const {
   if (more_.empty()) return;
   x = x * data_.sizes.width / width_;

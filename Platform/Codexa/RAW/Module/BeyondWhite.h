@@ -4,18 +4,19 @@
 #include <array>
 #include <vector>
 
-// White fills one colour of a sensor first. What the others see beyond it would tint whatever is dark beside, were it
-// demosaiced with the rest: a six by six mosaic is without it as long as this lives, and its picture gets it back.
+// Highlights in mosaics of 6 × 6. One colour of the sensor is full first. The others still rise, which would tint
+// dark parts beside the highlight in demosaicing. While an object exists, the mosaic lacks this excess, and
+// `addTo` puts it back into the image.
 class BeyondWhite {
  public:
-  // `neutral` is the sensor's colour of white. The picture is as wide and high as it will be: larger than the sensor
-  // where that has no square pixels.
+  // `neutral` is the sensor's colour of white. The size is that of the final image, which is larger than the
+  // sensor if its pixels aren't square.
   BeyondWhite(libraw_rawdata_t&, const std::array<double, 3>& neutral, size_t width, size_t height);
   ~BeyondWhite();
   BeyondWhite(const BeyondWhite&) = delete;
   BeyondWhite& operator=(const BeyondWhite&) = delete;
 
-  // To the light of the picture's pixel, which is 1 where the sensor is full.
+  // Adds the excess to the linear values of a pixel, which are 1 where the sensor is full.
   void addTo(std::array<float, 3>& light, size_t x, size_t y) const;
 
  private:

@@ -12,7 +12,7 @@ namespace {
 
 constexpr unsigned kFewestFilters = 1000;  // smaller numbers name mosaics that aren't 2 × 2
 
-// For each of so many columns or rows. Those of which nothing is told are as the mean.
+// Returns the levels of `count` columns or rows, less their average. Missing ones count as average.
 std::vector<float> withoutMean(std::vector<float> levels, size_t count, int moved) {
   const float mean = std::reduce(levels.begin(), levels.end()) / static_cast<float>(std::max<size_t>(levels.size(), 1));
   levels.erase(levels.begin(), levels.begin() + std::min<ptrdiff_t>(moved, std::ssize(levels)));
@@ -28,12 +28,13 @@ void copyRow(const codexa::BlackPattern& pattern, size_t y, std::vector<float>& 
     std::copy_n(begin, std::min(length, row.size() - i), row.begin() + static_cast<ptrdiff_t>(i));
 }
 
-// Of one value for each pixel. What LibRaw doesn't mind leaves it what all of the pattern has in common.
-codexa::BlackPattern takePattern(libraw_colordata_t& color, bool isMinded) {
+// Returns a mosaic's pattern of black levels. Unless LibRaw applies the pattern, it is removed there, and only the
+// lowest level is added to the general one.
+codexa::BlackPattern takePattern(libraw_colordata_t& color, bool isApplied) {
   const size_t rows = color.cblack[4], columns = color.cblack[5], count = rows * columns;
   if (!count || count > LIBRAW_CBLACK_SIZE - 6) return {};
   codexa::BlackPattern pattern{columns, {color.cblack + 6, color.cblack + 6 + count}};
-  if (isMinded) return pattern;
+  if (isApplied) return pattern;
   const float common = std::ranges::min(pattern.levels);
   for (float& level : pattern.levels) level -= common;
   color.black += static_cast<unsigned>(common);
@@ -58,9 +59,9 @@ void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
 
   const size_t samples = samplesOf(data), colors = colorsOf(data);
   const unsigned filters = data.raw_image && data.iparams.filters > kFewestFilters ? data.iparams.filters : 0;
-  const bool isMinded = filters && levels.cblack[4] <= 2 && levels.cblack[5] <= 2;
-  const auto pattern = data.raw_image ? takePattern(levels, isMinded) : uneven.pattern;
-  const bool isFlat = isMinded || std::ranges::count(pattern.levels, 0) == std::ssize(pattern.levels);
+  const bool isApplied = filters && levels.cblack[4] <= 2 && levels.cblack[5] <= 2;
+  const auto pattern = data.raw_image ? takePattern(levels, isApplied) : uneven.pattern;
+  const bool isFlat = isApplied || std::ranges::count(pattern.levels, 0) == std::ssize(pattern.levels);
   if (uneven.columns.empty() && uneven.rows.empty() && isFlat) return;
 
   const auto columns = withoutMean(uneven.columns, sizes.width, uneven.moved.column),
@@ -74,7 +75,7 @@ void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
       const size_t color = filters >> 2 * (2 * (y & 1) + (x & 1)) & 3;
       for (size_t i = 0; i < colors; i++) {
         const float own = repeated[x * colors + i], level = static_cast<float>(levels.black + levels.cblack[color + i]);
-        const float after = white - level - (isMinded ? own : 0);
+        const float after = white - level - (isApplied ? own : 0);
         const float before = white - level - own - columns[x] - rows[y];
         const float gain = std::max(after, 1.0f) / std::max(before, 1.0f);
         row[i] = static_cast<uint16_t>(std::clamp(white - (white - row[i]) * gain + 0.5f, 0.0f, 65535.0f));
@@ -109,7 +110,8 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
   constexpr float kRange = codexa::kSensorWhite - codexa::kSensorBlack;
   std::array<float, 4> whites;
   whites.fill(static_cast<float>(levels.maximum));
-  // DNG files whose pixels have several colours may have a white for each. LibRaw has made up for it in the balance.
+  // DNG files whose pixels have several colours may have a white level for each. LibRaw has considered that in the
+  // white balance, which is undone here.
   if (data.iparams.dng_version && !data.raw_image) {
     std::array<float, 4> ranges{};
     const size_t colors = colorsOf(data);

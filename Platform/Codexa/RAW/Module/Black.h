@@ -3,15 +3,16 @@
 
 #include "Codexa/RAW/RAWModule.h"
 
-// LibRaw has taken black from the white of DNG files that tell one black for colours that each pixel has together, and
-// would take it again.
+// Corrects the white level of DNG files that have several colours per pixel and one black level. LibRaw has subtracted
+// black from it, and would do so again.
 void restoreWhite(libraw_colordata_t&);
-// Makes black the same in all of the unpacked picture. LibRaw only adds the means of the differences between columns
-// and rows to its level, and only minds patterns that tell the black of a mosaic's colours: those stay.
+// Makes the black level the same in all unpacked data. LibRaw only adds the average differences between columns and
+// rows to its level, and only considers patterns with one level for each colour of a mosaic; these stay.
 void evenBlack(libraw_rawdata_t&, const codexa::UnevenBlack&);
-// Puts black at kSensorBlack and white at kSensorWhite, and answers the picture; nothing where there is none.
+// Scales the values so that black is kSensorBlack and white kSensorWhite. Returns the image; empty if there is none.
 codexa::SensorValues spreadLight(libraw_rawdata_t&);
-// Lets a repeated pattern of levels begin where the picture does. Before unpacking, which sorts them by colour.
+// Moves a pattern of black levels so that it begins where the image does. Call this before unpacking,
+// which sorts the levels by colour.
 void moveBlackPattern(libraw_colordata_t&, codexa::Site by);
-// Takes up to so much off all levels of black, and answers how much. Below its black, LibRaw cuts off noise.
+// Lowers all black levels by up to `most`, because LibRaw cuts off noise below black. Returns by how much.
 unsigned lowerBlack(libraw_colordata_t&, unsigned most);

@@ -1,6 +1,7 @@
-// A file in memory for LibRaw, whose decoders leave parts of a damaged picture as malloc gave them: they would show
-// what lay there before. The first thing that is done with the memory for a picture is to look for the pixels in the
-// file. Others fill what is missing with gray or black and say nothing, so this also notes what they asked for in vain.
+// Lets LibRaw read a file in memory, and makes damaged files harmless. Some of LibRaw's decoders leave parts of a
+// damaged image uninitialized, which would show old memory. So that memory is cleared when the decoder first
+// seeks the pixels in the file. Other decoders fill missing parts with gray or black without an error, so this
+// also counts what couldn't be read.
 #pragma once
 #include <libraw/libraw.h>
 #include <malloc.h>
@@ -18,7 +19,7 @@ extern "C" {
 
 #include "Codexa/Modules.h"
 
-// Damaged files leave gaps in the tables that LibRaw keeps there, and pixels would tell what lay in them.
+// Clears the stack, where LibRaw has tables. Damaged files leave gaps in these, and the pixels would reveal old memory.
 template <size_t kBytes = 128 << 10>
 [[gnu::noinline]] void clearStack() {
   std::array<uint8_t, kBytes> room;
@@ -28,26 +29,28 @@ template <size_t kBytes = 128 << 10>
 class CleanStream final : public LibRaw_buffer_datastream {
  public:
   explicit CleanStream(codexa::File file) : LibRaw_buffer_datastream(const_cast<uint8_t*>(file.data()), file.size()) {}
-  // Where the decoder notes the memory that it makes; null while it makes none.
+  // `memory` is where the decoder stores the pointer to the image's memory; null if it allocates none.
   void clear(void* const* memory) { memory_ = memory; }
-  // A header, or a list of corrections, may count billions of entries, which LibRaw would all ask for behind the end.
+  // A header, or a list of corrections, may claim billions of entries, which LibRaw would all try to read behind the
+  // end. While this is on, only some are allowed.
   void readLists(bool on) { leftBehindEnd_ = on ? kMostBehindEnd : SIZE_MAX; }
-  // Parts of a header can lie within one another a million times, or name the next one twice: LibRaw goes down into
-  // each, until the stack or the universe ends.
+  // Parts of a header can be nested a million times, or refer to the next part twice, and LibRaw follows each by
+  // recursion. While this is on, depth and time are limited.
   void readHeader(bool on) {
     readLists(on);
     top_ = on ? static_cast<const char*>(__builtin_frame_address(0)) : nullptr;
     steps_ = 0;
   }
-  // Of a lossy tile LibRaw has 64 values at once, and where each pixel takes several of them it would go on into its
-  // own tables: pixels would tell where these lie in memory.
+  // LibRaw's buffer for lossy tiles has 64 values. If pixels have several samples, it would read beyond that, and the
+  // pixels would reveal memory addresses.
   void refuseLossyTiles(bool on) { refusesLossy_ = on; }
-  // Damaged values of Sony's rows are taken from two bytes behind these, too. LibRaw's memory has room for them.
+  // For damaged files, LibRaw decodes Sony's rows from two bytes behind them as well. Its memory has room
+  // for these, so they are cleared.
   void clearBehind(bool on) { bytesBehind_ = on ? 2 : 0; }
-  // On any thread: whatever is asked for from now on ends the work.
+  // Any thread may call this. From then on every read throws, which ends the work.
   void refuse() { refuses_ = true; }
-  // Whether there are ones behind the end, where otherwise nothing comes. What the header asked for in vain is
-  // forgotten.
+  // While this is on, there are ones behind the end, where reading fails otherwise. Also forgets
+  // what the header failed to read.
   void readOn(bool on) {
     readsOn_ = on;
     if (on) missing_ = 0;
@@ -69,7 +72,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
     step(size * count);
     const INT64 from = tell();
     const int result = LibRaw_buffer_datastream::read(to, size, count);
-    // Decoders go on with whatever lies in their buffers.
+    // Decoders go on with whatever is in their buffers, so the part that couldn't be read is cleared.
     const auto given = static_cast<size_t>(tell() - from), room = size * count + bytesBehind_;
     if (!top_ && given < room) std::memset(static_cast<uint8_t*>(to) + given, 0, room - given);
     if (result < 1) noteEnd();
@@ -111,7 +114,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   bool lacksData() const { return missing_ > kReadAhead; }
 
  private:
-  // Where LibRaw reads on several threads, it goes by the size of the picture.
+  // Where LibRaw reads on several threads, its loops are limited by the image's size.
   void endIfRefused() const {
     if (refuses_.load(std::memory_order_relaxed) && !readsOn_) throw LIBRAW_EXCEPTION_IO_CORRUPT;
   }
@@ -126,12 +129,12 @@ class CleanStream final : public LibRaw_buffer_datastream {
   void noteEnd() {
     if (leftBehindEnd_-- == 0) throw LIBRAW_EXCEPTION_IO_EOF;
   }
-  // A tile's markers are read together with their lengths.
+  // Whether a JPEG marker, which is read together with its length, begins a lossy frame.
   static bool beginsLossyFrame(const uint8_t* marker) {
     return marker[0] == 0xFF && (marker[1] == 0xC0 || marker[1] == 0xC1);
   }
-  // If a file tells the colours of a six by six mosaic, but not these sides, LibRaw reads them without an end, over all
-  // that it has in memory.
+  // Whether the last tag lists the colours of a 6 × 6 mosaic. If the file doesn't tell that it is 6 × 6, LibRaw reads
+  // them without an end, over all that it has in memory.
   bool isListOfColors() const {
     for (const bool bigEndian : {false, true}) {
       const auto whole = [&](size_t at, size_t size) {

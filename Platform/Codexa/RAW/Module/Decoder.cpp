@@ -16,7 +16,8 @@ namespace {
 using codexa::kSensorBlack;
 using codexa::kSensorWhite;
 
-// Red, green and blue in two rows of two, with the greens on a diagonal. Files may tell the two greens apart.
+// Whether a mosaic has a Bayer pattern: red, green and blue in two rows of two, with the greens on a diagonal. Files
+// may tell the two greens apart.
 bool isBayer(unsigned filters) {
   constexpr unsigned kSecondGreen = 0x55555555, kPlans[] = {0x16161616, 0x49494949, 0x61616161, 0x94949494};
   return std::ranges::count(kPlans, filters & ~((filters & kSecondGreen) << 1)) > 0;
@@ -28,8 +29,9 @@ uint16_t sensorValue(float light) {
       std::clamp<float>(kSensorBlack + 0.5f + light * (kSensorWhite - kSensorBlack), 0, 65535));
 }
 
-// LibRaw's usual way takes every mosaic for Bayer's, and leaves pixels of others unwritten, as damaged files have them.
-// For six by six colours it has one of its own, which refuses pictures that are smaller than its tiles.
+// Whether LibRaw's default demosaicing can be used. It takes every mosaic for a Bayer one, and leaves pixels of
+// others, which damaged files have, uninitialized. For mosaics of 6 × 6 it has another algorithm, which refuses
+// images smaller than its tiles.
 bool suitsUsualWay(const libraw_rawdata_t& raw) {
   constexpr unsigned kFewestFilters = 1000, kLeastSide = 512;
   const unsigned filters = raw.iparams.filters;
@@ -37,8 +39,8 @@ bool suitsUsualWay(const libraw_rawdata_t& raw) {
   return filters < kFewestFilters || isBayer(filters);
 }
 
-// Around a corner of a six by six mosaic there may be green alone, and LibRaw leaves that pixel without other colours.
-// It takes those of the pixel next to it inwards.
+// A corner of a 6 × 6 mosaic may be surrounded by green pixels alone, and LibRaw finds no other colours for it. So the
+// corner is copied from the next pixel inwards.
 void fillCorners(libraw_processed_image_t& picture) {
   const size_t pixelBytes = size_t{picture.colors} * picture.bits / 8, width = picture.width, height = picture.height;
   if (width < 4 || height < 4) return;
@@ -49,8 +51,8 @@ void fillCorners(libraw_processed_image_t& picture) {
                   at(right ? width - 1 : 0, low ? height - 1 : 0));
 }
 
-// Where a file doesn't say what it is, LibRaw goes by its length, and takes any other file of that for the bare pixels
-// of some old camera: a film, or the first six megabytes of one. It does so with zeroes as well.
+// LibRaw recognises some old cameras' files only by their length, and would take any other file of that length for one,
+// such as a video. It then also accepts zeroes of that length, which is tested here.
 bool isKnownByLengthAlone(const libraw_image_sizes_t& found, codexa::File file) {
   const std::unique_ptr<void, decltype(&std::free)> zeroes(std::calloc(file.size(), 1), &std::free);
   if (!zeroes) throw std::bad_alloc();
@@ -128,8 +130,9 @@ class Decoder final : public codexa::RAWDecoder {
     take(colored.empty() ? pixels : colored.data(), width, height);
   }
 
-  // LibRaw forgets the file whenever something fails. Pixels that are damaged stay so. Others aren't kept beside the
-  // picture that was made of them: of hundreds of open files that would be more than their own bytes.
+  // Calls f with the file open. LibRaw closes it whenever something fails, so it may have to be opened again;
+  // damaged pixels aren't tried twice. Unpacked pixels are released afterwards: for hundreds of open files they
+  // would take more memory than the files.
   bool withFile(auto&& f) {
     if (unpacked_.value_or(true) && !raw_.hasFile()) {
       unpacked_.reset();
@@ -141,7 +144,7 @@ class Decoder final : public codexa::RAWDecoder {
     return true;
   }
 
-  // Its parser is another one: a damaged preview takes nothing from the picture, nor the other way round.
+  // The preview has a parser of its own, so that a damaged preview doesn't affect the image, nor the other way round.
   const libraw_thumbnail_t& preview() {
     if (!preview_) {
       auto parser = std::make_unique<Parser>();
@@ -151,7 +154,7 @@ class Decoder final : public codexa::RAWDecoder {
     return preview_->imgdata.thumbnail;
   }
 
-  // LibRaw's loops end the process when they are refused a thread.
+  // LibRaw's OpenMP loops end the process if a thread can't be started.
   std::optional<WithoutOpenMP> threads() const {
     return alone_ ? std::optional<WithoutOpenMP>(std::in_place) : std::nullopt;
   }
@@ -159,13 +162,13 @@ class Decoder final : public codexa::RAWDecoder {
   bool unpack() {
     if (!unpacked_) {
       moveBlackPattern(raw_.imgdata.color, black_.moved);
-      const auto meanings = stored_.empty() ? std::vector<uint16_t>() : takeMeanings(raw_.imgdata.color);
+      const auto linearization = stored_.empty() ? std::vector<uint16_t>() : takeLinearization(raw_.imgdata.color);
       const auto rows = rows_ ? rows_() : std::nullopt;
       const auto threads = this->threads();
       unpacked_ = rows ? raw_.readPixelsFrom(*rows) : raw_.readPixels(tileWidth_);
       if (*unpacked_) {
         if (!stored_.empty()) {
-          correctStored(raw_.imgdata.rawdata, stored_, meanings);
+          correctStored(raw_.imgdata.rawdata, stored_, linearization);
           raw_.measureBlackAgain();
         }
         restoreWhite(raw_.imgdata.rawdata.color);
@@ -180,7 +183,6 @@ class Decoder final : public codexa::RAWDecoder {
     return *unpacked_;
   }
 
-  // Levels are only known now: many cameras measure black in covered pixels.
   bool readMosaic(uint8_t* pixels, size_t rowBytes) {
     const auto& data = raw_.imgdata.rawdata;
     const auto& sizes = data.sizes;
@@ -198,7 +200,7 @@ class Decoder final : public codexa::RAWDecoder {
     constexpr unsigned kLeastShare = 16;
     auto& levels = raw_.imgdata.rawdata.color;
     std::array<double, 3> neutral = shot_.neutral;
-    if (!(neutral[0] > 0))  // as it is balanced then, too
+    if (!(neutral[0] > 0))  // LibRaw then balances by these, too
       for (size_t c = 0; c < 3; c++) neutral[c] = 1 / levels.pre_mul[c];
     const BeyondWhite beyond(raw_.imgdata.rawdata, neutral, shot_.width, shot_.height);
     const auto told = levels;

@@ -12,7 +12,7 @@ codexa::BadPixels hotPixels(const libraw_rawdata_t& data) {
   for (size_t y = 3; y + 3 < data.sizes.raw_height; y++)
     for (size_t x = 3; x + 3 < data.sizes.raw_width; x++) {
       const uint16_t* v = data.raw_image + static_cast<ptrdiff_t>(y) * row + x;
-      if (*v < v[-2] + least) continue;  // as nearly all
+      if (*v < v[-2] + least) continue;  // nearly all pixels end here
       const auto [low, high] = std::minmax({v[-2], v[2], v[-down], v[down]});
       const int rise = *v - high;
       if (rise < std::max(least, kSpread * (high - low))) continue;

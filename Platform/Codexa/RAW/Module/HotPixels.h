@@ -3,6 +3,6 @@
 
 #include "Codexa/RAW/RAWModule.h"
 
-// Finds pixels of a Bayer mosaic that a long exposure has made bright: far brighter than the next of their colour,
-// while the four beside are as dark as theirs. A lens spreads the light of a star over those as well.
+// Finds hot pixels in a Bayer mosaic, as long exposures have them: far brighter than the next ones of their colour,
+// while the four pixels beside are dark. A star is no hot pixel, because the lens spreads its light over these as well.
 codexa::BadPixels hotPixels(const libraw_rawdata_t&);

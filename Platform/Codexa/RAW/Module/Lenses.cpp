@@ -17,7 +17,8 @@ std::vector<const T*> listOf(const T** found) {
   return list;
 }
 
-// The wrong lens is worse than none: focal lengths alone count where one lens has them, or one of the camera's maker.
+// A wrong lens is worse than none. If only the focal lengths are known, a lens is used if no other has them, or
+// no other of the camera's maker.
 const lfLens* findLens(const lfDatabase& database, const lfCamera& camera, const LensHints& hints) {
   std::vector<const lfLens*> lenses;
   if (!hints.name.empty()) {

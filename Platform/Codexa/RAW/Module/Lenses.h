@@ -1,4 +1,4 @@
-// The faults of lenses, as Lensfun's database has them.
+// Lens corrections from Lensfun's database.
 #pragma once
 #include "Codexa/RAW/RAWModule.h"
 

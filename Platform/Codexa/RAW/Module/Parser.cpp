@@ -31,9 +31,9 @@ void setArea(libraw_image_sizes_t& sizes, ushort left, ushort top, ushort width,
   sizes.height = height;
 }
 
-// The process ends when a loop that is spread over threads is refused its memory, also on one thread. So that is asked
-// for ahead: glibc gives the first large block back to the system, and the next ones of its size to the heap of this
-// thread.
+// If an OpenMP loop can't allocate its memory, the process ends, even on a single thread. So the memory is
+// allocated here first, where that can fail. glibc returns the first large block to the system, but keeps later
+// ones of its size for this thread.
 void keepRoomForLoop() {
   constexpr size_t kMostForLoop = 26 << 20;
   for (int i = 0; i < 2; i++) {
@@ -45,7 +45,7 @@ void keepRoomForLoop() {
 
 }  // namespace
 
-// Without its handlers, which would print.
+// LibRaw's own error handlers would print, so there are none.
 Parser::Parser() : LibRaw(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK) {}
 
 bool Parser::open(codexa::File file) {
@@ -79,8 +79,8 @@ void Parser::endIfEndless() {
   });
 }
 
-// LibRaw goes on to the next row where the picture ends, even in a tile that is wider, as sides of tiles are often
-// rounded up. What lies beyond gets room beside the picture.
+// If a tile is wider than the image, which happens because tile sizes are rounded up, LibRaw would continue in the next
+// row of the image. So the image gets as wide as the tile.
 bool Parser::makeRoomForTile(size_t tile) {
   constexpr size_t kWidest = 4096;
   auto& width = imgdata.sizes.raw_width;
@@ -99,7 +99,8 @@ bool Parser::readPixels(size_t tileWidth) {
   libraw_decoder_info_t decoder{};
   get_decoder_info(&decoder);
   const auto isDecoder = [&](std::string_view name) { return decoder.decoder_name == name; };
-  // Of lossy files LibRaw would read as much as is to be seen, but from the first pixel, which may be covered.
+  // LibRaw would read as many pixels of lossy files as are visible, but from the first one, which
+  // may be covered. So all are read.
   const bool isLossy = isDecoder("lossy_dng_load_raw()"), isLossless = isDecoder("lossless_dng_load_raw()");
   if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
   const auto& tiles = libraw_internal_data.unpacker_data;
@@ -142,7 +143,8 @@ libraw_processed_image_t* Parser::develop() {
   return isGood(result) ? picture : nullptr;
 }
 
-// LibRaw goes on without any when it can't correct them, or has no memory for them: then it has forgotten the file.
+// If LibRaw can't correct the pixels, or has no memory for them, it goes on without any. In the
+// latter case it has closed the file.
 void Parser::checkPixels() {
   if (!imgdata.image) throw imgdata.rawdata.raw_alloc ? LIBRAW_EXCEPTION_IO_CORRUPT : LIBRAW_EXCEPTION_ALLOC;
 }
@@ -157,8 +159,8 @@ void Parser::measureBlackAgain() {
   std::copy_n(measured.cblack, 6, levels.cblack);
 }
 
-// Fuji's and Canon's compressed pixels are read on several threads, where LibRaw would end the process at the file's
-// end.
+// Compressed pixels of Fuji and Canon are read on several threads, where the end of the file would end the process. So
+// reading goes on there, and the error is reported afterwards.
 void Parser::readOn(auto&& loop) {
   file_->readOn(true);
   loop();
@@ -178,15 +180,14 @@ void Parser::crxLoadDecodeLoop(void* picture, int count) {
   readOn([&] { LibRaw::crxLoadDecodeLoop(picture, count); });
 }
 
-// It makes room for the pixels by what it knows of the function that will read them.
+// LibRaw allocates the pixels by what this tells of the function that reads them, so it must be the original one.
 int Parser::get_decoder_info(libraw_decoder_info_t* info) {
   const Replaced known(load_raw, readTiles_ ? readTiles_ : load_raw);
   return LibRaw::get_decoder_info(info);
 }
 
-// A row of a tile may be stored as half as many pairs of values. LibRaw goes by the width of the picture there: it
-// reads twice as much where two tiles are side by side, and half of gray ones. That is right if a picture is as wide
-// as its tiles, so it gets each tile as a picture.
+// Reads each tile as an image of its own. A tile's row may be stored as half as many pairs of values, which LibRaw only
+// reads correctly if the image is as wide as its tiles. Otherwise it reads twice as much, or half.
 void Parser::readTileByTile() {
   load_raw = readTiles_;
   auto& sizes = imgdata.sizes;

@@ -20,12 +20,13 @@ class Parser : public LibRaw {
   bool readPixelsFrom(codexa::File rows);
   bool readPreview();  // spoils the parser for the picture
   libraw_processed_image_t* develop();
-  // On any thread, while another reads or develops pixels.
+  // Ends work on pixels that takes too long. Call this on another thread.
   void endIfEndless();
-  // In the covered pixels of files that name them, after their values have changed.
+  // Measures black again in the covered pixels, if the file names them. Call this after their values were changed.
   void measureBlackAgain();
 
-  // Pixels that aren't square or stand on their corners: only LibRaw's own processing makes a picture of them.
+  // Whether the sensor's pixels aren't square or are rotated by 45°. Then only LibRaw's own
+  // processing makes an image of them.
   bool isResampled() { return is_fuji_rotated() || imgdata.sizes.pixel_aspect != 1; }
   bool hasPlainLevels() { return !is_phaseone_compressed(); }
   bool hasGuessed() const { return libraw_internal_data.unpacker_data.data_error > 0 || file_->lacksData(); }

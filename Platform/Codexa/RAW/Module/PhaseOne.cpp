@@ -9,7 +9,7 @@ class Numbers {
   Numbers(codexa::File file, size_t place) : file_(file.subspan(std::min(place, file.size()))) {
     isLittleEndian_ = number(0, 2) == 0x4949;
   }
-  // Ones behind the end, as LibRaw has them.
+  // Returns ones behind the end, as LibRaw does.
   uint32_t number(size_t at, size_t size) const {
     uint32_t v = 0;
     for (size_t i = 0; i < size; i++) {
@@ -32,7 +32,7 @@ bool hasDivisors(const Numbers& all, size_t place) {
   return true;
 }
 
-// A grid over the sensor, with so many bytes for each of its points.
+// Whether the file has a whole grid of corrections, with `pointBytes` bytes for each of its points.
 bool hasWholeGrid(const Numbers& all, size_t place, size_t pointBytes) {
   constexpr size_t kHead = 16;
   const auto points = [&](size_t side) {

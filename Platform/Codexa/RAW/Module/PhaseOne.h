@@ -1,6 +1,6 @@
 #pragma once
 #include "Codexa/Modules.h"
 
-// Whether LibRaw can bear the corrections for a Phase One back's pixels, which a file has at this place: it divides by
-// some numbers there, and never frees the memory for those of a list that ends too early.
+// Whether the corrections of a Phase One back, which a file has at this offset, are safe for LibRaw. It divides by some
+// of their numbers, and leaks memory if a list ends too early.
 bool areCorrectionsSound(codexa::File file, size_t place);

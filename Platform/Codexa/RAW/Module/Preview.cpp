@@ -3,8 +3,8 @@
 
 #include "Parser.h"
 
-// LibRaw believes what a file tells of its preview: it would write beyond the memory that it makes for one, and show
-// what lay there before where the file has nothing.
+// LibRaw trusts what a file tells of its preview. It would write beyond the memory that it allocates, and show old
+// memory if the file has no data. So this is checked first.
 bool Parser::readPreview() {
   auto& preview = imgdata.thumbnail;
   const auto& internal = libraw_internal_data;
@@ -18,7 +18,7 @@ bool Parser::readPreview() {
 
   const size_t colors = internal.unpacker_data.thumb_misc >> 5 & 7, pixels = size_t{preview.twidth} * preview.theight;
   if (thumb_load_raw) {
-    // It is decoded in as much room as the picture needs, with even sides.
+    // LibRaw allocates such a preview by the size of the image, so that is set to the preview's, with even sides.
     const auto even = [](ushort side) { return static_cast<ushort>(side + (side & 1)); };
     imgdata.sizes.iwidth = even(preview.twidth);
     imgdata.sizes.iheight = even(preview.theight);
@@ -34,7 +34,7 @@ bool Parser::readPreview() {
   return bytes <= there && isGood(unpack_thumb());
 }
 
-// Whether the picture that begins there has so many bytes in several pieces, all of them in the file.
+// Whether the image at this offset has so many bytes in several strips, which are all in the file.
 bool Parser::hasStrips(INT64 place, size_t bytes) const {
   const auto end = tiff_ifd + std::min<size_t>(libraw_internal_data.identify_data.tiff_nifds, std::size(tiff_ifd));
   const auto found = std::find_if(tiff_ifd, end, [&](const tiff_ifd_t& d) { return d.offset == place; });

@@ -19,7 +19,8 @@ std::optional<codexa::Site> redSite(Parser& raw) {
   return {};
 }
 
-// The maker's own, which counts from the corner of the whole sensor. What isn't told is 65535, and doesn't fit.
+// The crop by the maker's tags, which count from the corner of the whole sensor. Missing values are 65535, which
+// doesn't fit; then nothing is cropped.
 codexa::Area cropOf(const libraw_image_sizes_t& s) {
   const auto& inset = s.raw_inset_crop;
   const int left = inset.cleft - s.left_margin, top = inset.ctop - s.top_margin;
@@ -38,7 +39,7 @@ std::array<double, 9> matrixOf(const libraw_colordata_t& color) {
   for (size_t i = 0; i < 9; i++) m[i] = color.cam_xyz[i / 3][i % 3];
   if (std::ranges::any_of(m, [](double v) { return v != 0; })) return m;
 
-  // Many files only have the way from colours that are balanced for daylight to sRGB: go it backwards.
+  // Many files only have the matrix from colours balanced for daylight to sRGB. Invert it.
   const auto at = [&](size_t row, size_t column) -> double { return color.rgb_cam[row % 3][column % 3]; };
   const auto cofactor = [&](size_t r, size_t c) {
     return at(r + 1, c + 1) * at(r + 2, c + 2) - at(r + 1, c + 2) * at(r + 2, c + 1);

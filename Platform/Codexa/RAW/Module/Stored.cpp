@@ -6,16 +6,16 @@
 #include "BadPixels.h"
 #include "Unpacked.h"
 
-std::vector<uint16_t> takeMeanings(libraw_colordata_t& color) {
-  std::vector<uint16_t> same(std::size(color.curve)), meanings(std::begin(color.curve), std::end(color.curve));
+std::vector<uint16_t> takeLinearization(libraw_colordata_t& color) {
+  std::vector<uint16_t> same(std::size(color.curve)), linearization(std::begin(color.curve), std::end(color.curve));
   std::iota(same.begin(), same.end(), 0);
-  if (meanings == same) return {};
+  if (linearization == same) return {};
   std::ranges::copy(same, color.curve);
-  return meanings;
+  return linearization;
 }
 
 void correctStored(libraw_rawdata_t& data, const codexa::RAWDecoder::StoredCorrections& corrections,
-                   const std::vector<uint16_t>& meanings) {
+                   const std::vector<uint16_t>& linearization) {
   const auto& sizes = data.sizes;
   const codexa::SensorValues stored{.values = valuesOf(data),
                                     .width = sizes.raw_width,
@@ -30,6 +30,6 @@ void correctStored(libraw_rawdata_t& data, const codexa::RAWDecoder::StoredCorre
     else
       std::get<codexa::RAWDecoder::Correct>(correction)(stored);
   }
-  for (size_t y = 0; !meanings.empty() && y < stored.height; y++)
-    for (uint16_t& value : std::span(stored.row(y), stored.width * stored.samples)) value = meanings[value];
+  for (size_t y = 0; !linearization.empty() && y < stored.height; y++)
+    for (uint16_t& value : std::span(stored.row(y), stored.width * stored.samples)) value = linearization[value];
 }

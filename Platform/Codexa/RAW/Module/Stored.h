@@ -1,11 +1,11 @@
-// What a file holds, before it is known what that means.
+// Corrections of the values that a file has, before they are linearized.
 #pragma once
 #include <libraw/libraw.h>
 
 #include "Codexa/RAW/RAWModule.h"
 
-// LibRaw applies a file's table of meanings as it reads the values, but corrections come first: this takes the table
-// away. Empty where there is none.
-std::vector<uint16_t> takeMeanings(libraw_colordata_t&);
+// LibRaw applies a file's linearization table while it reads the values, but these corrections come first. So this
+// removes the table from LibRaw's data and returns it; empty if there is none.
+std::vector<uint16_t> takeLinearization(libraw_colordata_t&);
 void correctStored(libraw_rawdata_t&, const codexa::RAWDecoder::StoredCorrections&,
-                   const std::vector<uint16_t>& meanings);
+                   const std::vector<uint16_t>& linearization);

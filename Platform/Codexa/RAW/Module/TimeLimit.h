@@ -10,7 +10,7 @@
 
 class TimeLimit {
  public:
-  // For what this thread does while it lasts.
+  // Limits what this thread does while the object exists.
   class Scope {
    public:
     Scope(TimeLimit& limit, size_t bytes, size_t pixels) : limit_(limit) { limit_.start(bytes, pixels); }
@@ -21,7 +21,7 @@ class TimeLimit {
    private:
     TimeLimit& limit_;
   };
-  // On any thread. The work goes on at least until `f` has returned.
+  // Calls f if the time is over. Any thread may call this. The limited work goes on at least until f has returned.
   void whenOver(auto&& f) {
     const std::lock_guard guard(lock_);
     if (clock_ && secondsOf(*clock_) > end_) f();
@@ -41,7 +41,7 @@ class TimeLimit {
     const std::lock_guard guard(lock_);
     clock_.reset();
   }
-  // That a processor has worked for the thread, however busy the machine is.
+  // The thread's CPU time in seconds, which doesn't depend on how busy the machine is.
   static double secondsOf(clockid_t clock) {
     timespec t{};
     clock_gettime(clock, &t);

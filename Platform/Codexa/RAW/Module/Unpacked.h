@@ -1,4 +1,4 @@
-// All that LibRaw has unpacked, with the sensor's covered pixels, whichever way it keeps that.
+// Access to all that LibRaw has unpacked, with the sensor's covered pixels, in whichever array it is.
 #pragma once
 #include <libraw/libraw.h>
 
@@ -13,7 +13,7 @@ inline uint16_t* valuesOf(const libraw_rawdata_t& data) {
          : data.color4_image ? data.color4_image[0]
                              : nullptr;
 }
-// Of those that a pixel has together. Some are kept with one more, which is empty.
+// The colours that each pixel has. Some images have one more sample, which is unused.
 inline size_t colorsOf(const libraw_rawdata_t& data) {
   return std::min(samplesOf(data), static_cast<size_t>(std::max(data.iparams.colors, 1)));
 }

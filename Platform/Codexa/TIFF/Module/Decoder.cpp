@@ -15,7 +15,7 @@
 
 namespace {
 
-// A file is divided into strips or tiles, each with all samples or, in separate planes, with one.
+// The strips or tiles of a file. Each contains all samples of its pixels, or only one if the planes are separate.
 struct Division {
   bool tiled;
   uint32_t width, height;
@@ -42,7 +42,7 @@ struct Division {
   }
 };
 
-// With samples of one value. False for one that they can't have.
+// Fills a strip or tile with one value. Returns false if the samples can't have that value.
 bool fill(std::span<uint8_t> part, const Layout& l, double value) {
   constexpr double kMost = 1L << 62;
   const size_t bytes = l.bits / 8;
@@ -58,7 +58,8 @@ bool fill(std::span<uint8_t> part, const Layout& l, double value) {
   return true;
 }
 
-// All pixels of a part that was left out are the same: one will do for a statistic.
+// Calls `take` for the rows of all strips or tiles. In those that the file leaves out, all pixels are the same; without
+// `repeatsBlanks`, only one of them is passed, which is enough for statistics.
 template <class Take>
 bool forEachRun(TIFF* t, const Layout& l, Take take, bool repeatsBlanks = true) {
   const Division division(t, l);
@@ -101,14 +102,14 @@ void widen(const Run& run, const Layout& l, const Target& to) {
     const size_t step = apart ? 1 : to.kind.components();
     for (size_t i = 0; i < run.length; i++) {
       const uint32_t value = sampleAt(run.bytes, i * run.stride + s - run.first, l.bits);
-      out[i * step] = l.isFloat()     ? labSample(std::bit_cast<float>(value), s > 0)  // no others come here
+      out[i * step] = l.isFloat()     ? labSample(std::bit_cast<float>(value), s > 0)  // only L*a*b* has floats here
                       : lab && !apart ? labSample(value, l.bits, s > 0, l.photometric == PHOTOMETRIC_CIELAB)
                                       : in16Bits(value, l.bits);
     }
   }
 }
 
-// Inks are converted as they are where they cover all.
+// CMYK is converted to RGB as if it was opaque, so it mustn't be premultiplied with alpha.
 void unpremultiplyInks(const Layout& l, const Target& to) {
   for (size_t y = 0; y < l.height; y++) {
     auto* inks = reinterpret_cast<uint16_t*>(to.at(0, y));
@@ -139,8 +140,8 @@ void makeRGB(const Layout& l, const Target& to) {
     }
 }
 
-// A small picture can have huge tiles, or thousands of samples for each pixel. As many as honest files may need are
-// taken for a part of it.
+// A small image in a hostile file can have huge tiles, or thousands of samples per pixel. Returns false if decoding
+// takes far more memory than the image itself and the file.
 bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file) {
   constexpr size_t kUsualPart = 64 << 20;
   const Division division(t, l);
@@ -166,12 +167,12 @@ bool holdsPhotograph(TIFF* t, const Layout& l) {
 }
 
 bool decodeByLibrary(TIFF* t, const Layout& l, const Target& to) {
-  // In the order in which the rows are stored.
+  // Passing the file's own orientation keeps the rows in the order in which they are stored.
   uint16_t orientation = ORIENTATION_TOPLEFT;
   TIFFGetFieldDefaulted(t, TIFFTAG_ORIENTATION, &orientation);
   if (!TIFFReadRGBAImageOriented(t, l.width, l.height, reinterpret_cast<uint32_t*>(to.pixels), orientation, 1))
     return false;
-  // They came without gaps.
+  // libtiff writes rows without padding. Move them to where they belong, the last one first.
   const size_t row = size_t{l.width} * 4;
   for (size_t y = l.height; y-- > 1 && row != to.rowBytes;)
     std::memmove(to.pixels + y * to.rowBytes, to.pixels + y * row, row);
@@ -202,7 +203,7 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
     picture.isLinear = isWorthReading(t.get(), l, picture, file) && !holdsPhotograph(t.get(), l);
   char why[1024];
-  // libtiff would make colours of other inks without regard to what they are.
+  // libtiff would convert any set of inks to RGB, whatever their colours are. So only CMYK is read, and not by libtiff.
   const bool isKnownThere = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
   return l.width && l.height && (l.way() != Way::ByLibrary || (isKnownThere && TIFFRGBAImageOK(t.get(), why)));
 }
@@ -214,8 +215,8 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   if (t && areLengthsDispensable(t.get(), file)) t = openStream(stream, false);
   if (!t) return false;
   const Layout l(t.get());
-  // The memory was made for the picture as it was described. A file can be read in two ways if its tags lie in its
-  // header.
+  // The memory was allocated for the image that `describe` found. A hostile file can give another one now if its IFD
+  // overlaps the header, where `beginWithPage` changes bytes.
   if (!pictureOf(l).hasFormOf(picture) || !isWorthReading(t.get(), l, picture, file)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
   const Way way = l.way();

@@ -8,9 +8,10 @@
 
 enum class Way : uint8_t {
   Copied,
-  Widened,    // to 16 bits
-  MadeFloat,  // measurements such as heights below the sea, and numbers of labels, of which 16 bits may leave nothing
-  LookedUp,   // in a table of the colours of a palette, or of a few grays
+  Widened,  // to 16 bits
+  // For measurements, such as heights below sea level, and for label numbers, which would become 0 in 16 bits.
+  MadeFloat,
+  LookedUp,   // in a table, for palettes and for grays with few bits
   ByLibrary,  // libtiff itself turns the others into 8-bit RGBA
 };
 
@@ -19,7 +20,7 @@ struct Layout {
   uint16_t bits = 1, samples = 1, format = SAMPLEFORMAT_UINT, photometric = 0, planar = PLANARCONFIG_CONTIG;
   uint16_t extras = 0, inks = INKSET_CMYK;
   uint16_t* extraKinds = nullptr;
-  bool isLog = false;  // light without limits, as Y or X, Y and Z
+  bool isLog = false;  // LogL or LogLuv: unlimited linear values, which libtiff returns as Y or as X, Y and Z
 
   explicit Layout(TIFF* t) {
     TIFFGetField(t, TIFFTAG_PHOTOMETRIC, &photometric);
@@ -57,7 +58,7 @@ struct Layout {
   bool isForeign() const { return colors() != LXStoredColors::GrayOrRGB; }
   uint16_t colorSamples() const { return isGray() || isPalette() ? 1 : colors() == LXStoredColors::Inks ? 4 : 3; }
 
-  // White, in most files.
+  // The largest value of a sample, which is white in most files.
   float largestNumber() const {
     if (format == SAMPLEFORMAT_IEEEFP) return 1;
     return static_cast<float>(std::exp2(format == SAMPLEFORMAT_INT ? bits - 1 : bits) - 1);

@@ -1,7 +1,7 @@
-// How many bytes each part of a file has. Some programs write nothing there, or too much, for parts that aren't
-// compressed.
+// Checks the byte counts of strips and tiles. Some programs write none, or too large ones, if there is no compression.
 #pragma once
 #include "Stream.h"
 
-// Whether lengths are missing or reach beyond the file, but all parts lie apart in it as the picture needs them.
+// Whether byte counts are missing or exceed the file, but can be derived: there is no compression, and all strips or
+// tiles lie in the file without overlapping.
 bool areLengthsDispensable(TIFF*, codexa::File);

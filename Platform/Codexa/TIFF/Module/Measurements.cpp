@@ -21,7 +21,7 @@ float largestSample(const Layout& l, const Target& to, size_t sample) {
   return largest;
 }
 
-// With 7 bits of exponent and 16 of fraction.
+// Converts a float with 7 bits of exponent and 16 of fraction.
 float floatOf24Bits(uint32_t bits) {
   constexpr int kBias = 63, kFractionBits = 16;
   const int exponent = static_cast<int>(bits >> kFractionBits & 0x7F);
@@ -64,8 +64,8 @@ void scalePhotograph(const Layout& l, const Target& to) {
     forEachSample(l, to, color, [&](float& v) { v = inverted ? 1 - v / white : v / white; });
 }
 
-// However measurements are scaled, alpha goes from 0 to 1. Programs for maps take 255 for opaque in numbers of any
-// size.
+// Alpha is always scaled to 0 to 1, unlike measurements. Map programs write 255 for opaque,
+// whatever the samples' size is.
 void scaleAlpha(const Layout& l, const Target& to) {
   const size_t alpha = l.colorSamples();
   const float largest = largestSample(l, to, alpha), usual = l.largestNumber();

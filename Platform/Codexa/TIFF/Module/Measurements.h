@@ -5,11 +5,11 @@
 #include "Layout.h"
 #include "Runs.h"
 
-// Of a row in which all samples are such numbers.
+// Returns a sample as a float. Not for 16-bit and 32-bit floats.
 float numberAt(const uint8_t* row, size_t index, const Layout&);
 void makeFloat(const Run&, const Layout&, const Target&);
-// Whole numbers without a sign can be a photograph's, whose white is the largest that there is. Labels stay far below
-// it, and as they are; only maps have it beside them, where nothing is known.
+// Tells photographs from labels in unsigned integers. A photograph's white is the largest possible number. Labels are
+// far smaller, and keep their values; the largest number may occur beside them, where a map has no data.
 class ColorRange {
  public:
   explicit ColorRange(const Layout& l) : white_(l.largestNumber()) {}
@@ -25,6 +25,6 @@ class ColorRange {
   float white_, largest_ = 0;
   bool hasWhite_ = false;
 };
-// Once all pixels are there.
+// Call these after the last pixel was decoded. They scale a photograph's colours, and alpha, to 0 to 1.
 void scalePhotograph(const Layout&, const Target&);
 void scaleAlpha(const Layout&, const Target&);

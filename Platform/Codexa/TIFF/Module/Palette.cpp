@@ -13,7 +13,7 @@ std::vector<Entry> tableOf(TIFF* t, const Layout& l) {
   }
   uint16_t* map[3];
   if (!TIFFGetField(t, TIFFTAG_COLORMAP, &map[0], &map[1], &map[2])) return {};
-  // Some old programs wrote 8 bits.
+  // Some old programs wrote 8-bit values into the 16-bit palette.
   const bool wide = std::ranges::any_of(
       map, [&](const uint16_t* c) { return std::any_of(c, c + table.size(), [](uint16_t v) { return v > 0xff; }); });
   for (size_t i = 0; i < table.size(); i++)

@@ -1,4 +1,4 @@
-// The colours of few numbers: of palettes, and of grays with less than 8 bits.
+// Lookup tables for the colours of palettes, and for grays with few bits.
 #pragma once
 #include <array>
 #include <span>

@@ -15,8 +15,9 @@ codexa::File partOf(TIFF* t, codexa::File file, uint32_t index) {
   return place < file.size() ? file.subspan(place, std::min<uint64_t>(length, file.size() - place)) : codexa::File();
 }
 
-// The form that came before the one of TIFF files: it is read beyond the part's end, and may divide by zero or make a
-// vast picture. What is packed once more is unpacked like a strip of a file of its own.
+// Whether a part has LERC's old format, which TIFF files don't use. Its decoder reads beyond the end of the data, and
+// may divide by zero or allocate a huge image. If the part is also compressed by DEFLATE or Zstandard, its first bytes
+// are decompressed as the strip of a small TIFF file.
 bool isOldLERC(TIFF* t, codexa::File part, uint16_t fillOrder) {
   constexpr std::string_view kOld = "CntZImage";
   int packed = LERC_ADD_COMPRESSION_NONE;
@@ -42,7 +43,7 @@ bool isOldLERC(TIFF* t, codexa::File part, uint16_t fillOrder) {
          beginning == kOld;
 }
 
-// JBIG's own header. Only the first of several planes would be shown.
+// Checks a part's JBIG header: its size, and that it has one plane, because libtiff would only show the first.
 bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32_t height) {
   constexpr size_t kPlanes = 2, kWidth = 4, kHeight = 8, kSize = 20;
   if (part.size() < kSize) return false;
@@ -56,7 +57,7 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
 
 std::optional<double> blankOfPartLeftOut(TIFF* t, uint32_t index) {
   if (TIFFGetStrileOffset(t, index) != 0 || TIFFGetStrileByteCount(t, index) != 0) return {};
-  constexpr uint32_t kNoValue = 42113;  // as a text
+  constexpr uint32_t kNoValue = 42113;  // GDAL_NODATA, a text
   uint32_t length = 0;
   const char* text = nullptr;
   double value = 0;
@@ -74,7 +75,8 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   while (leftOut < count && blankOfPartLeftOut(t, leftOut)) leftOut++;
   if (leftOut == count) return false;  // the file was never finished
   if (fillOrder == FILLORDER_MSB2LSB && !isLERC && !isJBIG) return true;
-  // These are gone through from end to end, and thousands may be the same bytes. Looking into LERC costs time as well.
+  // Parts are read from end to end here, and thousands may refer to the same bytes. Looking
+  // into LERC takes time as well.
   constexpr size_t kLook = 1024;
   codexa::Budget budget(file.size());
   for (uint32_t i = 0; i < count; i++) {

@@ -1,4 +1,4 @@
-// Where the module puts pixels, and how a file gives them.
+// The memory for decoded pixels, and the runs in which strips and tiles provide them.
 #pragma once
 #include "Codexa/PixelKind.h"
 
@@ -6,7 +6,7 @@ struct Target {
   uint8_t* pixels;
   size_t rowBytes;
   LXPixelKind kind;
-  uint16_t* alpha;  // where it is kept apart
+  uint16_t* alpha;  // where CMYK and L*a*b* have their alpha; otherwise null
   uint8_t* at(size_t x, size_t y) const { return pixels + y * rowBytes + x * kind.bytes(); }
 };
 
@@ -15,5 +15,5 @@ struct Run {
   const uint8_t* bytes;
   uint32_t x, y, length;
   size_t stride;       // samples from pixel to pixel
-  size_t first, used;  // of a pixel's samples
+  size_t first, used;  // the first of a pixel's samples that the run has, and their number
 };

@@ -1,4 +1,4 @@
-// Whole numbers of any width, as a TIFF file has them.
+// Reads integer samples of any number of bits.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -26,15 +26,15 @@ inline uint16_t in16Bits(uint32_t value, unsigned bits) {
   return static_cast<uint16_t>((value * uint64_t{0xffff} + largest / 2) / largest);
 }
 
-// As profiles encode it: 257 for each unit of a* and b*, from -128. Files with 16 bits have 256, and in the unsigned
-// form their L* ends as early.
+// Converts a sample of L*a*b* to the 16-bit encoding of ICC profiles, in which a unit of a* and b* is 257, counted from
+// -128. Files with 16 bits have 256 for it. Their L* ends at 0xFF00 if the file is unsigned (ICCLAB).
 inline uint16_t labSample(uint32_t value, unsigned bits, bool isAOrB, bool isSigned) {
   if (isAOrB && isSigned) value ^= 1u << (bits - 1);
   if (bits == 8 || (isSigned && !isAOrB)) return in16Bits(value, bits);
   return static_cast<uint16_t>(std::min(value * 257 / 256, 0xffffu));
 }
 
-// Floats have the numbers themselves.
+// Float samples are the values of L*, a* and b* themselves.
 inline uint16_t labSample(float value, bool isAOrB) {
   const float code = isAOrB ? (value + 128) * 257 : value * 655.35f;
   return code > 0 ? static_cast<uint16_t>(std::min(code + 0.5f, 65535.0f)) : 0;

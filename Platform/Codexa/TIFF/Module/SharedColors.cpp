@@ -5,7 +5,7 @@
 
 namespace {
 
-// libtiff's tables lie behind its structure.
+// Allocates libtiff's tables for Y'CbCr, which have to follow its structure in memory.
 class ToRGB {
  public:
   explicit ToRGB(TIFF* t)

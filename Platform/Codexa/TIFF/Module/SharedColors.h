@@ -1,9 +1,9 @@
-// Luma for each pixel, and colours that a block of them shares, as libtiff gives them for files that aren't JPEG
-// inside.
+// Y'CbCr with chroma subsampling, if it isn't compressed as JPEG.
 #pragma once
 #include "Layout.h"
 #include "Runs.h"
 
-// In strips. libtiff's own way to RGB leaves out the last blocks of a strip whose rows don't have whole bytes each.
+// Whether a file has such Y'CbCr in strips. It is decoded here, because libtiff's own conversion to RGB leaves out the
+// last blocks of a strip whose rows don't take whole bytes.
 bool hasSharedColors(TIFF*, const Layout&);
 bool decodeSharedColors(TIFF*, const Layout&, const Target&);

@@ -27,15 +27,15 @@ size_t placeOfLayers(const Stream& s) {
   return 0;
 }
 
-// libtiff would copy the layers twice each time, and they can be many times the picture. It is told that there are
-// none.
+// Makes the layers look empty. libtiff would copy them twice for each opening, and they can be
+// many times as large as the image.
 void hideLayers(const Stream& s, uint8_t* to, size_t count) {
   const size_t length = s.layers + 4;
   for (size_t at = std::max(length, s.at); at < std::min(length + wordOf(s), s.at + count); at++) to[at - s.at] = 0;
 }
 
-// libtiff would read all directories before a page's own. Where the first one stands, the header tells after as many
-// bytes as that number has.
+// Replaces the offset of the first IFD in the header, because libtiff would read all IFDs before the page's own. That
+// offset is as many bytes after the start as it is long: 4, or 8 in BigTIFF.
 void beginWithPage(const Stream& s, uint8_t* to, size_t count) {
   const size_t word = wordOf(s);
   for (size_t i = 0; i < word; i++)
@@ -69,7 +69,7 @@ toff_t seek(thandle_t handle, toff_t offset, int from) {
   return s.at;
 }
 
-// Read files are used in place.
+// libtiff may use the input in place.
 int map(thandle_t handle, void** base, toff_t* size) {
   const Stream& s = of(handle);
   *base = const_cast<uint8_t*>(s.input.data());

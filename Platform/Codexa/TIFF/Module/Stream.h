@@ -8,15 +8,16 @@
 
 struct Stream {
   codexa::File input;
-  size_t page = 0;  // the place of the directory that the file is to begin with, if not with its own first one
+  size_t page = 0;                         // the offset of the IFD to read as the first one; 0 for the file's own first
   std::vector<uint8_t>* output = nullptr;  // in place of the input
   size_t at = 0;
-  size_t layers = 0;  // the place of the directory's entry for those of an editor's document; 0 for none
+  size_t layers = 0;  // the offset of the IFD entry with an image editor's layers; 0 for none
 };
 struct CloseTIFF {
   void operator()(TIFF* t) const { TIFFClose(t); }
 };
 using TIFFFile = std::unique_ptr<TIFF, CloseTIFF>;
 
-// The stream outlives the file. What isn't compressed is used in place, or copied, for which libtiff needs no lengths.
+// The stream must outlive the file. If `inPlace`, libtiff uses uncompressed data where they are; otherwise it copies
+// them, and needs no byte counts for that.
 TIFFFile openStream(Stream&, bool inPlace = true);

@@ -18,7 +18,8 @@ float distinctness(const RepairRecord& repair, int32_t height) {
 
 int32_t heightOfPeak(const RepairRecord& repair) { return repair.BI.localmax - repair.BI.localfloor; }
 
-// By the pupil's height; 0 when the repair's size doesn't suit the face. A high pupil gets more room.
+// Grows with the pupil's height over its surroundings; 0 if the repair's size doesn't suit the face. A high pupil gets
+// more room.
 float confidenceOf(const RepairRecord& repair, int32_t height) {
   const RepairData& data = repair.data;
   const bool red = data.finalEyeCase == kRedCancellation;
@@ -46,7 +47,7 @@ struct EyeSpots {
   std::optional<Prominence> red, white;
 };
 
-// In the pixels as they came, whatever has been repaired. Nothing when the eye lies outside them.
+// Searches the original pixels, without the repairs made so far. Nothing if the eye lies outside them.
 std::optional<EyeSpots> findSpots(const RedEyeFrame& frame, const Face& face, IPoint eye) {
   const BitmapRect area = searchArea(face, eye, frame.pixels.width, frame.pixels.height);
   if (area.empty()) return std::nullopt;
@@ -100,7 +101,7 @@ void repairBothEyes(RedEyeFrame& frame, const Face& face) {
   if (distanceOfCenters(pair[0].YR, pair[1].YR) / face.IOD < 0.8f) frame.repairs.erase(pair, frame.repairs.end());
 }
 
-// Somebody has pointed at this eye, so little is asked of it.
+// The user has pointed at this eye, so the requirements are low.
 void repairOnlyEye(RedEyeFrame& frame, IPoint eye) {
   std::optional<RepairRecord> repair = redEyeRemovalWithPoint(frame, {.point = eye});
   if (repair && distinctness(*repair, heightOfPeak(*repair)) >= 0.0153787f && repair->BI.ovalness >= 0.45f)

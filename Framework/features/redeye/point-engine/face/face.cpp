@@ -70,7 +70,7 @@ BitmapRect searchArea(const Face& face, IPoint eye, int32_t width, int32_t heigh
 }
 
 BitmapRect supportOfFace(const Face& face, int32_t width, int32_t height) {
-  // A point snaps within its working area, and then gets another.
+  // A point may snap to any position in its working area, and then gets a new area around that.
   constexpr int32_t kReach = 2 * kWorkingRadius;
   if (face.onlyEye) return alignedBitmapRectAroundPoint(face.onlyEye->x, face.onlyEye->y, kReach + 1);
 

@@ -6,13 +6,13 @@
 namespace VL::RedEye::PointEngine {
 
 struct Face {
-  std::optional<IPoint> onlyEye;  // when there is just one; then nothing else is known
+  std::optional<IPoint> onlyEye;  // the eye, if only one is known; then the other fields are unknown too
   IPoint leftEye, rightEye, center, mouth;
   float IOD = 0;
 };
 
-// The first 32, as seen from the corner of a rectangle of the picture. A missing centre or mouth is placed by the eyes.
-// None at all when any face has no eye.
+// Returns the first 32 faces, with positions relative to the top left corner of `seenFrom`. A missing centre or mouth
+// is estimated from the eyes. Empty if any face has no eye.
 std::vector<Face> completedFaces(const FaceArray&, const BitmapRect& seenFrom);
 
 // Where a pupil may lie around an eye, within a picture of that size.

@@ -9,7 +9,7 @@ namespace VL::RedEye::PointEngine {
 // The pixels that nothing in a window around them exceeds.
 Bitmask localMaxima(const Bitmap& channel, int32_t window);
 
-// The pixel that stands for a region: of its own, the nearest to its centroid.
+// Returns the pixel of the region that is nearest to its centroid.
 IPoint centralPixel(const Bitmask& region, const BitmapRect& around);
 
 struct Peak {

@@ -13,7 +13,7 @@ using ProminenceHopper = BestFew<Prominence, 4, Largest<&Prominence::score>>;
 
 int32_t maxWindowSize(const ProminenceSearch& search) { return truncateToInt(search.IOD * 0.15); }
 
-// The lowest value around a spot in each direction that tells one.
+// The lowest values around a spot, one for each direction in which there is one.
 struct Valleys {
   int32_t count = 0, sum = 0, lowest = 255, highest = 0;
 
@@ -89,7 +89,7 @@ const Prominence& nearestTo(const Prominence& other, const ProminenceHopper& hop
 
 }  // namespace
 
-// The plain redness places the spot. Where the strict one shows the same spot better, it lends its values.
+// Plain redness locates the spot. If the strict redness shows the same spot more clearly, its values are used.
 std::optional<Prominence> reddestProminence(const Planes& planes, const ProminenceSearch& search) {
   const ProminenceHopper plain = gatherProminences(computeChannel(planes, kRedness), search);
   if (plain.empty()) return std::nullopt;

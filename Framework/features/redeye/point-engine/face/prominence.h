@@ -5,15 +5,15 @@
 namespace VL::RedEye::PointEngine {
 
 struct Prominence {
-  IPoint at;                     // in the engine's buffer
-  int32_t max = 0, outside = 0;  // the channel there, and around it
-  float confidence = 0;          // about their difference, from 0 to 1
+  IPoint at;                     // the position in the engine's buffer
+  int32_t max = 0, outside = 0;  // the channel's value there, and around it
+  float confidence = 0;          // roughly their difference, from 0 to 1
   float distance = 0;            // from the eye, as a share of the distance between the eyes
   float score = 0;               // the confidence, less for spots that lie far out
 };
 
 struct ProminenceSearch {
-  BitmapRect area;  // of the planes
+  BitmapRect area;  // the area that the planes cover
   IPoint eye;
   float IOD;
   int32_t repairSize;  // the most that a pupil can measure

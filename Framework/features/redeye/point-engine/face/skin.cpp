@@ -7,7 +7,7 @@ namespace {
 // all chromas.
 constexpr LXPoint kSkinPolygon[] = {{77.832, 258.335}, {130.422, 138.85}, {125.578, 134.455}, {16.446, 257.786}};
 
-// Of a side: 255 on it, and 256 more for each level inward.
+// A linear function of the chroma for one side of the polygon: 255 on the side, and 256 more for each level inward.
 struct LineFunction {
   int32_t perCb, perCr, atGrey;
 };
