@@ -13,6 +13,16 @@ inline Ref<Node> adopt_child(const Node& skipped, int32_t i = 0) {
   return child;
 }
 
+// Whether a clamp on top repeats clear pixels around what it shows, as of a composite whose other pictures aren't asked
+// for. An operation that may make them visible stays above it: below, it would end with the picture.
+inline bool repeats_clear_pixels(const Node& top) {
+  for (const Node* node = &top; node->is_warp() && node->keeps_pixels(0) && node->child(0); node = node->child(0))
+    if (LXRectIsInfinite(node->extent()) &&
+        !LXRectContainsRect(node->child(0)->extent(), LXRectInset(node->extent_unclamped(), kSnap, kSnap)))
+      return true;
+  return false;
+}
+
 // Operations on single pixels go below what only picks pixels for them, where they meet others of their kind. What
 // mixes pixels is another matter: it would mix other colours. `place` makes the node over the child that it is given.
 template <class Place>

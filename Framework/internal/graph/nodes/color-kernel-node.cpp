@@ -123,7 +123,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
     const Ref<Node> input = static_cast<Node*>(arguments[images[0]].get());
     const LXRect reach = input->extent();
     if (LXRectEqualToRect(extent, reach))
-      return append_below_warps(input, allow_reorder, [&](Ref<Node> target) {
+      return append_below_warps(input, !repeats_clear_pixels(*input), [&](Ref<Node> target) {
         const LXRect e = target->extent();
         const bool sunk = target != input;
         arguments[images[0]] = std::move(target);

@@ -14,7 +14,8 @@ static bool one_of(SwizzleType t, std::initializer_list<SwizzleType> types) {
 
 Ref<Node> SwizzleNode::append_to_tree(Ref<Node> child, SwizzleType t, bool allow_reorder, SwizzleUse use) {
   if (t == kSwizzle_identity) return child;
-  return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
+  const bool sink = allow_reorder && !(swizzle_alpha_one(t) == Trilean::Yes && repeats_clear_pixels(*child));
+  return append_below_warps(std::move(child), sink, [&](Ref<Node> target) -> Ref<Node> {
     if (const auto* below = object_cast<SwizzleNode>(target.get())) {
       const SwizzleType s = below->value_;
       if (t == kSwizzle_bgra && s == kSwizzle_bgra) return adopt_child(*below);
