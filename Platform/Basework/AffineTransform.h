@@ -10,7 +10,7 @@ class BWAffineTransform : public BWObject {
   };
   BWAffineTransform() = default;
   explicit BWAffineTransform(const Struct& m) : m_(m) {}
-  // From and to the graphics layer's structure, or another with the same members.
+  // Converts from and to the graphics layer's structure, or any other with the same members.
   template <class T>
     requires requires(T t) { t.a, t.b, t.c, t.d, t.tx, t.ty; }
   static Ref<BWAffineTransform> box(const T& t) {
@@ -22,7 +22,7 @@ class BWAffineTransform : public BWObject {
     return {m_.m11, m_.m12, m_.m21, m_.m22, m_.tX, m_.tY};
   }
   const Struct& transformStruct() const { return m_; }
-  // Of a BWAffineTransform, a transform in a BWValue, or an array of six numbers; the identity for nil. False, and
+  // Reads a BWAffineTransform, a transform in a BWValue, or an array of six numbers; nil is the identity. False, with
   // nothing written, for anything else.
   static bool fromObject(const BWObject*, Struct&);
 

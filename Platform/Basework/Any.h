@@ -2,8 +2,8 @@
 #include "Basework/Number.h"
 #include "Basework/String.h"
 
-// What an argument of "any object" type takes: an object, nil, a number, a truth value, a text, or a
-// structure for which there is a bwBox, as for points, rectangles and transforms.
+// An argument that takes any object: an object, nil, a number, a bool, a string, or a structure with a bwBox function,
+// such as points, rectangles and transforms.
 struct Any : Ref<BWObject> {
   using Ref<BWObject>::Ref;
   Any(Ref<BWObject> o) : Ref<BWObject>(std::move(o)) {}

@@ -3,7 +3,7 @@
 
 #include "Basework/Any.h"
 
-// A growing list of objects. Reading past the end gives nil.
+// A growing list of objects. Indices past the end return nil.
 class BWArray : public BWObject {
   BW_CLASS(BWArray)
   BWArray() = default;
@@ -14,7 +14,7 @@ class BWArray : public BWObject {
     return a;
   }
   void push_back(Any v);
-  void set(size_t index, Any v);  // nothing past the end
+  void set(size_t index, Any v);  // does nothing past the end
   size_t count() const { return items_.size(); }
   Ref<BWObject> operator[](size_t i) const { return i < items_.size() ? items_[i] : nullptr; }
   auto begin() const { return items_.begin(); }

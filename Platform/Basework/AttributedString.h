@@ -3,15 +3,15 @@
 
 #include "Basework/Dictionary.h"
 
-// Lets attributes of texts be objects of a class, which then come back from archives. The layer that knows what an
-// attribute means says so once, by a static object; plain values and collections of them need no such word.
+// Allows objects of a class as attributes of strings that are read from archives. The layer that defines the attribute
+// declares a static object of this type. Plain values and collections of them don't need it.
 struct BWAttributeClass {
   explicit BWAttributeClass(const BWClass&);
   const BWClass& type;
   const BWAttributeClass* next;
 };
 
-// A text whose parts have attributes of their own, such as a font.
+// A string whose parts have attributes, such as a font.
 class BWAttributedString : public BWObject {
   BW_CLASS(BWAttributedString)
   struct Run {

@@ -6,7 +6,7 @@
 
 static constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// What each character stands for; pictures in archives have hundreds of millions.
+// The value of each character. A table is fast enough for images in archives, with hundreds of millions of characters.
 static constexpr uint8_t kNone = 0xff;
 static constexpr auto kValues = [] {
   std::array<uint8_t, 256> values{};

@@ -3,5 +3,5 @@
 
 std::string bwBase64(std::span<const uint8_t> bytes);
 void bwAppendBase64(std::string& out, std::span<const uint8_t> bytes);
-// Skips what is not of the alphabet, such as line breaks.
+// Ignores characters outside the alphabet, such as line breaks.
 Ref<BWData> bwDataFromBase64(std::string_view text);

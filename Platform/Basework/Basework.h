@@ -1,4 +1,4 @@
-// The object layer, whole.
+// Includes the whole object layer.
 #pragma once
 #include "Basework/AffineTransform.h"
 #include "Basework/Any.h"

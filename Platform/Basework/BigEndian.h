@@ -1,10 +1,10 @@
-// Numbers as most image files hold them, the highest byte first. Needs no linking, so modules can use it.
+// Big-endian numbers, as in most image files. Header-only, so modules can use it.
 #pragma once
 #include <cstdint>
 #include <span>
 #include <vector>
 
-// Of one to four bytes; 0 where they aren't all there.
+// Reads one to four bytes. 0 if they aren't all inside `bytes`.
 inline uint32_t BWBigNumber(std::span<const uint8_t> bytes, size_t at = 0, size_t size = 4) {
   uint32_t number = 0;
   if (at > bytes.size() || size > bytes.size() - at) return 0;

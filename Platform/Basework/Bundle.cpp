@@ -14,13 +14,13 @@ BW_CLASS_IMPLEMENT(BWBundle, BWObject)
 namespace fs = std::filesystem;
 
 static Ref<BWDictionary> dictionaryAt(const std::string& path) {
-  Ref<BWError> ignored;  // few bundles have all of these files
+  Ref<BWError> ignored;  // few bundles have all of these files, so errors aren't logged
   const auto data = path.empty() ? nullptr : BWData::withContentsOfFile(path, BWData::Reading::Copied, &ignored);
   return data ? as<BWDictionary>(bwPropertyListFromData(*data)) : nullptr;
 }
 
-// The user's languages, the first choice first: "de_AT" is followed by "de". English is the last, since there is
-// always a text in it.
+// The user's languages, the preferred one first. "de_AT" is followed by "de". English is the last one, since every
+// text exists in it.
 static std::vector<std::string> languages() {
   std::vector<std::string> out;
   const char* setting = nullptr;
@@ -85,7 +85,7 @@ bool BWBundle::preflight(Ref<BWError>* error) const {
 }
 
 bool BWBundle::load(Ref<BWError>* error) {
-  if (!preflight(error)) return false;  // the loader takes no name for that of the program itself
+  if (!preflight(error)) return false;  // checked first, because dlopen() takes an empty name for the main program
   if (dlopen(executablePath().c_str(), RTLD_LAZY | RTLD_LOCAL | RTLD_NODELETE)) return true;
   const char* why = dlerror();
   BWError::set(error, "BWBundle", 1, why ? why : "unknown");

@@ -1,11 +1,11 @@
-// For callbacks that the application can take back: counts the calls under way, and waits for them.
+// For callbacks that an application can remove: counts the calls in progress, and waits for them.
 #pragma once
 #include <atomic>
 #include <cstdint>
 
 class BWCallGate {
  public:
-  // Construct one around each call of the callback. False once the gate is closed: then don't call it.
+  // Construct one around each call of the callback. If it is false, the gate is closed: then don't call it.
   class Call {
    public:
     explicit Call(BWCallGate& g) : gate_(g.begin() ? &g : nullptr) { depth_ += gate_ != nullptr; }
@@ -20,8 +20,8 @@ class BWCallGate {
     BWCallGate* const gate_;
   };
 
-  // Waits until no other thread is inside a call, and lets no other begin. Inside a callback, of this gate or another,
-  // it doesn't wait: the other threads may be waiting for this one.
+  // Waits until no other thread is inside a call, and prevents new ones. If this thread is inside a callback, of this
+  // gate or another, it doesn't wait, because that could deadlock.
   void close() {
     uint32_t state = state_.fetch_or(kClosed, std::memory_order_acquire) | kClosed;
     if (depth_) return;
@@ -40,6 +40,6 @@ class BWCallGate {
     if (state_.fetch_sub(kOne, std::memory_order_release) == (kOne | kClosed)) state_.notify_all();
   }
 
-  static inline constinit thread_local uint32_t depth_ = 0;  // calls that this thread is inside, of any gate
-  std::atomic<uint32_t> state_{0};                           // kClosed, and kOne for each call under way
+  static inline constinit thread_local uint32_t depth_ = 0;  // number of calls that this thread is inside, of all gates
+  std::atomic<uint32_t> state_{0};                           // kClosed, plus kOne for each call in progress
 };

@@ -7,20 +7,20 @@
 #include "Basework/PropertyList.h"
 #include "Basework/XML.h"
 
-// Texts, numbers, data, arrays and dictionaries stand for themselves. Any other object is a dictionary of its fields
-// with the name of its class under this key; so is nil in an array, without a class, and a dictionary that has the key
-// itself.
+// Strings, numbers, data, arrays and dictionaries are stored as themselves. Any other object is a dictionary of
+// its fields, with its class under this key. So are nil in an array, with an empty class, and dictionaries that
+// contain this key.
 static constexpr const char* kClass = "$class";
 static constexpr const char* kEntries = "$entries";
-// Of a text that XML can't hold, such as one with the line breaks of a word processor.
+// For strings that XML can't contain, for example with control characters.
 static constexpr const char* kBytes = "$bytes";
-// Objects to which several refer stand in a list of their own, and this in their places. Libraries that don't know it
-// find no root beside that list, rather than filters without their pictures.
+// Shared objects are in a list of their own, and replaced by references. The root then has another key, so that older
+// versions of the library find none, rather than reading filters without their images.
 static constexpr const char *kShared = "$shared", *kNumber = "$number", *kRoot = "root", *kRootOfShared = "$root";
 
 struct BWCoder::Archive {
   struct Shared {
-    Ref<BWObject> object;  // held, so that no other can have its address
+    Ref<BWObject> object;  // keeps the object alive, so that no other can get its address
     Ref<BWDictionary> fields;
     std::vector<Ref<BWDictionary>> places;
   };
@@ -31,7 +31,7 @@ struct BWCoder::Archive {
   Ref<BWArray> listShared();
 };
 
-// What only one refers to takes its place.
+// Builds the list of shared objects. An object that is referenced once is stored inline instead.
 Ref<BWArray> BWCoder::Archive::listShared() {
   auto list = make<BWArray>();
   for (const Shared& one : shared) {
@@ -119,7 +119,7 @@ bool BWCoder::restoreObject(const Ref<BWDictionary>& fields, const BWClassSet& a
   return false;
 }
 
-// Made for the first who may have it, and tried no more than once, however many refer to it.
+// Creates a shared object at its first reference that allows its class. A damaged one isn't tried again.
 bool BWCoder::restoreShared(const BWDictionary& place, const BWClassSet& allowed, Ref<BWObject>& value) {
   const auto number = static_cast<uint64_t>(place[kNumber]->integerValue());
   if (number >= archive_.shared.size()) {
@@ -142,7 +142,7 @@ bool BWCoder::restoreShared(const BWDictionary& place, const BWClassSet& allowed
   return true;
 }
 
-// False when something in it is refused or can't be read.
+// False if any part is forbidden or can't be read.
 bool BWCoder::restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Ref<BWObject>& value) {
   auto fields = as<BWDictionary>(stored);
   if (fields && (*fields)[kClass]) {

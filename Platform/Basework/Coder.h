@@ -3,24 +3,24 @@
 
 #include "Basework/Data.h"
 
-// What may be read: an object of one of these classes, or of a class below one of them.
+// The classes that may be read; their subclasses are allowed as well.
 using BWClassSet = std::vector<const BWClass*>;
 
-// Writes the values of one object under keys, and reads them. The archive is a property list with sorted keys, so equal
+// Writes the values of an object under keys, and reads them. The archive is a property list with sorted keys, so equal
 // objects give equal bytes.
 //
-// Reading trusts nothing: a class is checked before an object of it is made. Whatever is missing, damaged or refused
-// reads as nil or 0, and the keys beside it are still read.
+// Reading is safe for untrusted data: a class is checked before an object is created. Missing, damaged or forbidden
+// values read as nil or 0, and other keys are still read.
 class BWCoder {
  public:
   void encodeObject(const Any& value, std::string_view key);  // nil writes nothing
   void encodeBool(bool value, std::string_view key) { encodeObject(value, key); }
   void encodeInteger(int64_t value, std::string_view key) { encodeObject(value, key); }
   void encodeDouble(double value, std::string_view key) { encodeObject(value, key); }
-  // For a class that can't be archived: the archive as a whole fails.
+  // Call this for an object that can't be archived. Then the whole archive fails.
   void fail(std::string why);
-  // For large objects that never change, which say so first when they are written and when they are read: the archive
-  // holds one once, however many refer to it, and gives them the same object.
+  // Call this first, when writing and when reading, for large immutable objects. The archive stores such an object only
+  // once, and everything that refers to it gets the same object.
   void shareObject() { sharesObject_ = true; }
 
   bool containsValueForKey(std::string_view key) const { return static_cast<bool>((*fields_)[key]); }
@@ -48,11 +48,11 @@ class BWCoder {
   const int depth_;
   Archive& archive_;
   const Ref<BWDictionary> fields_;
-  const bool isOfShared_;  // within an object that others refer to, which refers to none itself
+  const bool isOfShared_;  // inside a shared object, which can't refer to other shared ones
   bool sharesObject_ = false;
 };
 
-// One object, and all that it holds. Nil and an error when something in it can't be archived.
+// Archives an object and everything it refers to. Nil, with an error, if something can't be archived.
 Ref<BWData> bwArchivedData(const Ref<BWObject>& root, Ref<BWError>* error = nullptr);
 Ref<BWObject> bwUnarchivedObject(const BWClassSet& allowed, std::span<const uint8_t> archive,
                                  Ref<BWError>* error = nullptr);

@@ -12,7 +12,7 @@ constexpr size_t kMostBytes = 64 << 20;
 }  // namespace
 
 Ref<BWData> bwCompressed(std::span<const uint8_t> bytes, Ref<BWError>* error) {
-  constexpr uint32_t kPreset = 1;  // higher ones take a hundred megabytes, whatever the input
+  constexpr uint32_t kPreset = 1;  // higher presets use a hundred megabytes, whatever the input
   std::vector<uint8_t> out(lzma_stream_buffer_bound(bytes.size()));
   size_t used = 0;
   const lzma_ret status = lzma_easy_buffer_encode(kPreset, LZMA_CHECK_CRC32, nullptr, bytes.data(), bytes.size(),

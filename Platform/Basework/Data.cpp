@@ -28,9 +28,9 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// The first write to each page costs more than filling it does, so large memory lies on huge ones: its first `huge`
-// bytes, or none. malloc keeps that of a few megabytes for the next time, but takes new and clear pages for what is
-// larger, which lies on as many as fit.
+// Page faults of new memory cost more than filling it, so large blocks use huge pages. `huge` is how many of the
+// first bytes do, or 0. Blocks of a few megabytes are kept by malloc for reuse. Larger ones come from calloc as
+// new, zeroed pages.
 static constexpr size_t kHugePage = 2 << 20;
 static uint8_t* zeros(size_t length, size_t huge) {
   constexpr size_t kMostKept = 32 << 20;
@@ -57,7 +57,7 @@ static Ref<BWData> ofZeros(size_t length, size_t huge, uint8_t** bytes) {
   return *bytes ? BWData::withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
 }
 
-// Up to half a huge page stays unused, which pixels are worth.
+// Rounds up by at most half a huge page, which is worthwhile for pixels.
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
   return ofZeros(length, (length + kHugePage / 2) / kHugePage * kHugePage, bytes);
 }
@@ -84,7 +84,7 @@ static Ref<BWData> mapped(int file, size_t length) {
   return BWData::withBytesNoCopy(p, length, [=] { munmap(p, length); });
 }
 
-// Files may be held by the hundred, and take no more than they need.
+// There may be hundreds of files in memory, so these blocks aren't rounded up.
 static Ref<BWData> roomToFill(size_t length, uint8_t** bytes) {
   if (work::mayTakeMemory(length)) return ofZeros(length, length / kHugePage * kHugePage, bytes);
   errno = ENOMEM;
@@ -111,7 +111,7 @@ Ref<BWData> BWData::withContentsOfFile(const std::string& path, Reading reading,
   struct stat status{};
   Ref<BWData> d;
   if (file.descriptor >= 0 && fstat(file.descriptor, &status) == 0) {
-    const size_t length = S_ISREG(status.st_mode) ? status.st_size : 0;  // other kinds tell no length beforehand
+    const size_t length = S_ISREG(status.st_mode) ? status.st_size : 0;  // other kinds of files have no known length
     d = reading == Reading::Mapped && length ? mapped(file.descriptor, length) : readWhole(file.descriptor, length + 1);
   }
   if (!d) BWError::setFromErrno(error, errno, path);

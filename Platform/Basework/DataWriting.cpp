@@ -1,4 +1,4 @@
-// Data on their way into a file.
+// Writes data to files.
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
@@ -16,11 +16,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// These answer 0, or the system's number for what went wrong.
+// These return 0 or an errno value.
 int resultOf(int call) { return call < 0 ? errno : 0; }
 
-// Never as standard error or its like: a host may have closed those, and messages would end up in the file. The one
-// that gets such a number is held while the same is opened again, from its start.
+// Opens a file to write, but never as descriptor 0 to 2. The application may have closed those, and messages
+// for standard error would end up in the file. If open() returns one of them, it is kept open while the file
+// is opened again.
 int openToWrite(const char* path, int flags, mode_t mode = 0) {
   const int file = open(path, O_WRONLY | O_CLOEXEC | flags, mode);
   if (file < 0 || file > STDERR_FILENO) return file;
@@ -35,7 +36,7 @@ int writeAll(int file, std::string_view bytes) {
     const ssize_t n = write(file, bytes.data(), bytes.size());
     if (n >= 0) {
       bytes.remove_prefix(static_cast<size_t>(n));
-    } else if (errno == EAGAIN) {  // a host's own may not wait by itself
+    } else if (errno == EAGAIN) {  // an application's own descriptor may be non-blocking
       pollfd room{file, POLLOUT, 0};
       poll(&room, 1, -1);
     } else if (errno != EINTR) {
@@ -52,7 +53,7 @@ int writeInto(const std::string& path, std::string_view bytes) {
   return failure ? failure : closing;
 }
 
-// In place of what the file holds, which it keeps when there is no room for more.
+// Overwrites a file in place. If there is no space for larger content, the file doesn't change.
 int overwrite(const fs::path& path, const struct stat& old, std::string_view bytes) {
   const int file = openToWrite(path.c_str(), 0);
   if (file < 0) return errno;
@@ -68,9 +69,9 @@ int overwrite(const fs::path& path, const struct stat& old, std::string_view byt
   return failure ? failure : closing;
 }
 
-constexpr int kMostLinks = 40;  // that the system follows
+constexpr int kMostLinks = 40;  // as many as the system follows
 
-// Where the links lead, whether something is there or not.
+// The target of a chain of symbolic links, whether it exists or not.
 fs::path behindLinks(fs::path path) {
   std::error_code noLink;
   for (int i = 0; i < kMostLinks && !noLink; i++)
@@ -80,7 +81,7 @@ fs::path behindLinks(fs::path path) {
 
 std::string linkTo(int file) { return bwFormat("/proc/self/fd/%d", file); }
 
-// The file of the host's that such a path as /dev/stdout names, if it can be written to; else less than 0.
+// For paths such as /dev/stdout: the application's own descriptor, if it is writable; otherwise less than 0.
 int hostsOwnFile(fs::path path) {
   std::error_code isNone;
   for (int i = 0; i < kMostLinks; i++) {
@@ -95,7 +96,8 @@ int hostsOwnFile(fs::path path) {
   return -1;
 }
 
-// Calls the function with names that are short however long the path's own is, until one isn't taken.
+// Calls `take` with new temporary names in the same folder, until it doesn't report that the name exists. The names are
+// short, however long the path's own name is.
 template <class Take>
 int takeNameBeside(const fs::path& path, fs::path& name, Take take) {
   static std::atomic<unsigned> next{0};
@@ -106,11 +108,11 @@ int takeNameBeside(const fs::path& path, fs::path& name, Take take) {
   }
 }
 
-// Some sandboxes let a process rename its files, but not link them.
+// Some sandboxes allow a process to rename files, but not to link them.
 std::atomic<bool> mayLink{true};
 
-// A new file in the same folder that has no name yet, so that nothing of it stays when the process is killed. Less than
-// 0 where the file system has none, or the process couldn't name it.
+// Creates a file without a name in the same folder, so that nothing remains if the process is killed. Less than 0 if
+// the file system doesn't support that, or if the file couldn't be linked later.
 int openUnnamed(const fs::path& path, mode_t mode) {
   const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
   const int file = mayLink ? openToWrite(folder.c_str(), O_TMPFILE, mode) : -1;
@@ -119,14 +121,16 @@ int openUnnamed(const fs::path& path, mode_t mode) {
   return -1;
 }
 
-// Few may give a file away. What the old group was allowed is not for another; some file systems keep none of this.
+// Copies owner and mode of the old file as far as possible. If the group can't be kept, the new group gets only the
+// rights that everybody had.
 void takeOwnersAndMode(int file, const struct stat& old) {
   const bool sameGroup = fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
   const mode_t asOthers = (old.st_mode & (S_IRWXU | S_IRWXO)) | (old.st_mode & S_IRWXO) << 3;
   fchmod(file, sameGroup ? old.st_mode & ACCESSPERMS : asOthers);
 }
 
-// The bytes are on the disk before they get the name, so that a loss of power leaves one of the two files whole.
+// Writes a new file and renames it. The bytes are synced to the disk first, so that after a power failure either the
+// old or the new file is complete.
 int replace(const fs::path& path, const struct stat* old, std::string_view bytes) {
   const mode_t mode = old ? 0600 : 0666;
   fs::path name;
@@ -157,14 +161,14 @@ int save(const std::string& path, std::string_view bytes) {
   // An open file that is reached through /proc may have no name.
   const fs::path target = behindLinks(path);
   std::error_code ignored;
-  // The host goes on writing into the file that it has open, before and after what is written here. Such a file may
-  // have no name, or be a socket, which can't be opened again.
+  // Write to the descriptor that the application has open, because it continues to write there. Such a file may have no
+  // name, or be a socket that can't be opened again.
   if (const int own = hostsOwnFile(path); own >= 0) return writeAll(own, bytes);
   if (!S_ISREG(old.st_mode) || !fs::equivalent(path, target, ignored)) return writeInto(path, bytes);
-  // Another file may take its name whatever its own rights are. Who may not write to it may not do that either.
+  // A rename doesn't check the rights of the old file, so check them here.
   if (faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) return errno;
   const int failure = replace(target, &old, bytes);
-  // One may write into a file whose folder takes no others, or which a container has mounted by itself.
+  // A file may be writable although its folder isn't, or although it is a mount point itself, as in containers.
   const bool mayBeWritten = failure == EACCES || failure == EPERM || failure == EROFS || failure == EBUSY;
   return mayBeWritten && overwrite(target, old, bytes) == 0 ? 0 : failure;
 }
@@ -172,7 +176,7 @@ int save(const std::string& path, std::string_view bytes) {
 }  // namespace
 
 bool BWData::writeToFile(const std::string& path, Ref<BWError>* error) const {
-  // Where making the data has failed, the file of before is still good.
+  // If creating the data failed, the old file must be kept.
   const int failure = isNil() ? ENODATA : save(path, text());
   if (failure) BWError::setFromErrno(error, failure, path);
   return !failure;

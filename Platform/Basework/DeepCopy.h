@@ -1,5 +1,5 @@
 #pragma once
 #include "Basework/Any.h"
 
-// A copy that shares no list with the original, however deep it lies. What can't be copied is taken as it is.
+// A copy that shares no array or dictionary with the original, at any depth. Objects that can't be copied are shared.
 Ref<BWObject> bwDeepCopy(const Ref<BWObject>&);

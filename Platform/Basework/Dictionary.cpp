@@ -9,11 +9,11 @@ BW_CLASS_IMPLEMENT(BWDictionary, BWObject)
 
 namespace {
 
-constexpr size_t kMany = 64;  // fewer are found as fast one by one
+constexpr size_t kMany = 64;  // below this, a linear search is as fast
 
 }  // namespace
 
-// In order: strangers can choose thousands of keys that have one hash.
+// A tree, not a hash table, since attackers could choose thousands of keys with the same hash.
 struct BWDictionary::Places : std::map<std::string, size_t, std::less<>> {};
 void BWDictionary::Free::operator()(Places* places) const { delete places; }
 

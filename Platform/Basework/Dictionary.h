@@ -5,7 +5,7 @@
 
 #include "Basework/Any.h"
 
-// Objects by text key, in the order in which the keys came. Setting nil removes a key.
+// Objects by string key, in the order in which keys were added. Setting nil removes a key.
 class BWDictionary : public BWObject {
   BW_CLASS(BWDictionary)
   BWDictionary() = default;
@@ -22,19 +22,19 @@ class BWDictionary : public BWObject {
   size_t count() const { return entries_.size(); }
   auto begin() const { return entries_.begin(); }  // pairs of std::string and Ref<BWObject>
   auto end() const { return entries_.end(); }
-  bool isEqual(const BWObject& other) const override;  // whatever the order
+  bool isEqual(const BWObject& other) const override;  // ignores the order
   uint64_t hash() const override { return entries_.size(); }
   std::string description() const override;
   Ref<BWObject> copy() const override;
 
  private:
-  struct Places;  // of the keys among the entries
+  struct Places;  // an index from keys to entries
   struct Free {
     void operator()(Places*) const;
   };
-  size_t placeOf(std::string_view key) const;  // count() when there is none
+  size_t placeOf(std::string_view key) const;  // count() if the key doesn't exist
   void listPlaces();
 
   std::vector<std::pair<std::string, Ref<BWObject>>> entries_;
-  std::unique_ptr<Places, Free> places_;  // once there are many
+  std::unique_ptr<Places, Free> places_;  // only for large dictionaries
 };

@@ -3,5 +3,5 @@
 #include <span>
 #include <string>
 
-// MD5 in 32 capital hexadecimal digits, as file formats name their parts by it. No protection against anybody.
+// MD5 as 32 upper-case hexadecimal digits, for file formats that identify their parts by it. Not for security.
 std::string bwDigest(std::span<const uint8_t> bytes);

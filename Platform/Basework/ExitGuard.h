@@ -28,7 +28,7 @@ class BWExitGuard {
     for (int i = 0; i < 10'000 && users_; i++) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
-  static inline std::atomic<uint64_t> uses_ = 0;  // that have ended
+  static inline std::atomic<uint64_t> uses_ = 0;  // number of uses that have ended
   static inline std::atomic<int> users_ = 0;
   static inline std::atomic<bool> isOver_ = false;
 };

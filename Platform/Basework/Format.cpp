@@ -27,7 +27,7 @@ int64_t signedValue(const Argument& a) {
   }
 }
 
-// A narrow negative number prints in hexadecimal with as many digits as its type has.
+// In hexadecimal, a negative number has as many digits as its type.
 uint64_t unsignedValue(const Argument& a) {
   if (a.kind == Kind::Pointer || a.kind == Kind::Object) return reinterpret_cast<uintptr_t>(a.pointer);
   const uint64_t v = static_cast<uint64_t>(signedValue(a));
@@ -154,7 +154,7 @@ std::string bwFormatArguments(std::string_view f, const Argument* arguments, siz
       i++;
       continue;
     }
-    if (at(i) == '{') i = std::min(f.find('}', i), f.size() - 1) + 1;  // a privacy mark
+    if (at(i) == '{') i = std::min(f.find('}', i), f.size() - 1) + 1;  // skip a privacy marker
     Spec s;
     for (;; i++) {
       if (at(i) == '-')

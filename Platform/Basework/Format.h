@@ -1,5 +1,6 @@
-// The one text formatter: printf's language, checked by argument type instead of by length modifier, the same in every
-// locale. "%@" takes an object and prints its description; "%{public}s" and "%{private}s" print as "%s".
+// The text formatter. Format strings are those of printf, but arguments are checked by their type, so length modifiers
+// aren't needed. The result doesn't depend on the locale. "%@" prints an object's description; "%{public}s" and
+// "%{private}s" are the same as "%s".
 #pragma once
 #include <cstdint>
 #include <string>
@@ -64,9 +65,9 @@ std::string bwFormat(std::string_view format, const A&... a) {
   return bwFormatArguments(format, arguments, sizeof...(A));
 }
 
-// Numbers as text and back, the same in every locale. The text form has six significant digits, as "%g".
+// Convert numbers to text and back, independent of the locale. The text has six significant digits, as with "%g".
 std::string bwTextFromDouble(double value);
-// The number at the start of the text, leading space skipped; 0 when there is none.
+// The number at the start of the text, after any spaces; 0 if there is none.
 double bwDoubleFromText(std::string_view text);
-// The same, taking what it read off the text; false when there is no number.
+// Does the same and removes the number from `text`. False if there is none.
 bool bwTakeDouble(std::string_view& text, double& value);

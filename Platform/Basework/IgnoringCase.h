@@ -1,4 +1,5 @@
-// Texts compared without regard to the case of A to Z, the same in every locale: a Turkish one parts "I" from "i".
+// Compare strings ignoring the case of A to Z, independent of the locale: in Turkish, for example, "I" isn't the
+// upper case of "i".
 #pragma once
 #include <algorithm>
 #include <string_view>

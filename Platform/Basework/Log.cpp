@@ -21,7 +21,7 @@ struct ClientSink {
   explicit ClientSink(BWLog::Sink f) : take(std::move(f)) {}
   const BWLog::Sink take;
   BWCallGate calls;
-  // What it uses of the library may log as well, and would call it for ever.
+  // Prevents endless recursion, since the sink may call library functions that log.
   static inline constinit thread_local bool isBusy = false;
 };
 static std::shared_ptr<ClientSink>& sink() {
@@ -55,7 +55,8 @@ bool BWLog::enabled(Level level) const {
   return level >= Default || sinkIsSet.load(std::memory_order_relaxed) || systemLogListens();
 }
 
-// Names from outside can hold line ends, to look like messages of their own, and codes that a terminal obeys.
+// Escapes control characters. Names from outside may contain line breaks, to imitate other messages, and escape
+// codes for terminals.
 static std::string harmless(const std::string& text) {
   std::string result;
   const size_t end = text.ends_with('\n') ? text.size() - 1 : text.size();

@@ -1,5 +1,5 @@
-// Messages by level and category. They go to the system log; where none listens, those that matter go to standard
-// error.
+// Log messages with level and category. They go to the system log. If there is none, messages from the level Default on
+// go to standard error.
 #pragma once
 #include <functional>
 
@@ -8,19 +8,19 @@
 class BWLog {
  public:
   enum Level : uint8_t { Debug, Info, Default, Error, Fault };
-  // Both texts must live as long as the log.
+  // Both strings must exist as long as the log.
   constexpr BWLog(const char* subsystem, const char* category) : subsystem_(subsystem), category_(category) {}
 
   const char* subsystem() const { return subsystem_; }
   const char* category() const { return category_; }
   bool enabled(Level) const;
-  // Formats only when the level is enabled.
+  // The message is only formatted if the level is enabled.
   template <class... A>
   void log(Level level, std::string_view format, const A&... a) const {
     if (enabled(level)) write(level, bwFormat(format, a...));
   }
 
-  // Takes every message of every log from here on, on the thread that logs it; an empty one ends that.
+  // From now on, passes every message of all logs to `Sink`, on the thread that logs it. An empty function ends this.
   using Sink = std::function<void(const BWLog&, Level, const std::string&)>;
   static void setSink(Sink);
 

@@ -6,15 +6,15 @@
 #include <fstream>
 #include <string_view>
 
-// The digests of the headers that this build shares with its modules.
+// Digests of the headers that this build shares with its modules.
 static constexpr struct {
   std::string_view file, digest;
 } kModules[] = {
 #include "Basework/module-digests.inc"
 };
 
-// While the path that the library was loaded by leads there: it may be a relative one, and the host may change its
-// folder.
+// Finds the folder while the library loads: the path may be relative, and the application may change its working
+// directory later.
 [[maybe_unused]] static const bool knowsItsPlace = (bwProductFile(""), true);
 
 static std::string lastProblem() {
@@ -22,8 +22,8 @@ static std::string lastProblem() {
   return reason ? reason : "";
 }
 
-// The system maps a file that ends too early without a word, and ends the process once it reads beyond. What else can
-// be wrong with a file it says itself.
+// Whether a file is truncated. dlopen() maps such a file without an error, and reading beyond its end kills the
+// process. dlopen() reports all other damage itself.
 static bool isCutOff(const std::string& path) {
   std::ifstream file(path, std::ios::binary | std::ios::ate);
   const auto length = static_cast<uint64_t>(std::max<std::streamoff>(file.tellg(), 0));
@@ -47,7 +47,7 @@ void* bwLoadModule(const std::string& file, std::string& problem) {
   for (const auto& known : kModules)
     if (digest && known.file == file && known.digest == digest) return module;
   problem = path + " belongs to another build of the library.";
-  return nullptr;  // and it stays loaded, as what it links with may not bear to be closed
+  return nullptr;  // it stays loaded, since the libraries that it uses may not support unloading
 }
 
 const void* bwOpenModule(const std::string& file, const char* symbol, std::string& problem) {

@@ -1,4 +1,4 @@
-// Parts of the product that are opened on first need, so that nobody else loads what they stand on.
+// Loads the library's optional modules on first use, so that applications only load the dependencies that they need.
 #pragma once
 #include <dlfcn.h>
 #include <link.h>
@@ -10,8 +10,8 @@
 
 struct BWClass;
 
-// The path of one of the product's own files, whether it exists or not. They stand beside the code that asks for them,
-// in "velorin-1" there once that major version is installed, or in the "lib" next to the programs of a build.
+// The path of one of the library's own files, whether it exists or not. They are next to the code that calls this: in
+// "velorin-1" there after an installation, or in the "lib" next to the programs of a build.
 inline std::string bwProductFile(const std::string& name) {
   namespace fs = std::filesystem;
   static const auto& folder = *new fs::path([] {
@@ -19,7 +19,8 @@ inline std::string bwProductFile(const std::string& name) {
     Dl_info info{};
     link_map* code = nullptr;
     dladdr1(&here, &info, reinterpret_cast<void**>(&code), RTLD_DL_LINKMAP);
-    std::error_code ignored;  // a program has no name in the map, and the one it was started by may lead elsewhere
+    // The main program has no name in the map, and the path by which it was started may be wrong now.
+    std::error_code ignored;
     return fs::canonical(code && *code->l_name ? code->l_name : "/proc/self/exe", ignored).parent_path();
   }());
   std::error_code ignored;
@@ -29,15 +30,16 @@ inline std::string bwProductFile(const std::string& name) {
   return (fs::exists(modules, ignored) ? modules : "/" / folder) / name;
 }
 
-// A module, for dlsym. Null leaves the reason. One of another build counts as missing, unless both were made of the
-// same shared headers: what it exports could be of another shape.
+// Loads a module, for dlsym. On failure it returns null and sets `problem`. A module of another build is refused,
+// unless both were built with the same shared headers: its functions could have other signatures.
 __attribute__((visibility("hidden"))) void* bwLoadModule(const std::string& file, std::string& problem);
 
-// What a module exports by a name. Null leaves the reason, which may pass: keep what was opened in a BWLeakedSingleton.
+// Loads a module and returns what it exports as `symbol`. Null, with `problem` set, on failure. That may be temporary,
+// so keep the result in a BWLeakedSingleton.
 __attribute__((visibility("hidden"))) const void* bwOpenModule(const std::string& file, const char* symbol,
                                                                std::string& problem);
 
-// The table of functions that a module exports by that name: see BWLeakedSingleton. Null leaves the reason.
+// The same for a table of functions, which is cached in a BWLeakedSingleton. Null, with `problem` set, on failure.
 template <class Functions>
 const Functions* bwModuleFunctions(const std::string& file, const char* symbol, std::string& problem,
                                    auto&&... report) {
@@ -45,5 +47,5 @@ const Functions* bwModuleFunctions(const std::string& file, const char* symbol, 
   return singleton.get([&] { return static_cast<const Functions*>(bwOpenModule(file, symbol, problem)); }, report...);
 }
 
-// A client's module stays in memory when its host closes it, once it has declared a class.
+// Keeps an application's plug-in in memory after dlclose(), because it has declared a class.
 void bwKeepModuleOf(const BWClass&);

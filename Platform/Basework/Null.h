@@ -1,7 +1,7 @@
 #pragma once
 #include "Basework/Object.h"
 
-// The one object that stands for "nothing, on purpose" where nil would mean "not given".
+// A shared object for "explicitly nothing", where nil means "not set".
 class BWNull : public BWObject {
   BW_CLASS(BWNull)
   BWNull() = default;

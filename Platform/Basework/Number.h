@@ -1,8 +1,8 @@
 #pragma once
 #include "Basework/Object.h"
 
-// A number that remembers which of five kinds it was made from. True and false are two shared objects, told from 1 and
-// 0 by identity.
+// A number that keeps the type from which it was created, one of five. True and false are shared objects, and differ
+// from 1 and 0 by their address.
 class BWNumber : public BWObject {
   BW_CLASS(BWNumber)
   enum Kind : uint8_t { Truth, Int, UInt, Float, Double };
@@ -20,7 +20,7 @@ class BWNumber : public BWObject {
   }
   static const Ref<BWNumber>& yes();
   static const Ref<BWNumber>& no();
-  // The whole part, held within the range of the type; 0 for what is not a number.
+  // Rounds towards zero and clamps to the range of int64_t. 0 for NaN.
   static int64_t truncated(double v);
 
   Kind kind() const { return kind_; }

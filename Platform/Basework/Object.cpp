@@ -13,8 +13,9 @@ constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
 
 static constinit std::atomic<const BWClass*> registered{nullptr};
 
-// A class is never withdrawn: its record is linked with the others, and its objects, kernels and callbacks may stand in
-// any recipe or cache, which would take the next class at its address for the same one.
+// Keeps the module that declares a class in memory. Classes are never unregistered: other descriptions link to them,
+// and their objects, kernels and callbacks may be in any graph or cache. Another class at the same address would be
+// mistaken for them.
 void bwKeepModuleOf(const BWClass& c) {
   if (c.library) return;
   Dl_info info;
@@ -24,8 +25,8 @@ void bwKeepModuleOf(const BWClass& c) {
 }
 
 BWRegistrar::BWRegistrar(BWClass& c) {
-  // Modules that were linked with the same static library may share its records, and each registers them.
-  static constinit const BWClass* oldest = nullptr;  // the only one with none behind it
+  // Several modules that link the same static library may share its classes, and each registers them.
+  static constinit const BWClass* oldest = nullptr;  // the only one whose `next` stays null
   if (c.next || &c == oldest) return;
   if (!registered.load(std::memory_order_relaxed)) oldest = &c;
   bwKeepModuleOf(c);

@@ -1,4 +1,4 @@
-// The base of all objects of the platform layers and the public interface, and the record of each class.
+// The base class of all objects in the platform layers and the public interface, and the description of classes.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -13,24 +13,25 @@ class BWObject;
 class BWCoder;
 struct Any;
 
-// One record for each class, constant-initialised; records register while their library loads, and the table by name is
-// built on the first look-up after that.
+// The description of a class, which is constant-initialised. It is registered while its library loads. The table of
+// names is updated on the next lookup.
 struct BWClass {
   const char* name;
   const BWClass* super;
-  BWObject* (*create)();              // a new instance that the caller owns; null for abstract classes
-  const void* declaration = nullptr;  // what a family of classes declares beyond this, as filters do
-  bool library = false;               // declared by the library, not by a client
+  BWObject* (*create)();              // creates an object with one reference; null for abstract classes
+  const void* declaration = nullptr;  // further declarations of special kinds of classes, such as filters
+  bool library = false;               // declared by the library, not by an application
   const BWClass* next = nullptr;
-  mutable std::atomic<const void*> info{nullptr};  // what that family derives from the declaration, on first use
+  mutable std::atomic<const void*> info{nullptr};  // computed from `declaration` on first use
 
   bool isSubclassOf(const BWClass& other) const {
     for (auto* c = this; c; c = c->super)
       if (c == &other) return true;
     return false;
   }
-  static const BWClass* named(std::string_view name);  // null when there is none
-  static const BWClass* first();                       // all registered classes, the newest first, linked by next
+  static const BWClass* named(std::string_view name);  // null if there is no such class
+  // The first of all registered classes, the newest one; the others follow through `next`.
+  static const BWClass* first();
 };
 struct BWRegistrar {
   explicit BWRegistrar(BWClass&);
@@ -61,26 +62,27 @@ class BWObject {
   bool isKindOf() const {
     return isa().isSubclassOf(T::class_);
   }
-  // True on the shared stand-in that empty references call. What changes or makes something asks this first.
+  // True for the object on which calls through an empty Ref are made. Check this in functions that change or
+  // create something.
   bool isNil() const { return bwIsNil(this); }
 
   virtual bool isEqual(const BWObject& other) const { return this == &other; }
   virtual uint64_t hash() const { return reinterpret_cast<uintptr_t>(this) >> 4; }
   virtual std::string description() const;
-  virtual Ref<BWObject> copy() const;  // nil unless the class can be copied
+  virtual Ref<BWObject> copy() const;  // nil if the class doesn't support copies
 
-  // Numbers and texts answer these; everything else, nil included, reads as zero.
+  // Numbers and strings implement these. For all other objects, and nil, they return 0.
   virtual double doubleValue() const { return 0; }
   float floatValue() const { return static_cast<float>(doubleValue()); }
   virtual int64_t integerValue() const { return 0; }
   int intValue() const { return static_cast<int>(integerValue()); }
   virtual bool boolValue() const { return false; }
 
-  // Key-value access. A class without the key raises "BWUndefinedKeyException".
+  // Key-value access. Throws "BWUndefinedKeyException" if the class has no such key.
   virtual Ref<BWObject> valueForKey(std::string_view key) const;
   virtual void setValue(Any value, std::string_view key);
 
-  // Archiving: writes the object's fields; reads them into a new object, false when they don't make one.
+  // Archiving. initWithCoder() reads the fields into a new object; false if they aren't valid.
   virtual void encodeWithCoder(BWCoder&) const;
   virtual bool initWithCoder(BWCoder&) { return false; }
 
@@ -103,7 +105,7 @@ class BWObject {
   friend T* bwNil();
 };
 
-// The shared stand-in of a class. It never enters a reference.
+// The object on which calls through an empty Ref<T> are made. No Ref ever points to it.
 template <class T>
 T* bwNil() {
   static T* const stand_in = [] {
@@ -114,7 +116,7 @@ T* bwNil() {
   return stand_in;
 }
 
-// The object as a T, or null when it is something else.
+// Casts to T; null if the object has another class.
 template <class T>
 T* bwCast(BWObject* o) {
   return o && o->isKindOf<T>() ? static_cast<T*>(o) : nullptr;
@@ -127,22 +129,23 @@ template <class T, class U>
 Ref<T> as(const Ref<U>& o) {
   return Ref<T>(bwCast<T>(static_cast<BWObject*>(o.get())));
 }
-// Equal, or both nil.
+// True if the objects are equal, or both null.
 bool bwEqual(const BWObject* a, const BWObject* b);
 
-// In a class body: its record and its stand-in. Needs a default constructor without side effects.
+// Use this in a class's body. It declares the class's description and nil object. The class needs a default constructor
+// without side effects.
 #define BW_CLASS(Self)                                   \
  public:                                                 \
   static BWClass class_;                                 \
   const BWClass& isa() const override { return class_; } \
   using NilSafe = Self;                                  \
   static Self* nil() { return bwNil<Self>(); }
-// In its source file, once.
+// Use this once in the class's source file.
 #define BW_CLASS_IMPLEMENT(Self, Super)                                                         \
   constinit BWClass Self::class_{#Self, &Super::class_, &bwCreate<Self>, nullptr, bwInLibrary}; \
   static const BWRegistrar Self##_registrar{Self::class_};
 
-// Raised where a caller breaks a rule that has no answer of its own.
+// Thrown if a caller violates a requirement and there is no return value for that.
 struct BWException : std::exception {
   std::string name, reason;
   BWException(std::string n, std::string r) : name(std::move(n)), reason(std::move(r)) {}

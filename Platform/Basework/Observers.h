@@ -1,4 +1,4 @@
-// Blocks to be called when something happens, each for as long as the handle lives that its observer was given.
+// A list of callbacks. add() returns a handle, and the block is called until that is destroyed.
 #pragma once
 #include <algorithm>
 #include <functional>
@@ -17,7 +17,7 @@ class BWObservers {
     blocks_.push_back(kept);
     return kept;
   }
-  // Blocks may add and drop observers.
+  // Blocks may add and remove observers.
   void notify(const A&... a) const {
     std::vector<std::weak_ptr<Block>> blocks;
     {

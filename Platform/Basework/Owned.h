@@ -1,4 +1,4 @@
-// An object of a C library, with the function that frees it. Needs no linking, so modules can use it.
+// A smart pointer for objects of C libraries, with the function that frees them. Header-only, so modules can use it.
 #pragma once
 #include <memory>
 

@@ -1,14 +1,15 @@
-// Trees of dictionaries, arrays, texts, numbers, truth values and data as XML property lists.
+// Reads and writes trees of dictionaries, arrays, strings, numbers, booleans and data as XML property lists.
 #pragma once
 #include "Basework/Data.h"
 
-// Nil and an error when the text is damaged or nested deeper than 512 levels. The outer element, the XML declaration
-// and the document type may be missing. Dates are read as texts.
+// Nil, with an error, if the text is damaged or has more than 512 levels. The outer element, the XML declaration and
+// the document type are optional. Dates are read as strings.
 Ref<BWObject> bwPropertyListFromData(std::span<const uint8_t> xml, Ref<BWError>* error = nullptr);
-// Equal trees give equal bytes: keys are sorted. Nil and an error when something in it has no place in a property list.
+// Keys are sorted, so equal trees give equal bytes. Nil, with an error, if property lists can't contain
+// one of the objects.
 Ref<BWData> bwDataFromPropertyList(const Ref<BWObject>& tree, Ref<BWError>* error = nullptr);
 
-// Of up to 64 bits, with or without a sign; nil for any other text.
+// A signed or unsigned integer of up to 64 bits. Nil for any other text.
 Ref<BWNumber> bwIntegerFromText(std::string_view text);
 
 inline constexpr const char* kBWPropertyListErrorDomain = "BWPropertyList";

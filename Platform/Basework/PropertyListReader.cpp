@@ -17,7 +17,7 @@ Ref<BWNumber> whole(std::string_view text) {
   return r.ec == std::errc() && r.ptr == text.data() + text.size() ? BWNumber::box(value) : nullptr;
 }
 
-// Builds the tree while the parser walks the text.
+// Builds the tree from the parser's events.
 class Reader {
  public:
   Reader() : parser_(XML_ParserCreate("UTF-8"), &XML_ParserFree) {
@@ -28,14 +28,14 @@ class Reader {
     XML_SetCharacterDataHandler(parser_.get(), [](void* self, const char* text, int length) {
       static_cast<Reader*>(self)->text_.append(text, length);
     });
-    // No property list needs entities and default attributes, and they can make a small text huge.
+    // Property lists need no entities or default attributes, with which a small file could expand to a huge one.
     XML_SetStartDoctypeDeclHandler(parser_.get(), [](void* self, const char*, const char*, const char*, int hasMore) {
       if (hasMore) static_cast<Reader*>(self)->fail("declarations in the document type");
     });
   }
 
   Ref<BWObject> read(std::span<const uint8_t> xml, Ref<BWError>* error) {
-    text_.reserve(xml.size());  // none is longer, and a picture's would be moved each time it grows
+    text_.reserve(xml.size());  // no text is longer; otherwise that of a large image would be copied each time it grows
     size_t done = 0;
     bool good = true;
     while (good) {

@@ -44,8 +44,8 @@ class Writer {
     if (!bwAppendXMLText(out, content)) return fail("a text holds a character that XML can't");
     out += bwFormat("</%s>\n", element);
   }
-  // A picture's characters are many: none is looked at, and what follows them mostly has room, so that they stay in
-  // place.
+  // Images give very long texts. So their characters aren't checked, and memory is reserved for what follows, so that
+  // they are seldom copied.
   void writeData(const BWData& data, int depth) {
     out.reserve(out.size() + data.length() / 2 * 3);
     out.append(depth, '\t');
@@ -56,7 +56,7 @@ class Writer {
   void writeNumber(const BWNumber& n, int depth) {
     if (n.kind() == BWNumber::Truth) return line(depth, n.boolValue() ? "<true/>" : "<false/>");
     if (!n.isFloating()) return text(depth, "integer", n.description());
-    char digits[40];  // the shortest that read back as the same double
+    char digits[40];  // the shortest digits that read back as the same double
     text(depth, "real", {digits, std::to_chars(digits, digits + sizeof digits, n.doubleValue()).ptr});
   }
   void writeDictionary(const BWDictionary& d, int depth) {

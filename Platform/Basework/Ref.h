@@ -1,5 +1,6 @@
-// The one reference to counted objects. A class takes part by three functions found beside it: bwRetain, bwRelease and
-// bwIsNil (true for the shared stand-in that an empty reference calls).
+// The smart pointer for reference-counted objects. A class supports it with three functions, which are found by
+// argument-dependent lookup: bwRetain, bwRelease, and bwIsNil, which is true for the object on which calls through an
+// empty Ref are made.
 #pragma once
 #include <concepts>
 #include <initializer_list>
@@ -8,7 +9,7 @@
 
 [[noreturn]] void bwNilCalled(const char* function);
 
-// What `*` makes of a list whose reference nobody else holds: the list, kept for as long as a loop over it runs.
+// The result of `*` on a temporary reference to a list. It keeps the list alive while a loop runs:
 //
 //   for (auto& face : *detector->featuresInImage(photo)) ...
 template <class List>
@@ -44,11 +45,11 @@ class Ref {
   template <class U>
     requires std::is_convertible_v<U*, T*>
   Ref(Ref<U>&& o) noexcept : p_(o.leak()) {}
-  // {{"key", value}, ...} makes a dictionary where one is expected.
+  // Allows {{"key", value}, ...} where a dictionary is expected.
   template <class X = T>
     requires requires { typename X::Entry; }
   Ref(std::initializer_list<typename X::Entry> entries) : Ref(X::of(entries)) {}
-  // A plain value where its object form is expected.
+  // Allows a plain value where its object form is expected.
   template <class V>
     requires requires(V v) {
       { T::box(v) } -> std::same_as<Ref<T>>;
@@ -62,17 +63,17 @@ class Ref {
     return *this;
   }
 
-  // Takes over a reference that the caller owns.
+  // Takes over a reference that the caller owns, without counting another one.
   static Ref adopt(T* p) {
     Ref r;
     r.p_ = p;
     return r;
   }
-  // Hands the reference to the caller, who owns it from here on.
+  // Returns the pointer and empties this reference. The caller owns it from then on.
   [[nodiscard]] T* leak() { return std::exchange(p_, nullptr); }
 
   T* get() const { return p_; }
-  // An empty reference calls the stand-in of its class, which reads as zero or empty.
+  // Calls through an empty reference go to the class's nil object, whose functions return 0, nil or empty results.
   T* operator->() const {
     if (p_) [[likely]]
       return p_;

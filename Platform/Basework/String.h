@@ -2,7 +2,7 @@
 #include "Basework/Format.h"
 #include "Basework/Object.h"
 
-// An immutable text in UTF-8.
+// An immutable UTF-8 string.
 class BWString : public BWObject {
   BW_CLASS(BWString)
   BWString() = default;
@@ -20,7 +20,7 @@ class BWString : public BWObject {
   operator std::string_view() const { return text_; }
   double doubleValue() const override { return bwDoubleFromText(text_); }
   int64_t integerValue() const override;
-  bool boolValue() const override;  // "YES", "true" and numbers but 0, as settings are written
+  bool boolValue() const override;  // true for "YES", "true" and numbers other than 0, as in settings
   bool isEqual(const BWObject& other) const override;
   uint64_t hash() const override { return std::hash<std::string>{}(text_); }
   std::string description() const override { return text_; }

@@ -20,7 +20,7 @@ static std::string escaped(std::string_view path) {
   return out;
 }
 
-// But for the end of a text: no path goes on behind it.
+// %00 isn't unescaped, since paths end at a zero.
 static std::string unescaped(std::string_view text) {
   std::string out;
   for (size_t i = 0; i < text.size(); i++) {
@@ -36,7 +36,7 @@ static std::string unescaped(std::string_view text) {
   return out;
 }
 
-// Where the path stands in the text of a URL.
+// The range of the path in the URL's text.
 static std::pair<size_t, size_t> pathRange(std::string_view text) {
   size_t start = text.find(':');
   if (start == std::string_view::npos) return {0, 0};

@@ -1,11 +1,11 @@
 #pragma once
 #include "Basework/String.h"
 
-// A place: most often a file, whose path is then plain text and whose URL has its special characters escaped.
+// A URL, most often of a file. path() is plain text; in the URL itself, special characters are escaped.
 class BWURL : public BWObject {
   BW_CLASS(BWURL)
   BWURL() = default;
-  static Ref<BWURL> fileURLWithPath(std::string_view path);  // nil where no file can have it
+  static Ref<BWURL> fileURLWithPath(std::string_view path);  // nil for paths that no file can have
   static Ref<BWURL> URLWithString(std::string_view text);    // nil without a scheme
 
   const std::string& absoluteString() const { return text_; }

@@ -4,13 +4,14 @@
 
 #include "Basework/Data.h"
 
-// What a program hands on to another so that the user can go on there: payloads by identifier.
+// An activity that the user can continue in another application. It has payloads by identifier.
 class BWUserActivity : public BWObject {
   BW_CLASS(BWUserActivity)
   BWUserActivity() = default;
-  // Makes the bytes when somebody asks for them.
+  // Creates the bytes when they are needed.
   using Bytes = std::function<Ref<BWData>()>;
-  void setPayload(std::string_view identifier, Ref<BWObject> object, Bytes bytes);  // neither of them removes it
+  // Removes the payload if both are nil.
+  void setPayload(std::string_view identifier, Ref<BWObject> object, Bytes bytes);
   Ref<BWObject> payloadObject(std::string_view identifier) const;
   Ref<BWData> payloadData(std::string_view identifier) const;
 

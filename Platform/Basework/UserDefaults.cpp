@@ -16,7 +16,7 @@ Ref<BWDictionary> bwUserDefaults(std::string_view domain) {
   const std::string folder = bwUserFolder("XDG_CONFIG_HOME", ".config");
   if (folder.empty() || domain.empty() || domain.find('/') != std::string_view::npos) return nullptr;
   const std::string path = bwFormat("%s/%s.plist", folder, domain);
-  Ref<BWError> error, ignored;  // most users have no such file
+  Ref<BWError> error, ignored;  // most users have no such file, so errors aren't logged
   const auto file = BWData::withContentsOfFile(path, BWData::Reading::Copied, &ignored);
   if (!file) return nullptr;
   const auto tree = bwPropertyListFromData(*file, &error);

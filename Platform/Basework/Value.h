@@ -4,7 +4,7 @@
 
 #include "Basework/Object.h"
 
-// A plain structure as an object, with a text that tells its type: "{LXAffineTransform=dddddd}".
+// A plain structure as an object, with an encoding of its type: "{LXAffineTransform=dddddd}".
 class BWValue : public BWObject {
   BW_CLASS(BWValue)
   BWValue() = default;
@@ -17,7 +17,7 @@ class BWValue : public BWObject {
   const std::string& objCType() const { return type_; }
   size_t size() const { return bytes_.size(); }
   const void* bytes() const { return bytes_.data(); }
-  // False, and the value untouched, when it is of another size.
+  // False, with `value` unchanged, if the size differs.
   template <class T>
     requires std::is_trivially_copyable_v<T>
   bool getValue(T& value) const {

@@ -1,9 +1,9 @@
-// For modules on libraries that spread their loops by OpenMP.
+// For modules that use libraries with OpenMP.
 #pragma once
 #include <dlfcn.h>
 
-// While it lives, such loops of this thread run on it alone. The setting belongs to the calling thread, and to
-// whichever runtime the library was built with, if any.
+// As long as it exists, OpenMP loops that this thread starts run on this thread alone. The setting is made in whichever
+// OpenMP runtime is loaded, if any.
 class WithoutOpenMP {
  public:
   WithoutOpenMP() : before_(get() ? get()() : 0) {

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-// The length of the well-formed character that XML can hold at the start of the text; 0 when there is none.
+// The length of the first character, if it is valid UTF-8 and allowed in XML; otherwise 0.
 static size_t characterLength(std::string_view s) {
   const auto at = [&](size_t i) { return i < s.size() ? static_cast<uint8_t>(s[i]) : 0u; };
   const uint32_t first = at(0);

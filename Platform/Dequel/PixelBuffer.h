@@ -1,5 +1,5 @@
-// Video pixel buffers: surfaces with the tags that video gives its pictures. Pixels, planes and locks are the
-// surface's, and so are the tags, so that a surface taken out of its buffer still has them.
+// Video pixel buffers: surfaces with attachments, which describe the colours of a video frame. Pixels, planes and locks
+// are those of the surface. It also stores the attachments, so they are still there when it is used without its buffer.
 #pragma once
 #include "Plexa/Plexa.h"
 
@@ -15,11 +15,11 @@ class DQPixelBuffer : public BWObject {
   const Ref<Plexa> surface_ = nullptr;
 };
 
-// Nil for an empty size and for formats that can't be allocated.
+// Returns nil for an empty size and for formats that can't be allocated.
 Ref<DQPixelBuffer> DQPixelBufferCreate(uint64_t width, uint64_t height, uint32_t format);
 Ref<DQPixelBuffer> DQPixelBufferCreateWithPlexa(const Ref<Plexa>&);  // nil for nil
 
-// The keys of attachments, and the texts that some of them hold.
+// Keys of attachments, and the values of some.
 inline constexpr const char* kDQImageBufferLXColorSpaceKey = "LXColorSpace";
 inline constexpr const char* kDQImageBufferICCProfileKey = "ICCProfile";
 inline constexpr const char* kDQImageBufferAlphaChannelIsOpaque = kPlexaAlphaIsOpaque;
@@ -34,7 +34,7 @@ inline constexpr const char* kDQImageBufferYCbCrMatrix_ITU_R_2020 = "ITU_R_2020"
 inline constexpr const char* kDQImageBufferYCbCrMatrix_DCI_P3 = "DCI_P3";
 inline constexpr const char* kDQImageBufferYCbCrMatrix_P3_D65 = "P3_D65";
 inline constexpr const char* kDQImageBufferContentLightLevelInfoKey =
-    "ContentLightLevelInfo";  // data: the largest and the mean level, big-endian
+    "ContentLightLevelInfo";  // data with the maximum and the average light level, big-endian
 inline constexpr const char* kDQImageBufferColorPrimariesKey = kPlexaColorPrimaries;
 inline constexpr const char* kDQImageBufferColorPrimaries_ITU_R_709_2 = "ITU_R_709_2";
 inline constexpr const char* kDQImageBufferColorPrimaries_EBU_3213 = "EBU_3213";

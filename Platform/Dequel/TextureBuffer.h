@@ -2,7 +2,7 @@
 #include "Lattix/Geometry.h"
 #include "Quarn/Quarn.h"
 
-// A frame of video that is a texture of the device.
+// A video frame in a texture of the GPU device.
 class DQQuarnTexture : public BWObject {
   BW_CLASS(DQQuarnTexture)
   DQQuarnTexture() = default;
@@ -13,7 +13,7 @@ class DQQuarnTexture : public BWObject {
   const Ref<QRNTexture> texture_ = nullptr;
 };
 
-// A frame of video that is an OpenGL texture, which stays its maker's.
+// A video frame in an OpenGL texture, which its creator still owns.
 class DQOpenGLTexture : public BWObject {
   BW_CLASS(DQOpenGLTexture)
   DQOpenGLTexture() = default;
@@ -22,5 +22,5 @@ class DQOpenGLTexture : public BWObject {
 
   const uint32_t name = 0, target = 0;
   const LXSize size = {};
-  const bool flipped = false;  // its first row is the top one
+  const bool flipped = false;  // whether the first row is the top one
 };

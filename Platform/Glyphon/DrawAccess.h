@@ -6,12 +6,13 @@
 
 namespace glyphon {
 
-// Returns the table of functions that the drawing module exports by that name. Null leaves the reason.
+// The function table that the drawing module exports under the name `symbol`. If the module can't be opened, this
+// returns null, with the reason in `problem`.
 template <class Functions>
 const Functions* drawing(const char* symbol, std::string& problem) {
   static BWLeakedSingleton<const Functions> singleton;
   return singleton.get([&] {
-    constexpr size_t kStackForFontconfig = 1 << 20;  // some threads have less
+    constexpr size_t kStackForFontconfig = 1 << 20;  // fontconfig needs it, and some threads have less
     const auto* module = static_cast<const DrawModule*>(bwOpenModule(kDrawModule, kModuleSymbol, problem));
     if (module) work::callWithStack(kStackForFontconfig, module->begin);
     return module ? static_cast<const Functions*>(bwOpenModule(kDrawModule, symbol, problem)) : nullptr;

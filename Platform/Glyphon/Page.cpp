@@ -24,7 +24,7 @@ static LXImageDescription bitmapOf(size_t width, size_t height) {
 
 bool GYPagesCanBeDrawn() { return module() != nullptr; }
 
-// False when the module is missing or fails.
+// Calls `f` with the module's functions. Returns false if the module is missing or `f` fails.
 static bool call(auto&& f) { return module() && f(*module()); }
 
 LXSize GYParagraphGetSize(const glyphon::Paragraph& p) {
@@ -47,7 +47,8 @@ glyphon::Path GYPathWithRect(const LXRect& r) {
 }
 
 glyphon::Path GYPathWithRoundedRect(const LXRect& r, LXSize corner) {
-  constexpr double kHandle = 0.5523;  // of the radius: the cubic that is nearest to a quarter of a circle
+  // Length of a Bézier handle, as a part of the radius, for the cubic curve nearest to a quarter of a circle.
+  constexpr double kHandle = 0.5523;
   const double w = std::min(corner.width, r.width / 2), h = std::min(corner.height, r.height / 2);
   const double right = r.x + r.width, top = r.y + r.height;
   glyphon::Path path;
@@ -72,7 +73,7 @@ std::optional<glyphon::Picture> GYPictureWithImage(const Ref<LXImage>& image, co
   const auto context = LXBitmapContextCreate(picture.pixels.data(), bitmapOf(width, height));
   if (!LXContextDrawImage(context, {0, 0, static_cast<double>(width), static_cast<double>(height)}, image))
     return std::nullopt;
-  // A colour that is brighter than its alpha would wrap around in a document.
+  // Premultiplied colours must not exceed their alpha: they would overflow when cairo divides by it for a PDF document.
   for (size_t i = 0; i < picture.pixels.size(); ++i)
     picture.pixels[i] = std::min(picture.pixels[i], picture.pixels[i | 3]);
   return picture;

@@ -1,5 +1,5 @@
-// Pages of shapes, texts and pictures as plain data, and what the module that draws does with them. Lengths are points,
-// and y grows upwards.
+// Pages of shapes, texts and pictures as plain data, and the functions of the drawing module for them. Lengths are in
+// points, and y grows upwards.
 #pragma once
 #include <array>
 #include <optional>
@@ -19,15 +19,15 @@ struct Segment {
 };
 using Path = std::vector<Segment>;
 
-// Filled, then outlined in black, one point wide.
+// Filled if it has a fill colour, then stroked in black, one point wide.
 struct Shape {
   Path path;
   std::optional<Color> fill = {};
   bool stroked = true;
-  std::vector<double> dash = {};  // lengths on and off
+  std::vector<double> dash = {};  // lengths of dashes and gaps in turn; empty for a solid line
 };
 
-// Copies of a cell fill the rectangle, from its origin on.
+// Fills the rectangle with copies of a cell, starting at the rectangle's origin.
 struct Pattern {
   LXRect rect;
   LXSize step;
@@ -36,21 +36,21 @@ struct Pattern {
 
 struct Paragraph {
   Run run;
-  bool centered = false;  // the lines among one another
-  double lineHeight = 1;  // times that of the font
+  bool centered = false;  // centres the lines relative to each other
+  double lineHeight = 1;  // a factor on the font's own line height
 };
 struct Text {
   Paragraph paragraph;
-  LXRect frame;  // it begins at the top left corner
+  LXRect frame;  // the text starts at its top left corner, and is neither wrapped nor clipped
 };
 
 struct Picture {
   LXRect rect;
   size_t width = 0, height = 0;
-  std::vector<uint8_t> pixels;  // BGRA8 in sRGB, premultiplied, top row first
+  std::vector<uint8_t> pixels;  // premultiplied BGRA8 in sRGB, top row first
 };
 
-// In a document, a link leads to the first destination of its name on the same page. Bitmaps show neither.
+// In a PDF document, a link leads to the first destination of its name on the same page. Bitmaps ignore both.
 struct Destination {
   std::string name;
   LXPoint point;
@@ -64,7 +64,7 @@ using Mark = std::variant<Shape, Pattern, Text, Picture, Destination, Link>;
 
 struct Page {
   LXRect mediaBox;
-  std::vector<Mark> marks = {};  // later ones lie on top
+  std::vector<Mark> marks = {};  // in drawing order, so later ones lie on top
 };
 
 struct Document {
@@ -74,7 +74,7 @@ struct Document {
 
 struct PageModule {
   LXSize (*measure)(const Paragraph&);
-  // Over BGRA8 pixels without gaps between the rows.
+  // Draws over BGRA8 pixels, with no padding between the rows.
   bool (*draw)(const Page&, double scale, uint8_t* pixels, size_t width, size_t height);
   bool (*writePDF)(const Document&, std::string& bytes);
 };

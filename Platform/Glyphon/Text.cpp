@@ -47,7 +47,7 @@ static const glyphon::DrawModule* module(Ref<BWError>* error) {
   return found;
 }
 
-// What the attributes do to a run. Each setter answers false for a value of the wrong kind.
+// Setters for the attributes. They return false for a value of the wrong type or out of range.
 namespace {
 
 using glyphon::Passage, glyphon::RGBA, glyphon::Run;
@@ -129,7 +129,8 @@ void eachColor(std::vector<Run>& runs, auto&& f) {
   }
 }
 
-// The space that all colours of a text are given in, if eight bits show its shadows. In it they keep their numbers.
+// The colour space that all colours of the text share, so that they needn't be converted. Nil if they differ, or if 8
+// bits for each component are too few for that space, as with linear and HDR ones.
 Ref<LXColorSpace> ownSpace(const BWAttributedString& text) {
   Ref<LXColorSpace> own;
   for (const auto& run : text.runs()) {
@@ -146,7 +147,7 @@ Ref<LXColorSpace> ownSpace(const BWAttributedString& text) {
   return curve && lxCurveIsLinear(*curve) ? nullptr : own;
 }
 
-// Brings the colours into the first of some spaces that holds them all, and returns it.
+// Converts the colours to the first of several colour spaces whose gamut holds them all, and returns that space.
 Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own) {
   const auto from = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
   std::vector<Ref<LXColorSpace>> spaces;
@@ -162,7 +163,7 @@ Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own
       std::ranges::copy(LXColorTransformConvertColor(transform, LXColorCreate(from, color))->components(),
                         color.begin());
       reachOut |= std::ranges::any_of(color, [](double c) { return c < -kUnseen || c > 1 + kUnseen; });
-      // To the nearest of the module's bytes, since it takes the next lower one of 256 steps.
+      // Round to the nearest 8-bit value here, since the module would round down.
       for (double& c : color) c = std::round(std::fmin(std::fmax(c, 0), 1) * 255) / 255;
     });
     if (reachOut && space != spaces.back()) continue;
@@ -216,7 +217,7 @@ std::string GYFrame::description() const {
     for (const auto& color : {std::optional(run.color), run.background, run.outline}) add(color);
     all += run.text + '\n';
   }
-  // A font may have been added since another text of the same words.
+  // The measure belongs to it: the same text looks different once a missing font has been installed.
   return all +
          bwFormat("%.17g %.17g %.17g %.17g", measure_.width, measure_.inkRight, measure_.inkTop, measure_.inkBottom);
 }

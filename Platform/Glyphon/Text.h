@@ -1,5 +1,4 @@
-// Text in fonts, measured and drawn into bitmaps. What draws it is a module that is opened when the first text is laid
-// out.
+// Lays out text and draws it into bitmaps. The module that does this is loaded when the first text is laid out.
 #pragma once
 #include <set>
 
@@ -24,39 +23,42 @@ class GYFont : public BWObject {
   std::string name_;
   double size_ = 12;
 };
-// Whichever font is nearest when there is none of that name. Programs with font files of their own tell fontconfig of
-// them, by FcConfigAppFontAddFile.
+// If there is no font of that name, the nearest one is used. Programs can register font files of their own with
+// fontconfig, by FcConfigAppFontAddFile. Returns nil unless the size is above 0 and at most 100000.
 Ref<GYFont> GYFontCreateWithName(std::string_view name, double size);
 
-// The attributes of text. Lengths are numbers of points.
-inline constexpr const char* kGYFontAttributeName = "GYFont";  // a GYFont; without it Helvetica in 12 points
-inline constexpr const char* kGYForegroundColorAttributeName = "GYForegroundColor";  // an LXColor; without it black
+// Attributes of text. Lengths are in points.
+inline constexpr const char* kGYFontAttributeName = "GYFont";  // a GYFont; the default is Helvetica in 12 points
+inline constexpr const char* kGYForegroundColorAttributeName = "GYForegroundColor";  // an LXColor; the default is black
 inline constexpr const char* kGYBackgroundColorAttributeName = "GYBackgroundColor";
-inline constexpr const char* kGYUnderlineAttributeName = "GYUnderline";          // the number of lines, up to 2
-inline constexpr const char* kGYLetterSpacingAttributeName = "GYLetterSpacing";  // a length, added to each letter
-inline constexpr const char* kGYLineHeightAttributeName = "GYLineHeight";        // times the font's own
-// A length, half of which lies outside of the letters. These are hollow, unless the outline has a colour of its own:
-// then it lies behind them.
+inline constexpr const char* kGYUnderlineAttributeName = "GYUnderline";  // the number of lines, up to 2
+// A length that is added to the width of each letter.
+inline constexpr const char* kGYLetterSpacingAttributeName = "GYLetterSpacing";
+// A factor on the font's own line height.
+inline constexpr const char* kGYLineHeightAttributeName = "GYLineHeight";
+// Width of the outline, half of which lies outside the letters. Letters are hollow, unless the outline has a colour of
+// its own: then they are filled, and lie on top of it.
 inline constexpr const char* kGYOutlineWidthAttributeName = "GYOutlineWidth";
 inline constexpr const char* kGYOutlineColorAttributeName = "GYOutlineColor";
-// "left", "center" or "right", for the lines of a whole text; the last one that it has counts.
+// "left", "center" or "right", for all lines of the text. If its runs differ, the last one counts.
 inline constexpr const char* kGYAlignmentAttributeName = "GYAlignment";
 
-// A text laid out in lines as it has them. Any thread may draw it.
+// A text that has been laid out. Lines only break where the text has line breaks. Any thread may draw it.
 class GYFrame : public BWObject {
   BW_CLASS(GYFrame)
   GYFrame() = default;
   GYFrame(glyphon::Passage passage, Ref<LXColorSpace> colorSpace, const glyphon::Measure& m)
       : passage_(std::move(passage)), colorSpace_(std::move(colorSpace)), measure_(m) {}
   LXSize size() const { return {measure_.width, measure_.height}; }
-  // How far the glyphs reach, which can be outside of the size. Counted from its top left corner, downwards.
+  // Bounds of the glyphs' ink, which may exceed the size. The origin is the text's top left corner, and y
+  // grows downwards.
   double left() const { return measure_.inkLeft; }
   double right() const { return measure_.inkRight; }
   double top() const { return measure_.inkTop; }
   double bottom() const { return measure_.inkBottom; }
   const glyphon::Passage& passage() const { return passage_; }
-  const Ref<LXColorSpace>& colorSpace() const { return colorSpace_; }  // of its colours
-  // The text and all that decides how it looks, beside that space.
+  const Ref<LXColorSpace>& colorSpace() const { return colorSpace_; }  // colour space of the colours in passage()
+  // The text and everything else that decides how it looks, except the colour space.
   std::string description() const override;
 
  private:
@@ -68,8 +70,9 @@ class GYFrame : public BWObject {
 enum GYError : int64_t { kGYErrorMissingModule = 1, kGYErrorNoLayout = 2 };
 inline constexpr const char* kGYErrorDomain = "GYErrorDomain";
 
-// `ignored` gets a sentence for each attribute that is none of the above, or whose value is of the wrong kind.
+// `ignored` receives a sentence for each attribute that is unknown, or whose value has the wrong type or
+// is out of range.
 Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>&, Ref<BWError>* error = nullptr,
                            std::set<std::string>* ignored = nullptr);
-// The bottom left corner of its size comes to the point, counted from that of the context.
+// Draws the text with its bottom left corner at the point, which is relative to that of the context.
 bool GYFrameDraw(const Ref<GYFrame>&, const Ref<LXContext>&, LXPoint at, double scale);

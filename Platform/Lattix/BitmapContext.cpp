@@ -49,14 +49,14 @@ Ref<LXContext> LXLayerGetContext(const Ref<LXLayer>& layer) { return layer->cont
 
 namespace {
 
-// Which source pixels one pixel along an axis is made of.
+// The source pixels that contribute to one pixel along an axis, with their weights.
 struct Taps {
   size_t first;
   std::vector<float> weights;
 };
 
-// Along one axis: `count` source pixels lie over `length` pixels from `start` on. Reduced pictures take the mean of
-// what a pixel covers, others are read linearly.
+// Along one axis: `count` source pixels cover `length` pixels from `start` on. When an image is reduced, all source
+// pixels under a pixel are averaged; otherwise they are interpolated linearly.
 Taps tapsAt(size_t pixel, double start, double length, size_t count) {
   const double scale = static_cast<double>(count) / length, last = static_cast<double>(count - 1);
   const double center = (static_cast<double>(pixel) + 0.5 - start) * scale;
@@ -72,14 +72,14 @@ Taps tapsAt(size_t pixel, double start, double length, size_t count) {
   return taps;
 }
 
-// Inks and L*a*b*, as pixels of three colours and alpha lie.
+// CMYK and L*a*b* images are read like RGB images with the same number of components.
 LXImageDescription layoutOfForeign(LXImageDescription d) {
   if (LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelCMYK) d.bitmapInfo |= kLXImageAlphaLast;
   d.colorSpace = LXColorSpaceCreateDeviceRGB();
   return d;
 }
 
-// An image's rows in the colours of a context, premultiplied.
+// Reads an image's rows, converted to the colour space of a context and premultiplied.
 class Source {
  public:
   Source(const Ref<LXImage>& image, const LXColorSpaceDefinition& to) : image_(image), d_(image->details()) {
@@ -127,7 +127,7 @@ class Source {
   }
 
  private:
-  // Colours as the image means them, not yet converted.
+  // Colours in the image's own space, after lookup in an indexed space's table and with `decode` applied.
   void read(size_t y, size_t x, size_t count, float* rgba) const {
     const uint8_t* bytes = bytes_ ? bytes_ : copy_->bytes();
     layout_.read(bytes + y * d_.bytesPerRow + x * layout_.bytes(), count, rgba);
@@ -165,7 +165,7 @@ class Source {
   bool indexed_ = false, usable_ = false;
 };
 
-// A few rows of the context, from the top.
+// Draws a few rows of the context.
 class Band {
  public:
   Band(const LXContext& context, const Source& source, const std::vector<Taps>& columns, size_t left)
@@ -209,7 +209,7 @@ class Band {
     return scaled_.data();
   }
 
-  // Neighbouring rows of the context share source rows.
+  // Cached, since neighbouring rows of the context use the same source rows.
   const std::vector<float>& sourceRow(size_t y) {
     std::vector<float>& row = rows_[y % 2];
     if (held_[y % 2] != y) source_.row(y, first_, end_ - first_, row.data());
@@ -224,7 +224,7 @@ class Band {
   const size_t left_;
   size_t first_ = 0, end_ = 0;
   std::vector<float> rows_[2], sum_, scaled_, drawn_;
-  bool isExact_ = false;  // a source pixel for each pixel
+  bool isExact_ = false;  // one source pixel for each pixel, without scaling
   size_t held_[2] = {SIZE_MAX, SIZE_MAX};
 };
 
@@ -236,7 +236,7 @@ bool LXContextDrawImage(const Ref<LXContext>& context, const LXRect& rect, const
   const Source source(image, context->details().colorSpace->definition());
   if (!source.usable()) return false;
   const double width = static_cast<double>(context->width()), height = static_cast<double>(context->height());
-  // From the top, and only pixels whose centre the image covers.
+  // Coordinates from the top. Only pixels whose centre is inside the image are drawn.
   const auto fromTop = [&](const LXRect& a) { return LXRect{a.x, height - a.y - a.height, a.width, a.height}; };
   const LXRect all = LXRectStandardize(rect), r = fromTop(all), shown = fromTop(LXRectIntersection(all, within));
   const auto edge = [](double v, double most) {

@@ -1,9 +1,9 @@
-// Drawing of images into bitmaps.
+// Draws images into bitmaps.
 #pragma once
 #include "Lattix/Image.h"
 
-// A bitmap to draw into. Its rectangles count from the bottom left corner, and images stand upright in them; the
-// bitmap's first row is the topmost. One thread draws at a time.
+// A bitmap to draw into. Rectangles have their origin at the bottom left corner, and images are drawn upright in them;
+// the bitmap's first row is at the top. Use a context on one thread at a time.
 class LXContext : public BWObject {
   BW_CLASS(LXContext)
   LXContext() = default;
@@ -19,20 +19,19 @@ class LXContext : public BWObject {
   Ref<BWData> own_;
 };
 
-// Over the caller's memory, which outlives the context, or over new memory, all 0, when `pixels` is null; row bytes of
-// 0 then stand for rows without gaps. Nil for spaces that nothing can be converted into, and where the alpha is not
-// premultiplied.
+// Uses the caller's memory, which must outlive the context, or allocates zeroed memory if `pixels` is null; then
+// bytesPerRow may be 0 for rows without padding. Nil for colour spaces into which nothing can be converted, and for
+// unpremultiplied alpha.
 Ref<LXContext> LXBitmapContextCreate(void* pixels, const LXImageDescription&);
-// Puts the image over what is there, scaled to the rectangle and converted to the context's colours, as far as it lies
-// within the other rectangle. False, with nothing drawn, when the image's colours can't be converted or its pixels not
-// be had.
+// Composites the image over the bitmap, scaled to the rectangle, converted to the context's colour space and clipped to
+// `within`. False, with nothing drawn, if the image's colours can't be converted or its pixels aren't available.
 bool LXContextDrawImage(const Ref<LXContext>&, const LXRect&, const Ref<LXImage>&,
                         const LXRect& within = LXRectInfinite);
-// The bitmap as it is now.
+// A copy of the bitmap.
 Ref<LXImage> LXBitmapContextCreateImage(const Ref<LXContext>&);
 
-// A drawing that is kept to be drawn again: a bitmap like that of the context it is made for, for a size in points,
-// whose parts of pixels count as whole ones. Nil below half a pixel.
+// An off-screen bitmap in the format of another context. The size is in points, and is rounded up to whole pixels. Nil
+// below half a pixel.
 class LXLayer : public BWObject {
   BW_CLASS(LXLayer)
   LXLayer() = default;

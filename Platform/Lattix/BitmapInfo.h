@@ -1,4 +1,4 @@
-// How the components of a pixel lie in memory: one 32-bit word of alpha placement, byte order, float flag and packing.
+// The layout of a pixel in memory, as one 32-bit word: position of alpha, byte order, float flag and packing.
 #pragma once
 #include <cstdint>
 
@@ -8,7 +8,7 @@ enum LXImageAlphaInfo : uint32_t {
   kLXImageAlphaPremultipliedFirst = 2,
   kLXImageAlphaLast = 3,
   kLXImageAlphaFirst = 4,
-  kLXImageAlphaNoneSkipLast = 5,  // a fourth component that means nothing
+  kLXImageAlphaNoneSkipLast = 5,  // the fourth component is unused
   kLXImageAlphaNoneSkipFirst = 6,
   kLXImageAlphaOnly = 7,
 };

@@ -13,7 +13,7 @@ bool LXImageBlockSetCopyBytes(const LXImageBlockSet& set, const LXImageProvider&
     const size_t x = static_cast<size_t>(block->rect().x) * pixel;
     const size_t width = static_cast<size_t>(block->rect().width) * pixel;
     for (size_t row = 0; row < static_cast<size_t>(block->rect().height); row++) {
-      // The bytes of this row within the part that was asked for.
+      // The part of this row's bytes that is inside the requested range.
       const size_t start = (static_cast<size_t>(block->rect().y) + row) * rowBytes + x;
       const size_t from = std::max(start, position), to = std::min(start + width, position + count);
       if (from < to)

@@ -47,7 +47,7 @@ std::optional<Transfer> transferOf(int code) {
     case 16: return Transfer{LXTransfer::PQ};
     case 17: return formula({kLXColorTRCType1, 2.6f, std::pow(52.37f / 48, 1 / 2.6f)});
     case 18: return Transfer{LXTransfer::HLG};
-    // One curve for the standards that took it over. Those of wider range differ beyond 0 and 1 only.
+    // These standards use the same curve. Those with a wider range only differ outside 0 to 1.
     case 1:
     case 6:
     case 11:
@@ -58,7 +58,7 @@ std::optional<Transfer> transferOf(int code) {
   }
 }
 
-// A named one where there is one with these primaries and this very curve.
+// Returns a named space if one has the same primaries and curve.
 Ref<LXColorSpace> makeSpace(LXColorCode code, LXColorSpaceModel model) {
   const auto* primaries = LXPrimariesWithCode(code.primaries);
   const auto transfer = transferOf(code.transfer);
@@ -102,7 +102,7 @@ Ref<LXColorSpace> LXColorSpaceCreateWithCode(LXColorCode code, LXColorSpaceModel
     if (const auto found = known.find(key); found != known.end()) return found->second;
   }
   auto space = makeSpace(code, model);
-  if (!space) return nullptr;  // files can have any number of wrong codes
+  if (!space) return nullptr;  // not cached, since files can contain any number of wrong codes
   const std::lock_guard guard(lock);
   return known.emplace(key, std::move(space)).first->second;
 }

@@ -1,16 +1,16 @@
-// Colour spaces by the numbers of ITU-T H.273, which image files, profiles and streams of video use.
+// Colour spaces by their codes in ITU-T H.273, which are used in image files, profiles and video streams.
 #pragma once
 #include "Lattix/ColorSpace.h"
 #include "Lattix/Matrix3.h"
 
 struct LXColorCode {
-  uint16_t primaries = 2, transfer = 2;  // 2 is "not told"
+  uint16_t primaries = 2, transfer = 2;  // 2: unspecified
   bool operator==(const LXColorCode&) const = default;
 };
 
-// One shared object for each code. What is not told is as in sRGB. Nil when nothing is told, or something unknown; and
-// for gray values of high dynamic range, which no gray space has.
+// Returns one shared object for each code. What is unspecified is taken from sRGB. Nil if both are unspecified, for
+// unknown codes, and for gray with PQ or HLG.
 Ref<LXColorSpace> LXColorSpaceCreateWithCode(LXColorCode, LXColorSpaceModel = kLXColorSpaceModelRGB);
 LXColorCode LXColorSpaceGetCode(const Ref<LXColorSpace>&);
 
-const LXPrimaries* LXPrimariesWithCode(int);  // null for unknown ones
+const LXPrimaries* LXPrimariesWithCode(int);  // null for unknown codes

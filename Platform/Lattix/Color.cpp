@@ -14,7 +14,8 @@ BW_CLASS_IMPLEMENT(LXColorTransform, BWObject)
 
 static constexpr BWLog kLog("org.velorin", "color");
 
-// Those of other libraries go to 255, which here is thousands of times as bright as white.
+// Detects components from 0 to 255, as other libraries have them. Here they would be thousands of times
+// brighter than white.
 static bool areBytes(const Ref<LXColorSpace>& space, std::span<const double> components) {
   const auto model = LXColorSpaceGetModel(space);
   return (model == kLXColorSpaceModelRGB || model == kLXColorSpaceModelMonochrome) &&
@@ -76,11 +77,11 @@ bool LXColor::initWithCoder(BWCoder& coder) {
 
 struct LXColorTransform::Steps {
   Ref<LXColorSpace> from;
-  Ref<LXColorSpace> base;   // of indexed colours, else `from`
-  LXForeignPixels foreign;  // when the base is inks or L*a*b*
+  Ref<LXColorSpace> base;   // the base space of indexed colours, else `from`
+  LXForeignPixels foreign;  // if the base is CMYK or L*a*b*
   LXColorConversionSteps steps;
 
-  // In the base, or in the RGB space that its colours are converted to first.
+  // The colour in the base space, or for CMYK and L*a*b* in the RGB space to which they are converted first.
   LXTriple triple(const double* in) const {
     const size_t count = base->definition().components;
     if (from == base) return foreign ? foreign.rgbOf(in) : LXTriple{in[0], in[count > 1], in[count > 1 ? 2 : 0]};

@@ -1,4 +1,4 @@
-// A colour: components in a space, the last one alpha. And the conversion of single colours.
+// Colours: components in a colour space, the last one alpha. Also converts single colours.
 #pragma once
 #include <mutex>
 #include <vector>
@@ -23,21 +23,22 @@ class LXColor : public BWObject {
   std::vector<double> components_;
 };
 
-// One value for each component of the space, then alpha; nil without a space or with another count.
+// The components must be as many as the space has, plus alpha. Otherwise, and without a space, this returns nil.
 Ref<LXColor> LXColorCreate(const Ref<LXColorSpace>&, std::span<const double> components);
 Ref<LXColorSpace> LXColorGetColorSpace(const Ref<LXColor>&);
-size_t LXColorGetNumberOfComponents(const Ref<LXColor>&);  // with alpha
-const double* LXColorGetComponents(const Ref<LXColor>&);   // null for no colour
+size_t LXColorGetNumberOfComponents(const Ref<LXColor>&);  // including alpha
+const double* LXColorGetComponents(const Ref<LXColor>&);   // null for nil
 double LXColorGetAlpha(const Ref<LXColor>&);
 bool LXColorEqualToColor(const Ref<LXColor>&, const Ref<LXColor>&);
 
-// Converts single colours into one gray or RGB space. May be used by several threads.
+// Converts single colours to one gray or RGB space. Thread-safe.
 class LXColorTransform : public BWObject {
   BW_CLASS(LXColorTransform)
   explicit LXColorTransform(Ref<LXColorSpace> to = nullptr);
   const Ref<LXColorSpace>& destination() const { return to_; }
   struct Steps;
-  std::shared_ptr<const Steps> stepsFrom(const Ref<LXColorSpace>&);  // null when there is no way; keeps the last ones
+  // Null if there is no conversion; caches the last one.
+  std::shared_ptr<const Steps> stepsFrom(const Ref<LXColorSpace>&);
 
  protected:
   ~LXColorTransform() override;
@@ -48,11 +49,11 @@ class LXColorTransform : public BWObject {
   std::shared_ptr<const Steps> last_;
 };
 
-// Nil when nothing can be converted into the space.
+// Nil if colours can't be converted to this space.
 Ref<LXColorTransform> LXColorTransformCreate(const Ref<LXColorSpace>& to);
-// `in` and `out` hold as many values as their spaces have components; false, and nothing written, when it can't be
-// done.
+// `in` and `out` have as many values as their spaces have components. False, with nothing written, if there
+// is no conversion.
 bool LXColorTransformConvertColorComponents(const Ref<LXColorTransform>&, const Ref<LXColorSpace>& from,
                                             const double* in, double* out);
-// The colour in the transform's space, with its alpha; nil when it can't be done.
+// The colour in the transform's space, with the same alpha. Nil if there is no conversion.
 Ref<LXColor> LXColorTransformConvertColor(const Ref<LXColorTransform>&, const Ref<LXColor>&);

@@ -1,5 +1,5 @@
-// The conversion between two colour spaces as a short list of steps: tone curves, matrices and tables, which a renderer
-// can carry out by means of its own.
+// The conversion between two colour spaces as a short list of steps: tone curves, matrices and tables. A renderer can
+// execute them in its own way.
 #pragma once
 #include <array>
 #include <functional>
@@ -10,7 +10,7 @@
 #include "Lattix/FilmLight.h"
 
 // Bits of a function's properties().
-inline constexpr uint32_t kLXColorFunctionClampsOutput = 2;  // what lies outside the output range means nothing
+inline constexpr uint32_t kLXColorFunctionClampsOutput = 2;  // values outside the output range are undefined
 
 class LXColorFunction : public BWObject {
   BW_CLASS(LXColorFunction)
@@ -22,25 +22,25 @@ class LXColorFunction : public BWObject {
   uint32_t properties_ = 0;
 };
 
-// y = f(x) by kind, p being the parameters g, a, b, c, d, e, f:
+// y = f(x) for each type. The parameters are called g, a, b, c, d, e, f.
 enum LXColorTRCType : int32_t {
-  kLXColorTRCPower = 0,       // x^g, and -(-x)^g below 0
+  kLXColorTRCPower = 0,       // x^g, and -(-x)^g for negative x
   kLXColorTRCType1 = 1,       // (a·x + b)^g from -b/a up, 0 below
   kLXColorTRCType2 = 2,       // (a·x + b)^g + c from -b/a up, c below
   kLXColorTRCType3 = 3,       // (a·x + b)^g from d up, c·x below
   kLXColorTRCType4 = 4,       // (a·x + b)^g + e from d up, c·x + f below
-  kLXColorTRCSampled = 5,     // a table over 0 to 1, read linearly
-  kLXColorTRCPQ = 6,          // from PQ to light; 1 becomes f
-  kLXColorTRCPQInverse = 7,   // from light to PQ; f brings the brightest to 1
-  kLXColorTRCHLGInverse = 8,  // from HLG to scene light; 1 becomes 12·d, and is the brightest unless e is 0
-  kLXColorTRCHLG = 9,         // from scene light to HLG; e brings the brightest to 1
+  kLXColorTRCSampled = 5,     // a table for x from 0 to 1, interpolated linearly
+  kLXColorTRCPQ = 6,          // PQ to linear; the signal 1 becomes f
+  kLXColorTRCPQInverse = 7,   // linear to PQ; f scales the brightest value to 1
+  kLXColorTRCHLGInverse = 8,  // HLG to scene light; the signal 1 becomes 12·d, and x is limited to 0 to 1 unless e is 0
+  kLXColorTRCHLG = 9,         // scene light to HLG; e scales the brightest value to 1
 };
 enum LXColorGammaID : int32_t { kLXColorGammaOther = 0, kLXColorGammaSRGB = 1, kLXColorGammaSRGBInverse = 4 };
 
 struct LXColorTRCFunction {
   int32_t type = kLXColorTRCPower;
   float g = 1, a = 0, b = 0, c = 0, d = 0, e = 0, f = 0;
-  std::span<const float> samples;  // of kLXColorTRCSampled
+  std::span<const float> samples;  // for kLXColorTRCSampled
 };
 
 class LXColorTRC : public LXColorFunction {
@@ -58,7 +58,7 @@ class LXColorTRC : public LXColorFunction {
   LXColorTRCFunction f_;
 };
 
-// Each output is three coefficients and an offset. With only the first row set there is one output.
+// Each output has three coefficients and an offset. If only the first row isn't 0, there is one output.
 class LXColorMatrix : public LXColorFunction {
   BW_CLASS(LXColorMatrix)
   using Rows = std::array<std::array<double, 4>, 3>;
@@ -71,17 +71,17 @@ class LXColorMatrix : public LXColorFunction {
 };
 
 enum LXColorNxMFormat : int32_t {
-  kLXColorNxMGrid = 1,            // floats, four a point (RGBA), red varying fastest
-  kLXColorNxMTetrahedra = 2,      // the same, read so that grays are made of grays alone
-  kLXColorNxMHLGLuminance = 7,    // 6 floats: exponent, gain, weights of red, green, blue and the largest
+  kLXColorNxMGrid = 1,            // a 3-D lookup table: floats, four for each point (RGBA), red varies fastest
+  kLXColorNxMTetrahedra = 2,      // the same table with tetrahedral interpolation, which keeps grays neutral
+  kLXColorNxMHLGLuminance = 7,    // 6 floats: exponent, gain, and weights of red, green, blue and the largest component
   kLXColorNxMPQToneMapping = 9,   // 18 floats, see pqToneMapping in ToneMapping.cpp
-  kLXColorNxMLuminanceGain = 11,  // 7 floats, a 64-bit count at byte 28, gains from byte 36
+  kLXColorNxMLuminanceGain = 11,  // 7 floats, a 64-bit count at byte 28, and gains from byte 36 on
 };
 
 struct LXColorNxMTransformFunction {
   int32_t format = 0;
   size_t inputs = 0, outputs = 0, gridPoints = 0;
-  const void* data = nullptr;  // lives as long as the transform
+  const void* data = nullptr;  // valid as long as the transform
 };
 
 class LXColorNxMTransform : public LXColorFunction {
@@ -100,7 +100,7 @@ class LXColorNxMTransform : public LXColorFunction {
 LXColorTRCFunction LXColorTRCGetFunction(const Ref<LXColorTRC>&);
 LXColorGammaID LXColorTRCGetGammaID(const LXColorTRCFunction&);
 
-// One step: a curve for each channel, or a matrix, or a transform.
+// One step: a curve for each channel, a matrix, or a transform.
 struct LXColorConversionStep {
   std::array<Ref<LXColorTRC>, 3> curves;
   Ref<LXColorMatrix> matrix;
@@ -108,25 +108,26 @@ struct LXColorConversionStep {
 };
 using LXColorConversionSteps = std::vector<LXColorConversionStep>;
 
-// How light of high dynamic range is measured. Linear values are multiples of the reference white.
+// How HDR values are converted. Linear values are relative to the reference white.
 struct LXColorConversionOptions {
-  // Not 0: HLG becomes scene light times this, without the step to the light of a display.
+  // If not 0, HLG is decoded to scene light times this factor, without the display's OOTF.
   float hlgOpticalScale = 0;
   float referenceWhite = kLXFilmWhite;  // cd/m²
-  // Into a space without high dynamic range, brighter light is compressed up to this many times white.
+  // For conversions to SDR spaces: values are tone mapped to at most this many times white.
   float targetHeadroom = 1;
-  float brightest = 0;  // that there is, in multiples of white; 0 for the usual 1000 cd/m², beyond which it is cut
+  // The brightest value in the image, relative to white; 0: the usual 1000 cd/m², above which values are clipped.
+  float brightest = 0;
 };
 
-// Any of these may refuse by answering false; the conversion is then given up.
+// Each callback may return false to cancel the conversion.
 struct LXColorConversionCallbacks {
-  std::function<bool(const LXColorConversionSteps&)> preflight;  // sees the whole conversion first
+  std::function<bool(const LXColorConversionSteps&)> preflight;  // gets all steps before the others are called
   std::function<bool(const std::array<Ref<LXColorTRC>, 3>&)> curve;
   std::function<bool(const Ref<LXColorMatrix>&)> matrix;
   std::function<bool(const Ref<LXColorNxMTransform>&)> transform;
 };
 
-// Calls back once for each step, in order. False when a callback refused or the spaces can't be converted.
+// Calls back once for each step, in order. False if a callback cancelled or the spaces can't be converted.
 bool LXColorConversionInfoIterateColorSpaceFunctionsWithCallbacks(const Ref<LXColorSpace>& to,
                                                                   const Ref<LXColorSpace>& from,
                                                                   const LXColorConversionCallbacks&,

@@ -1,7 +1,7 @@
-// For those who go by a colour's numbers.
+// Converts colours to sRGB, for code that needs their numbers.
 #pragma once
 #include "Lattix/Color.h"
 
-// The colour in sRGB, with components beyond 0 and 1 for what is out of its reach: wide colours, and light brighter
-// than white. Nil when it can't be converted.
+// The colour in sRGB. Components are below 0 or above 1 for colours outside its gamut and for HDR. Nil if there
+// is no conversion.
 Ref<LXColor> LXColorCreateCopyInSRGB(const Ref<LXColor>&);

@@ -35,7 +35,7 @@ static Ref<LXColorSpace> makeSpace(LXColorSpaceType type, LXColorSpaceModel mode
   return make<LXColorSpace>(std::move(d));
 }
 
-// Device spaces are shared and show as sRGB does.
+// Device spaces are shared objects, and are displayed like sRGB.
 static Ref<LXColorSpace> makeDevice(LXColorSpaceType type, LXColorSpaceModel model, size_t components) {
   return makeSpace(type, model, components, [&](Definition& d) {
     if (model == kLXColorSpaceModelCMYK) return;
@@ -106,7 +106,8 @@ Ref<LXColorSpace> LXColorSpaceCreateIndexed(Space base, size_t last, std::span<c
   });
 }
 
-// Frames and files come with the same few profiles, which take longer to read than many pictures to render.
+// A cache, since frames and files come with the same few profiles, and reading one takes longer than
+// rendering many images.
 namespace {
 class RecentProfiles {
  public:
@@ -131,14 +132,15 @@ class RecentProfiles {
     Ref<LXColorSpace> space;
   };
   std::mutex lock_;
-  std::vector<Entry> spaces_;  // the last used first
+  std::vector<Entry> spaces_;  // most recently used first
 };
 }  // namespace
 
 static Ref<LXColorSpace> spaceOfProfile(const Ref<BWData>& profile) {
   auto d = lxDefinitionFromProfile(profile);
   if (!d) return nullptr;
-  // A profile that a named space wrote becomes that space again. Those of a signal were written in another form, too.
+  // A profile that was written from a named space becomes that space again. PQ and HLG profiles of older versions
+  // differ, so those are compared by their codes.
   for (auto& named : lxNamedSpaces()) {
     if (d->description != named.description) continue;
     auto space = LXColorSpaceCreateWithName(named.name);
@@ -149,11 +151,12 @@ static Ref<LXColorSpace> spaceOfProfile(const Ref<BWData>& profile) {
 }
 
 Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
-  constexpr size_t kLargestKept = 64 << 10;  // without the large tables of printers
+  constexpr size_t kLargestKept = 64 << 10;  // larger ones are profiles of printers with big tables
   static auto& recent = *new RecentProfiles;
   if (!profile || profile->length() > kLargestKept) return spaceOfProfile(profile);
   if (auto known = recent.find(*profile)) return known;
-  const auto own = BWData::withBytes(profile->bytes(), profile->length());  // and not the file that it is a part of
+  // A copy, so that the cache doesn't keep a whole file in memory.
+  const auto own = BWData::withBytes(profile->bytes(), profile->length());
   auto space = spaceOfProfile(own);
   if (space) recent.add(own, space);
   return space;
@@ -186,10 +189,10 @@ Ref<LXColorSpace> LXColorSpaceCreateWithCurveOf(Space space, LXColorSpaceModel m
     d.toXYZ = usual->definition().toXYZ;
     d.luminance = usual->definition().luminance;
   });
-  return LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(made));  // which may be a named one
+  return LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(made));  // this may return a named space
 }
 
-// Numbers as one list, for storing and comparing.
+// The parameters as one list, for storing and comparing.
 static std::vector<double> numbersOf(const Definition& d) {
   std::vector<double> all;
   const auto add = [&](std::span<const double> v) { all.insert(all.end(), v.begin(), v.end()); };
@@ -244,7 +247,7 @@ static Ref<LXColorSpace> fromList(const BWArray& list) {
     }
     case LXColorSpaceType::Indexed: {
       const auto table = as<BWData>(list[2]);
-      // A base that is indexed itself would be refused anyway; stop here, so that no stored list can nest deeply.
+      // An indexed base would be refused anyway. Checking it here prevents deep recursion by a hostile list.
       const auto* base = bwCast<BWArray>(list[1].get());
       if (!table || (base && (*base)[0]->intValue() == static_cast<int>(type))) return nullptr;
       const auto space = LXColorSpaceCreateWithPropertyList(list[1]);
@@ -305,7 +308,7 @@ bool LXColorSpace::isEqual(const BWObject& other) const {
   const auto* space = bwCast<LXColorSpace>(&other);
   if (!space) return false;
   const Definition &a = definition(), &b = space->definition();
-  // Named and device spaces are shared, so two of them differ.
+  // Named and device spaces are shared objects, so two different ones can't be equal.
   if (a.type != b.type || !a.name.empty() || !b.name.empty() || a.extended != b.extended) return false;
   if (a.type == LXColorSpaceType::ICC) {
     const Ref<LXColorSpace> self(const_cast<LXColorSpace*>(this)), them(const_cast<LXColorSpace*>(space));

@@ -1,5 +1,5 @@
-// Colour spaces: device, calibrated, Lab, indexed, ICC and named ones. They never change once made. Functions that make
-// one give nil when the parameters or the data are not usable.
+// Colour spaces: device, calibrated, Lab, indexed, ICC and named ones. They are immutable. Functions that create one
+// return nil if the parameters or the data aren't valid.
 #pragma once
 #include <array>
 #include <memory>
@@ -14,7 +14,7 @@ enum class LXColorSpaceType : int32_t {
   CalibratedGray = 3,
   CalibratedRGB = 4,
   Lab = 5,
-  ICC = 6,  // named spaces too
+  ICC = 6,  // including named spaces
   Indexed = 7,
 };
 enum LXColorSpaceModel : int32_t {
@@ -59,11 +59,11 @@ struct LXCalibratedGrayData {
 };
 struct LXCalibratedRGBData {
   std::array<double, 3> whitePoint, blackPoint, gamma;
-  std::array<double, 9> matrix;  // XYZ of red, of green, of blue
+  std::array<double, 9> matrix;  // XYZ of red, then of green, then of blue
 };
 struct LXLabData {
   std::array<double, 3> whitePoint, blackPoint;
-  std::array<double, 4> range;  // a from, to; b from, to
+  std::array<double, 4> range;  // minimum and maximum of a*, then of b*
 };
 
 class LXColorSpace : public BWObject {
@@ -71,8 +71,9 @@ class LXColorSpace : public BWObject {
   struct Definition;
   LXColorSpace();
   explicit LXColorSpace(std::unique_ptr<const Definition>);
-  const Definition& definition() const { return *definition_; }  // for this layer: Lattix/ColorSpaceDefinition.h
-  // As LXColorSpaceEqualToColorSpace.
+  // Only for this layer, see Lattix/ColorSpaceDefinition.h.
+  const Definition& definition() const { return *definition_; }
+  // The same as LXColorSpaceEqualToColorSpace.
   bool isEqual(const BWObject& other) const override;
   uint64_t hash() const override;
   std::string description() const override;
@@ -84,7 +85,7 @@ class LXColorSpace : public BWObject {
   std::unique_ptr<const Definition> definition_;
 };
 
-// One shared object for each name, so that named spaces can be compared by identity.
+// Returns one shared object for each name, so named spaces can be compared by their address.
 Ref<LXColorSpace> LXColorSpaceCreateWithName(std::string_view name);
 Ref<LXColorSpace> LXColorSpaceCreateDeviceGray();
 Ref<LXColorSpace> LXColorSpaceCreateDeviceRGB();
@@ -92,37 +93,37 @@ Ref<LXColorSpace> LXColorSpaceCreateDeviceCMYK();
 Ref<LXColorSpace> LXColorSpaceCreateCalibratedGray(const LXCalibratedGrayData&);
 Ref<LXColorSpace> LXColorSpaceCreateCalibratedRGB(const LXCalibratedRGBData&);
 Ref<LXColorSpace> LXColorSpaceCreateLab(const LXLabData&);
-// `table` holds 8-bit components of the base space for each index from 0 to `last`, which is 255 at most.
+// `table` has the 8-bit components of the base space for each index from 0 to `last`, which is at most 255.
 Ref<LXColorSpace> LXColorSpaceCreateIndexed(const Ref<LXColorSpace>& base, size_t last, std::span<const uint8_t> table);
 Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile);
-// The same primaries with linear values of any size. Nil when the space is neither gray nor RGB.
+// The same primaries with linear values that aren't limited to 0 to 1. Nil if the space is neither gray nor RGB.
 Ref<LXColorSpace> LXColorSpaceCreateExtendedLinearized(const Ref<LXColorSpace>&);
-// Gray or RGB with the curve of the other one's green; the primaries are those of sRGB.
+// Gray or RGB with the sRGB primaries and the green curve of the other space.
 Ref<LXColorSpace> LXColorSpaceCreateWithCurveOf(const Ref<LXColorSpace>&, LXColorSpaceModel);
-// A form of texts, numbers and data that can be stored and read back: a name stays a name.
+// The space as strings, numbers and data that can be stored. Named spaces are stored by name.
 Ref<BWObject> LXColorSpaceCopyPropertyList(const Ref<LXColorSpace>&);
 Ref<LXColorSpace> LXColorSpaceCreateWithPropertyList(const Ref<BWObject>&);
 
-// No space at all answers Unknown, 0, false or nothing.
-LXColorSpaceType LXColorSpaceGetType(const Ref<LXColorSpace>&);  // -1 for none
+// For nil, these functions return Unknown, 0, false or an empty result.
+LXColorSpaceType LXColorSpaceGetType(const Ref<LXColorSpace>&);  // -1 for nil
 LXColorSpaceModel LXColorSpaceGetModel(const Ref<LXColorSpace>&);
 size_t LXColorSpaceGetNumberOfComponents(const Ref<LXColorSpace>&);
-std::string_view LXColorSpaceGetName(const Ref<LXColorSpace>&);  // empty unless made by name
-Ref<BWData> LXColorSpaceCopyICCData(const Ref<LXColorSpace>&);   // of named and ICC spaces
-// That, or for a calibrated space a profile of the same colours: for files, which know no other description.
+std::string_view LXColorSpaceGetName(const Ref<LXColorSpace>&);  // empty for spaces without a name
+Ref<BWData> LXColorSpaceCopyICCData(const Ref<LXColorSpace>&);   // for named and ICC spaces
+// The same, or for a calibrated space an equivalent profile. For files, which can only contain profiles.
 Ref<BWData> LXColorSpaceCopyEquivalentICCData(const Ref<LXColorSpace>&);
 std::string LXColorSpaceCopyICCProfileDescription(const Ref<LXColorSpace>&);
-const LXCalibratedGrayData* LXColorSpaceGetCalibratedGrayData(
-    const Ref<LXColorSpace>&);                                                          // null when not calibrated gray
-const LXCalibratedRGBData* LXColorSpaceGetCalibratedRGBData(const Ref<LXColorSpace>&);  // null when not calibrated RGB
-const LXLabData* LXColorSpaceGetLabData(const Ref<LXColorSpace>&);                      // null when not Lab
-Ref<LXColorSpace> LXColorSpaceGetBaseColorSpace(const Ref<LXColorSpace>&);              // of indexed spaces
-std::span<const uint8_t> LXColorSpaceGetColorTable(const Ref<LXColorSpace>&);           // of indexed spaces
-bool LXColorSpaceEqualToColorSpace(const Ref<LXColorSpace>&, const Ref<LXColorSpace>&);  // two nils are equal
+// These return null for spaces of another type.
+const LXCalibratedGrayData* LXColorSpaceGetCalibratedGrayData(const Ref<LXColorSpace>&);
+const LXCalibratedRGBData* LXColorSpaceGetCalibratedRGBData(const Ref<LXColorSpace>&);
+const LXLabData* LXColorSpaceGetLabData(const Ref<LXColorSpace>&);
+Ref<LXColorSpace> LXColorSpaceGetBaseColorSpace(const Ref<LXColorSpace>&);               // for indexed spaces
+std::span<const uint8_t> LXColorSpaceGetColorTable(const Ref<LXColorSpace>&);            // for indexed spaces
+bool LXColorSpaceEqualToColorSpace(const Ref<LXColorSpace>&, const Ref<LXColorSpace>&);  // true for two nils
 bool LXColorSpaceSupportsOutput(const Ref<LXColorSpace>&);
 bool LXColorSpaceIsHDR(const Ref<LXColorSpace>&);  // PQ or HLG
 bool LXColorSpaceIsPQBased(const Ref<LXColorSpace>&);
 bool LXColorSpaceIsHLGBased(const Ref<LXColorSpace>&);
 bool LXColorSpaceUsesExtendedRange(const Ref<LXColorSpace>&);
-// Whether the space describes its own tone mapping; none does here, and callers then use their own.
+// Whether the space describes its own tone mapping. Always false here, so callers use their own.
 bool LXColorSpaceContainsFlexGTCInfo(const Ref<LXColorSpace>&);

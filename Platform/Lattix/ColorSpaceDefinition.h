@@ -1,4 +1,4 @@
-// What a colour space is made of. For the colour layers only.
+// The properties of a colour space. Only for the colour layers.
 #pragma once
 #include <mutex>
 #include <string>
@@ -14,18 +14,20 @@ struct LXColorSpace::Definition {
   LXColorSpaceType type = LXColorSpaceType::ICC;
   LXColorSpaceModel model = kLXColorSpaceModelRGB;
   size_t components = 3;
-  std::string_view name;    // a constant's text
+  std::string_view name;    // points to a constant
   std::string description;  // of the ICC profile
   bool extended = false;
   LXColorCode code;
 
-  // Gray and RGB spaces: each channel's way to linear light, and linear RGB's way to XYZ with a D50 white.
-  std::array<Ref<LXColorTRC>, 3> decode;  // all nil when it has none
+  // For gray and RGB spaces: the transfer function of each channel, and the matrix from linear RGB to
+  // XYZ, adapted to D50.
+  std::array<Ref<LXColorTRC>, 3> decode;  // all nil if there are none
   LXMatrix3 toXYZ = LXMatrix3Identity;
   LXTriple luminance{0, 1, 0};  // weights of linear red, green and blue
   LXTransfer transfer = LXTransfer::Curve;
 
-  // Of profiles, from the space and into it. Tables come before curves; their steps are made on first use.
+  // Tables of ICC profiles, from the space [0] and into it [1]. They take precedence over curves. Their steps are
+  // created on first use.
   std::array<bool, 2> hasTables{};
   mutable std::array<std::once_flag, 2> tablesOnce;
   mutable std::array<LXColorConversionSteps, 2> tables;
@@ -45,5 +47,5 @@ struct LXColorSpace::Definition {
 using LXColorSpaceDefinition = LXColorSpace::Definition;
 
 void lxSetPrimaries(LXColorSpaceDefinition&, const LXPrimaries&);
-// XYZ as shares of D50, in which tables of profiles meet the rest.
+// XYZ relative to D50, which connects the tables of profiles with other conversions.
 const LXColorSpaceDefinition& lxConnectionSpace();

@@ -11,7 +11,7 @@ namespace {
 
 using Definition = LXColorSpaceDefinition;
 
-constexpr LXMatrix3 kFirstChannelToAll{1, 0, 0, 1, 0, 0, 1, 0, 0};  // the others of a gray source mean nothing
+constexpr LXMatrix3 kFirstChannelToAll{1, 0, 0, 1, 0, 0, 1, 0, 0};  // a gray source only has the first channel
 
 class Builder {
  public:
@@ -22,7 +22,7 @@ class Builder {
   }
   void curve(const Ref<LXColorTRC>& c) { curves({c, c, c}); }
   void matrix(const LXMatrix3& m) {
-    // Profiles hold their matrices in steps of 1/65536.
+    // Profiles store matrices with a precision of 1/65536.
     if (LXMatrix3IsNearIdentity(m, 1e-4)) return;
     LXColorMatrix::Rows rows{};
     for (int i = 0; i < 9; i++) rows[i / 3][i % 3] = std::fabs(m[i]) < 1e-9 ? 0 : m[i];
@@ -30,8 +30,8 @@ class Builder {
   }
   void transform(Ref<LXColorNxMTransform> t) { steps_.push_back({.transform = std::move(t)}); }
 
-  // Linear light in multiples of white, or of 1 cd/m² when it is to be tone-mapped. Beyond the signal 1 the light of
-  // HLG grows so fast that white with a trace of a hue would become a colour on an ordinary display.
+  // Converts to linear values, relative to white, or in cd/m² if they are tone mapped. For tone mapping, HLG is limited
+  // to the signal 1: above, it grows so fast that white with a slight tint would become a strong colour in SDR.
   void decode(const Definition& from, float unit, bool toneMap) {
     const float peak = static_cast<float>(kLXPQPeak) / unit, scale = options_.hlgOpticalScale;
     switch (from.transfer) {
@@ -71,7 +71,7 @@ class Builder {
   LXColorConversionSteps& steps_;
 };
 
-// Adds the steps of a profile's tables. False when they can't be made.
+// Adds the steps of a profile's tables. False if that isn't possible.
 bool addTables(const Definition& d, bool intoSpace, LXColorConversionSteps& steps) {
   const auto& made = d.tables[intoSpace];
   std::call_once(d.tablesOnce[intoSpace],
@@ -80,7 +80,8 @@ bool addTables(const Definition& d, bool intoSpace, LXColorConversionSteps& step
   return !made.empty();
 }
 
-// The light that is to be compressed, in cd/m². Of a picture that ends at white there is none, whatever white is.
+// The peak for tone mapping, in cd/m². If the brightest value is white, this is the reference white, so that
+// nothing is compressed.
 double peakOf(const LXColorConversionOptions& options) {
   const double white = options.referenceWhite, usual = kLXHLGPeak / kLXFilmWhite;
   if (!(options.brightest > 0 && options.brightest < usual)) return kLXHLGPeak;
@@ -88,7 +89,7 @@ double peakOf(const LXColorConversionOptions& options) {
   return white * std::pow(kLXHLGPeak / white, share);
 }
 
-// Between linear colours. False for primaries that make no space.
+// The matrix between the linear values of two spaces. False if the primaries aren't valid.
 bool matrixBetween(const Definition& from, const Definition& to, LXMatrix3& matrix) {
   matrix = LXMatrix3Identity;
   if (from.toXYZ == to.toXYZ) return true;
@@ -107,7 +108,7 @@ bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConv
   Builder build(options, steps);
   const Definition &near = from.hasTables[false] ? lxConnectionSpace() : from,
                    &far = to.hasTables[true] ? lxConnectionSpace() : to;
-  // The curves would only undo one another.
+  // With equal curves and primaries, nothing needs to be converted.
   if (&near == &from && &far == &to && near.transfer == LXTransfer::Curve && far.transfer == LXTransfer::Curve &&
       near.decode == far.decode && (near.isGray() || (near.toXYZ == far.toXYZ && !far.isGray()))) {
     if (near.isGray() && !far.isGray()) build.matrix(kFirstChannelToAll);
@@ -119,12 +120,13 @@ bool lxMakeSteps(const Definition& from, const Definition& to, const LXColorConv
   const bool toneMap = near.transfer != LXTransfer::Curve && far.transfer == LXTransfer::Curve && !far.extended;
   const bool inNits = toneMap && !(options.targetHeadroom > 1);
   build.decode(near, inNits ? 1 : white, toneMap);
-  // Compressed in the widest colours, a picture looks the same whichever space it comes from.
+  // Tone mapping is done in BT.2020, so that an image looks the same whichever space it comes from.
   const Definition& light =
       toneMap && !near.isGray() ? LXColorSpaceCreateWithName(kLXColorSpaceLinearITUR_2020)->definition() : near;
   LXMatrix3 matrix;
   if (!matrixBetween(near, light, matrix)) return false;
-  // Components below 0, as chroma beside black has them, are no light, and would shine in other colours.
+  // Negative components, which chroma subsampling causes next to black, are set to 0. Otherwise they would become
+  // bright in other spaces.
   if (matrix != LXMatrix3Identity) build.curve(make<LXColorTRC>(LXColorTRCFunction{kLXColorTRCType1, 1, 1}));
   build.matrix(matrix);
   if (toneMap) {

@@ -1,8 +1,8 @@
-// The steps of a colour conversion, made and carried out. For this layer only.
+// Creates the steps of a colour conversion and evaluates them. Only for this layer.
 #pragma once
 #include "Lattix/ColorSpaceDefinition.h"
 
-// False when one of the spaces can't be converted. Equal spaces give no steps.
+// False if one of the spaces can't be converted. There are no steps between equal spaces.
 bool lxMakeSteps(const LXColorSpaceDefinition& from, const LXColorSpaceDefinition& to, const LXColorConversionOptions&,
                  LXColorConversionSteps&);
 void lxEvaluateSteps(const LXColorConversionSteps&, LXTriple& color);

@@ -1,20 +1,19 @@
-// Pixels in inks or in L*a*b*, which are made RGB before anything else is done with them.
+// Converts CMYK and L*a*b* pixels to RGB, which is done before anything else.
 #pragma once
 #include <functional>
 
 #include "Lattix/ColorSpace.h"
 #include "Lattix/Matrix3.h"
 
-// Converts so many pixels in place; any thread may. Each has four components of 16 bits. Before: cyan, magenta, yellow
-// and black, 0 for no ink; or L*, a* and b* as profiles encode them. After: red, green, blue, and one without a
-// meaning.
+// Converts `count` pixels in place. Thread-safe. Each pixel has four 16-bit components. The input is CMYK, with 0 for
+// no ink, or L*a*b* as ICC profiles encode it. The output is RGB and an undefined fourth component.
 using LXForeignConversion = std::function<void(uint16_t* pixels, size_t count)>;
 struct LXForeignColors {
-  LXForeignConversion convert;  // empty when lcms2 can't convert so
-  Ref<LXColorSpace> rgb;        // what it makes
+  LXForeignConversion convert;  // empty if lcms2 can't do the conversion
+  Ref<LXColorSpace> rgb;        // the space of the result
 };
 
-// Without a profile each ink takes its share of sRGB's light away. For many pixels a table is made first, which is off
-// by a hundredth at most and several times as fast.
+// Without a profile, a simple formula is used. For a large number of pixels a lookup table is created first. It is
+// several times as fast, with an error of at most 1 %.
 LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>&, size_t pixels);
 LXForeignColors LXForeignColorsFromLab(const LXTriple& white = LXWhiteD50);

@@ -8,7 +8,7 @@ bool LXForeignPixels::areIn(const Ref<LXColorSpace>& space) {
   return model == kLXColorSpaceModelCMYK || model == kLXColorSpaceModelLab;
 }
 
-// How profiles encode a* and b*.
+// ICC profiles encode a* and b* from -128 to 127 as 0 to 255.
 static constexpr float kLow = -128, kCodes = 255;
 
 LXForeignPixels::LXForeignPixels(const Ref<LXColorSpace>& space, size_t pixels)

@@ -1,4 +1,4 @@
-// Inks and L*a*b* of images and of single colours. For this layer only.
+// Converts CMYK and L*a*b* colours of images and of single colours. Only for this layer.
 #pragma once
 #include "Lattix/ForeignColors.h"
 #include "Lattix/Matrix3.h"
@@ -7,14 +7,14 @@ class LXForeignPixels {
  public:
   static bool areIn(const Ref<LXColorSpace>&);
   LXForeignPixels() = default;
-  LXForeignPixels(const Ref<LXColorSpace>&, size_t pixels);  // `pixels`: as LXForeignColorsFromInks takes them
+  LXForeignPixels(const Ref<LXColorSpace>&, size_t pixels);  // `pixels`: see LXForeignColorsFromInks
 
   explicit operator bool() const { return static_cast<bool>(colors_.convert); }
   const Ref<LXColorSpace>& rgb() const { return colors_.rgb; }
-  // In place, from four floats each, which go from 0 to 1 over the range of the space. Black stands where others have
-  // alpha.
+  // Converts in place. Each pixel has four floats, from 0 to 1 over the range of the space; black is in
+  // the place of alpha.
   void makeRGB(float* pixels, size_t count) const;
-  // Of components as a colour has them: L* up to 100, a* and b* as they are.
+  // Converts the components of a colour: L* is up to 100, a* and b* have their real values.
   LXTriple rgbOf(const double* components) const;
 
  private:

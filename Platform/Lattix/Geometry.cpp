@@ -20,7 +20,7 @@ double LXRectGetMinY(const LXRect& r) { return r.height < 0 ? r.y + r.height : r
 double LXRectGetMidY(const LXRect& r) { return r.y + r.height / 2; }
 double LXRectGetMaxY(const LXRect& r) { return r.height < 0 ? r.y : r.y + r.height; }
 
-// The rectangle between two corners; the infinite one where no number tells how far they are apart.
+// The rectangle between two corners. Infinite if its size overflows.
 static LXRect between(double x0, double y0, double x1, double y1) {
   const LXRect r{x0, y0, x1 - x0, y1 - y0};
   return std::isfinite(r.width) && std::isfinite(r.height) ? r : LXRectInfinite;

@@ -1,4 +1,4 @@
-// Geometry in archives: each coordinate is a double under a key of its own, such as "bounds.width".
+// Stores geometry in archives. Each coordinate is a double with its own key, such as "bounds.width".
 #pragma once
 #include "Basework/Coder.h"
 #include "Lattix/Geometry.h"

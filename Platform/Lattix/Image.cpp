@@ -34,7 +34,7 @@ struct LXImageMaker {
     return made;
   }
 
-  // An image of the same kind with everything else that belongs to the first.
+  // A copy with another description.
   static Ref<LXImage> like(const LXImage& from, const LXImageDescription& d) {
     auto made = image(d, from.provider_, from.data_);
     made->headroom_ = from.headroom_;
@@ -85,7 +85,7 @@ Ref<LXImage> LXImageCreate(const LXImageDescription& d, const Ref<LXDataProvider
                                                                                    : nullptr;
 }
 
-// An image provider's pixels as rows without gaps.
+// Reads an image provider's pixels as rows without padding.
 static size_t readRows(const Ref<LXImageProvider>& provider, uint8_t* buffer, size_t position, size_t count) {
   const size_t rowBytes = static_cast<size_t>(provider->size().width) * provider->pixelSize();
   const size_t first = position / rowBytes, last = (position + count + rowBytes - 1) / rowBytes;
@@ -117,7 +117,7 @@ Ref<LXImage> LXImageCreateWithImageProvider(const Ref<LXImageProvider>& provider
   return LXImageMaker::image(d, provider, dataOf(provider));
 }
 
-// The same bytes from an offset on.
+// A range of another provider's bytes.
 static Ref<LXDataProvider> partOf(const Ref<LXDataProvider>& whole, size_t offset, size_t size) {
   if (whole->data()) return LXDataProviderCreateWithData(whole->data()->subdata(offset, size));
   LXDataProviderCallbacks part;

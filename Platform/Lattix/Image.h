@@ -1,5 +1,5 @@
-// Images of the 2-D graphics layer: a description of pixels and where their bytes come from. Pixels never change once
-// an image is made; properties may be set at any time. All rectangles count rows from the top.
+// Images: a description of the pixels, and a source for their bytes. The pixels are immutable, but properties may be
+// changed at any time. In all rectangles, rows count from the top.
 #pragma once
 #include <optional>
 
@@ -9,9 +9,9 @@
 struct LXImageDescription {
   size_t width = 0, height = 0;
   size_t bitsPerComponent = 8, bitsPerPixel = 32, bytesPerRow = 0;
-  Ref<LXColorSpace> colorSpace;  // none only with alpha alone
+  Ref<LXColorSpace> colorSpace;  // may only be nil for alpha-only images
   LXBitmapInfo bitmapInfo = 0;
-  std::vector<double> decode;  // a pair of limits for each component; empty for values as they are
+  std::vector<double> decode;  // minimum and maximum for each component; empty: values as stored
 };
 
 class LXImage : public BWObject {
@@ -29,7 +29,8 @@ class LXImage : public BWObject {
   const Ref<LXColorSpace>& colorSpace() const { return d_.colorSpace; }
   const LXImageDescription& details() const { return d_; }
   const Ref<LXDataProvider>& dataProvider() const { return data_; }
-  const Ref<LXImageProvider>& imageProvider() const { return provider_; }  // nil for images over bytes
+  // Nil unless the image was created from a provider.
+  const Ref<LXImageProvider>& imageProvider() const { return provider_; }
   const Ref<LXImage>& mask() const { return mask_; }
   const std::vector<double>& maskingColors() const { return maskingColors_; }
   Ref<BWObject> property(std::string_view key) const;
@@ -42,7 +43,7 @@ class LXImage : public BWObject {
   friend struct LXImageMaker;
   LXImageDescription d_;
   uint32_t identifier_ = 0;
-  float headroom_ = 0;  // 0 when not known
+  float headroom_ = 0;  // 0: unknown
   Ref<LXDataProvider> data_;
   Ref<LXImageProvider> provider_;
   Ref<LXImage> mask_;
@@ -52,24 +53,25 @@ class LXImage : public BWObject {
   friend std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);
 };
 
-// Sizes that fit one another, and a kind of pixel that images have.
+// Whether the sizes are consistent and the pixel format is supported.
 bool LXImageDescriptionIsPossible(const LXImageDescription&);
-// Nil when the description is impossible or the provider has too few bytes for it.
+// Nil if the description isn't possible or the provider has too few bytes.
 Ref<LXImage> LXImageCreate(const LXImageDescription&, const Ref<LXDataProvider>&);
 Ref<LXImage> LXImageCreateWithImageProvider(const Ref<LXImageProvider>&);
-// Shows the surface's memory, which is locked whenever bytes are read. Nil for formats that no image has.
+// Shares the surface's memory, which is locked while the bytes are read. Nil for formats that images don't support.
 Ref<LXImage> LXImageCreateFromPlexa(const Ref<Plexa>&);
-// The part inside the rectangle, made whole; shares the pixels. Nil when they do not meet.
+// The part inside the rectangle, rounded out to whole pixels. It shares the pixels. Nil if they don't overlap.
 Ref<LXImage> LXImageCreateWithImageInRect(const Ref<LXImage>&, const LXRect&);
-// Copies that differ in one thing and share the pixels.
-Ref<LXImage> LXImageCreateCopyWithColorSpace(const Ref<LXImage>&, const Ref<LXColorSpace>&);  // same component count
+// These return a copy with one property changed, which shares the pixels. A new colour space must have as many
+// components as the old one.
+Ref<LXImage> LXImageCreateCopyWithColorSpace(const Ref<LXImage>&, const Ref<LXColorSpace>&);
 Ref<LXImage> LXImageCreateCopyWithHeadroom(const Ref<LXImage>&, float headroom);
 Ref<LXImage> LXImageCreateWithMask(const Ref<LXImage>&, const Ref<LXImage>& grayMask);
-// Clear where the components, from 0 to 1, lie within their pairs of limits.
+// Makes pixels transparent if all their components, from 0 to 1, are within their limits.
 Ref<LXImage> LXImageCreateWithMaskingColors(const Ref<LXImage>&, std::span<const double> limits);
 
 Ref<LXColorSpace> LXImageGetColorSpace(const Ref<LXImage>&);
 Ref<LXImageProvider> LXImageGetImageProvider(const Ref<LXImage>&);
 Ref<LXDataProvider> LXImageGetDataProvider(const Ref<LXImage>&);
-uint32_t LXImageGetIdentifier(const Ref<LXImage>&);                // another for each image of the process; 0 for none
-std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);  // nothing when it isn't known
+uint32_t LXImageGetIdentifier(const Ref<LXImage>&);                // unique for each image of the process; 0 for nil
+std::optional<float> LXImageGetHeadroomInfo(const Ref<LXImage>&);  // no value if it is unknown

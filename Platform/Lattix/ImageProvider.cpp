@@ -85,7 +85,7 @@ Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>& p, const LXI
 
 namespace {
 
-// One rectangle of another provider's image.
+// Provides a rectangle of another provider's image.
 struct Part {
   Ref<LXImageProvider> whole;
   LXRect rect;
@@ -101,7 +101,7 @@ struct Part {
       if (LXRectIsEmpty(kept)) continue;
       const size_t offset = static_cast<size_t>(kept.y - block->rect().y) * block->bytesPerRow() +
                             static_cast<size_t>(kept.x - block->rect().x) * whole->pixelSize();
-      // The block of the whole image lives as long as this one.
+      // Keeps the original block, which owns the memory.
       blocks.push_back(make<LXImageBlock>(LXRectOffset(kept, -rect.x, -rect.y),
                                           block->data() ? block->data() + offset : nullptr, block->bytesPerRow(),
                                           [set] {}));

@@ -1,4 +1,4 @@
-// An image whose pixels are made when they are asked for, in blocks or as one surface.
+// An image whose pixels are generated on demand, in blocks or as one surface.
 #pragma once
 #include <functional>
 #include <vector>
@@ -12,14 +12,14 @@ class LXImage;
 class LXImageProvider;
 class Plexa;
 
-// The pixels of one rectangle. Rows count from the top. The memory lives as long as the block.
+// The pixels of a rectangle, in which rows count from the top. The memory is valid as long as the block.
 class LXImageBlock : public BWObject {
   BW_CLASS(LXImageBlock)
   LXImageBlock() = default;
   LXImageBlock(const LXRect& rect, const uint8_t* data, size_t bytesPerRow, std::function<void()> release)
       : rect_(rect), data_(data), bytesPerRow_(bytesPerRow), release_(std::move(release)) {}
   const LXRect& rect() const { return rect_; }
-  const uint8_t* data() const { return data_; }  // null when the pixels can't be had
+  const uint8_t* data() const { return data_; }  // null if the pixels aren't available
   size_t bytesPerRow() const { return bytesPerRow_; }
 
  protected:
@@ -50,7 +50,7 @@ class LXImageBlockSet : public BWObject {
 
 enum class LXImageComponentType : int32_t { Integer8 = 1, Integer16 = 2, Float32 = 4, Float16 = 5, Packed10 = 6 };
 
-// What a client asks of blocks and surfaces. A provider that can't meet a request answers nil.
+// Options for blocks and surfaces. A provider returns nil if it can't meet a request.
 inline constexpr const char* kLXImageBlockFormatRequest = "kLXImageBlockFormatRequest";
 inline constexpr const char* kLXImageBlockColorSpaceRequest = "kLXImageBlockColorSpaceRequest";
 inline constexpr const char* kLXImageBlockSingletonRequest = "kLXImageBlockSingletonRequest";
@@ -60,30 +60,30 @@ inline constexpr const char* kLXImageBlockBaseAddressAlignmentRequest = "kLXImag
 inline constexpr const char* kLXImageBlockBytesPerRowAlignmentRequest = "kLXImageBlockBytesPerRowAlignmentRequest";
 inline constexpr const char* kLXImageSurfaceFormatRequest = "kLXImageSurfaceFormatRequest";
 
-// How a provider's pixels carry alpha. With none of them there is no alpha component.
+// How the provider's pixels store alpha. Without any of these, there is no alpha component.
 inline constexpr const char* kLXImageProviderAlphaIsOne = "kLXImageProviderAlphaIsOne";
 inline constexpr const char* kLXImageProviderAlphaIsPremultiplied = "kLXImageProviderAlphaIsPremultiplied";
 inline constexpr const char* kLXImageProviderAlphaIsNotPremultiplied = "kLXImageProviderAlphaIsNotPremultiplied";
-// Properties by which a provider advises its clients.
+// Hints from a provider to its users.
 inline constexpr const char* kLXImageProviderPrefersBandedDecoding = "kLXImageProviderPrefersBandedDecoding";
 inline constexpr const char* kLXImageProviderPreferedBandHeight = "kLXImageProviderPreferedBandHeight";
 
-// Pixels of a smaller picture, and where the whole one has them: squares from (x, y) on, which may lie beyond its
-// sides.
+// A grid of squares over an image, each of which becomes one pixel of a smaller image. The grid begins at (x, y), and
+// may extend beyond the image.
 struct LXImageSquares {
   size_t side = 1;
   int64_t x = 0, y = 0;
-  size_t width = 0, height = 0;  // so many squares
+  size_t width = 0, height = 0;  // number of squares
   auto operator<=>(const LXImageSquares&) const = default;
 };
 
-// What the functions capture is kept as long as the provider lives. They may be called on any thread, also at once.
+// The functions, and what they capture, exist as long as the provider. Any thread may call them, also at the same time.
 struct LXImageProviderCallbacks {
   std::function<Ref<LXImageBlockSet>(LXImageProvider&, const LXRect&, const Ref<BWDictionary>& options)>
       copyImageBlockSet;
-  std::function<Ref<Plexa>(LXImageProvider&, const Ref<BWDictionary>& options)> copyPlexa;  // may be empty
-  std::function<Ref<LXImage>(LXImageProvider&, const LXImageSquares&)> copySmaller;         // may be empty
-  std::function<float()> headroom;  // may be empty; 0 when it isn't known
+  std::function<Ref<Plexa>(LXImageProvider&, const Ref<BWDictionary>& options)> copyPlexa;  // optional
+  std::function<Ref<LXImage>(LXImageProvider&, const LXImageSquares&)> copySmaller;         // optional
+  std::function<float()> headroom;                                                          // optional; 0: unknown
 };
 
 class LXImageProvider : public BWObject {
@@ -99,7 +99,7 @@ class LXImageProvider : public BWObject {
   const LXImageProviderCallbacks& callbacks() const { return callbacks_; }
   Ref<BWObject> property(std::string_view key) const;
   void setProperty(std::string_view key, Any value);
-  Ref<LXImageProvider> part(const LXRect&) const;  // of an image cut to the rectangle
+  Ref<LXImageProvider> part(const LXRect&) const;  // for a part of the image
 
  protected:
   ~LXImageProvider() override;
@@ -116,16 +116,16 @@ class LXImageProvider : public BWObject {
   LXProperties properties_;
 };
 
-// The options are the three on alpha. Nil for an impossible size, or a space that is neither gray nor RGB.
+// The options are the three keys for alpha. Nil for an invalid size, or a colour space that is neither gray nor RGB.
 Ref<LXImageProvider> LXImageProviderCreate(LXSize, LXImageComponentType, const Ref<LXColorSpace>&,
                                            LXImageProviderCallbacks, const Ref<BWDictionary>& options);
-// The pixels of a rectangle, clipped to the image. Nil when the provider can't give them so.
+// The pixels of a rectangle, clipped to the image. Nil if the provider can't return them with these options.
 Ref<LXImageBlockSet> LXImageProviderCopyImageBlockSet(const Ref<LXImageProvider>&, const LXRect&);
 Ref<LXImageBlockSet> LXImageProviderCopyImageBlockSetWithOptions(const Ref<LXImageProvider>&, const LXRect&,
                                                                  const Ref<BWDictionary>& options);
 Ref<LXImageBlock> LXImageBlockSetGetImageBlock(const Ref<LXImageBlockSet>&, size_t index);
-// The whole image as a surface, which the caller may keep; nil when the provider makes none.
+// The whole image as a surface, which the caller may keep. Nil if the provider doesn't support that.
 Ref<Plexa> LXImageProviderCopyPlexa(const Ref<LXImageProvider>&, const Ref<BWDictionary>& options);
-// The image made smaller: each pixel has the mean light of its square, for which the image's edge pixels go on beyond
-// it. Nil when the provider would have to keep all pixels for it, or can't mix them.
+// A smaller image: each pixel is the average, in linear light, of its square. Outside the image, its edge pixels are
+// repeated. Nil if the provider would have to keep all pixels for that, or can't average them.
 Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>&, const LXImageSquares&);

@@ -25,7 +25,7 @@ LXLightCodes::LXLightCodes(const Ref<LXColorSpace>& space, uint16_t largest) {
   for (size_t i = 0; i < light_.size(); i++)
     light_[i] = static_cast<float>(lightOf(d, static_cast<double>(i) / largest) / most);
 
-  // By the fourth root of light, which gives dark tones most of the table.
+  // The table's index is the fourth root of light, so that most entries are for dark tones.
   values_.resize(kSteps + 1);
   double below = 0, above = lightOf(d, 1.0 / kSteps) / most;
   for (size_t i = 0, x = 0; i <= kSteps; i++) {

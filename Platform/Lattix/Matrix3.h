@@ -10,7 +10,7 @@ inline constexpr LXTriple LXWhiteD50{0.9642, 1.0, 0.8249};  // XYZ
 
 LXMatrix3 LXMatrix3Multiply(const LXMatrix3& a, const LXMatrix3& b);
 LXTriple LXMatrix3Apply(const LXMatrix3&, const LXTriple&);
-// False, leaving the result alone, when there is no inverse.
+// False, with `inverse` unchanged, if the matrix is singular.
 bool LXMatrix3Invert(const LXMatrix3&, LXMatrix3& inverse);
 bool LXMatrix3IsNearIdentity(const LXMatrix3&, double tolerance);
 
@@ -21,9 +21,9 @@ struct LXPrimaries {
   LXChromaticity red, green, blue, white;
 };
 LXTriple LXChromaticityToXYZ(LXChromaticity);  // with Y = 1
-// From linear RGB to XYZ, without any adaptation; the middle row holds the luminance weights.
+// From linear RGB to XYZ, without chromatic adaptation. The middle row has the luminance weights.
 LXMatrix3 LXPrimariesToXYZ(const LXPrimaries&);
-// Makes white exactly D50 where the rounding of its parts misses that: else grays would get a tint.
+// Corrects small rounding errors, so that white is exactly D50 and grays have no tint.
 void LXMatrix3Whiten(LXMatrix3& toXYZ);
-// Bradford's adaptation of XYZ from one white to D50.
+// Bradford adaptation from one white point to D50, in XYZ.
 LXMatrix3 LXAdaptationToD50(const LXTriple& white);

@@ -32,8 +32,8 @@ std::span<const LXNamedSpace> lxNamedSpaces() {
   constexpr auto Curve = LXTransfer::Curve, PQ = LXTransfer::PQ, HLG = LXTransfer::HLG;
   constexpr auto& linear = lxLinearCurve;
   constexpr auto& srgb = lxSRGBCurve;
-  // The usual gray has the curve of sRGB, which is near the power of its name: gray files without a profile are taken
-  // to be in it, and show as the same values in colour would.
+  // Generic gray gamma 2.2 has the sRGB curve, which is close to its name. Gray files without a profile are read in
+  // this space, so that they look like the same values in sRGB.
   // clang-format off
   static constexpr LXNamedSpace spaces[] = {
     {kLXColorSpaceSRGB,                    "sRGB IEC61966-2.1",       RGB,  &k709,     srgb,        Curve, false, {1, 13}},
@@ -95,12 +95,12 @@ Ref<LXColorSpace> LXColorSpaceCreateWithName(std::string_view name) {
     LXColorSpace* space = shared[i].load(std::memory_order_acquire);
     if (!space) {
       auto made = make<LXColorSpace>(lxDefineNamedSpace(spaces[i]));
-      // The table keeps its reference for good; another thread may have been first.
+      // The table keeps its reference forever. Another thread may have created the space first.
       if (shared[i].compare_exchange_strong(space, made.get(), std::memory_order_acq_rel)) space = made.leak();
     }
     return space;
   }
-  // Where a colour space is optional, a nil one would pass for the wish to have none.
+  // Logged, because a caller for whom nil means "no colour space" wouldn't notice the mistake.
   BWLog("org.velorin", "color").log(BWLog::Error, "There is no colour space named '%s'.", name);
   return nullptr;
 }

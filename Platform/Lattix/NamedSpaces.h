@@ -1,4 +1,4 @@
-// The table of named colour spaces. For this layer only.
+// The table of named colour spaces. Only for this layer.
 #pragma once
 #include <span>
 

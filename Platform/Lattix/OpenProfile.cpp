@@ -7,7 +7,7 @@
 
 static constexpr size_t kLargestProfile = 64 << 20;
 
-// A few bytes of a hostile profile can ask for gigabytes; no honest one needs as much as this at once.
+// A few bytes of a hostile profile can ask for gigabytes. Valid ones never need this much in one block.
 static constexpr size_t kLargestBlock = 32 << 20;
 static void* allocate(cmsContext, cmsUInt32Number size) { return size > kLargestBlock ? nullptr : std::malloc(size); }
 static void* reallocate(cmsContext, void* p, cmsUInt32Number size) {

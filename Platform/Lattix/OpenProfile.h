@@ -1,4 +1,4 @@
-// Profiles as lcms2 reads them. For this layer only.
+// ICC profiles as lcms2 reads them. Only for this layer.
 #pragma once
 #include <lcms2_plugin.h>
 
@@ -12,14 +12,14 @@ struct LXCloseProfile {
 };
 using LXOpenProfile = std::unique_ptr<void, LXCloseProfile>;
 
-// Gives no profile more memory than an honest one needs.
+// Its allocator limits how much memory a profile can ask for.
 cmsContext lxProfileContext();
-LXOpenProfile lxOpenProfile(const BWData&);  // null when it is none, or too large
+LXOpenProfile lxOpenProfile(const BWData&);  // null if the data is no profile or too large
 
 template <class T>
 const T* lxReadTag(const LXOpenProfile& p, cmsTagSignature signature) {
   return static_cast<const T*>(cmsReadTag(p.get(), signature));
 }
 
-Ref<LXColorTRC> lxFormulaOf(const cmsToneCurve&);  // nil when it has none
+Ref<LXColorTRC> lxFormulaOf(const cmsToneCurve&);  // nil if the curve has no formula
 std::vector<float> lxSamplesOf(const cmsToneCurve&);

@@ -31,7 +31,7 @@ std::optional<LXPixelLayout> LXPixelLayout::of(const LXImageDescription& d) {
     case 32: l.sample_ = Sample::Float32; break;
     default: return std::nullopt;
   }
-  // Bytes of a 32-bit pixel of four components may be turned round as one word.
+  // Four 8-bit components may be stored as a little-endian word, in reverse order.
   const bool word = l.sampleBytes_ == 1 && order == kLXBitmapByteOrder32Little && l.bytes_ == 4;
   l.swapped_ = l.sampleBytes_ == 2   ? order != kLXBitmapByteOrder16Little
                : l.sampleBytes_ == 4 ? order != kLXBitmapByteOrder32Little

@@ -1,5 +1,5 @@
-// Pixels of every layout that images and bitmap contexts have, as rows of four floats. For this layer and that of image
-// files.
+// Converts pixels of every layout that images and bitmap contexts support to and from rows of four floats. For this
+// layer and for image files.
 #pragma once
 #include <optional>
 
@@ -12,9 +12,9 @@ class LXPixelLayout {
   bool hasAlpha() const { return at_[3] >= 0; }
   bool isPremultiplied() const { return premultiplied_; }
 
-  // Colours as they are stored, integers from 0 to 1; what the layout lacks is 0, alpha 1.
+  // Doesn't convert colours; integers become 0 to 1. Missing components are 0, or 1 for alpha.
   void read(const uint8_t* from, size_t count, float* rgba) const;
-  // Integers are rounded and held within their range; a component without a meaning is written as 1.
+  // Rounds integers and clamps them to their range. Unused components are set to 1.
   void write(const float* rgba, size_t count, uint8_t* to) const;
 
  private:
@@ -23,6 +23,6 @@ class LXPixelLayout {
   bool swapped_ = false;  // big-endian
   bool premultiplied_ = false;
   uint8_t bytes_ = 0, sampleBytes_ = 1;
-  int8_t at_[4] = {-1, -1, -1, -1};  // where red or gray, green, blue and alpha are in a pixel; -1: nowhere
+  int8_t at_[4] = {-1, -1, -1, -1};  // index in a pixel of red or gray, green, blue and alpha; -1 if missing
   int8_t unused_ = -1;
 };

@@ -3,7 +3,7 @@
 
 #include "Lattix/Geometry.h"
 
-// The smallest one; null for no points.
+// The bounding box of the points; null if there are none.
 inline LXRect LXRectAroundPoints(std::span<const LXPoint> points) {
   LXRect box = LXRectNull;
   for (const LXPoint p : points) box = LXRectUnion(box, {p.x, p.y, 0, 0});

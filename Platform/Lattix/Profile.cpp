@@ -31,9 +31,10 @@ bool hasInverse(const LXColorTRCFunction& k) {
   return k.type == kLXColorTRCPower || (k.a > 0.001f && (k.type < kLXColorTRCType3 || k.c > 1e-5f || k.d <= 0));
 }
 
-// lcms2 takes a table of more than 32,767 values for an attack. Here it is read as it stands, and shortened at once.
+// lcms2 rejects tables of more than 32,767 values as an attack. This reads them directly; they are resampled to
+// a shorter table.
 std::vector<float> readLongTable(const Profile& p, cmsTagSignature signature) {
-  constexpr size_t kHeader = 12;  // the type, four empty bytes and the number of values
+  constexpr size_t kHeader = 12;  // type, four reserved bytes and the number of values
   std::vector<uint8_t> tag(cmsReadRawTag(p.get(), signature, nullptr, 0));
   if (cmsReadRawTag(p.get(), signature, tag.data(), static_cast<cmsUInt32Number>(tag.size())) != tag.size()) return {};
   if (tag.size() < kHeader || !std::equal(tag.begin(), tag.begin() + 4, "curv")) return {};
@@ -44,7 +45,7 @@ std::vector<float> readLongTable(const Profile& p, cmsTagSignature signature) {
   return samples;
 }
 
-// The parametric form when it has an inverse, else the curve's values.
+// The parametric curve if it is invertible, otherwise a table.
 Ref<LXColorTRC> readCurve(const Profile& p, cmsTagSignature signature) {
   const auto* curve = lxReadTag<cmsToneCurve>(p, signature);
   if (curve)
@@ -56,7 +57,7 @@ Ref<LXColorTRC> readCurve(const Profile& p, cmsTagSignature signature) {
   return lxCurveFromSamples(std::move(samples));
 }
 
-// Gray profiles lead to light, or else to lightness.
+// Gray profiles map to luminance (XYZ) or to lightness (L*a*b*).
 Ref<LXColorTRC> readGrayCurve(const Profile& p) {
   const auto curve = readCurve(p, cmsSigGrayTRCTag);
   if (!curve || cmsGetPCS(p.get()) != cmsSigLabData) return curve;
@@ -81,7 +82,8 @@ bool readMatrixAndCurves(const Profile& p, LXColorSpaceDefinition& d) {
   for (int i = 0; i < 3; i++) {
     const auto* xyz = lxReadTag<cmsCIEXYZ>(p, colors[i]);
     const auto* curve = lxReadTag<cmsToneCurve>(p, curves[i]);
-    d.decode[i] = i > 0 && curve && curve == first ? d.decode[0] : readCurve(p, curves[i]);  // one may serve all
+    // All channels may share one curve.
+    d.decode[i] = i > 0 && curve && curve == first ? d.decode[0] : readCurve(p, curves[i]);
     if (!xyz || !d.decode[i]) return false;
     d.toXYZ[i] = xyz->X, d.toXYZ[3 + i] = xyz->Y, d.toXYZ[6 + i] = xyz->Z;
   }
@@ -111,13 +113,13 @@ const LXNamedSpace* namedSpace(std::string_view name) {
   return nullptr;
 }
 
-// The tag that names a picture signal: its type, four empty bytes, primaries, transfer function, matrix and range.
+// The cicp tag: type, four reserved bytes, primaries, transfer function, matrix and range.
 constexpr size_t kSignalTag = 12;
-// lcms2 2.14 takes it, and wrote it into this library's earlier profiles, with four more empty bytes before the
-// numbers.
+// lcms2 2.14 expects four more reserved bytes before the numbers. It wrote the tag like that to earlier profiles
+// of this library.
 constexpr size_t kLongSignalTag = 16;
 
-// A profile can name the primaries and the transfer function of a picture signal.
+// Reads the primaries and transfer function of PQ and HLG from the cicp tag.
 bool readSignal(const Profile& p, LXColorSpaceDefinition& d) {
   std::array<uint8_t, kLongSignalTag> tag{};
   const size_t size = cmsReadRawTag(p.get(), cmsSigcicpTag, tag.data(), tag.size());
@@ -155,7 +157,7 @@ std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData
       return d->isReadable() ? std::move(d) : nullptr;
     case cmsSigRgbData:
       if (readSignal(p, *d)) return d;
-      // Tables come before curves and a matrix, which then serve the other way if it has none.
+      // Tables take precedence over curves and a matrix. Those are used in a direction that has no table.
       for (const bool intoSpace : {false, true}) d->hasTables[intoSpace] = lxHasTables(p, intoSpace);
       if (!readMatrixAndCurves(p, *d)) d->decode.fill(nullptr);
       return d->isReadable() ? std::move(d) : nullptr;
@@ -168,7 +170,7 @@ std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData
   }
 }
 
-// What programs show that know neither PQ nor HLG: grays as bright as they are, up to white.
+// A fallback curve for applications that support neither PQ nor HLG. It keeps the brightness of grays up to white.
 static Curve signalCurve(LXTransfer transfer) {
   std::vector<float> samples(4096);
   for (size_t i = 0; i < samples.size(); i++) {
@@ -233,7 +235,8 @@ Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition& d) {
   uint8_t* bytes = nullptr;
   auto data = BWData::withLength(size, &bytes);
   if (!data || !cmsSaveProfileToMem(p.get(), bytes, &size)) return nullptr;
-  // The header holds the time of writing and the platform; digests need the same bytes every time.
+  // The header contains the time and the platform. They are overwritten, because digests need the same
+  // bytes every time.
   static constexpr uint8_t created[12] = {0x07, 0xd5, 0, 4, 0, 1, 0, 1, 0, 1, 0, 1};
   std::memcpy(bytes + 24, created, sizeof created);
   std::memset(bytes + 40, 0, 4);
@@ -257,22 +260,22 @@ static void convertPlainInks(uint16_t* p, size_t count) {
     for (int c = 0; c < 3; c++) p[c] = static_cast<uint16_t>((0xffffu - p[c]) * (0xffffu - p[3]) / 0xffffu);
 }
 
-// Print has colours that sRGB lacks.
+// Printed colours may be outside the sRGB gamut.
 static Ref<LXColorSpace> wideSpace() { return LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020); }
 
-// Beside its tables a profile can have steps of any number, which lcms would prefer. One of some kilobytes may name the
-// same step thousands of times, and each pixel takes them all.
+// Renames D2B tags, so that lcms2 uses the ordinary tables. These tags may contain any number of steps: a profile of a
+// few kilobytes can repeat one step thousands of times, for each pixel.
 static Profile withTablesAlone(const BWData& profile) {
   constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
   std::vector<uint8_t> bytes(profile.bytes(), profile.bytes() + profile.length());
   if (bytes.size() < kTags) return nullptr;
-  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];  // lcms takes no more than 100
+  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];  // lcms2 accepts at most 100
   for (size_t i = 0, at = kTags; i < count && at + kTagSize <= bytes.size(); i++, at += kTagSize)
     if (std::memcmp(&bytes[at], "D2B", 3) == 0) bytes[at] = 'd';
   return lxOpenProfile(*BWData::withBytesNoCopy(bytes.data(), bytes.size()));
 }
 
-// The darkest print becomes black, as other programs show it.
+// With black point compensation, as in other applications: the darkest print becomes black.
 LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pixels) {
   constexpr size_t kWorthATable = 1 << 19;
   auto rgb = wideSpace();
@@ -283,7 +286,7 @@ LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pi
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
-// The same values, when what was taken for colours under D50 is meant under another white.
+// The space for values that were converted as if L*a*b* were relative to D50, if it is relative to another white.
 static Ref<LXColorSpace> seenUnder(const LXTriple& white, const LXColorSpaceDefinition& rgb) {
   LXMatrix3 relative{};
   for (int i = 0; i < 3; i++) relative[4 * i] = white[i] / LXWhiteD50[i];

@@ -1,8 +1,8 @@
-// ICC profiles, read and written. For the colour layers only.
+// Reads and writes ICC profiles. Only for the colour layers.
 #pragma once
 #include "Lattix/ColorSpaceDefinition.h"
 
-// Null when the profile is broken, or of a kind that no image has.
+// Null if the profile is damaged, or of a class that images don't use.
 std::unique_ptr<LXColorSpaceDefinition> lxDefinitionFromProfile(const Ref<BWData>&);
-// The profile of a space with curves and a matrix. The same space always gives the same bytes.
+// Writes the profile of a space with curves and a matrix. The same space always gives the same bytes.
 Ref<BWData> lxProfileFromDefinition(const LXColorSpaceDefinition&);

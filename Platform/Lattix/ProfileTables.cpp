@@ -13,12 +13,12 @@ struct FreePipeline {
 };
 
 struct Tables {
-  const cmsPipeline* pipeline = nullptr;  // the profile's
-  bool lab = false;                       // what it leads to or comes from, else XYZ
-  bool legacy = false;                    // L*a*b* codes of profiles up to version 2
+  const cmsPipeline* pipeline = nullptr;  // owned by the profile
+  bool lab = false;                       // the connection space is L*a*b*, else XYZ
+  bool legacy = false;                    // with the L*a*b* encoding of ICC version 2
 };
 
-// Those for relative colours, or else the ones that serve every purpose.
+// The tables for the relative colorimetric intent, or else the perceptual ones, which every profile has.
 Tables tablesOf(const LXOpenProfile& p, bool intoSpace) {
   if (!p) return {};
   for (const auto signature :
@@ -43,7 +43,7 @@ Ref<LXColorTRC> curveOf(const cmsToneCurve& curve) {
   return formula ? formula : make<LXColorTRC>(lxSamplesOf(curve));
 }
 
-// Many curves only scale codes. Then this is how: start and slope.
+// The start and slope of a curve that is a straight line, as many are. Otherwise no value.
 std::optional<std::array<double, 2>> lineOf(const cmsToneCurve& curve) {
   const std::vector<float> samples = lxSamplesOf(curve);
   const double start = samples.front(), slope = samples.back() - start;
@@ -92,7 +92,7 @@ class Builder {
     steps.push_back({.matrix = make<LXColorMatrix>(rows)});
   }
 
-  // False for a stage that no table of a profile has.
+  // False for stages that tables of profiles can't have.
   bool stage(cmsStage* s, bool gridsByTetrahedra) {
     switch (cmsStageType(s)) {
       case cmsSigIdentityElemType: return true;
@@ -121,10 +121,10 @@ class Builder {
   }
 };
 
-// Between codes from 0 to 1 and what they stand for.
+// The ranges of encoded values from 0 to 1.
 constexpr double kLargestXYZ = 1 + 32767 / 32768.0, kLegacy = 65535 / 65280.0;
 
-// L*a*b* is XYZ, as shares of white, by way of a curve:
+// L*a*b* is computed from XYZ, relative to white, through a curve f:
 // f(Y) = (L* + 16) / 116, f(X) = f(Y) + a* / 500, f(Z) = f(Y) - b* / 200.
 constexpr double kLineEnd = 24 / 116.0, kLineSlope = 841 / 108.0, kLineStart = 16 / 116.0;
 
@@ -175,7 +175,7 @@ LXColorConversionSteps lxStepsFromTables(const LXOpenProfile& p, bool intoSpace)
   if (!t.pipeline) return {};
   Builder build;
   if (intoSpace) toCodes(build, t);
-  // Tables that are looked up by L*a*b* have their grays on an axis, the others on the diagonal.
+  // In tables indexed by L*a*b*, grays lie along an axis; in others they lie on the diagonal and need tetrahedra.
   const bool byTetrahedra = !intoSpace || !t.lab;
   for (auto* s = cmsPipelineGetPtrToFirstStage(t.pipeline); s; s = cmsStageNext(s))
     if (!build.stage(s, byTetrahedra)) return {};

@@ -1,9 +1,9 @@
-// What the tables of a profile do, as steps between its RGB values and lxConnectionSpace. For the colour layers only.
+// Converts the tables of a profile to steps between its RGB values and lxConnectionSpace. Only for the colour layers.
 #pragma once
 #include "Lattix/ColorConversion.h"
 #include "Lattix/OpenProfile.h"
 
-// Whether it has tables from its space, or into it, that can be carried out.
+// Whether the profile has tables that can be converted, from its space or into it.
 bool lxHasTables(const LXOpenProfile&, bool intoSpace);
-// No steps when it has none.
+// Empty if there are no such tables.
 LXColorConversionSteps lxStepsFromTables(const LXOpenProfile&, bool intoSpace);

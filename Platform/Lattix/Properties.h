@@ -3,7 +3,7 @@
 
 #include "Basework/Dictionary.h"
 
-// Objects by name that several threads may read and set.
+// Objects by name. Thread-safe.
 class LXProperties {
  public:
   LXProperties() = default;

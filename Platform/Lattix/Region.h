@@ -2,7 +2,7 @@
 #include "Basework/Object.h"
 #include "Lattix/Geometry.h"
 
-// A part of the screen, as window servers take it.
+// A region of the screen, as window servers expect it.
 class LXRegion : public BWObject {
   BW_CLASS(LXRegion)
   LXRegion() = default;
@@ -13,4 +13,4 @@ class LXRegion : public BWObject {
   const LXRect bounds_ = LXRectNull;
 };
 
-Ref<LXRegion> LXSNewRegionWithRect(const LXRect&);  // of the whole pixels that it touches
+Ref<LXRegion> LXSNewRegionWithRect(const LXRect&);  // rounded out to whole pixels

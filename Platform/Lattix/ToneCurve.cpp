@@ -31,8 +31,8 @@ static double readSamples(std::span<const float> samples, double x) {
 }
 
 double lxEvaluateCurve(const LXColorTRCFunction& k, double x) {
-  // Colours outside the gamut have numbers below zero. Curves that are alike on both sides of it bring them back, and
-  // keep what little light they are little: noise around black has to stay black where it is mixed.
+  // Colours outside the gamut have negative components. Symmetric curves preserve them. They also keep noise around
+  // black small, so that its average stays black.
   if (x < 0 && (k.type == kLXColorTRCPower || LXColorTRCGetGammaID(k) != kLXColorGammaOther))
     return -lxEvaluateCurve(k, -x);
   const auto power = [&] { return std::pow(std::max(k.a * x + k.b, 0.0), k.g); };
@@ -85,8 +85,8 @@ Ref<LXColorTRC> lxCurveBeforeInverse(const LXColorTRC& curve) {
   return curve.function().type == kLXColorTRCSampled ? power : lxLinearCurve();
 }
 
-// Screens may reach their white before the end of the scale. White is written as its far end then, also where rounding
-// took a little from it.
+// Curves of displays may reach white before their end. White is then converted to the end, even if rounding made it
+// slightly darker.
 static std::vector<float> inverseSamples(std::span<const float> samples) {
   std::vector<float> result(kLXCurveSamples);
   const double last = static_cast<double>(samples.size() - 1);
@@ -110,7 +110,7 @@ Ref<LXColorTRC> lxInverseCurve(const LXColorTRC& curve) {
   const LXColorTRCFunction& k = curve.function();
   if (k.type == kLXColorTRCSampled) return make<LXColorTRC>(inverseSamples(k.samples));
   if (k.type == kLXColorTRCPower) return lxPowerCurve(1.0 / k.g);
-  // y = (a·x + b)^g + e gives x = (A·y - A·e)^(1/g) - b/a with A = a^-g, and the line below is turned round as well.
+  // y = (a·x + b)^g + e is inverted to x = (A·y - A·e)^(1/g) - b/a with A = a^-g. The linear part is inverted too.
   const double scale = std::pow(k.a, -static_cast<double>(k.g)), offset = -k.b / static_cast<double>(k.a);
   double added = 0, line = 0, lineOffset = offset, start = 0;
   switch (k.type) {
@@ -130,8 +130,8 @@ Ref<LXColorTRC> lxInverseCurve(const LXColorTRC& curve) {
       static_cast<float>(line), static_cast<float>(start), static_cast<float>(offset), static_cast<float>(lineOffset)});
 }
 
-// Largest difference as the eye sees it, with both values put through a plain gamma; the darkest values, which the
-// rounding of the table's entries blurs, are left out.
+// The largest difference, measured after a gamma of 2.2, which is closer to perception. The darkest values are ignored,
+// since rounding makes the table's entries inaccurate there.
 static double difference(std::span<const float> samples, const LXColorTRC& curve) {
   double worst = 0;
   for (int i = 5; i <= 256; i++) {

@@ -1,14 +1,14 @@
-// Arithmetic of tone curves. For the colour layers only.
+// Evaluates and inverts tone curves. Only for the colour layers.
 #pragma once
 #include "Lattix/ColorConversion.h"
 
 double lxEvaluateCurve(const LXColorTRCFunction&, double x);
-// Undoing a curve takes these two, one after the other. Dark light needs most of an inverse table, so a power spreads
-// it out first.
+// The inverse of a curve consists of these two, applied in this order. For sampled curves the first one is a power,
+// because dark values need most of the inverse table.
 Ref<LXColorTRC> lxCurveBeforeInverse(const LXColorTRC&);
 Ref<LXColorTRC> lxInverseCurve(const LXColorTRC&);
 bool lxCurveIsLinear(const LXColorTRC&);
-// The parametric curve that a table of values over 0 to 1 was made from, or else a table as curves hold it.
+// The parametric curve that matches a table of values for 0 to 1. If there is none, a sampled curve.
 Ref<LXColorTRC> lxCurveFromSamples(std::vector<float> samples);
 inline constexpr size_t kLXCurveSamples = 1025;
 
@@ -16,9 +16,9 @@ Ref<LXColorTRC> lxPowerCurve(double gamma);
 const Ref<LXColorTRC>& lxLinearCurve();
 const Ref<LXColorTRC>& lxSRGBCurve();
 
-// Between L* and Y, both from 0 to 1.
+// From L* to Y, both from 0 to 1.
 double lxLightFromLightness(double);
 
-// SMPTE ST 2084: the signal for a luminance as a share of 10,000 cd/m², and back.
+// SMPTE ST 2084 (PQ): converts a luminance, relative to 10,000 cd/m², to a signal and back.
 double lxPQFromLight(double light);
 double lxLightFromPQ(double signal);

@@ -18,7 +18,7 @@ Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& w, double exponent, do
   return make<LXColorNxMTransform>(kLXColorNxMHLGLuminance, 0, bytesOf(p));
 }
 
-// The roll-off of ITU-R BT.2390 between a mastering peak and a smaller target, on PQ signals.
+// The roll-off of ITU-R BT.2390 from a mastering display to a dimmer one, on PQ signals.
 struct RollOff {
   double peak, target, knee;
   RollOff(double mastered, double brightest) {
@@ -29,15 +29,15 @@ struct RollOff {
   double operator()(double signal) const {
     const double e = signal / peak;
     if (e < knee || knee >= 1) return signal;
-    if (e >= 1) return peak * target;  // brighter than that screen
+    if (e >= 1) return peak * target;  // exceeds the mastering display's peak
     const double x = (e - knee) / (1 - knee), x2 = x * x, x3 = x2 * x;
     return peak * ((2 * x3 - 3 * x2 + 1) * knee + (x3 - 2 * x2 + x) * (1 - knee) + (3 * x2 - 2 * x3) * target);
   }
 };
 
-// Parameters: 0, 1 the exponents and 2 to 4 the constants of PQ; 5, 6 peak and black of the mastering screen, 7, 8
-// brightest and darkest of the target, 9 the knee and 10 one over what is above it, all as PQ signals; 14 to 17
-// weights.
+// Parameters: 0 and 1 are the exponents of PQ, 2 to 4 its constants. As PQ signals: 5 and 6 are peak and black of the
+// mastering display, 7 and 8 the maximum and minimum of the target, 9 is the knee, and 10 is 1 over the range above the
+// knee. 14 to 17 are weights.
 Ref<LXColorNxMTransform> lxPQToneMapping(double white, double peak) {
   const RollOff curve(peak, white);
   float p[18] = {0.1593017578125f, 78.84375f, 0.8359375f, 18.8515625f, 18.6875f};
@@ -67,7 +67,7 @@ Ref<LXColorNxMTransform> lxLuminanceGain(double white, double headroom, double p
   return make<LXColorNxMTransform>(kLXColorNxMLuminanceGain, 0, std::move(data));
 }
 
-// Negative components are no light.
+// Negative components count as 0.
 static LXTriple lightOf(const LXTriple& v) { return {std::max(v[0], 0.0), std::max(v[1], 0.0), std::max(v[2], 0.0)}; }
 
 static double weighted(const float* w, const LXTriple& v) {
@@ -99,7 +99,8 @@ static double luminanceGain(const std::byte* data, const LXTriple& rgb) {
   return lxEvaluateCurve(table, weighted(p + 2, rgb)) * p[6];
 }
 
-// By the corners of the cell around a colour, or by those of the tetrahedron that holds both it and the cell's grays.
+// Interpolates in a 3-D table: between the eight corners of the cell, or between those of the tetrahedron that contains
+// the colour and the cell's gray diagonal.
 static void readGrid(const LXColorNxMTransformFunction& t, LXTriple& rgb) {
   const float* samples = static_cast<const float*>(t.data);
   std::array<size_t, 3> cell;

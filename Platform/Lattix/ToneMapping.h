@@ -1,4 +1,4 @@
-// Steps on light with high dynamic range. For this layer only.
+// Tone mapping of HDR values. Only for this layer.
 #pragma once
 #include "Lattix/ColorConversion.h"
 #include "Lattix/FilmLight.h"
@@ -6,13 +6,13 @@
 
 inline constexpr double kLXHLGSystemGamma = 1.2;
 
-// Scales each pixel by gain · Y^exponent, Y being its luminance.
+// Multiplies each pixel by gain · Y^exponent, where Y is its luminance.
 Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& weights, double exponent, double gain);
-// Compresses light of up to `peak` cd/m² so that `white` is the brightest. Takes and gives cd/m². The largest component
-// says how much: by their luminance, vivid colours would stay brighter than white, and turn into others where that is
-// cut, skies into cyan and flames into yellow.
+// Compresses values up to `peak` so that the brightest is `white`; input and output are in cd/m². The largest component
+// determines the gain. With the luminance, saturated colours would still exceed white, and clipping them would change
+// their hue: skies to cyan, and flames to yellow.
 Ref<LXColorNxMTransform> lxPQToneMapping(double white, double peak);
-// The same for a brightest value above white. Takes and gives multiples of white.
+// The same for a maximum above white. Input and output are relative to white.
 Ref<LXColorNxMTransform> lxLuminanceGain(double white, double headroom, double peak);
 
 void lxEvaluateTransform(const LXColorNxMTransformFunction&, LXTriple& rgb);

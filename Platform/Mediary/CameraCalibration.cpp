@@ -34,7 +34,7 @@ constexpr struct {
     {kRQCameraCalibrationInverseLensDistortionLookupTable, kAnyLength},
 };
 
-// `read` gives the numbers under a key: none when it is missing, and a NaN for what is no number.
+// `read` returns the numbers for a key: none if it is missing, and NaN for values that aren't numbers.
 template <class Read>
 Calibration calibrationWith(Read read) {
   Values values;
@@ -61,7 +61,7 @@ Numbers numbersOf(const Ref<BWObject>& object) {
   return numbers;
 }
 
-// A blank between two of them.
+// The text has numbers separated by single spaces.
 Numbers numbersOf(std::string_view text) {
   Numbers numbers;
   while (!text.empty()) {
@@ -97,7 +97,7 @@ bool RQCameraCalibrationData::isEqual(const BWObject& other) const {
   return c && c->values_ == values_;
 }
 
-// All fields as data of floats, which a dictionary may have too.
+// All values are written as data objects with floats, which numbersOf() reads as well.
 void RQCameraCalibrationData::encodeWithCoder(BWCoder& coder) const {
   for (size_t i = 0; i < values_.size(); i++) coder.encodeObject(dataOf(values_[i]), kFields[i].key);
 }

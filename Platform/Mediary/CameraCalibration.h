@@ -1,4 +1,4 @@
-// How a camera maps the scene to its pixels.
+// The calibration of a camera: how it maps points of the scene to pixels.
 #pragma once
 #include <array>
 #include <vector>
@@ -9,16 +9,16 @@
 
 class LXImageMetadata;
 
-// Columns of three rows; the fourth float of each is 0.
+// Arrays of columns, which have three rows each. The fourth float of a column is padding, and always 0.
 using RQMatrix3x3 = std::array<std::array<float, 4>, 3>;
 using RQMatrix4x3 = std::array<std::array<float, 4>, 4>;
 
-// The keys of a calibration as a dictionary. Only the first must be there. Matrices are arrays of numbers, column after
-// column; sizes and points are two numbers; tables are data of floats.
+// Keys of the dictionary for a calibration. Only the first one is required. Matrices are arrays of numbers, column by
+// column; sizes and points are arrays of two numbers; tables are data objects with floats.
 inline constexpr const char* kRQCameraCalibrationIntrinsicMatrix =
-    "IntrinsicMatrix";  // focal lengths and principal point, in pixels of
+    "IntrinsicMatrix";  // focal lengths and principal point, in pixels
 inline constexpr const char* kRQCameraCalibrationIntrinsicMatrixReferenceDimensions =
-    "IntrinsicMatrixReferenceDimensions";  // a picture of this size
+    "IntrinsicMatrixReferenceDimensions";  // size of the picture that has these pixels
 inline constexpr const char* kRQCameraCalibrationExtrinsicMatrix =
     "ExtrinsicMatrix";                                                     // rotation, then position in millimetres
 inline constexpr const char* kRQCameraCalibrationPixelSize = "PixelSize";  // in millimetres
@@ -27,10 +27,10 @@ inline constexpr const char* kRQCameraCalibrationLensDistortionLookupTable =
     "LensDistortionLookupTable";  // relative magnifications, from the centre to the farthest corner
 inline constexpr const char* kRQCameraCalibrationInverseLensDistortionLookupTable = "InverseLensDistortionLookupTable";
 
-// Never changes.
+// Immutable.
 class RQCameraCalibrationData : public BWObject {
   BW_CLASS(RQCameraCalibrationData)
-  using Values = std::array<std::vector<float>, 7>;  // in the order of the keys; empty for those that aren't known
+  using Values = std::array<std::vector<float>, 7>;  // in the order of the keys; empty for unknown ones
   RQCameraCalibrationData() = default;
   explicit RQCameraCalibrationData(Values values) : values_(std::move(values)) {}
   const Values& values() const { return values_; }
@@ -43,11 +43,11 @@ class RQCameraCalibrationData : public BWObject {
   Values values_;
 };
 
-// Nil when a value is of another kind or length than its key says, or isn't finite.
+// Returns nil if the first value is missing, or if any value has the wrong type or length, or isn't finite.
 Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationDataInitWithDictionary(const Ref<BWDictionary>&);
-Ref<BWDictionary> RQCameraCalibrationDataDictionary(const Ref<RQCameraCalibrationData>&);  // empty for none
+Ref<BWDictionary> RQCameraCalibrationDataDictionary(const Ref<RQCameraCalibrationData>&);  // empty for nil
 
-// What isn't known is 0, or nil.
+// Unknown values are 0 or nil.
 RQMatrix3x3 RQCameraCalibrationDataIntrinsicMatrix(const Ref<RQCameraCalibrationData>&);
 LXSize RQCameraCalibrationDataIntrinsicMatrixReferenceDimensions(const Ref<RQCameraCalibrationData>&);
 RQMatrix4x3 RQCameraCalibrationDataExtrinsicMatrix(const Ref<RQCameraCalibrationData>&);
@@ -56,7 +56,8 @@ LXPoint RQCameraCalibrationDataIntrinsicLensDistortionCenter(const Ref<RQCameraC
 Ref<BWData> RQCameraCalibrationDataLensDistortionLookupTable(const Ref<RQCameraCalibrationData>&);
 Ref<BWData> RQCameraCalibrationDataInverseLensDistortionLookupTable(const Ref<RQCameraCalibrationData>&);
 
-// In files it is a part of the depth map's metadata. The result has this calibration, or none, in place of any other.
+// In files, a calibration is part of the depth map's metadata. The result has this calibration, or none if it is nil,
+// in place of any that the metadata had.
 Ref<LXImageMetadata> RQMetadataWithCalibration(const Ref<LXImageMetadata>&, const Ref<RQCameraCalibrationData>&);
 Ref<RQCameraCalibrationData> RQCalibrationOfMetadata(const Ref<LXImageMetadata>&);
 

@@ -1,10 +1,10 @@
-// How far away each pixel of a picture is.
+// Depth maps, which tell how far away each pixel of a picture is.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Dequel/PixelBuffer.h"
 #include "Mediary/CameraCalibration.h"
 
-// In metres, or as disparity, which is one over that; in half floats or floats. Never changes.
+// The map has depths in metres, or disparities, which are 1 / depth. Its pixels are half floats or floats. Immutable.
 class RQDepthData : public BWObject {
   BW_CLASS(RQDepthData)
   RQDepthData() = default;
@@ -25,16 +25,16 @@ inline constexpr uint32_t kRQDepthDataTypeDepthFloat32 = 0x66646570;      // 'fd
 inline constexpr uint32_t kRQDepthDataTypeDisparityFloat16 = 0x68646973;  // 'hdis'
 inline constexpr uint32_t kRQDepthDataTypeDisparityFloat32 = 0x66646973;  // 'fdis'
 
-// From a dictionary as Codexa describes auxiliary pictures; nil when it holds no depth.
+// Takes a dictionary as Codexa uses it for auxiliary pictures. Returns nil if it has no depth map.
 Ref<RQDepthData> RQFDepthDataFromDictionary(const Ref<BWDictionary>&);
-// Back into such a dictionary, with Codexa's name for the type of picture.
+// The reverse. `auxiliaryType` receives Codexa's name for the type of picture.
 Ref<BWDictionary> RQFDepthDataDictionaryRepresentation(const Ref<RQDepthData>&, std::string* auxiliaryType);
-uint32_t RQFDepthDataType(const Ref<RQDepthData>&);  // 0 for none
+uint32_t RQFDepthDataType(const Ref<RQDepthData>&);  // 0 for nil
 Ref<DQPixelBuffer> RQFDepthDataMap(const Ref<RQDepthData>&);
-Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationData(const Ref<RQDepthData>&);  // nil when it isn't known
-// The same distances as another of the four types; nil for any other.
+Ref<RQCameraCalibrationData> RQFDepthCameraCalibrationData(const Ref<RQDepthData>&);  // nil if unknown
+// Converts the map to another of the four types. Returns nil for any other type.
 Ref<RQDepthData> RQFDepthDataByConvertingToDepthDataType(const Ref<RQDepthData>&, uint32_t type);
-// Another map for the same scene; nil when it is none.
+// Returns the same data with another map, or nil if the buffer isn't a depth map.
 Ref<RQDepthData> RQFDepthDataByReplacingDepthDataMapWithPixelBuffer(const Ref<RQDepthData>&, const Ref<DQPixelBuffer>&);
 
 inline const BWClass& RQDepthDataClass() { return RQDepthData::class_; }

@@ -1,9 +1,9 @@
-// Which pixels of a picture show a person, or a part of one.
+// Mattes, which tell which pixels of a picture belong to a person, or to a part of one.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Dequel/PixelBuffer.h"
 
-// One 8-bit channel: 255 where the pixel belongs to it. Never changes.
+// The image has one 8-bit channel: 255 where a pixel belongs to the subject. Immutable.
 class RQMatte : public BWObject {
   BW_CLASS(RQMatte)
   RQMatte() = default;
@@ -19,16 +19,16 @@ class RQMatte : public BWObject {
   Ref<BWObject> metadata_;
 };
 
-class RQPortraitEffectsMatte : public RQMatte {  // all that is in front
+class RQPortraitEffectsMatte : public RQMatte {  // for everything in the foreground
   BW_CLASS(RQPortraitEffectsMatte)
   using RQMatte::RQMatte;
 };
-class RQSemanticSegmentationMatte : public RQMatte {  // skin, hair, teeth, glasses or sky
+class RQSemanticSegmentationMatte : public RQMatte {  // for skin, hair, teeth, glasses or sky
   BW_CLASS(RQSemanticSegmentationMatte)
   using RQMatte::RQMatte;
 };
 
-// From dictionaries as Codexa describes auxiliary pictures, and back. Nil when one holds no matte.
+// These convert from and to dictionaries as Codexa uses them for auxiliary pictures. Nil if a dictionary has no matte.
 Ref<RQPortraitEffectsMatte> RQPortraitEffectsMatteFromDictionary(const Ref<BWDictionary>&);
 Ref<RQSemanticSegmentationMatte> RQSemanticSegmentationMatteFromDictionary(const Ref<BWDictionary>&,
                                                                            std::string_view auxiliaryType);
@@ -38,8 +38,8 @@ Ref<BWDictionary> RQSemanticSegmentationMatteDictionaryRepresentationForAuxiliar
     const Ref<RQSemanticSegmentationMatte>&, std::string* auxiliaryType);
 Ref<DQPixelBuffer> RQFPortraitEffectsMatteImage(const Ref<RQPortraitEffectsMatte>&);
 Ref<DQPixelBuffer> RQSemanticSegmentationMatteImage(const Ref<RQSemanticSegmentationMatte>&);
-std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>&);   // empty for none
-uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>&);  // its pixel format; 0 for none
+std::string RQSemanticSegmentationMatteType(const Ref<RQSemanticSegmentationMatte>&);   // empty for nil
+uint32_t RQSemanticSegmentationMatteDataType(const Ref<RQSemanticSegmentationMatte>&);  // its pixel format; 0 for nil
 
 inline const BWClass& RQPortraitEffectsMatteClass() { return RQPortraitEffectsMatte::class_; }
 inline const BWClass& RQSemanticSegmentationMatteClass() { return RQSemanticSegmentationMatte::class_; }

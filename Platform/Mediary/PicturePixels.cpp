@@ -20,7 +20,7 @@ Ref<DQPixelBuffer> RQPixelBufferWithInfo(const Ref<BWDictionary>& info, std::ini
   if (!width || !height || !rowBytes || height > data->length() / rowBytes ||
       std::find(formats.begin(), formats.end(), format) == formats.end())
     return nullptr;
-  // No picture is wider than its data, whatever it claims.
+  // Check the width before memory is allocated for it: a pixel takes at least one byte.
   const auto buffer = width <= rowBytes ? DQPixelBufferCreate(width, height, format) : nullptr;
   if (!buffer) return nullptr;
   const auto& surface = buffer->plexa();

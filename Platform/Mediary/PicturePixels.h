@@ -1,12 +1,12 @@
-// The pixels of pictures that files carry beside their main one, as Codexa's dictionaries describe them.
+// The pixels of auxiliary pictures, such as depth maps and mattes, which Codexa passes in dictionaries.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Dequel/PixelBuffer.h"
 
-// A new buffer with the bytes of the dictionary. Nil unless the format is one of those given (a code of four characters
-// each) and the sizes fit the data.
+// A new buffer with the pixels from the dictionary. Returns nil if the format isn't one of those given (codes of four
+// characters), or if the data is too short for the size.
 Ref<DQPixelBuffer> RQPixelBufferWithInfo(const Ref<BWDictionary>& info, std::initializer_list<uint32_t> formats);
-// The same pixels as they lie once an orientation from 1 to 8 is applied; nil when there is no memory for them.
+// Applies an orientation from 1 to 8, as in Exif, to the pixels. Returns nil if there isn't enough memory.
 Ref<DQPixelBuffer> RQPixelBufferMadeUpright(const Ref<DQPixelBuffer>&, int orientation);
-// The dictionary of a buffer's pixels, with the metadata if there are any.
+// A dictionary with the buffer's pixels, and with the metadata unless it is nil.
 Ref<BWDictionary> RQInfoWithPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWObject>& metadata);

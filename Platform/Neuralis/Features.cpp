@@ -10,7 +10,7 @@ BW_CLASS_IMPLEMENT(NQMultiArray, BWObject)
 BW_CLASS_IMPLEMENT(NQFeatureValue, BWObject)
 BW_CLASS_IMPLEMENT(NQFeatureProvider, BWObject)
 
-// 0 also for more than any memory holds.
+// The number of elements, or 0 if no memory could hold so many.
 static size_t elementsOf(const NQMultiArray::Shape& shape) {
   const double count = std::accumulate(shape.begin(), shape.end(), 1.0, std::multiplies());
   return !shape.empty() && count < 0x1p48 ? static_cast<size_t>(count) : 0;
@@ -32,7 +32,8 @@ Ref<NQMultiArray> NQMultiArray::withShape(const Shape& shape, NQMultiArrayDataTy
       type == NQMultiArrayDataTypeFloat16 || type == NQMultiArrayDataTypeFloat32 || type == NQMultiArrayDataTypeDouble;
   if (!known || !elementsOf(shape)) return nullptr;
   uint8_t* bytes = nullptr;
-  const auto memory = BWData::withLength(elementsOf(shape) * (type & 0xff) / 8, &bytes);  // a type ends in its bits
+  // The low byte of a type is its number of bits.
+  const auto memory = BWData::withLength(elementsOf(shape) * (type & 0xff) / 8, &bytes);
   return memory ? Ref<NQMultiArray>::adopt(new NQMultiArray(shape, type, shape.back(), memory, bytes)) : nullptr;
 }
 

@@ -1,4 +1,4 @@
-// What models take and give: arrays of numbers, and pictures.
+// Features, which are the inputs and outputs of models: arrays of numbers, and pictures.
 #pragma once
 #include <map>
 #include <vector>
@@ -13,15 +13,15 @@ enum NQMultiArrayDataType : int64_t {
   NQMultiArrayDataTypeDouble = 0x10040,
 };
 
-// Numbers along any number of axes.
+// An array of numbers with any number of axes.
 class NQMultiArray final : public BWObject {
   BW_CLASS(NQMultiArray)
   using Shape = std::vector<size_t>;
   NQMultiArray() = default;
-  // Zeros. Nil for a shape without elements, or with too many.
+  // Filled with zeros. Returns nil if the shape has no elements, or too many.
   static Ref<NQMultiArray> withShape(const Shape&, NQMultiArrayDataType);
-  // Over the memory of a buffer with one channel of half floats, whose rows are the last axis. Nil if they don't fit
-  // the shape.
+  // Uses the memory of a buffer with one channel of half floats. The buffer's rows are the last axis. Returns nil if
+  // the buffer has another format or doesn't fit the shape.
   static Ref<NQMultiArray> withPixelBuffer(const Ref<DQPixelBuffer>&, const Shape&);
 
   NQMultiArrayDataType dataType() const { return dataType_; }
@@ -29,7 +29,8 @@ class NQMultiArray final : public BWObject {
   const Shape& strides() const { return strides_; }  // in elements
   void* dataPointer() const { return data_; }
 
-  // The elements along the last axis are a row. Rows count through the other axes, the first of them slowest.
+  // A row has the elements along the last axis. Rows are numbered along the other axes, of which the first
+  // changes slowest.
   size_t rowLength() const { return shape_.empty() ? 0 : shape_.back(); }
   size_t rowCount() const;
   void getRow(size_t row, float* values) const;
@@ -46,7 +47,7 @@ class NQMultiArray final : public BWObject {
 class NQFeatureValue final : public BWObject {
   BW_CLASS(NQFeatureValue)
   NQFeatureValue() = default;
-  // Nil for nil.
+  // These return nil for nil.
   static Ref<NQFeatureValue> featureValueWithMultiArray(const Ref<NQMultiArray>&);
   static Ref<NQFeatureValue> featureValueWithPixelBuffer(const Ref<DQPixelBuffer>&);
   NQFeatureType type() const {
@@ -60,12 +61,13 @@ class NQFeatureValue final : public BWObject {
   Ref<DQPixelBuffer> pixels_;
 };
 
-// The inputs or the outputs of a prediction: multi-arrays and pixel buffers by name.
+// The inputs or outputs of a prediction: multi-arrays and pixel buffers by name.
 class NQFeatureProvider final : public BWObject {
   BW_CLASS(NQFeatureProvider)
   NQFeatureProvider() = default;
   void addObject(const Ref<BWObject>&, std::string_view name);
-  Ref<NQFeatureValue> featureValueForName(std::string_view) const;  // nil for objects of other kinds
+  // Nil for unknown names and objects of other classes.
+  Ref<NQFeatureValue> featureValueForName(std::string_view) const;
 
  private:
   std::map<std::string, Ref<BWObject>, std::less<>> contents_;

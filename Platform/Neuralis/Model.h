@@ -1,13 +1,14 @@
-// Trained models in ONNX files, as VLNeuralisModelFilter takes them:
+// Trained models from ONNX files, for VLNeuralisModelFilter:
 //
 //   auto model = NQModel::modelWithContentsOfURL(BWURL::fileURLWithPath("style.onnx"), nullptr, &error);
 //   auto styled = photo->imageByApplyingFilter("VLNeuralisModelFilter", {{"inputModel", model}});
 //
-// A feature that the file denotes as IMAGE is a picture. Its metadata "Image.BitmapPixelFormat" give the order of the
-// channels, RGB without, and "Image.NominalPixelRange" their range, 0 to 255 without. All others are multi-arrays.
+// A feature is a picture if the file's metadata mark it as IMAGE. All others are multi-arrays. Of pictures, the
+// metadata "Image.BitmapPixelFormat" tell the order of the channels (by default RGB), and "Image.NominalPixelRange"
+// their range (by default 0 to 255).
 //
-// The filter gives pictures to a model that makes a picture of one in sRGB. In all other cases the values are those of
-// the working space, linear light. Networks that have learnt sRGB, as most have, then need conversions:
+// If a model turns one picture into another, the filter passes it colours in sRGB. All other models get the values of
+// the working space, which is linear. Networks that were trained with sRGB, as most were, then need conversions:
 //
 //   photo->imageByColorMatchingWorkingSpaceToColorSpace(sRGB)
 //       ->imageByApplyingFilter("VLNeuralisModelFilter", {{"inputModel", model}})
@@ -22,8 +23,8 @@
 struct NQFeatureDescription {
   std::string name;
   NQFeatureType type = NQFeatureTypeInvalid;
-  NQMultiArray::Shape shape;     // the only one that it takes; that of a picture ends in channels, height and width
-  uint32_t pixelFormatType = 0;  // of a picture: 'L008' for gray, else 'BGRA'
+  NQMultiArray::Shape shape;     // the only shape it accepts; for a picture it ends in channels, height and width
+  uint32_t pixelFormatType = 0;  // for a picture: 'L008' if it is gray, otherwise 'BGRA'
 };
 
 // In the order of the file.
@@ -32,27 +33,28 @@ struct NQModelDescription {
 };
 
 struct NQPredictionOptions {
-  // Buffers into which pictures are written, by the outputs' names. They are taken as inputs are.
+  // Buffers for output pictures, by the names of the outputs. The same formats are allowed as for inputs.
   Ref<BWDictionary> outputBackings;
 };
 
-// An option of models: the width and height of inputs whose file leaves them free; 512 without. Other free sizes are 1.
+// An option for models: width and height of inputs whose size the file leaves open. The default is 512. Other axes that
+// are left open have size 1.
 inline constexpr const char* kNQModelOptionImageSide = "NQModelOptionImageSide";
 
-// A model never changes, and any number of threads may use it at once.
+// Immutable, and can be used by several threads at once.
 class NQModel final : public BWObject {
   BW_CLASS(NQModel)
   NQModel();
-  // Runs the model once, to learn the sizes of its outputs. Nil for a file that is damaged or has an operator that
-  // can't be run, and without the vision module.
+  // Runs the model once, to learn the sizes of its outputs. Returns nil if the file is damaged or has an operator that
+  // isn't supported, and if the vision module can't be opened.
   static Ref<NQModel> modelWithContentsOfURL(const Ref<BWURL>&, const Ref<BWDictionary>& options = nullptr,
                                              Ref<BWError>* error = nullptr);
   const Ref<BWURL>& rootModelURL() const { return url_; }
-  uint64_t digest() const { return digest_; }  // of the file's bytes and the options
+  uint64_t digest() const { return digest_; }  // hash of the file's bytes and the options
   const NQModelDescription& modelDescription() const { return description_; }
 
-  // Arrays must have the shape of their input, and pictures its size. Pictures may be 'BGRA' or 'L008', whatever the
-  // model's own format. Arrays come back as doubles.
+  // Arrays must have the shape of their input, and pictures its size. Pictures may be 'BGRA' or 'L008', whatever format
+  // the model has. Output arrays have doubles.
   Ref<NQFeatureProvider> predictionFromFeatures(const Ref<NQFeatureProvider>&, const NQPredictionOptions& = {},
                                                 Ref<BWError>* error = nullptr) const;
 

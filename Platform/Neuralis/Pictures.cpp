@@ -15,7 +15,7 @@ struct Color {
 
 uint8_t byteOf(float value) { return value > 0 ? static_cast<uint8_t>(std::min(value, 255.f) + 0.5f) : 0; }
 
-// The pixels of a buffer that suits a feature.
+// Access to the pixels of a buffer. The constructor throws if the buffer doesn't suit the feature.
 class Pixels {
  public:
   Pixels(const Ref<Plexa>& surface, const vision::ModelFeature& feature, uint32_t lockOptions)

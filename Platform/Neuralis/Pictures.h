@@ -1,21 +1,21 @@
-// Between pixel buffers and the planes of floats in which models have their pictures.
+// Converts between pixel buffers and planes of floats, which is how models represent pictures.
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Sightline/VisionModule.h"
 
 namespace neuralis {
 
-// What a file's metadata say of all its pictures.
+// How a model's pictures are encoded, according to the metadata of its file.
 struct PictureCoding {
   explicit PictureCoding(const vision::Model&);
   bool blueFirst = false;
   float black = 0, white = 255;
 };
 
-// One picture of 1, 3 or 4 channels.
+// Whether this is the shape of a single picture with 1, 3 or 4 channels.
 bool isPictureShape(const std::vector<int>&);
 
-// Both throw for a buffer of another size than the feature's, or of another format than 'BGRA' and 'L008'.
+// Both throw if the buffer's size isn't that of the feature, or if its format is neither 'BGRA' nor 'L008'.
 std::vector<float> planesOf(const Ref<DQPixelBuffer>&, const vision::ModelFeature&, const PictureCoding&);
 void writePlanes(const std::vector<float>&, const vision::ModelFeature&, const PictureCoding&,
                  const Ref<DQPixelBuffer>&);

@@ -4,9 +4,9 @@
 
 namespace {
 
-constexpr size_t kChunk = 256;  // samples that pass through floats at a time
+constexpr size_t kChunk = 256;  // the number of samples that are converted through floats at a time
 
-// Calls row(source, destination, pixels) for every row of the destination.
+// Calls row(source, destination, width) for each row of the destination.
 template <class From, class To, class Row>
 Pixway_Error eachRow(const Pixway_Buffer& from, const Pixway_Buffer& to, Row row) {
   if (to.height == 0 || to.width == 0) return kPixwayNoError;
@@ -22,7 +22,7 @@ Pixway_Error eachRow(const Pixway_Buffer& from, const Pixway_Buffer& to, Row row
 template <class T>
 Pixway_Error addAlpha(const Pixway_Buffer& from, T alpha, const Pixway_Buffer& to) {
   return eachRow<T, T>(from, to, [=](const T* s, T* d, size_t width) {
-    // Forwards and pixel by pixel, so that a source at the end of the destination's row is read before it is written.
+    // The order matters: if the source lies at the end of the destination's row, it is read before it is overwritten.
     for (size_t i = 0; i < width; i++, s += 3, d += 4) {
       T first = s[0], second = s[1], third = s[2];
       d[0] = first;
@@ -33,7 +33,7 @@ Pixway_Error addAlpha(const Pixway_Buffer& from, T alpha, const Pixway_Buffer& t
   });
 }
 
-// 0 to 1 as 0 to `max`, rounded; what is not a number gives 0.
+// Scales 0 to 1 to 0 to `max`, clamps and rounds. NaN becomes 0.
 template <class T>
 inline T quantise(float value, float max) {
   value = value * max + 0.5f;
@@ -84,7 +84,7 @@ Pixway_Error addChannels(const Pixway_Buffer& first, const T rest[3], const Pixw
   });
 }
 
-// Counts every pixel's four samples in the bins that binOf gives them.
+// Counts the four samples of every pixel. binOf returns the bin for a value.
 template <class T, class BinOf>
 Pixway_Error count(const Pixway_Buffer& from, uint32_t* const histogram[4], uint32_t entries, BinOf binOf) {
   for (int channel = 0; channel < 4; channel++) std::fill_n(histogram[channel], entries, 0);

@@ -1,4 +1,4 @@
-// The inside of a surface.
+// The data of a surface, for the files of this layer only.
 #pragma once
 #include <atomic>
 #include <mutex>
@@ -9,19 +9,19 @@
 
 struct Plexa::Contents {
   PlexaProperties properties;
-  PlexaPlane whole;  // the surface as its own only plane
-  Ref<Plexa> owner;  // the surface whose memory this one shows, if any
+  PlexaPlane whole;  // the whole surface, described as a single plane
+  Ref<Plexa> owner;  // the surface whose memory this one shares, if any
   std::shared_ptr<PlexaPurgeablePages> pages = std::make_shared<PlexaPurgeablePages>(0);
   char* base = nullptr;
   uint32_t id = 0;
   std::atomic<uint32_t> seed = 0;
   std::atomic<uint32_t> locks = 0;
-  std::mutex lock;  // guards what follows
+  std::mutex lock;  // guards the members below
   Ref<BWDictionary> values = make<BWDictionary>();
   std::vector<std::function<void()>> releaseBlocks;
   std::vector<std::shared_ptr<const void>> kept;
-  std::shared_ptr<const PlexaDeviceWork> writer;  // the last one
-  PlexaDeviceWork::List readers;                  // since then
+  std::shared_ptr<const PlexaDeviceWork> writer;  // the last work that writes
+  PlexaDeviceWork::List readers;                  // work that reads, added since then
 
   Contents& ofMemory() { return owner ? owner->contents->ofMemory() : *this; }
 };

@@ -8,7 +8,8 @@ static thread_local bool insideDeviceWork = false;
 void PlexaDeviceWork::run(const List& before, const std::function<void()>& body) {
   for (const auto& earlier : before)
     if (earlier.get() != this) earlier->wait();
-  const bool isInsideOther = std::exchange(insideDeviceWork, true);  // which renders, and helps its queue
+  // True if this work runs inside other work, which helps its queue while it waits.
+  const bool isInsideOther = std::exchange(insideDeviceWork, true);
   body();
   insideDeviceWork = isInsideOther;
   done_.store(true, std::memory_order_release);
@@ -21,7 +22,7 @@ void PlexaDeviceWork::wait() const {
   done_.wait(false, std::memory_order_acquire);
 }
 
-// The surface's lock is held.
+// Appends the work on a surface that isn't done yet. `c.lock` must be held.
 static void listUnfinished(Plexa::Contents& c, bool readersToo, PlexaDeviceWork::List& list) {
   if (c.writer && !c.writer->isDone()) list.push_back(c.writer);
   std::erase_if(c.readers, [](const auto& reader) { return reader->isDone(); });

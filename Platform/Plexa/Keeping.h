@@ -1,7 +1,7 @@
-// For the library.
+// For use by the library only.
 #pragma once
 #include "Plexa/Plexa.h"
 
-// Lives as long as the surface, whose memory it holds. Unlike a client's release block it is let go at once, wherever
-// the surface is.
+// Keeps an object, such as the owner of its memory, alive for as long as the surface. Unlike release blocks, which
+// clients add, the object is released on the same thread as the surface, at once.
 void PlexaKeep(const Ref<Plexa>&, std::shared_ptr<const void>);

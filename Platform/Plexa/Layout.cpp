@@ -10,7 +10,7 @@ uint32_t codeAt(std::string_view codes, size_t at, size_t length) {
   return code;
 }
 
-// The place of a code in a list of codes set apart by one blank, or -1.
+// Index of a code in a list of codes separated by single spaces, or -1.
 int placeOf(uint32_t code, std::string_view codes) {
   for (size_t i = 0; i < codes.size(); i += 5)
     if (codeAt(codes, i, 4) == code) return static_cast<int>(i / 5);
@@ -19,14 +19,14 @@ int placeOf(uint32_t code, std::string_view codes) {
 
 struct Packing {
   uint8_t bytesPerElement, pixelsPerElement;
-  uint8_t bytesPerPixel;    // 0 for packed samples
-  uint8_t samplesPerPixel;  // of packed samples, three in each 32-bit word
+  uint8_t bytesPerPixel;    // 0 for formats with packed samples
+  uint8_t samplesPerPixel;  // only for packed samples, of which a 32-bit word has three
   std::string_view codes;
 };
 constexpr Packing packings[] = {
     {1, 1, 1, 0, "L008 A008 1C08 vlI8"},
     {2, 1, 2, 0, "L00h A00h A016 1C0h 1C10 1C12 1C16 L010 L012 L016 vlIh vlI6 hdep hdis LA08 2C08 rgg4 grb4 gbr4 bgg4"},
-    {2, 1, 0, 0, "LA88"},  // read, never allocated
+    {2, 1, 0, 0, "LA88"},  // without bytesPerPixel it can be read, but not allocated
     {4, 1, 4, 0, "L00f A00f 1C0f BGRA RGBA ABGR 2C0h 2C10 2C12 2C16 LA0h LA16 l10r w30r y408 vl10 vl30 vlIf fdep fdis"},
     {4, 2, 2, 0, "2vuy 2vuf yuvs yuvf"},
     {4, 3, 0, 1, "1c10"},
@@ -46,7 +46,7 @@ const Packing& packingOf(uint32_t code) {
   return unknown;
 }
 
-// Codes with chroma for each 2 × 2 pixels, each 2 × 1, and each pixel.
+// Each list has the codes for 4:2:0, 4:2:2 and 4:4:4, in this order.
 constexpr struct {
   std::string_view fullRange, videoRange;
   uint32_t luma, chroma;
@@ -56,7 +56,7 @@ constexpr struct {
     {"tf20 tf22 tf44", "tv20 tv22 tv44", '1C12', '2C12'}, {"xf20 xf22 xf44", "x420 x422 x444", '1C10', '2C10'},
 };
 
-// The last three characters of compressed codes, and the layouts they hold.
+// The last three characters of each compressed code, and the format that it has when uncompressed.
 constexpr std::string_view compressed =
     "BGA=BGRA RhA=RGhA b38=b3a8 f4p=xf4p 44p=x44p w3r=w30r w4a=w40a l1r=l10r hf0=hf20 yuf=yuvf "
     "yus=yuvs 208=2C08 20h=2C0h 8f0=420f 8f2=422f 8f4=444f 8v0=420v 8v2=422v 8v4=444v xf0=pf20 "
@@ -118,8 +118,8 @@ std::optional<PlexaProperties> PlexaLayout(uint64_t width, uint64_t height, uint
     p.allocSize += p.planes.back().size;
   };
   if (const auto b = biplanar_format(code)) {
-    // Pairs of pixels share their chroma, and the last pixel of an odd row has its own: the chroma's rows are longer
-    // then.
+    // Where two pixels share their chroma, the last pixel of an odd row has chroma of its own. The rows of the chroma
+    // plane are longer then.
     const uint64_t shared = min_bytes_per_row(b->luma, b->chromaDivX);
     add(b->luma, width, height, alignment);
     add(b->chroma, b->chromaWidth(width), b->chromaHeight(height), (alignment + shared - 1) / shared * shared);

@@ -1,22 +1,23 @@
-// How the pixels of each format lie in memory. Formats are codes of four characters, or 24 and 32 for plain RGB and
-// ARGB bytes; one that isn't known has no size.
+// The memory layout of pixel formats. A format is a code of four characters, or else 24 for RGB bytes or 32 for ARGB
+// bytes. Unknown formats have a size of 0.
 #pragma once
 #include <optional>
 
 #include "Plexa/PixelLayout.h"
 
-// The layout whose compressed form the code names; the code itself when it isn't compressed; 0 when there is none.
+// For a compressed format, returns the format that it has when uncompressed, or 0 if there is none. Other codes are
+// returned unchanged.
 uint32_t equivalent_uncompressed_format(uint32_t code);
 
-// The formats in a luma plane and a chroma plane of Cb and Cr in turn.
+// A format with two planes: one for luma, and one in which Cb and Cr alternate.
 struct PlexaBiplanarFormat {
-  uint32_t luma, chroma;  // the format of either plane by itself
+  uint32_t luma, chroma;  // the format of each plane by itself
   bool videoRange;
-  uint32_t chromaDivX, chromaDivY;  // how many pixels share a chroma sample
+  uint32_t chromaDivX, chromaDivY;  // the number of pixels in each direction that share a chroma sample
   uint64_t chromaWidth(uint64_t width) const { return (width + chromaDivX - 1) / chromaDivX; }
   uint64_t chromaHeight(uint64_t height) const { return (height + chromaDivY - 1) / chromaDivY; }
 };
-std::optional<PlexaBiplanarFormat> biplanar_format(uint32_t code);  // of a compressed code too
+std::optional<PlexaBiplanarFormat> biplanar_format(uint32_t code);  // also takes compressed formats
 bool is_biplanar(uint32_t code);
 
 uint32_t format_for_plane(uint32_t code, size_t plane);

@@ -16,7 +16,7 @@ static uint64_t pageSize() {
   return size;
 }
 
-// Large memory starts on a huge page: filling it takes a fraction of the page faults.
+// Large memory is aligned to huge pages, since filling these takes a fraction of the page faults.
 PlexaPages::PlexaPages(uint64_t size) {
   const bool huge = size >= kHugePage;
   size = roundedUp(size, size >= 4 * kHugePage ? kHugePage : pageSize());
@@ -30,11 +30,11 @@ PlexaPages::PlexaPages(uint64_t size) {
   if (mapped == MAP_FAILED) return;
   base_ = static_cast<char*>(mapped);
   size_ = size;
-  // Pixels will be written, and all at once pages cost half of what they take one by one.
+  // The pixels are about to be written. Mapping many pages at once costs half as much as a page fault for each.
   constexpr uint64_t kMany = 64 << 10;
   if (!huge) {
-    // The same for all small ones, as offer() wants it: the kernel joins neighbours that are alike, and it maps only so
-    // many apart.
+    // offer() forbids huge pages. Small memory does so from the start, because the kernel only merges neighbouring
+    // mappings with the same settings, and limits the number of mappings.
     madvise(base_, size, MADV_NOHUGEPAGE);
     if (size >= kMany) madvise(base_, size, MADV_POPULATE_WRITE);
     return;
@@ -66,15 +66,15 @@ bool PlexaPages::isWhole() const {
   return true;
 }
 
-// Where the kernel joins small pages to a huge one, it puts zeros for those that it has taken, and they would no longer
-// be absent. So it must not while they are on offer.
+// Huge pages are forbidden during an offer. Otherwise the kernel might join small pages to a huge one, with zeros for
+// those that it had taken, and these would no longer be missed.
 void PlexaPages::offer() {
-  if (!isWhole()) madvise(base_, size_, MADV_POPULATE_WRITE);  // from here on an absent page is one that was taken
+  if (!isWhole()) madvise(base_, size_, MADV_POPULATE_WRITE);  // from now on, missing pages are those that were taken
   madvise(base_, size_, MADV_NOHUGEPAGE);
   madvise(base_, size_, MADV_FREE);
 }
 
-// Only a write keeps a page that was on offer. One that has to be faulted in for it was taken.
+// Only writing to a page takes it off the offer. If that causes a page fault, the kernel had taken the page.
 bool PlexaPages::reclaim() {
   const auto faults = [] {
     rusage use{};

@@ -2,11 +2,11 @@
 #include <cstdint>
 #include <utility>
 
-// Private memory of whole pages, which the kernel may take back while it is marked disposable.
+// Private memory in whole pages. While the pages are on offer, the kernel may take them back.
 class PlexaPages {
  public:
   PlexaPages() = default;
-  explicit PlexaPages(uint64_t size);  // zeros; empty when there is no memory
+  explicit PlexaPages(uint64_t size);  // filled with zeros; empty if there isn't enough memory
   PlexaPages(PlexaPages&& o) noexcept : base_(std::exchange(o.base_, nullptr)), size_(std::exchange(o.size_, 0)) {}
   PlexaPages& operator=(PlexaPages o) noexcept {
     std::swap(base_, o.base_);
@@ -15,13 +15,13 @@ class PlexaPages {
   }
   ~PlexaPages();
   char* base() const { return base_; }
-  uint64_t size() const { return size_; }  // in whole pages
+  uint64_t size() const { return size_; }  // a multiple of the page size
 
-  void offer();           // from here on the kernel may take pages, which then read as zeros
-  bool isWhole() const;   // whether it has taken none of those on offer so far
-  bool reclaim();         // ends the offer; false when the kernel has taken some
-  void discard();         // gives all of them back at once
-  void allowHugePages();  // again, once they aren't on offer any more
+  void offer();           // the kernel may take pages from now on, which then read as zeros
+  bool isWhole() const;   // whether it has taken none since offer()
+  bool reclaim();         // ends the offer; false if the kernel has taken pages
+  void discard();         // gives all pages back to the kernel at once
+  void allowHugePages();  // allows them again after an offer
 
  private:
   char* base_ = nullptr;

@@ -3,7 +3,7 @@
 
 #include "Plexa/Plexa.h"
 
-// What PlexaCreate needs for pixels of a format, with rows of a multiple of the alignment, 32 for 0. For memory whose
-// rows lie there already, the alignment is their length, and clientAddress is set afterwards. Nothing for an empty size
-// and for formats that can't be allocated.
+// The properties that PlexaCreate() needs for pixels of a format. The length of rows is a multiple of `rowAlignment`,
+// or of 32 if that is 0. For pixels that are already in memory, pass the length of their rows as the alignment, and set
+// clientAddress afterwards. Returns nullopt if the size is empty or too large, or the format can't be allocated.
 std::optional<PlexaProperties> PlexaLayout(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code);

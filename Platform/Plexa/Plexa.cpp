@@ -21,7 +21,7 @@ void PlexaKeep(const Ref<Plexa>& s, std::shared_ptr<const void> object) {
   s->contents->kept.push_back(std::move(object));
 }
 
-// Why there can't be such a surface; null when there can.
+// The reason why there can't be such a surface, or null if there can.
 static const char* faultOf(const PlexaProperties& p) {
   if (!p.width || !p.height || !p.pixelFormat) return "it has no width, height or pixelFormat";
   if (!p.bytesPerRow) return "it has no bytesPerRow, which it needs beside its planes too";

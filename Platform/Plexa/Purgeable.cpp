@@ -47,10 +47,12 @@ bool PlexaPurgeablePages::endRest() {
   return rested;
 }
 
-// Of small ones there are hundreds, as in a sheet of photos, and to tell the kernel of each takes longer than it gains.
+// Small surfaces rest longer: there may be hundreds, as in a sheet of photos, and telling the kernel of each takes more
+// time than it saves.
 double PlexaPurgeablePages::restSeconds() const { return size_ <= 256 << 10 ? 2 : 0.5; }
 
-// One timer serves all rests that begin before it fires.
+// There is only one timer at a time. If a later rest isn't over yet when it fires, it starts again for
+// the remaining time.
 void PlexaPurgeablePages::wakeAfter(double seconds) {
   const auto wake = [weak = weak_from_this()] {
     const auto self = weak.lock();

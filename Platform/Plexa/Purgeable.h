@@ -1,4 +1,4 @@
-// A surface's memory and whether its content may be lost.
+// The memory of a surface, which the kernel may get back while its pixels aren't needed.
 #pragma once
 #include <chrono>
 #include <memory>
@@ -7,29 +7,29 @@
 #include "Plexa/Pages.h"
 #include "Plexa/Plexa.h"
 
-// Pages that the kernel has had back, or only on offer, cost more to write again than most filters take. So those that
-// may be needed again at once first rest for a moment, as long as they aren't too many.
+// Writing to pages again that the kernel has taken, or been offered, costs more than most filters do. So memory that
+// may be needed again soon rests for a moment before the kernel is told, unless too much memory is resting already.
 class PlexaPurgeablePages : public std::enable_shared_from_this<PlexaPurgeablePages> {
  public:
-  explicit PlexaPurgeablePages(uint64_t size);  // 0 for a client's memory, which is never taken
+  explicit PlexaPurgeablePages(uint64_t size);  // 0 if a client owns the memory, which is never given back
   ~PlexaPurgeablePages();
   char* base() const { return pages_.base(); }
   uint64_t size() const { return size_; }
   uint64_t capacity() const { return pages_.size(); }
-  PlexaPurgeable exchange(uint32_t request);  // as PlexaSetPurgeable; answers the previous state
+  PlexaPurgeable exchange(uint32_t request);  // as PlexaSetPurgeable(), but returns the previous state
 
  private:
   bool beginRest();
-  bool endRest();  // whether it was at rest
+  bool endRest();  // returns whether it was resting
   double restSeconds() const;
   void wakeAfter(double seconds);
   void tellKernel();
 
   const uint64_t size_;
-  std::mutex lock_;  // guards what follows
+  std::mutex lock_;  // guards the members below
   PlexaPages pages_;
   PlexaPurgeable state_ = kPlexaNonVolatile;
-  bool resting_ = false;  // the kernel doesn't know of the state
+  bool resting_ = false;  // the kernel hasn't been told of the state yet
   bool timed_ = false;
   std::chrono::steady_clock::time_point since_;
 };

@@ -1,5 +1,5 @@
-// Boxes joined by arrows, and where they go on a canvas whose y grows upwards. Every arrow leads upwards and passes
-// between the boxes, and no boxes overlap. One thread uses a graph at a time.
+// Draws a graph as boxes joined by arrows, on a canvas whose y grows upwards. All arrows lead upwards and pass between
+// the boxes, and no boxes overlap. Not thread-safe.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -11,11 +11,11 @@
 class PWNode {
  public:
   virtual ~PWNode() = default;
-  virtual void updateSize() {}  // called before a layout, for nodes whose size is costly to come by
+  virtual void updateSize() {}  // called before a layout, for nodes whose size is expensive to compute
   LXRect frame() const { return {origin.x, origin.y, size.width, size.height}; }
 
   LXSize size;
-  LXPoint origin;  // the bottom left corner; the layout sets it
+  LXPoint origin;  // the bottom left corner, which the layout sets
 
  private:
   friend class PWGraph;
@@ -29,22 +29,23 @@ struct PWEdge {
 class PWRenderer {
  public:
   virtual ~PWRenderer() = default;
-  virtual bool setCanvas(uint32_t width, uint32_t height) = 0;  // false: nothing is drawn
+  virtual bool setCanvas(uint32_t width, uint32_t height) = 0;  // return false to draw nothing
   virtual void drawNode(const PWNode&) = 0;
-  // From the top of one box to the bottom of the other. The last but one point lies below that box.
+  // The path leads from the top of one box to the bottom of the other. Its last part is vertical, for the arrowhead.
   virtual void drawEdge(const PWEdge&, std::span<const LXPoint> path) = 0;
 
-  LXSize separation;  // between neighbouring boxes, and between their rows
+  LXSize separation;  // gaps between neighbouring boxes, and between rows
   bool drawEdgesFirst = false;
-  bool needsLayout = true;  // without one, the canvas and the paths are empty
+  bool needsLayout = true;  // if false, render() passes an empty canvas and empty paths
 };
 
 class PWGraph {
  public:
   PWNode& addNode(std::unique_ptr<PWNode>);
-  // Of nodes that were added. The edges into a node come from left to right where that causes no crossings.
+  // Both nodes must have been added. Edges arrive at a node from left to right in the order of these calls, unless that
+  // would cause crossings.
   void addEdge(const PWNode& from, const PWNode& to) { edges_.push_back({&from, &to}); }
-  // False when the renderer has no canvas, or the edges form a cycle.
+  // Returns false if the renderer refuses the canvas, or the edges form a cycle.
   bool render(PWRenderer&);
 
  private:

@@ -1,4 +1,4 @@
-// The three steps of a layout, and what they work on. None recurses, so no graph is too deep.
+// The three steps of a layout: ranking, ordering and placing nodes. None is recursive, so deep graphs are no problem.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -13,7 +13,7 @@ struct Link {
   uint32_t from, to;
 };
 
-// For each place, the places at the other end of its links; all lists in one block.
+// Adjacency lists: for each place, the places at the other end of its links. One vector holds all lists.
 class Neighbors {
  public:
   Neighbors() = default;
@@ -26,21 +26,21 @@ class Neighbors {
   std::vector<uint32_t> first_, all_;
 };
 
-// A graph whose links all join neighbouring ranks. Its places are the nodes, and after them the bends: one in each rank
-// that an edge passes.
+// A graph whose links only join neighbouring ranks. Its places are the nodes, followed by the bends of the edges: one
+// in each rank that an edge passes.
 struct Ranked {
   size_t nodes = 0;
   std::vector<uint32_t> rank;       // of each place; 0 is the top
-  std::vector<uint32_t> firstBend;  // of each edge; the others follow it, going up
+  std::vector<uint32_t> firstBend;  // of each edge; its other bends follow, going up
   Neighbors above, below;
 
   bool isBend(uint32_t place) const { return place >= nodes; }
 };
 
-// Each node as high as its edges allow. Nothing when they form a cycle.
+// Ranks each node as high as its edges allow. Returns nullopt if they form a cycle.
 std::optional<Ranked> rankNodes(size_t nodes, std::span<const Link> edges);
 
-// The places of each rank from left to right, with few crossings between the ranks, and none in a tree.
+// The places of each rank from left to right, in an order with few crossings between the ranks, and none in a tree.
 using Rows = std::vector<std::vector<uint32_t>>;
 Rows orderRanks(const Ranked&);
 

@@ -6,7 +6,7 @@ namespace plotwork {
 
 namespace {
 
-// In the order in which a walk from the top meets them, first inputs first.
+// The order in which a depth-first search from the top finds the places, first inputs first.
 Rows rowsAsMet(const Ranked& graph) {
   Rows rows(graph.rank.empty() ? 0 : std::ranges::max(graph.rank) + 1);
   std::vector<bool> met(graph.rank.size());
@@ -24,7 +24,7 @@ Rows rowsAsMet(const Ranked& graph) {
   return rows;
 }
 
-// Places with the same mean may still cause crossings that the other order avoids.
+// Whether places with the same mean keep their order. Swapping them sometimes avoids crossings.
 enum class Ties { Stay = 1, Swap = -1 };
 
 class Order {
@@ -40,7 +40,7 @@ class Order {
     for (size_t rank = rows.size(); rank-- > 0;) sortByMean(rows[rank], graph_.below, ties);
   }
 
-  // Going along a row, a link crosses the earlier ones that end further right. A tree of sums counts those.
+  // Going along a row, a link crosses those earlier links that end further to the right. A Fenwick tree counts them.
   uint64_t crossings() const {
     uint64_t total = 0;
     std::vector<uint32_t> sums;
@@ -64,7 +64,7 @@ class Order {
     for (uint32_t i = 0; i < row.size(); ++i) column_[row[i]] = i;
   }
 
-  // Places without neighbours on that side stay where they are.
+  // Sorts a row by the mean column of each place's neighbours on one side. Places without neighbours there don't move.
   void sortByMean(std::vector<uint32_t>& row, const Neighbors& side, Ties ties) {
     struct Wish {
       double mean;

@@ -1,5 +1,5 @@
-// Each rank has a band as high as its highest box. Edges pass a band straight upwards and move sideways only between
-// the bands, so none meets a box.
+// Each rank has a horizontal band, as high as its highest box. Edges are vertical within a band, and only move sideways
+// between bands, so they never touch a box.
 #include <algorithm>
 #include <cmath>
 
@@ -9,7 +9,7 @@ namespace plotwork {
 
 namespace {
 
-// The x of the middle of each place.
+// The x coordinate of the centre of each place.
 class Columns {
  public:
   Columns(const Ranked& graph, const Rows& rows, std::span<const LXSize> sizes, double gap)
@@ -34,8 +34,8 @@ class Columns {
     return halfWidth(a) + halfWidth(b) + (graph_.isBend(a) && graph_.isBend(b) ? gap_ / 3 : gap_);
   }
 
-  // Moves each place as near to the mean of its neighbours as the others let it. Places that would come too close move
-  // as one block, to the weighted mean of their wishes.
+  // Moves each place as close to the mean x of its neighbours as the others in its row allow. Places that would get too
+  // close to each other form a block, which moves to the weighted mean of their wishes.
   void align(const std::vector<uint32_t>& row, const Neighbors& side) {
     struct Block {
       double sum, weight;
@@ -44,7 +44,7 @@ class Columns {
     };
     constexpr double kIndifferent = 0.01;
     std::vector<Block> blocks;
-    std::vector<double> packed(row.size());  // where the places are when the whole row is one block
+    std::vector<double> packed(row.size());  // positions if the row were a single block
     for (size_t i = 0; i < row.size(); ++i) {
       const auto neighbors = side[row[i]];
       if (i) packed[i] = packed[i - 1] + distance(row[i - 1], row[i]);
@@ -84,7 +84,8 @@ std::vector<Band> bandsOf(const Ranked& graph, size_t ranks, std::span<const LXS
   return bands;
 }
 
-// Where each edge arrives below its box: spread over the box's width, in the order of where they come from.
+// The x at which each edge arrives at the bottom of its box. Edges are spread over the box's width, in the order of
+// where they come from.
 std::vector<double> portsOf(const Ranked& graph, const Columns& x, std::span<const LXSize> sizes,
                             std::span<const Link> edges) {
   std::vector<std::vector<std::pair<double, size_t>>> arrivals(graph.nodes);
@@ -104,7 +105,7 @@ std::vector<double> portsOf(const Ranked& graph, const Columns& x, std::span<con
   return ports;
 }
 
-// A straight way up needs no points in between.
+// Appends a point, and removes the one before if it lies on a vertical line with its neighbours.
 void extend(std::vector<LXPoint>& path, LXPoint p) {
   constexpr double kSame = 1e-6;
   const auto below = [&](LXPoint q) { return std::abs(q.x - p.x) < kSame; };
@@ -127,7 +128,7 @@ Placement place(const Ranked& graph, const Rows& rows, std::span<const LXSize> s
   }
 
   const std::vector<double> ports = portsOf(graph, x, sizes, edges);
-  const double approach = separation.height / 5;  // room for the head of an arrow
+  const double approach = separation.height / 5;  // room for the arrowhead
   for (size_t i = 0; i < edges.size(); ++i) {
     const auto [from, to] = edges[i];
     std::vector<LXPoint>& path = placed.paths.emplace_back();

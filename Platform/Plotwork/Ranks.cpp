@@ -13,7 +13,7 @@ Neighbors::Neighbors(size_t places, std::span<const Link> links, uint32_t Link::
   for (const Link& link : links) all_[next[link.*own]++] = link.*other;
 }
 
-// The longest way from each node to one that no edge leaves.
+// The length of the longest path from each node to one without outgoing edges. Returns nullopt if there is a cycle.
 static std::optional<std::vector<uint32_t>> distancesToTop(size_t nodes, std::span<const Link> edges) {
   const Neighbors inputs(nodes, edges, &Link::to, &Link::from);
   std::vector<uint32_t> distance(nodes), unrankedReaders(nodes), ranked;

@@ -5,11 +5,11 @@
 
 namespace reader {
 
-// The last one stands for all others.
+// The last one is used for unknown languages.
 static constexpr struct Known {
   std::string_view code;
   const char* data;
-  const char* ownCharacters;  // beyond ASCII
+  const char* ownCharacters;  // letters and marks beyond ASCII
 } kLanguages[] = {
     {"da", "dan", "æøåéÆØÅÉ"},
     {"nl", "nld", "áäéèëíïóöúüÉËÏ"},
@@ -38,7 +38,7 @@ Language languageFor(std::string_view text) {
 }
 
 size_t lettersAndDigitsIn(std::string_view text) {
-  // In UTF-8, letters beyond ASCII begin with other bytes than signs do.
+  // In UTF-8, letters beyond ASCII begin with C3 or higher, but not with E2, as typographic marks do.
   return std::ranges::count_if(text, [](char c) {
     const auto byte = static_cast<uint8_t>(c);
     return std::isalnum(byte) || (byte >= 0xC3 && byte != 0xE2);
@@ -46,7 +46,8 @@ size_t lettersAndDigitsIn(std::string_view text) {
 }
 
 std::string withoutDiacritics(std::string text) {
-  // From U+00C0 on, which in UTF-8 is C3 80. A dot for what has no plain letter.
+  // For the letters from U+00C0 to U+00FF, which in UTF-8 are C3 80 to C3 BF. A dot means that there is
+  // no plain letter.
   constexpr std::string_view kPlain = "AAAAAA.CEEEEIIII.NOOOOO.OUUUUY..aaaaaa.ceeeeiiii.nooooo.ouuuuy.y";
   for (size_t i = 0; (i = text.find('\xC3', i)) != text.npos; i++)
     if (const char plain = kPlain[text[i + 1] & 0x3F]; plain != '.') text.replace(i, 2, 1, plain);

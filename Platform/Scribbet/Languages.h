@@ -5,13 +5,13 @@
 
 namespace reader {
 
-// For a recognition language of the text detector. Those that it doesn't know are English.
+// Takes the value of Options::recognitionLanguage. Unknown languages are treated as English.
 Language languageFor(std::string_view code);
 
-// Not marks, which are seen in mouths, knitting and the like.
+// Punctuation isn't counted, since it is also detected in mouths, knitting and the like.
 size_t lettersAndDigitsIn(std::string_view text);
 
-// Letters of Latin-1 that have a mark become the plain ones.
+// Replaces Latin-1 letters that have diacritics by plain ones.
 std::string withoutDiacritics(std::string text);
 
 }  // namespace reader

@@ -1,5 +1,5 @@
-// What this layer and the module that reads lines of text say to each other: plain data and a function, so that the
-// module links with nothing of the library.
+// The interface between this layer and the module that recognises text. It has plain data and a function only, so that
+// the module needn't link with the library.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -7,15 +7,15 @@
 
 namespace reader {
 
-// One straight line, black on white, in rows without gaps.
+// One straight line of text, black on white. There is no padding between the rows.
 struct Strip {
   const uint8_t* gray;
   int width, height;
 };
 
 struct Language {
-  std::string data;      // Tesseract's name for it; English serves where that is not installed
-  std::string alphabet;  // the characters that may be read; empty for all
+  std::string data;      // Tesseract's name for the language; English is used if this one isn't installed
+  std::string alphabet;  // the only characters to recognise; empty for all
 };
 
 struct Word {
@@ -24,7 +24,7 @@ struct Word {
   float confidence;  // from 0 to 1
 };
 
-// Any thread may call this. It throws a std::exception when there are no data for English either.
+// Thread-safe. Throws a std::exception if not even the data for English is installed.
 struct Module {
   std::vector<Word> (*read)(const Strip&, const Language&);
 };

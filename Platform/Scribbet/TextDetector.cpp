@@ -15,9 +15,9 @@
 namespace scribbet {
 namespace {
 
-constexpr size_t kMostReaders = 4;  // each keeps its own copy of a language's data
+constexpr size_t kMostReaders = 4;  // each has its own copy of a language's data
 constexpr float kSureConfidence = 0.7f, kVerySure = 0.9f, kLeastConfidence = 0.1f;
-constexpr size_t kLongestFigment = 5;  // letters that are seen in petals, buttons and the like
+constexpr size_t kLongestFigment = 5;  // false detections, as in petals or buttons, have so many characters at most
 
 const reader::Module* readerModule() {
   std::string problem;
@@ -43,7 +43,7 @@ std::vector<Words> readAll(const std::vector<vision::TextLine>& lines, const rea
   return words;
 }
 
-// The words as one, in which each counts by its length.
+// Joins the words to one. Its confidence is the mean of theirs, weighted by length.
 reader::Word joined(const Words& words) {
   reader::Word all = words[0];
   for (const reader::Word& word : std::span(words).subspan(1)) {
@@ -55,22 +55,24 @@ reader::Word joined(const Words& words) {
   return all;
 }
 
-// Print stands on a ground of its own. What leaves none of its cutout free is rather a part of something larger: eyes
-// and a nose, or the legs of an animal.
+// Whether the text reaches from one edge of its cutout to the other. Real text has some background around it. What has
+// none is rather a part of something larger, such as a face, or the legs of an animal.
 bool reachesAcross(const reader::Word& word, const vision::TextLine& cutout) {
   const int margin = vision::TextLine::kMargin;
   return (word.left <= margin && word.right >= cutout.width - margin) ||
          (word.top <= margin && word.bottom >= cutout.height - margin);
 }
 
-// A reader who is shown petals, waves or stains always finds some letters that look like them: the fewer, the surer.
+// Whether a line is probably a false detection. The recogniser finds letters in petals, waves or stains as well, so
+// short lines need a higher confidence.
 bool isFigment(const reader::Word& line, const vision::TextLine& cutout, bool inDoubt) {
   const size_t characters = reader::lettersAndDigitsIn(line.text);
   if (inDoubt && !characters) return true;
   const bool isLong = line.text.size() > kLongestFigment;
   if (!inDoubt && isLong) return line.confidence < kLeastConfidence;
   const bool isOne = characters == 1 || line.text.size() == 1;
-  const bool isPartOfMore = characters && !isLong && reachesAcross(line, cutout);  // a dash is as flat as its cutout
+  // Marks aren't tested, since a dash always fills the height of its cutout.
+  const bool isPartOfMore = characters && !isLong && reachesAcross(line, cutout);
   return line.confidence < (isOne || isPartOfMore ? kVerySure : kSureConfidence);
 }
 

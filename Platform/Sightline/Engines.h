@@ -4,7 +4,8 @@
 
 namespace sightline {
 
-// The vision module, which the first call opens; also for the layers that read text and run clients' models.
+// Returns the vision module, which the first call loads. Layers that read text or run an application's
+// models use it too.
 const vision::Module* engines(Ref<BWError>*);
 
 }  // namespace sightline

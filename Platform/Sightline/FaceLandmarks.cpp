@@ -1,4 +1,4 @@
-// Which points of the mesh make each region. Callers read some of them by their place, so the order is fixed.
+// The mesh points of each landmark region. Callers use the index of some points, so the order must not change.
 #include "Sightline/FaceMesh.h"
 
 BW_CLASS_IMPLEMENT(OQFaceLandmarkRegion2D, BWObject)

@@ -12,7 +12,7 @@ namespace {
 constexpr uint16_t kForehead = 10, kChin = 152;
 constexpr uint16_t kLeftMouthCorner = 61, kRightMouthCorner = 291, kLowerLip = 14;
 
-// Right, up, and towards the camera.
+// x runs right, y up, and z towards the camera.
 struct Vector {
   double x = 0, y = 0, z = 0;
   Vector operator-(const Vector& o) const { return {x - o.x, y - o.y, z - o.z}; }
@@ -34,14 +34,14 @@ Vector betweenTheEyes(const vision::Mesh& mesh) {
   return sum;
 }
 
-// The head's own right, up and forward.
+// The head's axes: right, up and forward.
 std::array<Vector, 3> axesOf(const vision::Mesh& mesh) {
   const Vector right = betweenTheEyes(mesh).unit();
   const Vector forward = right.cross(inSpace(mesh[kForehead]) - inSpace(mesh[kChin])).unit();
   return {right, forward.cross(right), forward};
 }
 
-// One half at the threshold, and nearly 0 or 1 at the given distance from it.
+// A logistic function: 0.5 at the threshold, and nearly 0 or 1 at the given distance from it.
 float above(double measure, double threshold, double distance) {
   return static_cast<float>(1 / (1 + std::exp(3 * (threshold - measure) / distance)));
 }
@@ -93,7 +93,8 @@ OQPose FaceMesh::pose() const {
   return pose;
 }
 
-// A smile lifts the corners of the mouth and widens it. Both are measured along the head's axes, in eye distances.
+// A smile lifts the corners of the mouth and widens it. Both are measured along the head's axes, in units of the
+// distance between the eyes.
 float FaceMesh::smiling() const {
   const auto [right, up, forward] = axesOf(mesh_);
   const Vector leftCorner = inSpace(mesh_[kLeftMouthCorner]), rightCorner = inSpace(mesh_[kRightMouthCorner]);
@@ -104,7 +105,7 @@ float FaceMesh::smiling() const {
   return std::min(above(lift, 0.055, 0.05), above(width, 0.85, 0.1));
 }
 
-// The lids of a closed eye are 0.06 to 0.13 of its width apart, those of an open one 0.18 and more.
+// The lids of a closed eye are 0.06 to 0.13 of the eye's width apart, those of an open one at least 0.18.
 float FaceMesh::eyeClosed(Side side) const {
   const auto& lids = kEyes[side].lids;
   const double opening = distance(at(lids[2]), at(lids[6])) / distance(at(lids[0]), at(lids[4]));

@@ -1,4 +1,4 @@
-// All that is known of a face. Landmarks, attributes, pose and segments are read off it.
+// The mesh of a face, from which landmarks, attributes, pose and segments are computed.
 #pragma once
 #include <memory>
 #include <span>
@@ -10,13 +10,13 @@
 
 namespace sightline {
 
-using Spots = std::span<const uint16_t>;  // numbers of the mesh
+using Spots = std::span<const uint16_t>;  // indices of mesh points
 
 enum Side { Left, Right };
 
 struct EyeSpots {
-  uint16_t lids[8];      // from the left corner over the upper lid to the right corner, and back
-  uint16_t opening[16];  // the same with every point
+  uint16_t lids[8];      // from the left corner over the upper lid to the right corner, and back along the lower one
+  uint16_t opening[16];  // the same outline with all points
   uint16_t iris[1], irisRim[4];
 };
 inline constexpr EyeSpots kEyes[2] = {
@@ -31,12 +31,12 @@ inline constexpr EyeSpots kEyes[2] = {
 };
 inline constexpr uint16_t kOuterLips[] = {61, 40, 37, 0, 267, 270, 291, 321, 314, 17, 84, 91};
 
-// Positions are pixels of the upright picture, from its bottom left corner.
+// Positions are in pixels of the upright image, from its bottom left corner.
 class FaceMesh {
  public:
   FaceMesh(const vision::Mesh& mesh, LXSize picture) : mesh_(mesh), picture_(picture) {}
   void encodeWithCoder(BWCoder&) const;
-  static std::shared_ptr<const FaceMesh> withCoder(BWCoder&);  // null when it holds none, or a damaged one
+  static std::shared_ptr<const FaceMesh> withCoder(BWCoder&);  // null if there is no mesh, or a damaged one
 
   LXSize pictureSize() const { return picture_; }
   LXPoint at(size_t spot) const { return {mesh_[spot].x, picture_.height - mesh_[spot].y}; }
@@ -46,7 +46,7 @@ class FaceMesh {
   LXRect normalized(const LXRect&) const;
 
   OQPose pose() const;
-  // Probabilities.
+  // Probabilities, from 0 to 1.
   float smiling() const;
   float eyeClosed(Side) const;
 

@@ -45,7 +45,7 @@ Ref<OQFaceObservation> OQFaceObservation::_withTrack(Track track) const {
   return face;
 }
 
-// The head pitches first, then yaws, then rolls, so the roll is the slope of the line through the eyes.
+// The order of rotations is pitch, yaw, roll, so the roll is the slope of the line through the eyes.
 bool OQFaceObservation::computeYawPitchRollFromPoseMatrix(const OQPose& pose, float* yaw, float* pitch, float* roll) {
   const auto &right = pose.columns[0], &up = pose.columns[1], &forward = pose.columns[2];
   const float inPlane = std::hypot(right[0], right[1]);

@@ -4,38 +4,40 @@
 #include "Sightline/FaceParts.h"
 #include "Sightline/Observation.h"
 
-// A face, from the forehead to the chin. Its confidence is the probability that it is one. It can be archived.
+// A face, from forehead to chin. The confidence is the probability that it really is a face. Observations
+// can be archived.
 class OQFaceObservation final : public OQDetectedObjectObservation {
   BW_CLASS(OQFaceObservation)
   OQFaceObservation() = default;
-  // One that only tells a place; requests add nothing to it.
+  // Creates an observation that has only a position; requests can't add landmarks or other parts to it.
   static Ref<OQFaceObservation> faceObservationWithRequestRevision(uint64_t revision, const LXRect& boundingBox,
                                                                    const Ref<BWNumber>& roll = nullptr,
                                                                    const Ref<BWNumber>& yaw = nullptr,
                                                                    const Ref<BWNumber>& pitch = nullptr);
   uint64_t requestRevision() const { return revision_; }
 
-  // In radians: counter-clockwise in the picture, towards its right side, and downwards.
+  // In radians. Positive roll is counter-clockwise in the image, positive yaw towards its right side,
+  // positive pitch down.
   const Ref<BWNumber>& roll() const { return roll_; }
   const Ref<BWNumber>& yaw() const { return yaw_; }
   const Ref<BWNumber>& pitch() const { return pitch_; }
-  // False for a pose that doesn't tell them apart, such as a full profile.
+  // False if the pose doesn't determine the angles, as in a full profile.
   static bool computeYawPitchRollFromPoseMatrix(const OQPose&, float* yaw, float* pitch, float* roll);
 
   float faceJunkinessIndex() const { return isNil() ? 0 : 1 - confidence(); }
-  float faceOrientationIndex() const { return 0; }  // all is told of the upright picture
+  float faceOrientationIndex() const { return 0; }  // results always refer to the upright image
 
-  // Each is there once its request has been performed.
+  // These are empty until the request for them was performed.
   Ref<OQFaceLandmarks2D> landmarks() const;
   OQFaceAttributes faceAttributes() const;
-  OQPose pose() const;  // else the identity
+  OQPose pose() const;  // the identity if it wasn't requested
   Ref<OQFaceSegments> faceSegments() const;
   std::optional<OQFaceLegacyVisagen> legacyVisagen() const;
 
   void encodeWithCoder(BWCoder&) const override;
   bool initWithCoder(BWCoder&) override;
 
-  // For requests.
+  // Only for requests.
   enum Part : uint32_t {
     Landmarks = 1,
     Attributes = 2,

@@ -1,4 +1,4 @@
-// What requests add to the observation of a face. "Left" is the side that lies to the left in the upright picture.
+// The parts that requests add to the observation of a face. "Left" means left in the upright image.
 #pragma once
 #include <array>
 #include <memory>
@@ -16,7 +16,8 @@ class OQFaceLandmarkRegion2D final : public BWObject {
   BW_CLASS(OQFaceLandmarkRegion2D)
   explicit OQFaceLandmarkRegion2D(std::vector<LXPoint> normalized = {}) : points_(std::move(normalized)) {}
   size_t pointCount() const { return points_.size(); }
-  std::vector<LXPoint> pointsInImageOfSize(LXSize) const;  // upright, from its bottom left corner
+  // In pixels of the upright image, from its bottom left corner.
+  std::vector<LXPoint> pointsInImageOfSize(LXSize) const;
 
  private:
   std::vector<LXPoint> points_;
@@ -29,12 +30,12 @@ class OQFaceLandmarks2D final : public BWObject {
   OQFaceLandmarks2D(std::shared_ptr<const sightline::FaceMesh> mesh, float confidence)
       : mesh_(std::move(mesh)), confidence_(confidence) {}
   float confidence() const { return confidence_; }
-  uint64_t requestRevision() const { return mesh_ ? 3 : 0; }  // the one that has pupils
+  uint64_t requestRevision() const { return mesh_ ? 3 : 0; }  // the first revision with pupils
 
   using Region = Ref<OQFaceLandmarkRegion2D>;
-  Region allPoints() const;    // those of all others
-  Region faceContour() const;  // from the left ear over the chin to the right one
-  Region leftEye() const;      // 8 points: the corners are 0 and 4, the middles of the lids 2 and 6
+  Region allPoints() const;    // the points of all other regions
+  Region faceContour() const;  // from the left ear along the chin to the right ear
+  Region leftEye() const;      // 8 points: 0 and 4 are the corners, 2 and 6 the middles of the lids
   Region rightEye() const;
   Region leftPupil() const;  // the centre of the iris
   Region rightPupil() const;
@@ -42,9 +43,9 @@ class OQFaceLandmarks2D final : public BWObject {
   Region rightEyebrow() const;
   Region nose() const;
   Region noseCrest() const;   // 3 points, from the bridge to the tip
-  Region medianLine() const;  // from between the brows to the chin
+  Region medianLine() const;  // from between the eyebrows to the chin
   Region outerLips() const;
-  Region innerLips() const;  // 6 points: the middles of the lips are 1 and 4
+  Region innerLips() const;  // 6 points: 1 and 4 are the middles of the lips
 
  private:
   std::shared_ptr<const sightline::FaceMesh> mesh_;
@@ -52,7 +53,7 @@ class OQFaceLandmarks2D final : public BWObject {
 };
 
 inline constexpr const char* OQFaceAttributeSmiling = "OQFaceAttributeSmiling";
-inline constexpr const char* OQFaceAttributeEyesClosed = "OQFaceAttributeEyesClosed";  // both of them
+inline constexpr const char* OQFaceAttributeEyesClosed = "OQFaceAttributeEyesClosed";  // both eyes
 
 struct OQFaceAttributeLabel {
   std::string_view identifier;
@@ -63,12 +64,12 @@ struct OQFaceAttributeCategory {
   std::vector<OQFaceAttributeLabel> allLabelsWithConfidences;
 };
 
-// Without labels where they were not asked for.
+// Categories that weren't requested have no labels.
 struct OQFaceAttributes {
   OQFaceAttributeCategory smilingCategory, eyesCategory;
 };
 
-// How the head is turned: its own right, up and forward, where x runs right, y up and z towards the camera.
+// The head's rotation. The columns are its right, up and forward; x runs right, y up and z towards the camera.
 struct OQPose {
   std::array<std::array<float, 4>, 4> columns{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 };
@@ -84,11 +85,11 @@ enum OQFaceSegment : uint64_t {
 class OQFaceSegments final : public BWObject {
   BW_CLASS(OQFaceSegments)
   explicit OQFaceSegments(std::shared_ptr<const sightline::FaceMesh> mesh = nullptr) : mesh_(std::move(mesh)) {}
-  LXRect boundingBox() const;  // that of the face
+  LXRect boundingBox() const;  // of the face
 
-  // How likely each place of a normalised region belongs to the segment: 'L00f', upright, zeros for the bits that name
-  // no segment. A normalised map has 256 × 256 values, another one for each pixel of the picture that was searched.
-  // Nil, with an error, for a region without area.
+  // A probability map of a segment over a normalised region: 'L00f', upright. It is 0 for bits without a segment. With
+  // `normalize` it has 256 × 256 values, otherwise one for each pixel of the analysed image. Nil, with an error, if the
+  // region has no area.
   Ref<DQPixelBuffer> createProbabilityImageOfFaceSegment(uint64_t segment, const LXRect& region, bool normalize,
                                                          Ref<BWError>* error = nullptr) const;
 
@@ -96,17 +97,17 @@ class OQFaceSegments final : public BWObject {
   std::shared_ptr<const sightline::FaceMesh> mesh_;
 };
 
-// Keys of the legacy record's features. A score is 0 or 1, and missing unless it was asked for.
+// Keys in the legacy record's `features`. Scores are 0 or 1, and missing unless requested.
 inline constexpr const char* OQFaceLegacyVisagenFeature_SmileScore = "SmileScore";
 inline constexpr const char* OQFaceLegacyVisagenFeature_LeftEyeClosedScore = "LeftEyeClosedScore";
 inline constexpr const char* OQFaceLegacyVisagenFeature_RightEyeClosedScore = "RightEyeClosedScore";
 
-// A face as the legacy detector tells it: in pixels of the upright picture, from its bottom left corner.
+// A face as the legacy detector reports it: in pixels of the upright image, from its bottom left corner.
 struct OQFaceLegacyVisagen {
   LXRect faceBoundingBox;
   LXPoint leftEye, rightEye, mouth;
   double faceAngle = 0;       // degrees, clockwise
   int32_t trackID = 0;        // counts from 1
-  int32_t trackDuration = 0;  // the pictures that have shown the face, this one included
+  int32_t trackDuration = 0;  // number of images that have shown the face, including this one
   Ref<BWDictionary> features;
 };

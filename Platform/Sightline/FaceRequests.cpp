@@ -29,12 +29,12 @@ static Ref<BWArray> arrayOf(const Faces& faces) {
   return array;
 }
 
-// The least size, in pixels, for a part of the short side.
+// The minimum size in pixels; `part` is relative to the shorter side.
 static double leastSize(const std::optional<float>& part, const vision::Pixels& pixels) {
   return part.value_or(0) * std::min(pixels.width, pixels.height);
 }
 
-// That such faces need; for any size it depends on the speed.
+// The depth of search that finds faces of this size. Without a minimum size it depends on the speed.
 static int depthFor(double least, const vision::Pixels& pixels, bool fast) {
   if (!(least > 0)) return !fast;
   const auto& smallest = vision::kSmallestFace;
@@ -46,10 +46,10 @@ static int depthFor(double least, const vision::Pixels& pixels, bool fast) {
 Faces OQVisagenRequest::legacyFaces(const sightline::Picture& picture, bool fast) const {
   constexpr int kMostAngles = 12;
   const double least = leastSize(visagenMinimumFaceSize, picture.pixels);
-  const vision::FaceSearch search{
-      .depth = depthFor(least, picture.pixels, fast),
-      .angles = std::clamp(visagenNumberOfDetectionAngles, 1, kMostAngles),
-      .refinesEyes = visagenEnhanceEyesAndMouthLocalization || visagenExtractBlink};  // rough lids never close
+  const vision::FaceSearch search{.depth = depthFor(least, picture.pixels, fast),
+                                  .angles = std::clamp(visagenNumberOfDetectionAngles, 1, kMostAngles),
+                                  // Without refinement, eyelids never look closed.
+                                  .refinesEyes = visagenEnhanceEyesAndMouthLocalization || visagenExtractBlink};
   const uint32_t parts = OQFaceObservation::Legacy | (visagenExtractSmile ? OQFaceObservation::LegacySmile : 0) |
                          (visagenExtractBlink ? OQFaceObservation::LegacyBlink : 0);
   Faces faces;

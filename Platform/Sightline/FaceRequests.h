@@ -1,19 +1,21 @@
-// Requests for faces. Their results are OQFaceObservations, the largest face first.
+// Face requests. Their results are OQFaceObservations, the largest face first.
 #pragma once
 #include <optional>
 
 #include "Sightline/FaceObservation.h"
 #include "Sightline/Request.h"
 
-// What the requests of the legacy detector share.
+// Settings that the legacy detector's requests share.
 class OQVisagenRequest : public OQRequest {
  public:
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
 
-  // As a part of the picture's short side. The search goes as deep as such faces need, and leaves out smaller ones.
+  // Relative to the image's shorter side. Smaller faces are left out, and the search is only as fine as
+  // this size needs.
   std::optional<float> visagenMinimumFaceSize;
-  int visagenNumberOfDetectionAngles = 1;  // evenly around the circle; each finds heads that lean up to 60° from it
+  int visagenNumberOfDetectionAngles =
+      1;  // evenly spaced over 360°; each angle finds heads that are tilted up to 60° from it
   bool visagenEnhanceEyesAndMouthLocalization = false;
   bool visagenExtractBlink = false, visagenExtractSmile = false;
 
@@ -21,14 +23,15 @@ class OQVisagenRequest : public OQRequest {
   std::vector<Ref<OQFaceObservation>> legacyFaces(const sightline::Picture&, bool fast) const;
 };
 
-// Finds faces down to 1/26 of the picture's long side; a fast search down to 1/13, and one for smaller faces to 1/57.
+// The smallest faces that are found have 1/26 of the image's longer side: 1/13 in a fast search, and down to 1/57 if
+// minimumFaceSize asks for smaller ones.
 class OQDetectFaceRectanglesRequest final : public OQVisagenRequest {
   BW_CLASS(OQDetectFaceRectanglesRequest)
   int detectionLevel = 0;
   static constexpr int kDetectionLevelFast = 2;
-  std::optional<float> minimumFaceSize;  // counts as that of the legacy detector does
+  std::optional<float> minimumFaceSize;  // relative to the shorter side, as in the legacy detector
 
-  // With this revision the legacy settings count instead, and faces have a legacy record.
+  // With this revision the legacy settings are used instead, and faces have a legacy record.
   static constexpr uint64_t kRevisionVisagen = 0xDECAF001;
   int visagenType = 0;
   static constexpr int kVisagenTypeFast = 1;
@@ -37,12 +40,12 @@ class OQDetectFaceRectanglesRequest final : public OQVisagenRequest {
   Ref<BWArray> perform(const sightline::Picture&) override;
 };
 
-// Follows faces through the pictures that it is performed on, in their order. A face keeps the track ID of its legacy
-// record while it overlaps its last place, even if it was missed in five pictures in a row.
+// Tracks faces through a sequence of images, on which the request is performed in order. A face keeps its track ID
+// while it overlaps its last position, even if it was missed in up to five images in a row.
 class OQTrackLegacyVisagenObjectRequest final : public OQVisagenRequest {
   BW_CLASS(OQTrackLegacyVisagenObjectRequest)
   OQTrackLegacyVisagenObjectRequest() = default;
-  // For the faces whose middle lies in the observation's box.
+  // Tracks only faces whose centre is inside the observation's bounding box.
   static Ref<OQTrackLegacyVisagenObjectRequest> withDetectedObjectObservation(const Ref<OQDetectedObjectObservation>&);
   static constexpr uint64_t kRevisionVisagen = 0xDECAF000;
   int trackingLevel = 0;
@@ -60,12 +63,12 @@ class OQTrackLegacyVisagenObjectRequest final : public OQVisagenRequest {
   int32_t lastID_ = 0;
 };
 
-// Adds one part to faces that were found before, which needs no second look at the picture.
+// Adds one part to known faces. This doesn't analyse the image again.
 class OQFacePartRequest : public OQRequest {
  public:
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
-  Ref<BWArray> inputFaceObservations;  // nil to search for them first
+  Ref<BWArray> inputFaceObservations;  // nil: detect faces first
 
  protected:
   explicit OQFacePartRequest(OQFaceObservation::Part part) : part_(part) {}

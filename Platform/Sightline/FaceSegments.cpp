@@ -39,7 +39,7 @@ Points irisOf(const FaceMesh& mesh, const EyeSpots& eye) {
   return points;
 }
 
-// A polygon in the pixels of a map, blurred by one of them.
+// A polygon in the pixels of a map, with its edge blurred by a sigma of one pixel.
 class SoftShape {
  public:
   SoftShape(Points corners, const LXAffineTransform& toMap) : corners_(std::move(corners)) {
@@ -50,7 +50,7 @@ class SoftShape {
   float coverageAt(LXPoint p) const {
     if (!LXRectContainsPoint(reach_, p)) return 0;
     bool inside = false;
-    double nearest = kReach * kReach;  // squared
+    double nearest = kReach * kReach;  // squared distance
     for (LXPoint a = corners_.back(); const LXPoint b : corners_) {
       const double dx = b.x - a.x, dy = b.y - a.y, px = p.x - a.x, py = p.y - a.y;
       if ((a.y > p.y) != (b.y > p.y) && px < dx * py / dy) inside = !inside;
@@ -63,12 +63,12 @@ class SoftShape {
   }
 
  private:
-  static constexpr double kReach = 4;  // of the blur
+  static constexpr double kReach = 4;  // beyond this distance the blur has no effect
   Points corners_;
   LXRect reach_;
 };
 
-// A segment is what lies in all of some shapes and in none of some others.
+// The intersection of some shapes, without some others.
 struct Segment {
   std::vector<SoftShape> within, without;
 
@@ -93,7 +93,7 @@ Segment segmentOf(const FaceMesh& mesh, uint64_t bit, const LXAffineTransform& t
   }
 }
 
-// Of a region in pixels of the picture.
+// The region is in pixels of the image.
 Ref<DQPixelBuffer> mapOf(const FaceMesh& mesh, uint64_t bit, const LXRect& region, bool normalize) {
   constexpr double kNormalSide = 256;
   const double width = normalize ? kNormalSide : std::ceil(region.width);

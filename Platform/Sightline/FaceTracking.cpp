@@ -1,4 +1,4 @@
-// Every picture is searched anew; a face continues the track whose last box it overlaps most.
+// Faces are detected anew in every image. Each continues the track whose last bounding box it overlaps most.
 #include <algorithm>
 
 #include "Sightline/FaceRequests.h"
@@ -10,7 +10,7 @@ namespace {
 constexpr double kLeastOverlap = 0.1;
 constexpr int kMostMissed = 5;
 
-// What two boxes share, as a part of what they cover.
+// Intersection over union.
 double overlapOf(const LXRect& a, const LXRect& b) {
   const LXRect both = LXRectIntersection(a, b);
   const double shared = both.width * both.height;

@@ -1,14 +1,15 @@
-// Requests for what is no face.
+// Requests for other things than faces.
 #pragma once
 #include "Sightline/Observation.h"
 #include "Sightline/Request.h"
 
-// Finds sheets, cards and screens, also in perspective: OQRectangleObservations, the clearest and largest first.
+// Finds sheets of paper, cards and screens, also in perspective. The results are OQRectangleObservations, the clearest
+// and largest first.
 class OQDetectRectanglesRequest final : public OQRequest {
   BW_CLASS(OQDetectRectanglesRequest)
-  float minimumSize = 0.2f;                              // of the longer side, as a part of the picture's short side
-  float minimumAspectRatio = 0, maximumAspectRatio = 1;  // the shorter side over the longer
-  float quadratureTolerance = 30;  // degrees by which corners may miss the right angle, on average
+  float minimumSize = 0.2f;                              // of the longer side, relative to the image's shorter side
+  float minimumAspectRatio = 0, maximumAspectRatio = 1;  // shorter side divided by longer side
+  float quadratureTolerance = 30;                        // mean deviation of the corners from 90°, in degrees
   float minimumConfidence = 0;
   size_t maximumObservations = 1;
 
@@ -16,18 +17,18 @@ class OQDetectRectanglesRequest final : public OQRequest {
   Ref<BWArray> perform(const sightline::Picture&) override;
 };
 
-// One OQPixelBufferObservation of the upright picture's size, 'L008': 255 where it shows a person.
+// Returns one OQPixelBufferObservation with the size of the upright image, 'L008': 255 where a person is.
 class OQGeneratePersonSegmentationRequest final : public OQRequest {
   BW_CLASS(OQGeneratePersonSegmentationRequest)
-  enum QualityLevel { Accurate, Balanced, Fast };  // a fast mask is not drawn to the edges of the picture
+  enum QualityLevel { Accurate, Balanced, Fast };  // a fast mask isn't refined along the edges in the image
   QualityLevel qualityLevel = Accurate;
-  float pixelAspect = 1;  // width over height, for a picture that was stretched
+  float pixelAspect = 1;  // width of a pixel divided by its height, for stretched images
 
  private:
   Ref<BWArray> perform(const sightline::Picture&) override;
 };
 
-// One OQPixelBufferObservation, 'L00f': from 0 to 1, how much each place draws the eye.
+// Returns one OQPixelBufferObservation, 'L00f': how much each position attracts attention, from 0 to 1.
 class OQGenerateAttentionBasedSaliencyImageRequest final : public OQRequest {
   BW_CLASS(OQGenerateAttentionBasedSaliencyImageRequest)
   static constexpr int kMapSide = 64;

@@ -1,5 +1,5 @@
-// What requests find. Observations never change. Their positions are normalised: from (0, 0) at the bottom left corner
-// of the upright picture to (1, 1) at its top right one.
+// Results of requests. Observations are immutable. Positions are normalised: from (0, 0) at the bottom left corner of
+// the upright image to (1, 1) at its top right corner.
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Lattix/Geometry.h"
@@ -17,7 +17,7 @@ class OQDetectedObjectObservation : public OQObservation {
   BW_CLASS(OQDetectedObjectObservation)
   explicit OQDetectedObjectObservation(const LXRect& boundingBox = {}, float confidence = 0)
       : OQObservation(confidence), boundingBox_(boundingBox) {}
-  LXRect boundingBox() const { return boundingBox_; }  // may reach out of the picture
+  LXRect boundingBox() const { return boundingBox_; }  // may extend beyond the image
 
  protected:
   LXRect boundingBox_;
@@ -36,7 +36,7 @@ class OQRectangleObservation final : public OQDetectedObjectObservation {
   LXPoint topLeft_, topRight_, bottomLeft_, bottomRight_;
 };
 
-// A map over the whole picture, its top row first.
+// A map of the whole image, from its top row down.
 class OQPixelBufferObservation final : public OQObservation {
   BW_CLASS(OQPixelBufferObservation)
   OQPixelBufferObservation() = default;

@@ -1,4 +1,4 @@
-// What requests are written with.
+// Helpers for the implementation of requests.
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Lattix/Geometry.h"
@@ -7,7 +7,7 @@
 
 namespace sightline {
 
-// A handler's picture while its requests are performed.
+// The image of a handler while it performs requests.
 struct Picture {
   const vision::Module& engines;
   vision::Pixels pixels;
@@ -20,7 +20,7 @@ struct Picture {
   LXPoint normalized(vision::Point p) const { return {p.x / uprightSize().width, 1 - p.y / uprightSize().height}; }
 };
 
-// A new buffer of one channel, bytes or floats, that `fill` writes. Nil when there can be none of that size.
+// Creates a buffer with one channel, bytes or floats, which `fill` writes. Nil if that isn't possible.
 template <class T, class Fill>
 Ref<DQPixelBuffer> drawnMap(int width, int height, const Fill& fill) {
   const auto buffer = DQPixelBufferCreate(width, height, std::is_same_v<T, float> ? 'L00f' : 'L008');

@@ -9,30 +9,30 @@ namespace sightline {
 struct Picture;
 }
 
-// A question about a picture: its settings are its public fields. One thread uses a request at a time.
+// A request to analyse an image. Its settings are public fields. Use it on one thread at a time.
 class OQRequest : public BWObject {
  public:
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
 
-  uint64_t revision = 0;  // there is one of each algorithm; only those of the legacy detector change anything
-  // The observations of its last performance; nil before that, and after one that failed.
+  uint64_t revision = 0;  // only the revisions of the legacy detector have an effect
+  // Observations of the last run. Nil before the first one, and after a failure.
   const Ref<BWArray>& results() const { return results_; }
 
  private:
   friend class OQImageRequestHandler;
-  virtual Ref<BWArray> perform(const sightline::Picture&) = 0;  // throws when it fails
+  virtual Ref<BWArray> perform(const sightline::Picture&) = 0;  // throws on failure
   Ref<BWArray> results_;
 };
 
-// Performs requests on one picture, on the caller's thread.
+// Performs requests on one image, on the caller's thread.
 class OQImageRequestHandler final : public BWObject {
   BW_CLASS(OQImageRequestHandler)
   OQImageRequestHandler() = default;
-  // The pixels are 'BGRA' in sRGB. The orientation is that of image files; numbers but 1 to 8 count as 1.
+  // The pixels must be 'BGRA' in sRGB. `orientation` is an Exif orientation; numbers other than 1 to 8 count as 1.
   static Ref<OQImageRequestHandler> withDQPixelBuffer(const Ref<DQPixelBuffer>&, int orientation = 1,
                                                       const Ref<BWDictionary>& options = nullptr);
-  // In order, up to the first that fails. The error is left as it is when all succeed.
+  // Performs the requests in order, and stops at the first failure. `error` is only changed on failure.
   bool performRequests(const std::vector<Ref<OQRequest>>&, Ref<BWError>* error = nullptr) const;
 
  private:
@@ -41,7 +41,7 @@ class OQImageRequestHandler final : public BWObject {
   bool fast_ = false;
 };
 
-// An option of handlers and its value, with which the search for rectangles tries less.
+// An option for handlers, and its value for a faster and less thorough search for rectangles.
 inline constexpr const char* OQRequestOptionDetectionLevel = "OQRequestOptionDetectionLevel";
 inline constexpr const char* OQRequestOptionDetectionLevel_Fast = "OQRequestOptionDetectionLevel_Fast";
 

@@ -1,4 +1,4 @@
-// Computer vision: a handler performs requests on a picture, and each request then holds observations.
+// Computer vision: a handler performs requests on an image, and each request then holds observations.
 #pragma once
 #include "Sightline/FaceObservation.h"
 #include "Sightline/FaceRequests.h"

@@ -1,5 +1,5 @@
-// What this layer and the module that looks at pixels say to each other: plain data and functions, so that the module
-// links with nothing of the library. Positions count in pixels from the top left corner of the upright picture.
+// The interface between this layer and the vision module. It has only plain data and functions, so that the module
+// needn't link with the library. Positions are in pixels, from the top left corner of the upright image.
 #pragma once
 #include <array>
 #include <cstddef>
@@ -15,10 +15,10 @@ struct Pixels {
   const uint8_t* bgra;
   int width, height;
   size_t rowBytes;
-  int orientation;  // 1 to 8, as image files have it
+  int orientation;  // Exif orientation, 1 to 8
 };
 
-// For the module to fill.
+// Memory that the module fills.
 template <class T>
 struct Plane {
   T* values;
@@ -31,11 +31,11 @@ struct Point {
 };
 
 struct MeshPoint {
-  float x, y, z;  // z grows away from the camera, and is 0 at the middle of the head
+  float x, y, z;  // z grows away from the camera; 0 is at the middle of the head
 };
 
-// Each number of the mesh is one spot of every face. The irises follow the surface: a centre, then four points of the
-// rim. "Left" is always the side that lies to the left in the picture of an upright face.
+// Each index of the mesh is the same point of every face. The points of the irises come after those of the surface: a
+// centre, then four points on its rim. "Left" means left in the image of an upright face.
 inline constexpr size_t kSurfacePoints = 468, kIrisPoints = 5;
 inline constexpr size_t kLeftIris = kSurfacePoints, kRightIris = kLeftIris + kIrisPoints;
 using Mesh = std::array<MeshPoint, kRightIris + kIrisPoints>;
@@ -45,13 +45,13 @@ struct Face {
   float confidence;
 };
 
-// The smallest face that a search of each depth finds, as a part of the picture's long side.
+// The smallest face that a search of each depth finds, relative to the image's longer side.
 inline constexpr std::array<float, 3> kSmallestFace{1.f / 13, 1.f / 26, 1.f / 57};
 
 struct FaceSearch {
-  int depth = 1;            // how often the picture is halved into tiles
-  int angles = 1;           // evenly around the circle; each finds heads that lean up to 60° from it
-  bool refinesEyes = true;  // else the lids are rough, and the irises are taken to lie between them
+  int depth = 1;            // how often the image is split into smaller tiles
+  int angles = 1;           // evenly spaced over 360°; each finds heads that are tilted up to 60° from it
+  bool refinesEyes = true;  // otherwise lids are approximate, and irises are assumed to lie between them
 };
 
 struct Quadrilateral {
@@ -60,27 +60,27 @@ struct Quadrilateral {
 };
 
 struct RectangleSearch {
-  float minimumSize;                             // of the longer side, as a part of the picture's short side
-  float minimumAspectRatio, maximumAspectRatio;  // the shorter side over the longer
-  float quadratureTolerance;                     // degrees by which corners may miss the right angle, on average
+  float minimumSize;                             // of the longer side, relative to the image's shorter side
+  float minimumAspectRatio, maximumAspectRatio;  // shorter side divided by longer side
+  float quadratureTolerance;                     // mean deviation of the corners from 90°, in degrees
   float minimumConfidence;
   size_t maximumCount;
   bool fast;
 };
 
-// A line of text, cut out straight and made black on white.
+// A line of text that was cut out, straightened and converted to black on white.
 struct TextLine {
   static constexpr int kMargin = 8;  // white pixels on each side
   int width, height;
   std::vector<uint8_t> gray;
-  Point origin, across, down;  // in the picture: its top left corner, and the steps from one of its pixels to the next
+  Point origin, across, down;  // position in the image: the top left corner, and the steps from one pixel to the next
 };
 
-// A direction in which a picture has straight lines. The angle, in radians counter-clockwise, would make them level:
-// it is near 0 for a horizon, and near -π/2 for what stands upright.
+// A dominant direction of straight lines. The angle, in radians counter-clockwise, is the rotation that would make them
+// horizontal: near 0 for a horizon, and near -π/2 for vertical lines.
 struct DetectedAngle {
   float angle;
-  float strength;  // from kLeastStrength on
+  float strength;  // at least kLeastStrength
 };
 inline constexpr float kLeastStrength = 0.1f;
 
@@ -90,10 +90,10 @@ struct ModelFeature {
   std::vector<int> shape;
 };
 
-// A client's network, all of whose sizes are settled.
+// An application's network; all of its shapes are fixed.
 class Model {
  public:
-  using Values = std::vector<std::vector<float>>;  // for each feature, as many as its shape says
+  using Values = std::vector<std::vector<float>>;  // for each feature, as many values as its shape has
   virtual ~Model() = default;
   virtual Values run(const Values&) const = 0;
 
@@ -101,25 +101,27 @@ class Model {
   std::vector<std::pair<std::string, std::string>> metadata;
 };
 
-// Calls call(f, 0) … call(f, count - 1) on several threads, and returns when all are done.
+// Calls call(f, 0) … call(f, count - 1) on several threads, and returns when all of them are done.
 using ForEach = void (*)(size_t count, void (*call)(const void* f, size_t i), const void* f);
 
-// Any thread may call these. They throw a std::exception when a model can't be loaded or memory runs out.
+// These functions are thread-safe. They throw a std::exception if a model can't be loaded or memory runs out.
 struct Module {
-  void (*setLoops)(size_t threads, ForEach);                     // before all others: what their loops run on
+  void (*setLoops)(size_t threads, ForEach);                     // call this first: sets the thread pool
   std::vector<Face> (*faces)(const Pixels&, const FaceSearch&);  // the largest first
   std::vector<Quadrilateral> (*rectangles)(const Pixels&, const RectangleSearch&);  // the best first
-  // Of the upright picture's size. Pixels of a picture that was stretched are pixelAspect times as wide as high.
+  // The mask has the size of the upright image. Pixels of a stretched image are pixelAspect times as wide as high.
   void (*personMask)(const Pixels&, float pixelAspect, bool followsEdges, const Plane<uint8_t>&);
-  void (*saliency)(const Pixels&, const Plane<float>&);                  // stretched over it
-  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);  // from the top down
-  // From an ONNX file. A width or height that it leaves free is the given one.
+  void (*saliency)(const Pixels&, const Plane<float>&);                  // the plane covers the whole image
+  std::vector<TextLine> (*textLines)(const Plane<const uint8_t>& gray);  // from top to bottom
+  // Loads an ONNX file. Widths and heights that it leaves open are set to `freeSide`.
   std::unique_ptr<const Model> (*loadModel)(std::span<const uint8_t> file, int freeSide);
-  // The turn, of less than 15°, that makes the lines in the middle of a picture level or upright; 0 without lines.
+  // The rotation, of less than 15°, that makes the lines in the middle of the image horizontal or vertical. 0 if
+  // there are no lines.
   float (*horizonDetectionFFT)(const Pixels&);
-  // Whether level lines of such a turn are seen at both sides of the picture, as those of a horizon are.
+  // Whether horizontal lines with that rotation are found at both sides of the image, as those of a horizon are.
   bool (*horizonGoesOnBothSides)(const Pixels&, float turn);
-  // Level and upright lines by themselves, the strongest first. Directions that are nearer to each other count as one.
+  // Horizontal and vertical lines separately, the strongest first. Of directions that differ by less than
+  // `leastDifference`, only the strongest is returned.
   std::vector<DetectedAngle> (*horizonDetectionFFTAngles)(const Pixels&, float leastDifference, size_t maximumCount);
 };
 

@@ -1,4 +1,5 @@
-// Display profiles from a few numbers, for pictures that carry tags in place of a colour space.
+// Makes ICC profiles from primaries and a transfer function, for pictures that are tagged with these rather than
+// with a colour space.
 #pragma once
 #include <string>
 
@@ -7,10 +8,10 @@
 
 struct TintwellDescription {
   LXPrimaries primaries;
-  double gamma = 1;        // from signal to light: a plain power, or
-  bool sRGBCurve = false;  // the sRGB curve in its place
-  std::string name;        // what the profile calls itself
+  double gamma = 1;        // exponent of the transfer function, from signal to light
+  bool sRGBCurve = false;  // use sRGB's transfer function instead
+  std::string name;        // the description in the profile
 };
 
-// The same description always gives the same bytes. Nil when the numbers describe no colours.
+// Equal descriptions always give the same bytes. Returns nil if the primaries or the gamma make no sense.
 Ref<BWData> TintwellMakeProfile(const TintwellDescription&);

@@ -138,7 +138,7 @@ class VLPaletteCentroid final : public VLFilter {
                           "-[VLPaletteCentroid outputImage]", palette.width, palette.height);
       return VLImage::emptyImage();
     }
-    if (LXRectIsEmpty(palette) || LXRectIsNull(all) || isEndless(*this, inputImage)) return VLImage::emptyImage();
+    if (isEndless(*this, inputImage) || LXRectIsEmpty(palette) || LXRectIsNull(all)) return VLImage::emptyImage();
 
     const auto count = static_cast<size_t>(truncated(palette.width));
     const bool perceptual = inputPerceptual->boolValue();

@@ -1,7 +1,6 @@
 #include <cmath>
 
 #include "filters/transition/accordion-fold.vlkl.h"
-#include "filters/transition/sweep.h"
 #include "filters/transition/transition.h"
 
 namespace {
@@ -45,14 +44,12 @@ class VLAccordionFoldTransition final : public TransitionFilter {
   VL_INPUT(BWNumber, inputTime);
 
   Ref<VLImage> between() override {
-    // The images must be finite. A colour takes the extent of the other image.
-    const auto from = boundedBy(inputImage, inputTargetImage->extent()),
-               to = boundedBy(inputTargetImage, inputImage->extent());
-    if (!from || !to) return nullptr;
+    if (!inputImage || !inputTargetImage || isEndless(*this, inputImage) || isEndless(*this, inputTargetImage))
+      return nullptr;
     const double time = inputTime->doubleValue();
     if (!(time > 0)) return inputImage;
     if (time >= 1) return inputTargetImage;
-    const Standing source(from), target(to);
+    const Standing source(inputImage), target(inputTargetImage);
     return (target.place.height < source.place.height ? unfolded(target, source, 1 - time)
                                                       : unfolded(source, target, time));
   }

@@ -31,7 +31,8 @@ Ref<VLImage> rolledOff(const VL::GeneralKernel& kernel, const LXRect& extent, co
 
 class VLPageCurlTransition final : public TransitionFilter {
   VL_FILTER(VLPageCurlTransition, VLFilter, "9", "10.4", {Transition, Video, StillImage, BuiltIn},
-            "Rolls a picture up like a page, and so uncovers the next one.")
+            "Rolls a picture up like a page, and so uncovers the next one. "
+            "Crop the result to the picture, because the roll goes on beside it.")
   VL_INPUT(VLImage, inputBacksideImage, .about = "What is on the back of the page; the picture itself without one.");
   VL_INPUT(VLImage, inputShadingImage, .about = "The lights on a ball, which the back of the page reflects.");
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 300, 300}, .about = "The rectangle that the roll crosses.");
@@ -61,7 +62,8 @@ class VLPageCurlTransition final : public TransitionFilter {
 
 class VLPageCurlWithShadowTransition final : public TransitionFilter {
   VL_FILTER(VLPageCurlWithShadowTransition, VLFilter, "9", "10.9", {Transition, Video, StillImage, BuiltIn},
-            "Rolls a picture up like a page of paper that casts a shadow, and so uncovers the next one.")
+            "Rolls a picture up like a page of paper that casts a shadow, and so uncovers the next one. "
+            "Crop the result to the picture, because the roll goes on beside it.")
   VL_INPUT(VLImage, inputBacksideImage, .about = "What is on the back; without one the picture shines through.");
   VL_INPUT(VLVector, inputExtent, .def = {0, 0, 0, 0},
            .about = "The rectangle that the roll crosses; that of the picture when it is empty.");

@@ -9,5 +9,5 @@ struct Span {
 // Returns the range of the dot product with the direction in the rectangle.
 Span projectionOf(const LXRect&, LXPoint direction);
 
-// Returns the image without its clamp, cropped to the rectangle if it is still infinite. Nil if nothing is left.
+// Returns the image, cropped to the rectangle if it is infinite. Nil if nothing is left.
 Ref<VLImage> boundedBy(const Ref<VLImage>&, const LXRect&);

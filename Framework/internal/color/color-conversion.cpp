@@ -16,7 +16,7 @@ bool is(const Ref<LXColorSpace>& space, const char* name) { return space == LXCo
 
 const LXMatrix3& srgb_to_xyz() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB)->definition().toXYZ; }
 
-// How much each primary of linear sRGB counts in a gray.
+// The weights of the linear sRGB primaries in a gray.
 CMatrix luminance() {
   const LXMatrix3& m = srgb_to_xyz();
   return {3, 1, {m[3], m[4], m[5]}};
@@ -28,7 +28,7 @@ CMatrix to_linear_srgb(const LXMatrix3& toXYZ) {
   return CMatrix(3, 3, LXMatrix3Multiply(fromXYZ, toXYZ).data()).transpose();
 }
 
-// As images have it, the sRGB curve is alike on both sides of zero.
+// For images, the sRGB curve is extended to negative values by symmetry.
 double decoded(double x, double gamma) {
   if (gamma == kCurveSRGB) {
     const double v = std::fabs(x);

@@ -1,5 +1,5 @@
-// The way from one colour space to another: a plain curve and matrix where the space is so simple, steps of the
-// graphics layer otherwise.
+// Converts between colour spaces: by a plain curve and matrix for simple spaces, otherwise by steps from the platform's
+// colour management.
 #pragma once
 #include <vector>
 
@@ -8,22 +8,23 @@
 
 namespace VL {
 
-// How a space's values become light: the sRGB curve, none, or a power.
+// Transfer functions: the sRGB curve, linear, or else a gamma.
 inline constexpr double kCurveSRGB = -1;
 inline constexpr double kCurveLinear = 1;
 
-// The curve of a simple space, and the matrix from its light to linear sRGB, by which a pixel is multiplied as a row.
-// The matrix of a gray space has one column: the weights of linear sRGB in it. False when the space is not simple.
+// Gets a simple space's gamma and the matrix from its linear values to linear sRGB; pixels are row vectors. The matrix
+// of a gray space has one column, with the weights of linear sRGB. False if the space isn't simple.
 bool get_colorspace_gamma_and_matrix(const LXColorSpace*, double& gamma, CMatrix& matrix);
 
-// Curves, matrices and transforms, in order. Empty when there is nothing to do, or no way, which is logged.
+// Curves, matrices and transforms, in order. Empty if nothing is to be done, and also, with a log message, if the
+// conversion isn't possible.
 using ConverterArray = LXColorConversionSteps;
-// hlgScale: 0, or what HLG scene light is multiplied with. headroom: that to which brighter light is brought, from 1
-// on; 0 when none is asked for.
+// hlgScale: 0, or a factor for HLG scene light. headroom: values above it are tone mapped; at least 1, or 0 for
+// no tone mapping.
 ConverterArray createConverterArray(const LXColorSpace* from, const LXColorSpace* to, float hlgScale, float headroom,
                                     float brightest = 0);
 
-// Converts one colour that is not premultiplied. A conversion that can't be done is logged and changes nothing.
+// Converts one unpremultiplied colour. If that isn't possible, it logs an error and changes nothing.
 void match_color(float rgb[3], const LXColorSpace* from, const LXColorSpace* to);
 
 }  // namespace VL

@@ -98,7 +98,7 @@ static bool equals(const Ref<LXColorSpace>& space, const char* name) {
 }
 
 Ref<LXColorSpace> ColorSpaceLinearGamut(const LXColorSpace& space) {
-  constexpr double kRounding = 0.005;  // profiles seldom have quite the primaries that they mean
+  constexpr double kRounding = 0.005;  // the primaries in profiles are seldom exact
   for (const char* name : {kLXColorSpaceLinearSRGB, kLXColorSpaceLinearDisplayP3}) {
     LXMatrix3 fromXYZ;
     if (!LXMatrix3Invert(named(name)->definition().toXYZ, fromXYZ)) continue;

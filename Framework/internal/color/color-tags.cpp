@@ -17,12 +17,12 @@ using namespace VL;
 
 namespace {
 
-// The numbers are those by which video streams name the same things.
+// Codes of primaries and transfer functions in video streams (ITU-T H.273).
 constexpr int kNotTold = 2, kITUR2020 = 9, kP22 = 22;
 struct Primaries {
   const char* text;
   int code;
-  bool describes;  // taken to describe a space
+  bool describes;  // used to describe colour spaces
 
   const LXPrimaries& xy() const { return *LXPrimariesWithCode(code == kNotTold ? kP22 : code); }
 };
@@ -65,7 +65,7 @@ constexpr struct Matrix {
     {nullptr, 2, 0},
 };
 
-// The tag's row, or the last one, for what isn't known.
+// The tag's row, or the last row for unknown tags.
 template <class Row, size_t N>
 const Row& rowOf(const Ref<BWObject>& tag, const Row (&table)[N]) {
   const auto text = as<BWString>(tag);
@@ -110,14 +110,16 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
   const Transfer& transfer = rowOf(transferTag, transferTable);
   for (auto& n : namedSpaces)
     if (n.transfer == transfer.code && n.primaries == primaries.code) return LXColorSpaceCreateWithName(n.name);
-  // No profile can hold these curves. Films that don't name their primaries have those of the curves' own standard.
+  // ICC profiles can't contain these curves. If a video doesn't name its primaries, those of the curve's
+  // standard are used.
   if (transfer.code == kPQ || transfer.code == kHLG) {
     const int own = primaries.code == kNotTold ? kITUR2020 : primaries.code;
     return LXColorSpaceCreateWithCode({static_cast<uint16_t>(own), static_cast<uint16_t>(transfer.code)});
   }
   const bool ownGamma = transfer.code == kUseGamma;
   const int matrix = rowOf(matrixTag, matrixTable).code;
-  // Each frame of a video has one of a few dozen combinations, and a profile takes longer than many a filter.
+  // Cached, since creating a profile takes longer than many filters, and each frame of a video asks for
+  // one of a few dozen.
   static constinit std::mutex lock;
   static auto& known = *new std::map<std::array<int, 3>, Ref<LXColorSpace>>;
   const std::array key{primaries.code, transfer.code, matrix};
@@ -158,7 +160,7 @@ Ref<LXColorSpace> CopySurfaceColorSpace(const Ref<Plexa>& surface) {
   return space ? space : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
 }
 
-// The tag of a curve, and the exponent where the tag needs one.
+// The tag for a transfer function, and the gamma if the tag needs one.
 static std::pair<const char*, float> transferOf(const LXColorSpaceDefinition& d) {
   if (d.transfer == LXTransfer::PQ) return {kDQImageBufferTransferFunction_SMPTE_ST_2084_PQ, 0};
   if (d.transfer == LXTransfer::HLG) return {kDQImageBufferTransferFunction_ITU_R_2100_HLG, 0};
@@ -185,7 +187,7 @@ Ref<BWDictionary> CreateColorAttributesForColorSpace(const Ref<LXColorSpace>& sp
     lxSetPrimaries(reference, row.xy());
     double apart = 0;
     for (size_t i = 0; i < 9; i++) apart = std::max(apart, std::fabs(reference.toXYZ[i] - d.toXYZ[i]));
-    if (apart > 2e-4) continue;  // profiles round
+    if (apart > 2e-4) continue;  // profiles round the primaries
     attributes->set(kDQImageBufferColorPrimariesKey, row.text);
     break;
   }

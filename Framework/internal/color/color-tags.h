@@ -1,19 +1,20 @@
-// The colours of surfaces and video buffers, which carry tags of video more often than a colour space. The tags of a
-// pixel buffer are its surface's.
+// The colour spaces of surfaces and video buffers. Most of them have video tags (primaries, transfer function, matrix)
+// instead of a colour space. The tags of a pixel buffer are those of its surface.
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Lattix/ColorSpace.h"
 
-// The space that the surface names or describes; else the usual one for its format, so never nil for a surface.
+// The colour space that the surface names, or that its tags describe. Otherwise the usual one for its format, so it is
+// never nil for a surface.
 Ref<LXColorSpace> CopySurfaceColorSpace(const Ref<Plexa>&);
 
-// 709, 601, 240 or 2020 as the surface says, or 0.
+// The surface's Y'CbCr matrix: 709, 601, 240 or 2020. 0 if it isn't tagged.
 int32_t SurfaceGetYCCMatrix(const Ref<Plexa>&);
 
-// The space for texts and a number as kDQImageBuffer… names them. Nil without primaries or transfer function.
+// The colour space for values of kDQImageBuffer… tags. Nil without primaries or transfer function.
 Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primaries, const Ref<BWObject>& transferFunction,
                                            const Ref<BWObject>& yCbCrMatrix, const Ref<BWObject>& gammaLevel);
 
-// The tags that describe a space: those of its primaries, transfer function and gamma that have one. Nil for a space
-// that tags can't describe: one with tables, or with different curves for its channels.
+// The tags that describe a space. Primaries, transfer function and gamma are left out if there is no tag for them. Nil
+// if tags can't describe the space at all: if it has tables, or different curves for its channels.
 Ref<BWDictionary> CreateColorAttributesForColorSpace(const Ref<LXColorSpace>&);

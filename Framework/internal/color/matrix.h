@@ -1,11 +1,11 @@
-// A small matrix of doubles, at most 5 × 5. It lives in place, so matrices are passed and returned by value.
+// A matrix of doubles, at most 5 × 5. It allocates nothing, so pass and return it by value.
 #pragma once
 #include <cstdint>
 #include <initializer_list>
 
 namespace VL {
 
-// One row. Elements outside the matrix read as 0, and writing to them does nothing.
+// One row. Elements outside the matrix read as 0, and writes to them are ignored.
 class CMatrixRow {
  public:
   CMatrixRow(double* first, uint32_t length) : first_(first), length_(length) {}
@@ -16,7 +16,7 @@ class CMatrixRow {
   uint32_t length_;
 };
 
-// An operation that has no result gives an empty matrix of 0 × 0; so does a size that is too large.
+// Operations without a result, and sizes that are too large, return an empty matrix (0 × 0).
 class CMatrix {
  public:
   static constexpr uint32_t kLargest = 5;
@@ -37,7 +37,7 @@ class CMatrix {
   CMatrix operator*(const CMatrix&) const;
   CMatrix operator+(const CMatrix&) const;
   CMatrix transpose() const;
-  CMatrix inverse() const;  // of 3 × 3; the left pseudo-inverse of other matrices with three columns
+  CMatrix inverse() const;  // for 3 × 3; for other matrices with three columns, the left pseudo-inverse
   bool isNearIdentity(double tolerance) const;
 
  private:

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Robertson's lines of equal temperature: where each meets the Planckian locus, and its slope.
+// Robertson's isotherms: the point where each crosses the Planckian locus, and its slope.
 struct Isotherm {
   double mired, u, v, slope;
 };
@@ -39,7 +39,7 @@ Direction unit(double u, double v) {
   const double length = std::hypot(u, v);
   return {u / length, v / length};
 }
-// Between the isotherm before i and i; f is the share of the first.
+// Interpolates between isotherms i - 1 and i; f is the weight of the first.
 Direction directionBetween(int i, double f) {
   const Direction a = unit(1, kIsotherms[i - 1].slope), b = unit(1, kIsotherms[i].slope);
   return unit(a.u * f + b.u * (1 - f), a.v * f + b.v * (1 - f));

@@ -7,14 +7,14 @@ namespace VL {
 struct TempTint {
   double temperature, tint;
 };
-// The table of lines of equal temperature was printed with one wrong digit, at 3077 K. The public functions have it
-// corrected; adjustments that photos have stored were made with the printed one.
+// The printed table of isotherms has one wrong digit, at 3077 K. The public functions use the corrected table.
+// AsPrinted is for adjustments stored with photos, which were made with the wrong one.
 enum class Isotherms { Corrected, AsPrinted };
 LXChromaticity tempTint_to_xy(TempTint, Isotherms);
 TempTint xy_to_tempTint(LXChromaticity, Isotherms);
 TempTint genericRGB_to_tempTint(const LXTriple& neutral);  // linear; both are NaN for black
 
-// The white balance in linear generic RGB that makes the colour of that white neutral. Identity when there is none.
+// The white balance matrix, in linear generic RGB, that makes this white neutral. The identity if there is none.
 LXMatrix3 tempTint_to_matrix(double temperature, double tint);
 
 }  // namespace VL

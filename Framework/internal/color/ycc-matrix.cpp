@@ -14,7 +14,7 @@ constexpr Luma kLuma[] = {{601, 0.299, 0.587, 0.114},
                           {2020, 0.2627, 0.678, 0.0593},
                           {240, 0.212, 0.701, 0.087}};
 
-// What samples make of the ideal values: Y' from 0 to 1 and chroma from -0.5 to 0.5.
+// How samples store Y' from 0 to 1 and chroma from -0.5 to 0.5.
 struct Range {
   double luma = 1, chroma = 1, black = 0, zero = 0;
 };

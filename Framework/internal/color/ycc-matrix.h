@@ -1,4 +1,4 @@
-// Matrices between R'G'B' and Y'CbCr, for samples that read as their code over the largest code.
+// Matrices between R'G'B' and Y'CbCr. Samples are normalised: their code divided by the largest code.
 #pragma once
 #include "Lattix/Matrix3.h"
 #include "format/pixel-format.h"
@@ -10,12 +10,12 @@ struct YCCMatrix {
   LXTriple offset;
 };
 
-// Standard is 601, 709, 2020 or 240; depth is 8, 10, 12 or 16 bits, or 0 for floating-point samples. For any other the
-// functions answer false and write nothing.
+// `standard` is 601, 709, 2020 or 240. `depth` is 8, 10, 12 or 16 bits, or 0 for floating-point samples. For other
+// values the functions return false and write nothing.
 bool get_ycc_to_rgb_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset before
 bool get_ycc_to_rgb_bias_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);  // add the offset after
 bool get_rgb_to_ycc_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset after
 
-unsigned ycc_depth_of(PixelFormat);  // the depth for the codes of that format
+unsigned ycc_depth_of(PixelFormat);  // the depth for samples of that format
 
 }  // namespace VL

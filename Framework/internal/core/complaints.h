@@ -1,4 +1,4 @@
-// How calls of clients tell of what won't do: as an error in the log.
+// Log errors in the calls of applications.
 #pragma once
 #include "core/log.h"
 
@@ -7,7 +7,7 @@ void complain(const char* format, const A&... a) {
   vl_logger_api().log(BWLog::Error, format, a...);
 }
 
-// The same, and the answer of a call that has nothing to give.
+// The same, for calls that then return nil.
 template <class... A>
 std::nullptr_t refuse(const char* format, const A&... a) {
   complain(format, a...);

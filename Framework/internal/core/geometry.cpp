@@ -38,7 +38,7 @@ Affine Affine::inverse() const {
     return {0, 0, 0, 0, 0, 0};
   }
   const double k = 1 / det;
-  // Zero is added so that none is negative: digests would tell them apart.
+  // Adding zero turns -0 into 0, since digests would tell them apart.
   return {
       d * k + 0.0, -b * k + 0.0, -c * k + 0.0, a * k + 0.0, (c * ty - d * tx) * k + 0.0, (b * tx - a * ty) * k + 0.0};
 }
@@ -58,8 +58,8 @@ bool Affine::isAxisAligned() const {
   return (none(b) && none(c)) || (none(a) && none(d));
 }
 
-// Without the noise of doubles: as a float, and where a float no longer tells a thousandth of a pixel, in such steps.
-// Beyond 2^51 a rectangle's size doesn't count in ones, and its near edge would be lost.
+// Removes rounding errors: rounds to a float, or to steps of 2^-14 where a float is too coarse for a thousandth of a
+// pixel. Edges are limited to 2^51, since rectangles beyond would lose their near edge.
 static double counted(double edge) {
   constexpr double kFine = 1024, kStep = 0x1p-14;
   if (std::fabs(edge) < kFine) return static_cast<float>(edge);
@@ -82,7 +82,7 @@ LXRect Affine::applyToRect(const LXRect& r) const {
   return {x0, y0, x1 - x0, y1 - y0};
 }
 
-// Sides without a whole pixel have the one in which their middle lies.
+// In a direction without a whole pixel, takes the one at the rectangle's middle.
 template <class Round>
 static LXRect to_pixels(const LXRect& r, Round round) {
   if (LXRectIsInfinite(r)) return r;
@@ -103,7 +103,7 @@ LXRect pixels_around(const LXRect& r, double tolerance) {
 
 LXRect pixels_within(const LXRect& r, double tolerance) {
   return to_pixels(r, [=](double from, double to) {
-    return std::pair(std::ceil(from - tolerance) + 0.0, std::floor(to + tolerance));  // + 0.0: none is negative
+    return std::pair(std::ceil(from - tolerance) + 0.0, std::floor(to + tolerance));  // + 0.0 turns -0 into 0
   });
 }
 

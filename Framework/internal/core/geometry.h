@@ -22,7 +22,7 @@ struct IRect {
 inline constexpr IRect IRectNull{INT32_MAX, INT32_MAX, 0, 0};
 inline constexpr IRect IRectInfinite{-INT32_MAX, -INT32_MAX, UINT32_MAX, UINT32_MAX};
 
-IRect IRectFromLXRect(const LXRect&);  // the smallest around it; edges within 1e-6 of a whole number count as whole
+IRect IRectFromLXRect(const LXRect&);  // the smallest around it; edges within 1e-6 of an integer are rounded
 LXRect LXRectFromIRect(const IRect&);
 
 // Row-major. The type tells how much of it matters: 2 identity, 1 scale and translation only, 0 anything.
@@ -48,26 +48,27 @@ struct Affine {
   constexpr operator LXAffineTransform() const { return {a, b, c, d, tx, ty}; }
   bool operator==(const Affine&) const = default;
 
-  Affine inverse() const;  // all zero, with a message, when there is none
+  Affine inverse() const;  // all zero, with a log message, if it is singular
   bool isIdentity() const { return *this == Affine(); }
   bool isNearIdentity(double epsilon) const;
-  // Quarter turns, mirrors and whole steps: every pixel of the result is one of the source.
+  // Quarter turns, mirrors and whole translations: each pixel of the result is exactly one of the source.
   bool isOrientationWithIntegralTranslation() const;
   bool isAxisAligned() const;               // rectangles stay rectangles
-  LXRect applyToRect(const LXRect&) const;  // the box around it, without the noise of doubles
+  LXRect applyToRect(const LXRect&) const;  // bounding box, with small rounding errors removed
 };
-bool is_near_integral(const LXRect&, double epsilon);  // origin and size are whole numbers, nearly
+bool is_near_integral(const LXRect&, double epsilon);  // whether origin and size are nearly integers
 inline Affine operator*(const Affine& first, const Affine& second) { return LXAffineTransformConcat(first, second); }
 
-// Edges that are nearer to each other, or to a whole number, are one: transforms round.
+// Edges that are nearer than this to each other or to an integer count as equal, because transforms round.
 inline constexpr double kSnap = 0.001;
 
-// The whole pixels that a rectangle touches, at least one; edges that close to a whole number count as whole.
+// The whole pixels that a rectangle touches, at least one in each direction. Edges within the tolerance
+// are rounded first.
 LXRect pixels_around(const LXRect&, double tolerance = kSnap);
-// Those that lie in it altogether. A side without any has the one in which its middle lies.
+// The whole pixels inside a rectangle. In a direction without any, the pixel at its middle.
 LXRect pixels_within(const LXRect&, double tolerance = kSnap);
 
-// A rectangle for a chain of steps, each of which leaves no rectangle and the infinite one as they are.
+// A rectangle for chained calls. Each of them returns null and infinite rectangles unchanged.
 class Rectangle {
  public:
   Rectangle() : rect_(LXRectNull) {}
@@ -83,7 +84,7 @@ class Rectangle {
     if (LXRectIsNull(rect_) || LXRectIsInfinite(rect_)) return rect_;
     return LXRect{rect_.x + dx, rect_.y + dy, rect_.width, rect_.height};
   }
-  // The smallest around both. A rectangle without area counts as the points it has.
+  // The smallest rectangle around both. One without area counts as its corner points.
   Rectangle Union(const Rectangle& other) const { return LXRectUnion(rect_, other.rect_); }
   Rectangle Union(const vec2& p) const { return Union(Rectangle(LXRect{p.x, p.y, 0, 0})); }
   Rectangle integralize(double tolerance) const { return pixels_around(rect_, tolerance); }

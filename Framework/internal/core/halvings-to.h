@@ -1,4 +1,4 @@
-// The rule by which a picture that gets much smaller is halved first.
+// Images that get much smaller are halved first, like mipmaps. This is how often.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -6,9 +6,9 @@
 
 namespace VL {
 
-// How often a side can be halved exactly on its way to that scale before a reduction by 0.87 or less is left.
+// The number of exact halvings on the way to that scale, so that a reduction by a factor of at most 0.87 is left.
 inline int32_t halvings_to(double scale) {
-  constexpr double kMost = 30;  // no picture is larger
+  constexpr double kMost = 30;  // more than any image allows
   const double n = std::floor(-0.2 - std::log2(scale));
   return n > 0 ? static_cast<int32_t>(std::min(n, kMost)) : 0;
 }

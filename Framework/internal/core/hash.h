@@ -1,6 +1,6 @@
-// The one way to digest: a 64-bit xxHash over fields fed in a fixed order.
+// Digests: a 64-bit xxHash over fields that are added in a fixed order.
 #pragma once
-#define XXH_STATIC_LINKING_ONLY  // shows the size of the state
+#define XXH_STATIC_LINKING_ONLY  // declares the states, so that their size is known
 #include <xxhash.h>
 
 #include <array>
@@ -17,9 +17,10 @@ namespace VL {
 
 class XXHashHelper {
  public:
-  // Strangers choose much of what pictures are made of: profiles, tables, numbers. Whoever could foresee a digest would
-  // make contents that count as somebody else's, and are then used in their place. So digests hang on a secret of the
-  // process. Lasting ones, which archives hold or people compare, are no proof of equal contents.
+  // Strangers choose much of an image's content: profiles, tables, numbers. If they could predict digests, they
+  // could make content with the same digest as somebody else's, and caches would confuse the two. So digests
+  // depend on a secret of the process. Those of the kind Lasting don't, for archives and logs: equal ones are no
+  // proof of equal content.
   enum class Kind { Secret, Lasting };
   explicit XXHashHelper(Kind kind = Kind::Secret) : lasting_(kind == Kind::Lasting) {
     lasting_ ? XXH64_reset(&plain_, 0) : XXH3_64bits_reset_withSecret(&state_, secret().data(), sizeof(Secret));
@@ -29,7 +30,8 @@ class XXHashHelper {
   void add(const void* bytes, size_t count) {
     if (count) lasting_ ? XXH64_update(&plain_, bytes, count) : XXH3_64bits_update(&state_, bytes, count);
   }
-  // Feeds exactly the bytes of the value, which has no padding. Name the width at the call, and widen flags to 32 bits.
+  // Adds exactly the bytes of the value, which must have no padding. Name the type's width at the call, and widen
+  // flags to 32 bits.
   template <class T>
     requires std::is_trivially_copyable_v<T> && (!std::is_pointer_v<T>) && (!std::is_same_v<T, bool>)
   void add(const T& value) {
@@ -37,11 +39,12 @@ class XXHashHelper {
   }
   void addstr(std::string_view text) { add(text.data(), text.size()); }
 
-  // Nothing at all feeds four zero bytes, which tells it from something empty.
+  // Null adds four zero bytes, which tells it from empty text or data.
   void add(const BWString* text);
-  void add(const BWNumber* number);  // a double or a signed 64-bit integer, as the number's kind is
+  void add(const BWNumber* number);  // as a double or a signed 64-bit integer, whichever the number is
   void add(const BWData* data);
-  // By name, else by profile, else by type and numbers, so that equal spaces feed the same. None feeds a marker.
+  // Adds the space's name, or else its profile, or else its type and numbers, so that equal spaces have
+  // the same digest.
   void add(const LXColorSpace* space);
   void add(const LXColor* color);
 

@@ -21,7 +21,7 @@ Waits& waits() {
   return all;
 }
 
-// Whether what is held waits for an end of this thread. There are no circles among the links.
+// Whether the holder of a turn waits, perhaps through others, for this thread. The links contain no cycles.
 bool leads_here(const std::vector<Link>& links, uint64_t held) {
   return HeldTurn::isHeld(held) ||
          std::ranges::any_of(links, [&](const Link& l) { return l.held == held && leads_here(links, l.wanted); });
@@ -38,7 +38,7 @@ TurnWait::TurnWait(uint64_t id) : id_(id), holds_(HeldTurn::innermost()) {
   std::vector<Link> own;
   for (const HeldTurn* t = HeldTurn::innermost(); t; t = t->next())
     if (t->id_) own.push_back({t->id_, id});
-  links.insert(links.end(), own.begin(), own.end());  // all or, without memory, none
+  links.insert(links.end(), own.begin(), own.end());  // adds all links, or none if memory is short
 }
 
 TurnWait::~TurnWait() {

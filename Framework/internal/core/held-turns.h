@@ -1,5 +1,6 @@
-// What is held while somebody waits for what this thread does: the turns of contexts, and images that are being made.
-// Providers and processors may ask for more of them, and would then wait for themselves, or for one another.
+// Prevents deadlocks. A thread that renders holds the turns of contexts and images that are being made, for which
+// other threads may wait. Providers and processors may ask for more of them, and would then wait for themselves
+// or for each other.
 #pragma once
 #include <cstdint>
 
@@ -7,9 +8,9 @@ namespace VL {
 
 class HeldTurn {
  public:
-  // A context by its index, anything else by its address.
+  // `id` is the index of a context, or the address of anything else.
   explicit HeldTurn(uint64_t id) : id_(id), outer_(innermost_) { innermost_ = this; }
-  // For work that is handed to another thread and waited for: there, it stands for the turns of who waits.
+  // For work on another thread for which this one waits: there it stands for all turns of the waiting thread.
   explicit HeldTurn(const HeldTurn* ofWaiter) : waiter_(ofWaiter), outer_(innermost_) { innermost_ = this; }
   ~HeldTurn() { innermost_ = outer_; }
   HeldTurn(const HeldTurn&) = delete;
@@ -32,8 +33,8 @@ class HeldTurn {
   const HeldTurn* const outer_;
 };
 
-// Around a wait for a turn that somebody else holds. False when it would never end, since the holder waits, perhaps by
-// way of others, for one that is held here.
+// Create this before you wait for a turn that somebody else holds. It is false if that would deadlock, because the
+// holder waits, perhaps through others, for a turn that this thread holds.
 class TurnWait {
  public:
   explicit TurnWait(uint64_t id);
@@ -44,7 +45,7 @@ class TurnWait {
 
  private:
   const uint64_t id_;
-  const bool holds_;  // who holds nothing is waited for by nobody
+  const bool holds_;  // without turns of its own, this thread can't cause a deadlock
   bool ends_ = true;
 };
 

@@ -1,4 +1,4 @@
-// What the library asks about the program that it runs in. All answers stand here.
+// What the library knows about the application that it runs in.
 #pragma once
 #include <string>
 #include <string_view>
@@ -6,15 +6,15 @@
 namespace VL {
 
 struct Host {
-  bool desktop = true;     // else a program of the tablet system
-  bool current = true;     // built against the newest release, which has the newest defaults; else against an old one
-  std::string identifier;  // of the program's bundle, if it has one
-  std::string extension;   // what the program extends, if it is an extension
+  bool desktop = true;     // else it runs on the tablet system
+  bool current = true;     // built against the newest release, and gets its defaults; else against an old one
+  std::string identifier;  // of the application's bundle, if there is one
+  std::string extension;   // the kind of extension, if the application is one
   std::string processName;
 };
 const Host& host();
 
-// For tests: other answers for as long as it lives. `HostOverride tablet; tablet->desktop = false;`
+// For tests: changes the answers as long as it exists. `HostOverride tablet; tablet->desktop = false;`
 class HostOverride {
  public:
   HostOverride();
@@ -30,6 +30,6 @@ class HostOverride {
 
 }  // namespace VL
 
-// A coarse name for a host in usage events: none without an identifier, the library's own identifiers as they are, and
-// "Other" for the rest.
+// The application's name in usage events. Empty without an identifier, the identifier itself for the library's own
+// programs, and "Other" for the rest.
 std::string_view TallyxAppIndentifier(std::string_view bundleIdentifier);

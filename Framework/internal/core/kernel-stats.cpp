@@ -15,7 +15,7 @@ namespace {
 struct Sum {
   double seconds = 0;
   uint64_t pixels = 0;
-  double rate() const { return pixels ? seconds * 1e9 / static_cast<double>(pixels) : 0; }  // nanoseconds a pixel
+  double rate() const { return pixels ? seconds * 1e9 / static_cast<double>(pixels) : 0; }  // in nanoseconds per pixel
   void add(uint64_t p, double s) {
     pixels += p;
     seconds += s;
@@ -65,7 +65,8 @@ void KernelStats::addTime(const std::string& kernel, uint64_t width, uint64_t he
     std::lock_guard guard(process().lock);
     process().total.add(pixels, seconds);
     total = process().total;
-    kernels_[kernel].push_back({pixels, seconds});  // the end of the process reads them, on its own thread
+    // Inside the lock, since the report at the end of the process reads them on another thread.
+    kernels_[kernel].push_back({pixels, seconds});
   }
   if (VL_PRINT_TIME() >= 3)
     x_log(

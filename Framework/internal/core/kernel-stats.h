@@ -1,4 +1,4 @@
-// Time and pixels of every run of a kernel, by the kernel's name, for the report at the end of the process.
+// Counts time and pixels of each kernel, for a report at the end of the process.
 #pragma once
 #include <cstdint>
 #include <map>
@@ -7,8 +7,8 @@
 
 namespace VL {
 
-// Filled by one thread at a time. Those that live when the process ends report themselves if "VL_PRINT_TIME" is 2 or
-// more, or negative.
+// Used by one thread at a time. Objects that still exist when the process ends print their report, if "VL_PRINT_TIME"
+// is negative or at least 2.
 class KernelStats {
  public:
   KernelStats();

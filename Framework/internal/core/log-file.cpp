@@ -1,4 +1,4 @@
-// The stream of debugging prints.
+// The stream for debugging prints.
 #include <cstring>
 
 #include "core/log.h"
@@ -6,7 +6,7 @@
 
 namespace {
 
-// Hands what is written to the general log, a line a message.
+// Writes to the general log, with one message for each line.
 class LineCollector {
  public:
   static ssize_t write(void* self, const char* bytes, size_t count) {

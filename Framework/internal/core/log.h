@@ -1,10 +1,10 @@
-// The library's logs, one for each category, and those whose categories name signpost intervals.
+// The library's logs, one for each category. The last ones are categories of signpost intervals.
 #pragma once
 #include "Basework/Log.h"
 #include "core/settings.h"
 
 namespace VL {
-// Names the library to the system: logs, defaults, queues, caches, usage events.
+// The library's identifier in logs, defaults, queues, caches and usage events.
 inline constexpr const char* kIdentifier = "org.velorin";
 }  // namespace VL
 
@@ -36,12 +36,12 @@ VL_LOGS(VL_LOG)
 #undef VL_LOG
 
 void x_log_text(const std::string&);
-// To standard error as it is, without a line end of its own.
+// Writes to standard error as is, without a line end.
 template <class... A>
 void x_log(std::string_view format, const A&... a) {
   x_log_text(bwFormat(format, a...));
 }
-// The same while "VL_DEBUG_AUTOCROP" is on: the steps of automatic cropping.
+// The same if "VL_DEBUG_AUTOCROP" is on, for the steps of automatic cropping.
 template <class... A>
 void acLog(std::string_view format, const A&... a) {
   if (VL_DEBUG_AUTOCROP()) x_log(format, a...);

@@ -62,7 +62,7 @@ Ref<BWString> metadataPropertyArrayGetString(const Ref<BWArray>& p, std::string_
   return t && t->kind() == Kind::Text ? BWString::box(t->text()) : nullptr;
 }
 
-// One value for each element of the property's array.
+// Returns an array with `value` of each element of the property.
 template <class F>
 static Ref<BWArray> elements(const Ref<Tag>& t, F&& value) {
   if (!t) return nullptr;

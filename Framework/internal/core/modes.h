@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// How the pixels of an image carry their alpha. Render destinations have an enumeration of their own.
+// How an image's pixels store alpha. Render destinations have another enumeration.
 enum class AlphaMode : int32_t {
   Ignored = -1,  // treated as opaque
   Premultiplied = 0,
@@ -14,7 +14,8 @@ enum class AlphaMode : int32_t {
   PremultipliedClearEdges = 4,
   UnpremultipliedClearEdges = 6,
 };
-// What is done to colours with their alpha, and to their values with the sRGB curve. Each undoes the other of its kind.
+// Steps that multiply colours by alpha or divide them, and that encode or decode them as sRGB. -1 and 1
+// undo each other.
 enum class Alpha : int32_t { Unpremultiply = -1, Premultiply = 1 };
 enum class Curve : int32_t { Decode = -1, None = 0, Encode = 1 };
 

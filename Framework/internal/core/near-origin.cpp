@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// In wide steps, so that what is asked for seldom decides how places are rounded.
+// In large steps, so that the requested rectangle seldom changes how positions are rounded.
 static double origin_near(double from, double length) {
   constexpr double kNear = 4096, kStep = 2048;
   const double nearest = std::clamp(0.0, from, from + std::max(length, 0.0));

@@ -1,12 +1,12 @@
-// Kernels compute in floats, which far from 0 can't tell places between pixels apart. So they are told of what lies far
-// off as it lies from a pixel near it.
+// Kernels compute in floats, which are too coarse far from 0 to tell positions within a pixel apart. So images that lie
+// far away get coordinates relative to a pixel near them.
 #pragma once
 #include "core/geometry.h"
 
 namespace VL {
 
-// A whole point near a rectangle that lies far off; the origin for others. Towards a horizon rectangles grow without
-// bounds, and what can be made out lies at their near end, not in their middle.
+// A whole pixel near a rectangle that lies far away; for others the origin. It is near the rectangle's closest edge,
+// not its middle, since rectangles may extend to a horizon.
 LXPoint origin_near(const LXRect&);
 
 }  // namespace VL

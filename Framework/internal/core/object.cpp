@@ -21,8 +21,8 @@ std::string Object::description() const {
 
 namespace {
 
-// What was deferred on this thread since the scope was opened. An item of some other queue that the thread runs
-// meanwhile has no part in it: what that item releases is gone when it ends.
+// Blocks that were deferred on this thread since the scope was opened. If the thread runs an item of another queue
+// meanwhile, that item doesn't use this scope: what it releases is destroyed before it ends.
 class DeferralScope {
  public:
   DeferralScope() : outer_(innermost) { innermost = this; }
@@ -36,7 +36,7 @@ class DeferralScope {
   static DeferralScope* current() {
     return innermost && innermost->queue_ == work::Queue::current() ? innermost : nullptr;
   }
-  // Destructors call this, so it doesn't throw.
+  // Called by destructors, so it must not throw.
   void add(std::function<void()> f) {
     if (!work::tryAllocating([&] { deferred_.push_back(std::move(f)); })) f();
   }
@@ -45,7 +45,7 @@ class DeferralScope {
   static thread_local DeferralScope* innermost;
   DeferralScope* const outer_;
   const work::Queue* const queue_ = work::Queue::current();
-  std::list<std::function<void()>> deferred_;  // takes no memory while it is empty
+  std::list<std::function<void()>> deferred_;  // a list allocates nothing while it is empty
 };
 
 constinit thread_local DeferralScope* DeferralScope::innermost = nullptr;
@@ -53,7 +53,7 @@ constinit thread_local DeferralScope* DeferralScope::innermost = nullptr;
 }  // namespace
 
 void Object::destroy() const {
-  // What an object holds goes with it, level by level. Far down such a chain, the rest goes one after the other.
+  // Normally, an object's references are released recursively. From this depth on, the rest is destroyed one by one.
   constexpr uint32_t kDeepest = 256;
   static thread_local uint32_t depth = 0;
   performDeferred([this] {

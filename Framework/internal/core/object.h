@@ -1,4 +1,4 @@
-// The base of the core's counted objects: images, nodes, values, kernels, programs, contexts, tasks.
+// The base class of reference-counted objects: images, nodes, values, kernels, programs, contexts, tasks.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -13,7 +13,7 @@ namespace VL {
 
 class Object {
  public:
-  static constexpr TypeRole kRole = TypeRole::Other;  // of all classes below; bases with a role of their own say it
+  static constexpr TypeRole kRole = TypeRole::Other;  // for most classes; those with another role redefine it
   Object() = default;
   Object(const Object&) = delete;
   Object& operator=(const Object&) = delete;
@@ -22,7 +22,7 @@ class Object {
   virtual std::string description() const;  // "<VL::Object Kind address ref=count>"
   virtual void print(FILE* stream, int indent) const = 0;
 
-  // A new object has one reference, its creator's. Ref counts through these two; nothing else needs to call them.
+  // A new object has one reference, that of its creator. Only Ref calls these two.
   const Object* ref() const {
     if (!constant_) count_.fetch_add(1);
     return this;
@@ -32,16 +32,16 @@ class Object {
   }
   uint32_t refCount() const { return count_.load(); }
 
-  // Runs the block now or, inside a deferral scope, after the one under way. Destruction goes through here, so that a
-  // long chain of objects is destroyed one by one and not by recursion.
+  // Runs the block now, or in a deferral scope after the current one. Objects are destroyed through this, so that a
+  // long chain of them needs no deep recursion.
   static void performDeferred(std::function<void()>);
-  // Opens a deferral scope, runs the block in it, and returns when the block and all that it deferred have run.
+  // Opens a deferral scope, and runs the block and all that it defers.
   static void performDeferredRoot(std::function<void()>);
 
-  static int32_t liveCount(Type);  // how many objects of a kind exist now
+  static int32_t liveCount(Type);  // number of existing objects of a type
 
  protected:
-  // Objects in constant storage are not counted and never destroyed.
+  // Objects in constant storage are never counted or destroyed.
   struct Constant {};
   constexpr explicit Object(Constant) : constant_(true) {}
   constexpr virtual ~Object() {}
@@ -60,7 +60,7 @@ class Object {
   friend constexpr bool bwIsNil(const Object*) { return false; }
 };
 
-// The second base of every concrete class: counts its living instances.
+// The second base class of every concrete class. It counts the existing objects.
 template <Type N>
 class InstanceCounted {
  protected:
@@ -69,7 +69,7 @@ class InstanceCounted {
   ~InstanceCounted() { Object::live_[static_cast<uint32_t>(N)].fetch_sub(1); }
 };
 
-// The object as a T, by its type; null when it is of another kind. T names its kind in T::kType.
+// Casts by type: null if the object has another one. T::kType is the type of T.
 template <class T>
 T* object_cast(const Object* o) {
   static_assert(role_of(T::kType) == T::kRole, "The table of types gives this class another role than its base has.");

@@ -12,20 +12,20 @@ LXTriple cross(const LXTriple& a, const LXTriple& b) {
   return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 
-// Where two lines meet, before the division: parallel ones have such a point too.
+// The intersection of two lines in homogeneous coordinates, which parallel lines have too.
 LXTriple vanishingPoint(vec2 p0, vec2 p1, vec2 p2, vec2 p3) {
   const auto lineThrough = [](vec2 a, vec2 b) { return cross({a.x, a.y, 1}, {b.x, b.y, 1}); };
   return cross(lineThrough(p0, p1), lineThrough(p2, p3));
 }
 
-// A line is the same after half a turn.
+// Maps an angle to -pi/2 to pi/2, as lines have no direction.
 float folded(double angle) {
   if (angle < -kPi / 2) angle += kPi;
   if (angle > kPi / 2) angle -= kPi;
   return static_cast<float>(angle);
 }
 
-// From the middle of the two ends to the middle of the two starts, as the turned camera sees them.
+// The angle of the line from the middle of p1 and p3 to the middle of p0 and p2, after the rotation.
 double angleBetween(vec2 p0, vec2 p1, vec2 p2, vec2 p3, float pitch, float yaw) {
   const LXMatrix3 r = getRotation(pitch, yaw, 0);
   const vec2 d = project(r, p0) + project(r, p2) - project(r, p1) - project(r, p3);

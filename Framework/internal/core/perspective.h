@@ -1,5 +1,5 @@
-// The geometry of a camera that turns about its own centre: for the filters that correct perspective, and for the
-// estimators that find out by how much. Angles are in radians.
+// Geometry of a camera that is rotated about its centre. Used by filters that correct perspective, and by the
+// estimators that find the angles. Angles are in radians.
 #pragma once
 #include <array>
 
@@ -14,29 +14,30 @@ struct Line {
 };
 using Quad = std::array<vec2, 4>;
 
-// What a matrix makes of (x, y, 1), divided by its third component.
+// Applies a homography: multiplies (x, y, 1) by the matrix and divides by the third component.
 vec2 project(const LXMatrix3&, vec2);
-// From directions to pixels. The picture's diagonal stands for that of a frame of 36 by 24 millimetres.
+// The camera matrix, which maps directions to pixels. The focal length is for a full frame of 36 by 24 mm.
 LXMatrix3 computeCameraIntrinsics(const LXRect& extent, double focalLength);
-// Undoes a turn of the camera: Rz(-roll) · Ry(-yaw) · Rx(-pitch).
+// The rotation that undoes the camera's: Rz(-roll) · Ry(-yaw) · Rx(-pitch).
 LXMatrix3 getRotation(float pitch, float yaw, float roll);
 
 // These rectangles are (x, y, width, height).
 bool pointInBounds(vec2, vec4 rectangle);  // not on its edge
-vec4 bbox(const Quad&);                    // passes over coordinates that are no numbers
+vec4 bbox(const Quad&);                    // bounding box; ignores NaN
 
-// Where the lines through two segments meet. False, leaving the point alone, for lines that are as good as parallel
-// when their coordinates are pixels.
+// The point where the lines through two segments meet. False, with `point` unchanged, if they are nearly parallel; the
+// limit is meant for pixels.
 bool intersect(const Line&, const Line&, vec2& point);
-// Between which multiples of its direction a line is within (min x, min y, max x, max y); an axis along which it
-// doesn't move sets no limit. False when the ray from the origin misses; the limits are written all the same.
+// Clips the line origin + t * direction to (min x, min y, max x, max y), and returns the range of t. A direction of 0
+// along an axis sets no limit there. False if the ray from the origin misses the rectangle; the range is set even then.
 bool intersect(vec2 origin, vec2 direction, vec4 corners, float& tmin, float& tmax);
 
-// Angles from two segments, p0 to p1 and p2 to p3, that are parallel in the scene. Points count from the optical axis,
-// in focal lengths. All results lie within a quarter turn of 0.
-float keystoneV(vec2 p0, vec2 p1, vec2 p2, vec2 p3);  // the pitch that makes upright ones parallel
-float keystoneH(vec2 p0, vec2 p1, vec2 p2, vec2 p3);  // the yaw that makes level ones parallel
-// The roll that is left after a pitch and a yaw: of the line between the two, against the vertical or the horizontal.
+// Angles from two segments, p0 to p1 and p2 to p3, which are parallel in the scene. Points are relative to the optical
+// axis, in focal lengths. All results are between -pi/2 and pi/2.
+float keystoneV(vec2 p0, vec2 p1, vec2 p2, vec2 p3);  // pitch that makes vertical lines parallel
+float keystoneH(vec2 p0, vec2 p1, vec2 p2, vec2 p3);  // yaw that makes horizontal lines parallel
+// The roll that is left after pitch and yaw: the angle of the line between the two segments to the
+// vertical or horizontal.
 float horizonV(vec2 p0, vec2 p1, vec2 p2, vec2 p3, float pitch, float yaw);
 float horizonH(vec2 p0, vec2 p1, vec2 p2, vec2 p3, float pitch, float yaw);
 

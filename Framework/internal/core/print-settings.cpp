@@ -1,4 +1,4 @@
-// The settings of debugging prints: a number, then words.
+// The settings for debugging prints. Each is a number, followed by words.
 #include <algorithm>
 #include <cctype>
 #include <cstring>
@@ -10,7 +10,7 @@ using VL::setting::leadingInteger;
 
 namespace {
 
-// "context==name", "context!=3": which contexts print.
+// "context==name" or "context!=3": selects the contexts that print.
 struct ContextFilter {
   enum { Any, Equal, NotEqual } mode = Any;
   std::string name;
@@ -43,7 +43,7 @@ struct Words {
   int32_t number;
   explicit Words(const char* setting) : text(VL::setting::text(setting).value_or("")), number(leadingInteger(text)) {}
 
-  // What follows from the word on, if it stands at the start or after a space; else nothing.
+  // The text from the word on, if the word is at the start or after a space. Otherwise nothing.
   std::string_view from(std::string_view word) const {
     const std::string_view all = text;
     for (size_t at = all.find(word); at != all.npos; at = all.find(word, at + 1))

@@ -1,4 +1,4 @@
-// Printing for descriptions and logs, the same in every locale.
+// Printing for descriptions and logs. The result doesn't depend on the locale.
 #pragma once
 #include <cstdio>
 #include <functional>
@@ -16,8 +16,8 @@ void fprintf(FILE* stream, const char* format, const A&... a) {
   std::fwrite(text.data(), 1, text.size(), stream);
 }
 
-// Runs the writer on a stream in memory and hands over all that it wrote: as a text, nil on failure, or to another
-// stream in one piece, so that lines of several threads don't mix.
+// Run the writer on a stream in memory. Then the text is returned, nil on failure, or written to the other stream at
+// once, so that lines of several threads don't mix.
 Ref<BWString> stream_to_string(const std::function<void(FILE*)>& writer);
 void stream_to_file(FILE*, const std::function<void(FILE*)>& writer);
 

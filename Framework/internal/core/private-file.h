@@ -4,9 +4,9 @@
 
 namespace VL {
 
-// For dumps: people's photos, under names that others can guess, in a folder that others can write to. So the file is
-// new and private, and it replaces a link instead of following it. Without bytes, and on failure, there is none, and
-// the answer is false.
+// Writes a debugging dump. It may show people's photos, and its folder may be writable for others, who can guess the
+// name. So the file is new and private, and replaces a link instead of following it. Returns false, and leaves no file,
+// on failure or if there are no bytes.
 bool writePrivately(std::string_view bytes, const std::string& path);
 
 }  // namespace VL

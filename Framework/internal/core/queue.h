@@ -7,10 +7,10 @@
 
 namespace VL {
 
-// A serial queue, as caches, program nodes and contexts hold theirs.
+// A serial queue.
 using Queue = std::shared_ptr<work::Queue>;
 
-// Makes serial queues of which at most N run at once: they share N targets in turn.
+// Creates serial queues of which at most N run at the same time: each uses one of N target queues.
 template <uint32_t N>
 class QueuePool {
   static_assert(N > 0 && (N & (N - 1)) == 0, "the turn must survive the counter's overflow");

@@ -1,4 +1,5 @@
-// The C library's generator as srandom(seed) starts it, with a state of its own: the host's goes on undisturbed.
+// The C library's random(), as after srandom(seed), but with its own state: the application's generator
+// isn't disturbed.
 #pragma once
 #include <cstdint>
 #include <cstdlib>
@@ -8,7 +9,7 @@ namespace VL {
 class SeededRandom {
  public:
   explicit SeededRandom(unsigned seed) { initstate_r(seed, state_, sizeof state_, &data_); }
-  SeededRandom(const SeededRandom&) = delete;  // the data point into the state
+  SeededRandom(const SeededRandom&) = delete;  // `data_` has pointers to `state_`
   SeededRandom& operator=(const SeededRandom&) = delete;
 
   int32_t next() {  // 31 bits

@@ -1,4 +1,4 @@
-// How one setting is read and kept. Only the files of the settings use this.
+// How settings are read and cached. Only for the files that define settings.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -13,25 +13,25 @@
 namespace VL::setting {
 
 std::optional<std::string> environmentText(const char* name);
-std::optional<std::string> text(const char* name);  // environment, then defaults
+std::optional<std::string> text(const char* name);  // from the environment, or else from the user's defaults
 Ref<BWObject> userDefault(const char* name);
 int32_t leadingInteger(std::string_view text);  // 0 when there is none
 
-// Rises when a test overrides a setting, so that all are read again.
+// Incremented when a test overrides a setting, so that all are read again.
 extern std::atomic<uint32_t> generation;
 std::recursive_mutex& lock();
-struct Turn {  // one thread's at a time
+struct Turn {  // locks the settings for one thread
   const std::lock_guard<std::recursive_mutex> guard{lock()};
 };
 
-// Keeps a value for the life of the process, as its readers keep pointers to it. Called while the lock is held.
+// Keeps a value until the process ends, since callers keep pointers to it. The lock must be held.
 template <class T>
 const T& forever(std::unique_ptr<T> value) {
   static auto& all = *new std::vector<std::unique_ptr<T>>;
   return *all.emplace_back(std::move(value));
 }
 
-// A value with the moment when it was read.
+// A cached value, with the generation in which it was read.
 template <class T>
 class Kept {
  public:

@@ -1,6 +1,6 @@
-// One row for each plain setting: its kind, its name (of the environment variable, of the key in the defaults and of
-// the function that answers it), its built-in default, and what it does. Some stand here for those who set them;
-// nothing depends on them.
+// One row for each plain setting: its kind, its name, its built-in default, and what it does. The name is that of the
+// environment variable, of the key in the user's defaults, and of the function that returns the value. Settings with
+// "no effect" exist for people who still set them.
 #pragma once
 
 // clang-format off

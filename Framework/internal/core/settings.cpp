@@ -41,7 +41,7 @@ Ref<BWObject> userDefault(const char* name) {
   return (*defaults)[name];
 }
 
-// A number or a text from the defaults; nil when the value is of another kind.
+// A number or text from the user's defaults; nil for other values.
 static Ref<BWObject> plainDefault(const char* name) {
   auto value = userDefault(name);
   return value->isKindOf<BWNumber>() || value->isKindOf<BWString>() ? value : nullptr;
@@ -64,7 +64,7 @@ static const char* kept(const std::optional<std::string>& text) {
 
 namespace {
 
-// One reader for each kind of setting.
+// One function for each kind of setting.
 struct Read {
   static bool Bool(const char* name, bool standard) {
     if (const auto text = environmentText(name)) {

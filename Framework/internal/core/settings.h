@@ -1,6 +1,5 @@
-// The process-wide settings. Each is a function of the setting's name; it looks into the environment, then into the
-// user's defaults for the library, then takes the built-in default, and keeps what it found for the life of the
-// process.
+// The process-wide settings. Each is a function of the setting's name. It reads the environment variable, else the
+// user's defaults for the library, else takes the built-in default. The value is cached for the life of the process.
 #pragma once
 #include <cstdint>
 #include <cstdio>
@@ -16,7 +15,7 @@ using ULong = uint64_t;
 using Double = double;
 using YesNo = char;        // 'Y', 'N' or 0 when unset
 using Text = const char*;  // null when unset
-using EnvInt = Int;        // these two from the environment alone
+using EnvInt = Int;        // these two are only read from the environment
 using EnvText = Text;
 }  // namespace VL::setting
 
@@ -24,14 +23,14 @@ using EnvText = Text;
 VL_SETTINGS(VL_SETTING)
 #undef VL_SETTING
 
-uint32_t VL_PLEXA_WRAPPING(uint32_t callersFlag);  // the flag, as far as the setting allows it
+uint32_t VL_PLEXA_WRAPPING(uint32_t callersFlag);  // the caller's flag, unless the setting turns it off
 int32_t VL_EDIT_RED_EYE_VERSION();
-bool VL_CACHE_PROGRAM_GRAPH();  // render graphs are kept by digest; off while timings are dumped
+bool VL_CACHE_PROGRAM_GRAPH();  // whether render graphs are cached by digest; off while timings are dumped
 int32_t VL_WORKING_FORMAT();    // a pixel-format code that overrides a context's working format, or 0
 const char* VL_TEMP_DIR();      // for dumps and log files
 
-// Where debugging prints go: standard error, standard output, the system log line by line ("oslog"), or a file of that
-// name in the temporary folder.
+// Stream for debugging prints: standard error, standard output, the system log ("oslog"), or a file of that name in the
+// temporary folder.
 FILE* VL_LOG_FILE();
 
 // "VL_PRINT_TREE" is a number, then words: "7 dump-inputs frame-3 pdf context==name". The numbers add up from 1 for the
@@ -46,20 +45,20 @@ bool VL_PRINT_TREE_dump_intermediates();
 bool VL_PRINT_TREE_dump_raw_intermediates();
 bool VL_PRINT_TREE_dump_bqrn_intermediates();
 bool VL_PRINT_TREE_dump_timing();
-int32_t VL_PRINT_TIME();     // how deep timings are printed
-int32_t VL_PRINT_PROGRAM();  // whether generated programs are
-// Whether a context passes "context==" or "context!=" with a name or an index in the setting.
+int32_t VL_PRINT_TIME();     // depth to which timings are printed
+int32_t VL_PRINT_PROGRAM();  // whether generated programs are printed
+// Whether a context is selected by the setting's "context==" or "context!=", with a name or an index.
 bool VL_PRINT_TREE_context(int32_t index, const char* name);
 bool VL_PRINT_TIME_context(int32_t index, const char* name);
 bool VL_PRINT_PROGRAM_context(int32_t index, const char* name);
 
-// What the user has set for another domain, read at each call.
+// Values in the user's defaults of another domain, which are read at each call.
 int32_t getHXPreferenceNumber(std::string_view key, std::string_view domain, int32_t standard);
 float getHXPreferenceFloat(std::string_view key, std::string_view domain, float standard);
 
 namespace VL {
 
-// For tests: while it lives, the setting reads as if the environment held this text, or nothing for null.
+// For tests: as long as it exists, the setting reads as if the environment variable had this text. Null: it isn't set.
 class SettingOverride {
  public:
   SettingOverride(const char* name, const char* text);

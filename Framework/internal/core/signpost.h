@@ -1,20 +1,20 @@
-// What the library tells a tracer that attaches to the process (perf, bpftrace): intervals by name, and numbered trace
-// points. Without a tracer each costs one read of a counter.
+// Probes for tracers that attach to the process (perf, bpftrace): named intervals and numbered trace points. Without a
+// tracer, each costs one read of a counter.
 #pragma once
 #include "core/log.h"
 
 extern "C" {
-// The tracer counts itself here.
+// Incremented by tracers while they are attached.
 extern volatile unsigned short velorin_interval_begin_semaphore;
 extern volatile unsigned short velorin_trace_semaphore;
 }
 
 namespace VL {
 
-// The identity of an interval of a node's work for a context.
+// Identifies the work on a node for a context.
 constexpr uint64_t signpostID(uint32_t context, uint32_t node) { return uint64_t{context} << 32 | node; }
 
-// One interval, from construction to the end of the scope. The identities 0 and all ones mark none.
+// An interval from construction to the end of the scope. With the id 0 or all ones, nothing is recorded.
 class Signpost {
  public:
   template <class... A>
@@ -27,7 +27,7 @@ class Signpost {
   Signpost& operator=(const Signpost&) = delete;
   ~Signpost() { end(""); }
 
-  // Before the end of the scope, with what has come of the work.
+  // Ends the interval before the scope does, with a message about the result.
   template <class... A>
   void end(std::string_view format, const A&... a) {
     if (id_) [[unlikely]]

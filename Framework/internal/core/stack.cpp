@@ -6,7 +6,7 @@
 namespace VL {
 
 bool stack_is_nearly_full() {
-  constexpr size_t kRoom = 256 << 10;  // for what the deepest level calls, a client's processor for one
+  constexpr size_t kRoom = 256 << 10;  // for what the deepest level calls, such as an application's processor
   return work::stackLeft() < kRoom;
 }
 

@@ -1,14 +1,14 @@
-// Recursion over a graph goes as deep as a client's recipe, which no thread's stack is made for.
+// Recursion over an image graph is as deep as the application's graph, which may be too deep for a thread's stack.
 #pragma once
 #include <functional>
 
 namespace VL {
 
 bool stack_is_nearly_full();
-// On a thread of its own, for which this one waits. What the function throws is thrown here.
+// Runs the function on a thread with a large stack, and waits for it. Exceptions are passed on.
 void run_on_fresh_stack(const std::function<void()>&);
 
-// For each level of such a recursion: calls the function, where there is room for it.
+// Call each level of such a recursion with this: it runs the function on a new stack if the current one is nearly full.
 template <class F>
 void with_stack_room(F&& f) {
   if (stack_is_nearly_full()) [[unlikely]]

@@ -1,11 +1,11 @@
-// What a client's code threw, for a message.
+// The text of an exception that an application's code threw.
 #pragma once
 #include <exception>
 #include <string>
 
 namespace VL {
 
-// Only where something is being caught.
+// Only call this in a catch block.
 inline std::string thrown() {
   try {
     throw;

@@ -25,7 +25,7 @@ TimerBase::TimerBase(uint32_t first, uint32_t second, const char* name, uint32_t
   trace(false, traceCode_, first_, second_);
   if (VL_PRINT_TIME() == 0) return;
   queue_ = work::Queue::current();
-  // Another queue's timers around this one have levels of their own.
+  // Timers of another queue around this one don't count as outer ones.
   level_ = innermost && innermost->queue_ == queue_ ? innermost->level_ + 1 : 1;
   outer_ = std::exchange(innermost, this);
   start_ = now();

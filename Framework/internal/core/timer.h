@@ -1,5 +1,5 @@
-// Where the time of a render goes. Timers nest: with "VL_PRINT_TIME" set to a depth, each down to that depth prints its
-// time and what the ones inside it leave unaccounted.
+// Measures where the time of a render goes. Timers nest. If "VL_PRINT_TIME" is set to a depth, each timer down to that
+// depth prints its time, and how much of it its inner timers don't explain.
 #pragma once
 #include <string>
 
@@ -12,17 +12,17 @@ class Queue;
 
 namespace VL {
 
-// One timer's lines in the report. `inside` is the time of the timers within it.
+// The lines that one timer prints. `inside` is the time of its inner timers.
 struct TimerReport {
-  std::string name, label;  // the label is the queue's
+  std::string name, label;  // label: that of the queue
   uint32_t first = 0, second = 0;
   int32_t level = 1;
   double elapsed = 0, inside = 0;
   std::string text() const;
 };
 
-// Times a scope. The two numbers are printed with the name: most often a context's index and a node's. The trace code
-// tells tracers what is timed; 0 tells them nothing.
+// Times a scope. The two numbers are printed with the name; usually they are the indices of a context and a node. The
+// trace code is passed to tracers; 0 passes nothing.
 class TimerBase {
  public:
   TimerBase(uint32_t first, uint32_t second, const char* name, uint32_t traceCode);
@@ -34,14 +34,14 @@ class TimerBase {
   const uint32_t first_, second_;
   const char* const name_;
   const uint32_t traceCode_;
-  int32_t level_ = 0;  // 0 while nothing is printed
+  int32_t level_ = 0;  // 0 if nothing is printed
   const work::Queue* queue_ = nullptr;
   TimerBase* outer_ = nullptr;
   double start_ = 0, inside_ = 0;
 };
 
-// A signpost interval and a timer of the same name, for a context and a node (or 0). The verbose kind marks its
-// interval only while "VL_VERBOSE_SIGNPOSTS" is on.
+// A signpost interval and a timer with the same name, for a context and a node (or 0). The verbose kind only records
+// the interval if "VL_VERBOSE_SIGNPOSTS" is on.
 template <bool verbose>
 class BasicSignpostTimer {
  public:

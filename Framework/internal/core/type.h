@@ -1,5 +1,5 @@
-// Every kind of counted core object: its value, its name in the code, its name as printed, and its role, by which all
-// others know what to do with it. The values are fixed: digests feed them.
+// All types of counted objects: value, identifier, printed name, and role, which groups types that are treated alike.
+// The values must not change, because digests contain them.
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -104,7 +104,7 @@ enum class TypeRole : uint8_t {
   Image,
   Source,  // an image that reads pixels from a source
   Node,
-  Leaf,  // a render node that does
+  Leaf,  // a render node that reads pixels from a source
   KernelNode,
 };
 

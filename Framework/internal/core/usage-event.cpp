@@ -17,7 +17,7 @@ static work::Queue& queue() {
 }
 
 using Hook = std::function<void(const std::string&, const Ref<BWDictionary>&)>;
-static std::shared_ptr<Hook>& hook() {  // used on the queue only
+static std::shared_ptr<Hook>& hook() {  // only used on the queue
   static auto& h = *new std::shared_ptr<Hook>;
   return h;
 }

@@ -1,5 +1,5 @@
-// The small vectors of kernels: plain floats, so that loops over them vectorise. All operations are inline and the same
-// in every form of a kernel.
+// The vectors of kernels: plain floats, so that loops over them vectorise. All operations are inline, and give the same
+// results in every form of a kernel.
 #pragma once
 
 #define VL_INLINE inline __attribute__((always_inline))

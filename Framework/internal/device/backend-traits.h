@@ -1,12 +1,12 @@
-// What backends do in ways of their own, as far as others must know it. A backend states all of it: what is missing
-// doesn't compile.
+// Differences between the backends that other layers have to know. Each backend states a value for every member: one
+// that is missing doesn't compile.
 #pragma once
 #include <array>
 #include <cstdint>
 
 namespace VL {
 
-// A member that has no value of its own.
+// A member without a default value, so that leaving it out is an error.
 template <class T>
 struct Stated {
   constexpr Stated(T v) : value(v) {}  // NOLINT
@@ -16,25 +16,25 @@ struct Stated {
 
 struct BackendTraits {
   // Programs.
-  Stated<int32_t> vertexArguments;     // that the vertex transform takes
+  Stated<int32_t> vertexArguments;     // kernel arguments that the vertex transform takes
   Stated<bool> namesPrograms;          // the driver's tools show the name of a program's function
   Stated<bool> limitsComplexity;       // its compiler needs too long for large programs
-  Stated<bool> compilesBesideRenders;  // of the same context, on any thread
-  Stated<bool> linksPrecompiled;       // makes programs of kernels that were compiled for the device before
-  Stated<bool> runsNativeKernels;      // has the kernels in the processor's own code
-  Stated<bool> swizzlesSamplers;       // of a general kernel, where nothing precompiled reads them
-  Stated<bool> decodesBeforeMixing;    // what a program has encoded, where a kernel reads between its pixels
+  Stated<bool> compilesBesideRenders;  // can compile while the same context renders, on any thread
+  Stated<bool> linksPrecompiled;       // links kernels that were compiled for the device ahead of time
+  Stated<bool> runsNativeKernels;      // has kernels that are compiled to CPU code
+  Stated<bool> swizzlesSamplers;       // general kernels, unless precompiled, may read through a swizzle
+  Stated<bool> decodesBeforeMixing;    // interpolates decoded texels where a program encoded them as sRGB
   // Memory.
-  Stated<bool> splitsRegions;            // cuts what it renders where an intermediate would be too large
-  Stated<bool> streamsWholePasses;       // one pass from memory to memory is best left in one piece
-  Stated<bool> readsAlignedRowsInPlace;  // of a source's surface, a part of it too
-  Stated<bool> copiesSources;            // to its own memory, from rows of any alignment
-  Stated<bool> rendersFewDeepChannels;   // to textures of one or two channels with more than 8 bits
-  Stated<bool> writesThreeChannels;      // to memory whose pixels are three values
-  Stated<bool> writesPackedChannels;     // to memory whose pixels are one word for three values
+  Stated<bool> splitsRegions;            // renders in pieces where an intermediate would be too large
+  Stated<bool> streamsWholePasses;       // a single pass from memory to memory is fastest in one piece
+  Stated<bool> readsAlignedRowsInPlace;  // reads any part of a source surface without a copy
+  Stated<bool> copiesSources;            // copies sources to its own memory; their rows may have any alignment
+  Stated<bool> rendersFewDeepChannels;   // to textures of one or two channels with more than 8 bits each
+  Stated<bool> writesThreeChannels;      // can write to memory with three values for each pixel
+  Stated<bool> writesPackedChannels;     // can write to memory where one word holds all channels of a pixel
   // Messages.
-  Stated<const char*> adjective;             // before "context"
-  Stated<std::array<double, 3>> debugColor;  // of its output, when a setting asks for that
+  Stated<const char*> adjective;             // stands before "context" in messages
+  Stated<std::array<double, 3>> debugColor;  // tints the output if a debug setting asks for that
 };
 
 inline constexpr BackendTraits kSoftwareTraits{

@@ -137,7 +137,7 @@ void Context::updateWorkingSpace(Ref<LXColorSpace> space) {
   if (space && working_) change(working_, std::move(space));
 }
 
-// Programs that were built long ago keep the spaces that they were built with.
+// Applications that were built against an old release keep the default colour spaces of that time.
 static Ref<LXColorSpace> by_age(const char* current, const char* oldDesktop, const char* otherwise) {
   const Host& h = host();
   return LXColorSpaceCreateWithName(h.current ? current : h.desktop ? oldDesktop : otherwise);

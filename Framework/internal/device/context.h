@@ -39,18 +39,18 @@ class TileTask;
 enum KernelArgumentType : int32_t;
 enum class DestinationType : int32_t { Bitmap = 0, Surface = 1 };
 
-// What a context is made of and with; all of it is fixed from then on, except the colour spaces.
+// Options of a new context. Only the colour spaces can be changed later.
 struct ContextOptions {
-  Ref<LXColorSpace> outputColorSpace;   // none: device RGB
-  Ref<LXColorSpace> workingColorSpace;  // none: the default one
-  bool colorManaged = true;             // false: no working space at all
+  Ref<LXColorSpace> outputColorSpace;   // nil: device RGB
+  Ref<LXColorSpace> workingColorSpace;  // nil: the default working space
+  bool colorManaged = true;             // false: no conversion to a working space
   PixelFormat workingFormat = kVLFormatRGBAh;
   bool outputPremultiplied = true;
   bool allowLowPower = false;
-  uint64_t memoryLimitMB = 0;               // of a render; 0 is none
-  uint64_t intermediateMemoryTargetMB = 0;  // 0 is none
+  uint64_t memoryLimitMB = 0;               // for one render; 0: no limit
+  uint64_t intermediateMemoryTargetMB = 0;  // 0: no limit
   uint64_t surfacePoolId = 0;
-  bool cpuOnly = false;  // of the software renderer: it leaves no render to a GPU
+  bool cpuOnly = false;  // software renderer only: it hands no render to a GPU
 
   ContextOptions();
   ContextOptions(const ContextOptions&);
@@ -60,16 +60,16 @@ struct ContextOptions {
 class Context : public Object {
  public:
   explicit Context(const ContextOptions&);
-  explicit Context(const Context&);  // for shadows: the settings, with an index and empty caches of its own
+  explicit Context(const Context&);  // for shadow(): copies the settings; index and caches are new
   void print(FILE*, int) const override {}
 
-  // Who it is.
+  // Identity.
   uint32_t index() const { return index_; }  // from 1, never used twice
   virtual const BackendTraits& traits() const = 0;
   virtual bool is_cpu() const = 0;
   virtual const char* name() const = 0;  // "sw", ...
   virtual std::string deviceName() const = 0;
-  virtual const void* queue_address() const { return nullptr; }  // of the device's queue, for prints
+  virtual const void* queue_address() const { return nullptr; }  // address of the device's queue, for debug output
 
   // Colour. A context without colour management has no working space and never gets one.
   Ref<LXColorSpace> outputColorSpace() const;
@@ -84,7 +84,7 @@ class Context : public Object {
   const bool outputPremultiplied, allowLowPower, cpuOnly;
   const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
 
-  // Settings, which change only between renders. Any thread may ask for them and for the colour spaces at any time.
+  // Settings. They may only be changed between renders, but any thread may read them and the colour spaces at any time.
   void setClientName(std::string);
   std::string clientName() const;
   void setAllowClampToAlpha(bool v) { allowClampToAlpha_ = v; }
@@ -103,19 +103,20 @@ class Context : public Object {
   virtual int32_t priority() const { return 0; }
   void setAbortflag(bool v) { aborted_ = v ? frame_.load() : 0, *aborts_ += v; }
   bool abortflag() const { return aborted_ == frame_ || othersAborts() != othersSeen_; }
-  // An abort of the other context ends this one's frame too, and with `forGood` all that follow.
+  // After this, aborting `other` also aborts the current frame of this context, and with `forGood` all later frames.
   void abortWith(const Context& other, bool forGood);
   bool abortsForGood() const { return abortsForGood_; }
-  // For work that outlasts the call that has begun it: whether its frame is aborted, whatever has begun since.
+  // Returns a test for work that outlasts the render call: whether the current frame was aborted, even if others have
+  // begun since.
   std::function<bool()> abortTest() const;
   void setDefaultBlendingEnabled(bool v) { blending_ = v; }
   bool defaultBlendingEnabled() const { return blending_; }
-  // What a switch image's chooser is asked with.
+  // Describes this context to the chooser of a switch image.
   virtual BWDictionary* switch_dictionary() const { return nullptr; }
   virtual void invalidate_switch_dictionary() {}
-  std::map<ImageIndex, int32_t> choices;  // what the choosers have answered for this frame
+  std::map<ImageIndex, int32_t> choices;  // the choosers' answers for the current frame
 
-  // A drawing destination of the client's.
+  // For drawing to a destination of the application.
   void setCTM(const LXAffineTransform&);
   LXAffineTransform CTM() const;
   void setBounds(const LXRect&);
@@ -128,23 +129,23 @@ class Context : public Object {
   LXRect renderRect = LXRectNull, currentTileRect = LXRectNull;
   enum class RenderMode : uint32_t { Render = 0, PrepareOnly = 1 };
   RenderMode renderMode = RenderMode::Render;
-  bool isAwaited = false;                  // whoever asked for the current render waits for its end
+  bool isAwaited = false;                  // the caller of the current render waits until it is done
   std::string refusal;                     // why this context can't render a part of the picture; the render fails
   void refuse(std::string reason);         // logs the reason; the first one is kept
   std::atomic<bool> deviceRemoved{false};  // every later render fails
-  void beginFrame(const LXRect&);          // of a request for that rectangle
-  void endFrame();                         // surfaces that were kept for the frame may go
-  // Held for a frame, and to change settings. None where a wait for it would never end.
+  void beginFrame(const LXRect&);          // begins a request for that rectangle
+  void endFrame();                         // surfaces that were kept for the frame may now be evicted
+  // Held during a frame and while settings change. It comes back unlocked if waiting for it would deadlock.
   using Turn = std::unique_lock<work::FairMutex>;
   Turn takeTurn();
 
-  // For the error of a render that nobody asked to receive: a lack of memory is too grave to pass in silence.
+  // For a render whose caller didn't ask for the error: logs a lack of memory as a fault. Other errors are ignored.
   static void AbortIfUnhandledError(const std::string& description);
 
-  // The context of the other kind that renders for this one: a GPU for the software renderer, and the other way round.
-  // It is made when it is first asked for, and gets the settings that may have changed each time.
+  // The context of the other kind that takes over some renders: a GPU's for the software renderer, and the other way
+  // round. `make` creates it on the first call. Each call copies the current settings to it.
   Ref<Context> shadow(const std::function<Ref<Context>()>& make);
-  Ref<Context> shadow() const;  // none before that
+  Ref<Context> shadow() const;  // nil if it was never made
 
   // Formats. "Directly" means without a swizzle or conversion.
   virtual bool format_is_directly_supported_for_input(PixelFormat) const = 0;
@@ -165,7 +166,7 @@ class Context : public Object {
   virtual size_t surface_rowbytes_alignment_for_output(PixelFormat) const = 0;
 
   // Limits.
-  virtual uint64_t max_texture_size() const = 0;  // of a side
+  virtual uint64_t max_texture_size() const = 0;  // for width and height
   virtual uint64_t max_input_image_size() const = 0;
   virtual uint64_t max_output_image_size() const = 0;
   virtual uint64_t max_texture_image_units() const = 0;  // textures that one program may read
@@ -176,50 +177,50 @@ class Context : public Object {
   uint64_t bytesLimit() const;  // what a render may keep in intermediates
   uint64_t protectionOptions() const { return 0; }
 
-  // Programs. How kernels can be put into one program: the answers of all of them must have a bit in common.
+  // How a kernel can be linked into a program. All kernels of a program must have one way in common.
   enum KernelLink : uint8_t { kLinkExtern = 1, kLinkStitchable = 2, kLinkSource = 4, kLinkAny = 7 };
   virtual uint8_t kernel_links(const Kernel&) const { return kLinkAny; }
-  // Makes the program of a program node. Both add the program's arguments to the node's, which begin with the vertex
-  // transform; the second does it for a program that was found in the cache.
+  // Create the program of a program node, and append its arguments to `arguments`, which begin with the vertex
+  // transform. createArguments() does only the latter, for a program that was found in the cache.
   virtual Ref<MainProgram> createMainProgram(const ProgramRequest&, ObjectArray& arguments) = 0;
   virtual void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) = 0;
-  // Drivers may generate a program's code only when it first runs, for the formats of what it reads and writes. Then
-  // this answers how to have it run over no pixels, in the context's turn, perhaps after the graph has gone. `isRoot`:
-  // it writes the destination that is set.
+  // Some drivers generate machine code only when a program first runs, for the formats that it reads and writes. For
+  // those, this returns a function that runs the program over no pixels, to warm it up. Call that while you hold the
+  // context's turn; the render graph may be gone by then. `isRoot`: the program writes the current destination.
   virtual std::function<void()> first_run(const ProgramNode&, bool isRoot) { return {}; }
-  // What besides the nodes decides a program's code, such as how it writes that kind of output.
+  // Part of a program's cache key: all that decides its code besides the nodes, such as the kind of output.
   uint64_t program_variant(const IntermediateDescriptor&) const { return 0; }
   Ref<MainProgram> findCachedMainProgram(ProgramDigest) const;
   void cacheMainProgram(ProgramDigest, Ref<MainProgram>);
   void clearMainProgramCache();
-  ContextCaches& caches() const { return *caches_; }  // device/context-caches.h
+  ContextCaches& caches() const { return *caches_; }  // see device/context-caches.h
   virtual void clear_caches();                        // render graphs and surfaces; programs stay
   virtual size_t kernel_argument_size(KernelArgumentType) const;
 
-  // Binding the inputs of a program: false when it can't be bound. A surface's texture may be kept for later renders.
+  // Bind an input of a program; false if that fails. With `keep`, the surface's texture stays for later renders.
   virtual bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) = 0;
   virtual bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) = 0;
   virtual bool bind_texture(const ClientTexture&, SamplerSlot) = 0;
   virtual bool bind_intermediate(const Texture&, SamplerSlot) = 0;
-  // How a client's texture can be read.
+  // How a texture of the application can be read.
   enum class TextureAccess { None, OtherDevice, Direct };
   virtual TextureAccess texture_access(const ClientTexture&) const { return TextureAccess::None; }
-  // From working coordinates to those in which a texture of that extent is sampled.
+  // Maps working coordinates to those in which a texture of that extent is sampled.
   virtual Affine sampler_transform_for_extent(const LXRect&) const = 0;
 
-  // Destinations: false when it can't be rendered to.
+  // Set the destination of the next render; false if it can't be rendered to.
   virtual bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) = 0;
   virtual bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) = 0;
   virtual bool set_texture_destination(const Texture&, LXSize) = 0;
   virtual bool set_texture_destination(std::function<Texture()>, LXSize) { return false; }
-  virtual bool set_user_destination() { return false; }                         // the drawable of the client's
-  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // while that is set; nil when unknown
+  virtual bool set_user_destination() { return false; }                         // the application's own framebuffer
+  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // of that framebuffer; nil if unknown
   virtual void unset_destination() = 0;
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
 
-  // While a convert node is rendered: has the device convert so many pixels, which are copied at once, into the corner
-  // of the surface. False when it doesn't, and the CPU must.
+  // For convert nodes: converts pixels on the device into the surface's top left corner. They are copied before this
+  // returns. False if the CPU must convert them instead.
   virtual bool convert_on_device(const void* pixels, uint64_t rowBytes, ISize, const Ref<Plexa>&, ConvertType) const {
     return false;
   }
@@ -229,7 +230,7 @@ class Context : public Object {
   using Closure = std::function<void()>;
   bool pre_render() { return true; }  // false: this tile is not rendered
   virtual void after_render() = 0;
-  // All of the destination, when a processor can be the root node and write it.
+  // The whole destination if an image processor may write to it directly, as the root node. Otherwise null.
   virtual LXRect plain_destination() const { return LXRectNull; }
   virtual void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) = 0;
   virtual void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool synchronizeInputs,
@@ -239,11 +240,12 @@ class Context : public Object {
 
  protected:
   ~Context() override;
-  // What the client asks a render to keep to, or else the backend's usual amount, where there is that much.
+  // How many bytes a render may load: the application's limit, or else `usualBytes`, but at most a quarter of the
+  // device's memory.
   uint64_t render_load_or(uint64_t usualBytes) const;
 
  private:
-  Context(const auto& fixed, uint32_t index);  // what never changes, of options or of another context
+  Context(const auto& fixed, uint32_t index);  // sets the constant members
   void copySettings(const Context&);
   uint64_t othersAborts() const { return others_ ? others_->load() : 0; }
   template <class T>
@@ -256,7 +258,7 @@ class Context : public Object {
   mutable std::mutex shadowLock_;
   Ref<Context> shadow_;
   const std::unique_ptr<ContextCaches> caches_;
-  mutable std::mutex settingsLock_;  // guards those that are no single number
+  mutable std::mutex settingsLock_;  // guards the settings that aren't atomic
   Ref<LXColorSpace> output_, working_;
   std::string clientName_;
   LXRect bounds_ = LXRectInfinite;
@@ -267,13 +269,13 @@ class Context : public Object {
   std::atomic<uint64_t> frame_{1}, aborted_{0};
   using Aborts = std::shared_ptr<std::atomic<uint64_t>>;
   const Aborts aborts_ = std::make_shared<std::atomic<uint64_t>>(0);  // how often this context was aborted
-  Aborts others_;                                                     // of the one that it is aborted with
+  Aborts others_;                                                     // of the context given to abortWith()
   std::atomic<uint64_t> othersSeen_{0};
   bool abortsForGood_ = false;
   std::atomic<int32_t> cacheVolatility_{1};
 };
 
-// The format in which a context computes Y', Cb and Cr side by side for a surface that has them in two planes.
+// The format with Y', Cb and Cr in each pixel that is rendered first for surfaces with separate planes for Y' and CbCr.
 PixelFormat side_by_side(const Context&, PixelFormat planes);
 
 }  // namespace VL

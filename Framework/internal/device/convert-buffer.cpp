@@ -33,8 +33,8 @@ static void convert(const Context& context, const Pixway_Buffer& source, const P
   });
 }
 
-// Two pixels may share their chroma. The second one of the last pair has a place in a surface's rows even where nobody
-// sees it, unless a client made them shorter.
+// In 4:2:2 formats, two neighbouring pixels share Cb and Cr. If the width is odd, rows normally still hold the second
+// pixel of the last pair; only rows of an application's own memory may end before it.
 static uint64_t width_with_whole_pairs(uint64_t width, uint64_t rowBytes, ConvertType c) {
   const bool pairs = c == kConvert_YCYC_to_YCC1 || c == kConvert_CYCY_to_YCC1;
   const uint64_t whole = width + width % 2;
@@ -52,7 +52,7 @@ void convert_buffer(const Context& context, const Ref<Plexa>& source, int64_t x,
   }
   Pixway_Buffer planes[2];
   const size_t last = PlexaGetPlaneCount(source) > 1 ? 1 : 0;
-  // The block of the last plane runs with all of them locked.
+  // All planes are still locked when the block runs for the last one, so the conversion can read them there.
   SurfaceApplyPlaneReadOnlyBlock(source, [&](uint8_t* base, size_t i, uint64_t w, uint64_t h, uint64_t rowBytes) {
     if (i > last) return;
     planes[i] = buffer(base, width_with_whole_pairs(w, rowBytes, conversion), h, rowBytes);

@@ -8,8 +8,8 @@ namespace VL {
 
 class Context;
 
-// Reads from column x and row y on: of the source surface, or without one of the bitmap. Does nothing without a
-// destination, or when the source can't be read.
+// Converts the pixels from column x and row y on: those of `source`, or of `bitmap` if `source` is nil. Does nothing if
+// `destination` is nil or the source can't be read.
 void convert_buffer(const Context&, const Ref<Plexa>& source, int64_t x, int64_t y, const Bitmap* bitmap,
                     const Ref<Plexa>& destination, ConvertType);
 

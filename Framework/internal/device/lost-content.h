@@ -7,11 +7,11 @@
 
 namespace VL {
 
-// Contents are known by their digests. Each has one place, where a later one may take over.
+// Direct-mapped by digest: a later one overwrites an earlier one in the same slot.
 class LostContent {
  public:
   void add(uint64_t digest, uint64_t usedAt) { traces_[digest % kCount] = {digest, usedAt}; }
-  // When the content was last used, on the cache's clock; 0 for what isn't known. It is not lost any more.
+  // Takes a digest off the list. Returns when its content was last used, on the cache's clock, or 0 if it isn't listed.
   uint64_t take(uint64_t digest) {
     Trace& trace = traces_[digest % kCount];
     return trace.digest == digest ? std::exchange(trace, {}).usedAt : 0;

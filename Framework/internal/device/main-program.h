@@ -1,5 +1,5 @@
-// A compiled program, as all backends have them. Programs are kept by the context under their digest and may be used by
-// several renders at once.
+// A compiled program; each backend derives its own class. Contexts cache programs by digest, and several renders may
+// use one at the same time.
 #pragma once
 #include <atomic>
 #include <string>
@@ -16,8 +16,8 @@ class ProgramNode;
 // What a context needs to make a program, or the arguments for one that exists.
 struct ProgramRequest {
   ProgramNode& program;
-  Node& top;            // the root, or what is below it when the root is an affine
-  std::string name;     // of the function
+  Node& top;            // the root, or its child if the root is an affine transform
+  std::string name;     // name of the function
   bool affine;          // the destination is transformed, by the first argument
   uint32_t attributes;  // 1: position invariant; 2: preserves alpha; 4: writes an image plane
 };
@@ -46,10 +46,11 @@ class MainProgram : public Object {
   virtual void compile(NodeIndex) = 0;
   virtual void compileAsync(NodeIndex) {}
 
-  // The seconds that it took to make and compile, for the first render that runs it; 0 for all others.
+  // Seconds spent on creating and compiling the program. Only the first call returns them, so that one render reports
+  // them; later calls return 0.
   double untold_cost() { return told_.exchange(true) ? 0 : creationTime + compileTime; }
 
-  // Written by whoever makes and compiles it.
+  // Set by the code that creates and compiles the program.
   ProgramDigest digest = 0;
   double creationTime = 0;              // seconds
   std::atomic<double> compileTime = 0;  // a graph may be printed while another thread compiles

@@ -1,4 +1,4 @@
-// A bounded cache of counted objects that drops the least recently used one. Safe to use from several threads.
+// A thread-safe LRU cache of reference-counted objects.
 #pragma once
 #include <list>
 #include <mutex>
@@ -23,8 +23,8 @@ class ObjectCache {
     return found->second->object;
   }
 
-  // An object that is there already stays. The depth is that of the graph behind the object: deep ones are released in
-  // a deferral scope.
+  // Keeps the old object if the key exists. `depth` is that of the object's graph: deep graphs are released in a
+  // deferral scope, since recursive destructors could overflow the stack.
   void insert(const Key& key, Ref<T> object, uint32_t depth = 1) {
     std::list<Entry> dropped;
     {
@@ -72,7 +72,7 @@ class ObjectCache {
 
   const size_t capacity_;
   std::mutex lock_;
-  std::list<Entry> entries_;  // the last used first
+  std::list<Entry> entries_;  // most recently used first
   std::unordered_map<Key, typename std::list<Entry>::iterator> index_;
 };
 

@@ -1,4 +1,4 @@
-// The small records that images, nodes, programs, caches and backends hand to one another while a picture is rendered.
+// Small records that images, nodes, programs, caches and backends pass to each other during a render.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -14,12 +14,12 @@ namespace VL {
 
 class Node;
 
-// Numbers of images and nodes, given in the order of their making from 1, and digests of what they hold.
+// Indices number images and nodes from 1 in the order of their creation. Digests identify what they hold.
 using ImageIndex = uint32_t;
 using NodeIndex = uint32_t;
 using ImageDigest = uint64_t;
 using ImageDigestForRenderGraphCache = uint64_t;
-using ImageLeafContentDigest = uint64_t;  // what a leaf's creator knows of its pixels; 0 when nothing
+using ImageLeafContentDigest = uint64_t;  // identifies a leaf's pixels if its creator can tell them apart; otherwise 0
 using NodeContentDigest = uint64_t;
 using ProgramDigest = uint64_t;
 using ProcessorArgumentsDigest = uint64_t;
@@ -27,17 +27,18 @@ using ProcessorArgumentsDigest = uint64_t;
 // The arguments of a kernel in its own order: images or nodes, and value objects.
 using ObjectArray = std::vector<Ref<Object>>;
 using LXRectArray = std::vector<LXRect>;
-// The rectangle of an input that a kernel reads to produce a rectangle of its output. Inputs count image arguments
-// only.
+// Region of interest: returns the rectangle of an input that a kernel reads to compute `output`. `input` counts image
+// arguments only.
 using RoiCallback = std::function<LXRect(int32_t input, const LXRect& output)>;
 
-// One request made of a node: which tile of which region of the parent wants it, as which child, and which of the
-// rectangles it wants there. The render itself asks the root with no node and -1 everywhere.
+// One request for a region of a node. `node` is the parent that asks, `roiIndex` and `tileIndex` the region and tile of
+// that parent which need the pixels. `childIndex` says which child of the parent is asked, `regionIndex` which of the
+// rectangles that the tile reads of it. The render's own request for the root has no node, and -1 everywhere.
 struct parentROI {
   Node* node = nullptr;
   int32_t roiIndex = -1, tileIndex = -1, childIndex = -1, regionIndex = -1;
-  uint64_t pathLoad = 0, maxLoad = 0;  // bytes, kept by the tiling
-  uint32_t distance = 0;               // links up to the render's own request
+  uint64_t pathLoad = 0, maxLoad = 0;  // bytes; set by the tiling
+  uint32_t distance = 0;               // number of requests between this one and the render's own
 
   LXRect roi() const;  // the tile that asks
   bool sameTile(const parentROI& o) const {
@@ -46,7 +47,7 @@ struct parentROI {
   bool operator==(const parentROI& o) const { return sameTile(o) && regionIndex == o.regionIndex; }
 };
 
-// Names one region of one node, and with it an intermediate.
+// Identifies one region of one node, and with it an intermediate.
 struct roiKey {
   Node* node = nullptr;
   int32_t roi = 0;
@@ -56,14 +57,15 @@ struct roiKeyVec : std::vector<roiKey> {
   LXRectArray roi() const;  // their rectangles
 };
 
-// How many parents a node has. The other two serve the tiling.
+// `count`: the node's parents. `merge`: the tiling may compute several requested regions as their union. `ancestors`:
+// counts for finding that out.
 struct useCountDepth {
   uint32_t count = 0;
   uint32_t merge = 1;
   std::map<Node*, uint32_t> ancestors;
 };
 
-// A backend's texture: an object's address, or a name and its target.
+// A backend's texture: the address of an object, or an OpenGL name and its target.
 struct Texture {
   uint64_t id = 0, target = 0;
   explicit operator bool() const { return id; }
@@ -74,12 +76,13 @@ static_assert(sizeof(Texture) == 16);
 // How a source is bound.
 struct TextureDescriptor {
   PixelFormat format = kVLFormatNil;
-  uint8_t srgb = 0;                          // 1: read through a texture that decodes sRGB;
-  static constexpr uint8_t kUnderAlpha = 2;  // so, but colours are divided by alpha for that
+  uint8_t srgb = 0;  // 1: the texture decodes sRGB
+  // Decodes sRGB as well, but premultiplied texels are divided by alpha first.
+  static constexpr uint8_t kUnderAlpha = 2;
   bool operator==(const TextureDescriptor&) const = default;
 };
 
-// The argument by which a program reads a texture, and what it gets between the pixels and beyond them.
+// The argument through which a program reads a texture, with its interpolation and edge mode.
 struct SamplerSlot {
   int32_t argument = 0;
   SampleMode sample = SampleMode::Linear;
@@ -101,7 +104,7 @@ struct IntermediateDescriptor : DestinationDescriptor {
   bool readByProcessor = false, writtenByProcessor = false;
   bool compressedAllowed = false, flipped = false;
   int32_t volatility = 1;  // -1 is never cached; the higher, the longer it stays
-  ImageIndex holder = 0;   // the image that wants it kept while it lives
+  ImageIndex holder = 0;   // kept as long as this image exists
   bool operator==(const IntermediateDescriptor&) const = default;
 };
 

@@ -1,4 +1,4 @@
-// The surface cache's inside: its entries and what it counts. Everything here is touched on the cache's queue only.
+// Internals of the surface cache. Everything here is used on the cache's queue only.
 #pragma once
 #include <atomic>
 #include <list>
@@ -12,23 +12,23 @@
 
 namespace VL {
 
-// A format's four characters, or its number in that form.
+// The four characters of a format code. For small codes the number itself, printed by the format string `number`.
 std::string codeText(uint32_t code, const char* number);
 
 class SurfaceCacheEntry;
 using SurfaceCacheEntries = std::list<Ref<SurfaceCacheEntry>>;
 
-// What one entry adds to the cache's sums, or all of them.
+// Totals of the whole cache, or what one entry adds to them.
 struct SurfaceCacheSums {
   uint64_t bytes = 0, unusedBytes = 0;
-  uint64_t volatileBytes = 0;  // that the system may take
-  uint64_t kept = 0;           // entries without a use that stay before others
+  uint64_t volatileBytes = 0;  // bytes that the system may reclaim
+  uint64_t kept = 0;           // unused entries with a volatility of kSurfaceVolatilityKept or more
 };
 
 class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCacheEntry> {
  public:
   static constexpr Type kType = Type::SurfaceCacheEntry;
-  // Without a surface when there is no memory for it. That of a spent surface will do.
+  // `surface` is nil if there is no memory for it. It takes over the memory of `spent`, if that is given.
   SurfaceCacheEntry(const SurfaceContent&, ISize, const Ref<Plexa>& spent = nullptr);
 
   Type type() const override { return kType; }
@@ -36,10 +36,10 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   std::string line() const;
 
   bool holds(const SurfaceContent& c) const { return content.rect == c.rect && holdsPartOf(c); }
-  bool holdsPartOf(const SurfaceContent&) const;  // whatever the rectangle
+  bool holdsPartOf(const SurfaceContent&) const;  // ignores the rectangle
   bool isLive() const { return !content.identifier.empty() && !SurfaceIsVolatileEmpty(surface); }
   bool isPrior() const { return useCount > 0 || (volatility >= kSurfaceVolatilityKept && isLive()); }
-  void empty();  // gives the pixels up
+  void empty();  // drops the pixels
 
   const Ref<Plexa> surface;
   const ISize size;  // may exceed the content's
@@ -47,19 +47,19 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   SurfaceContent content;  // without an identifier nobody finds it
   int64_t useCount = 0;
   uint64_t usedAt = 0;  // on the cache's clock
-  uint64_t reach = 0;   // how long after a use it was asked for again; 0 when it never was
+  uint64_t reach = 0;   // reuse distance: bytes rendered between two uses; 0 if it was never reused
   int32_t volatility = 1;
   Queue fillQueue;  // where the pixels were last made
   bool fillFailed = false;
   bool inFlight = false, promised = false;
   bool idle = false;       // nobody has asked for it since ForgetIdleEntriesForContext
-  bool abandoned = false;  // by its context: it goes with its last use
+  bool abandoned = false;  // its context is gone: remove it after the last use
   bool shared = false;     // somebody found the content while another used it
 
-  // The cache's own notes.
+  // Written by SurfaceCache, to find the entry in its lists.
   SurfaceCacheEntries::iterator place;
-  uint64_t key = 0;      // of the content, as it was when it came
-  ImageIndex image = 0;  // that it is listed for
+  uint64_t key = 0;      // digest of the content when the entry got it
+  ImageIndex image = 0;  // the image under which byImage_ lists the entry
   SurfaceCacheSums counted;
 };
 
@@ -68,32 +68,32 @@ class SurfaceCache {
   static SurfaceCache& shared();
   const Queue queue;
 
-  // The bytes of all content so far. As a clock it stands still while nothing new is rendered.
+  // A clock that counts the bytes of all new content. It stands still while nothing new is rendered.
   uint64_t clock = 0;
-  uint64_t nextTrim = 0;  // for which all entries are walked
+  uint64_t nextTrim = 0;  // all entries are searched for spare ones when `clock` plus the unused bytes reach this
   LostContent lost;
 
-  // The least recently used first.
+  // Least recently used first.
   SurfaceCacheEntries entries;
   const SurfaceCacheSums& sums() const { return sums_; }
-  void recount(SurfaceCacheEntry&, bool isThere = true);  // after a change of its uses, its volatility or its image
+  void recount(SurfaceCacheEntry&, bool isThere = true);  // call this after a change of uses, volatility or image
   SurfaceCacheEntry* find(const SurfaceContent&);
-  SurfaceCacheEntry* findAround(const SurfaceContent&);  // holds all of its rectangle
+  SurfaceCacheEntry* findAround(const SurfaceContent&);  // one that holds a rectangle around the content's
   SurfaceCacheEntry* find(const Ref<Plexa>&);
-  // Changes all that is the image's own or held for it. Answers whether there was any.
+  // Changes all entries that belong to the image or are held for it. Returns whether there were any.
   bool changeAllOf(ImageIndex, void (*)(SurfaceCacheEntry&));
   void moveToEnd(const SurfaceCacheEntry*);
 
-  // How much an entry without a use is worth keeping.
+  // How much an unused entry is worth keeping.
   enum class Worth { None, NeverFound, Found, Prior };
   Worth worthOf(const SurfaceCacheEntry&) const;
 
-  // An entry that holds nothing yet but has the content's name and one use; nil without the memory for it.
+  // Returns an entry for new content, with one use; the caller must fill its pixels. Nil if there is no memory for it.
   SurfaceCacheEntry* provide(const SurfaceContent&, ISize, int32_t volatility,
                              const std::vector<Ref<Plexa>>* preferred);
-  void evict();  // back to the cache's limits
+  void evict();  // frees unused entries until the cache is within its limits
   void remove(Ref<SurfaceCacheEntry>);
-  // All that nobody uses and that the test picks, the least recently used first. Answers whether there were any.
+  // Removes all unused entries that pass the test, the least recently used first. Returns whether there were any.
   bool removeUnused(const std::function<bool(const SurfaceCacheEntry&)>& test);
 
   struct Statistics {
@@ -112,7 +112,7 @@ class SurfaceCache {
   SurfaceCache();
   bool add(const Ref<SurfaceCacheEntry>&);  // false without the memory for it
   void takeOut(const Ref<SurfaceCacheEntry>&);
-  // With a surface of its own, in the memory of a spent one if there is any; nil without memory.
+  // Adds an entry with a new surface, which takes over the memory of `spent` if that is given. Nil without memory.
   SurfaceCacheEntry* addNew(const SurfaceContent&, ISize, uint64_t key, const Ref<Plexa>& spent);
   void replaceContent(SurfaceCacheEntry&, const SurfaceContent&, uint64_t key);
   void rename(SurfaceCacheEntry&, const SurfaceContent&, uint64_t key);
@@ -124,7 +124,7 @@ class SurfaceCache {
   SurfaceCacheSums sums_;
   std::unordered_map<uint64_t, SurfaceCacheEntry*> byContent_;
   std::unordered_map<const void*, SurfaceCacheEntry*> bySurface_;
-  std::set<std::pair<ImageIndex, SurfaceCacheEntry*>> byImage_;  // each entry once, that of no image under 0
+  std::set<std::pair<ImageIndex, SurfaceCacheEntry*>> byImage_;  // each entry once; 0 if it has no image
 };
 
 }  // namespace VL

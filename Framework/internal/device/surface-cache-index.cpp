@@ -1,5 +1,5 @@
-// How the cache finds its entries, and what they add up to: there may be thousands of small surfaces, each of which is
-// asked for in every frame.
+// The cache's lookup tables and running totals. They exist because there may be thousands of small surfaces, each of
+// which is asked for in every frame.
 #include "Work/OutOfMemory.h"
 #include "core/hash.h"
 #include "device/surface-cache-entry.h"
@@ -35,7 +35,7 @@ void SurfaceCache::recount(SurfaceCacheEntry& e, bool isThere) {
 
   const ImageIndex image = e.content.imageIndex ? e.content.imageIndex : e.content.holder;
   if (!isThere || image == e.image) return;
-  auto listed = byImage_.extract({e.image, &e});  // needs no memory
+  auto listed = byImage_.extract({e.image, &e});  // moving a set's node allocates nothing
   listed.value().first = e.image = image;
   byImage_.insert(std::move(listed));
 }
@@ -50,7 +50,7 @@ bool SurfaceCache::add(const Ref<SurfaceCacheEntry>& entry) {
   const bool added = work::tryAllocating([&] {
     one.push_back(entry);
     bySurface_[entry->surface.get()] = entry.get();
-    byImage_.emplace(0, entry.get());  // gets its memory, for which others may go, before it looks for the place
+    byImage_.emplace(0, entry.get());  // allocates first, which may evict other entries, and then finds the position
     byContent_[entry->key] = entry.get();
   });
   if (!added) {

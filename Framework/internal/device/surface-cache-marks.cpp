@@ -1,10 +1,10 @@
-// What is said of surfaces in the cache, and of all that an image or a context has there.
+// Marks and forgets surfaces in the cache: single ones, or all of an image or context.
 #include "device/surface-cache-entry.h"
 
 namespace VL {
 namespace {
 
-// Does something to the surface's entry, soon.
+// Queues a change of the surface's entry.
 template <class Change>
 void change(const char* reason, const Ref<Plexa>& surface, Change change) {
   SurfaceCache& cache = SurfaceCache::shared();
@@ -42,8 +42,8 @@ void ForgetSurfaceContent(const Ref<Plexa>& surface) {
   });
 }
 
-// What others would find too stays as long as it is asked for: a text that is drawn anew for each frame is the same
-// one, and a clock's never comes back.
+// Content that other images could find as well only loses its holder, and stays as long as it is asked for. For
+// example, a text that is drawn anew for each frame has the same content each time.
 void PurgeCacheEntriesForImage(ImageIndex i) {
   if (!i) return;
   SurfaceCache& cache = SurfaceCache::shared();
@@ -56,7 +56,7 @@ void PurgeCacheEntriesForImage(ImageIndex i) {
   });
 }
 
-// Surfaces that were emptied wait for other content; nobody may come for them now.
+// Empty surfaces go as well: they wait for new content, which may never come now.
 void PurgeCacheEntriesForContext(uint32_t c) {
   if (!c) return;
   SurfaceCache& cache = SurfaceCache::shared();
@@ -80,7 +80,8 @@ void ForgetIdleEntriesForContext(uint32_t c) {
     const auto isIdle = [c](const SurfaceCacheEntry& e) {
       return e.content.contextIndex == c && e.idle && !e.isPrior();
     };
-    cache.removeUnused([&](auto& e) { return isIdle(e) && !e.isLive(); });  // no new content was of its size
+    // Emptied by the last call, and not reused since.
+    cache.removeUnused([&](auto& e) { return isIdle(e) && !e.isLive(); });
     for (auto& e : cache.entries) {
       if (isIdle(*e)) e->empty();
       if (e->content.contextIndex == c) e->idle = true;

@@ -1,8 +1,8 @@
 // Which surfaces of the cache take new content, and which go. Unused surfaces are kept in the order of their last use,
 // and new content takes the memory of an old one of its size. Content that was asked for again stays longer.
 //
-//   without                          four frames in turn take CPU time, or recipes take memory
-//   LostContent, or a learned reach  15 ms for 3 (1080p), 64 ms for 14 (12 megapixels)
+//   without                          measured cost
+//   LostContent, or a learned reach  four frames in turn: CPU time of 15 ms for 3 (1080p), 64 ms for 14 (12 megapixels)
 //   takeMemory()                     up to 25 % more memory
 //   the trim of isSpare              10 to 20 % more memory in two of four heavy recipes
 #include <algorithm>
@@ -21,15 +21,15 @@ namespace {
 
 using EntryRef = Ref<SurfaceCacheEntry>;
 
-// It is bytes that the cache has to save. Small surfaces are many, as each photo of a sheet has some, and cost no more
-// than the kernel's list of mappings and the walks that look for room.
-constexpr size_t kRoomCount = 4096;     // up to this many, new surfaces are made rather than old ones given new content
-constexpr size_t kImageCount = 6144;    // from here on, images lose content that they still have
-constexpr size_t kLargestCount = 8192;  // and from here on, whatever may go does
+// Limits for the number of surfaces. They are high, since memory is what counts: a sheet of photos has several small
+// surfaces for each photo, and each costs little more than a memory mapping and a step in searches.
+constexpr size_t kRoomCount = 4096;     // below this, new content gets a new surface rather than an old one
+constexpr size_t kImageCount = 6144;    // from here on, content of images is overwritten although it is still valid
+constexpr size_t kLargestCount = 8192;  // above this, any unused surface may be removed
 
 // An intermediate's lifetime, in bytes rendered since its last use: four times the last reuse distance, and at least
-// three times its size. Those of a video go after a frame or two, so that the next frame's find their memory in the
-// CPU's caches, while a slider keeps what lies before it.
+// three times its size. So a video's intermediates are reused after a frame or two, while their memory is still in the
+// CPU's caches. What lies before the filter whose slider moves is found again each time, and stays.
 constexpr uint64_t kFew = 3, kSmall = 64 << 10;
 uint64_t reachOf(const SurfaceCacheEntry& e) {
   constexpr uint64_t kPatience = 4, kLeast = 4 << 20;
@@ -42,7 +42,7 @@ std::map<Queue, ReleaseBlock>& releaseBlocks() {
   return *blocks;
 }
 
-// Also called from inside the cache, when it is refused the memory for an entry.
+// Also called on the cache's own queue, when an allocation for an entry fails.
 void relievePressure() {
   SurfaceCache& cache = SurfaceCache::shared();
   const auto sweep = [&] {
@@ -53,8 +53,9 @@ void relievePressure() {
   cache.queue->isCurrent() ? sweep() : cache.queue->sync(sweep);
 }
 
-// The system takes volatile pages only when the whole machine runs short, and never their addresses. So unless the
-// cache is given a capacity, what lies unused in it stays a small part of what the process may have.
+// Limit for unused surfaces. The system reclaims volatile pages only when the whole machine runs short of memory, and
+// it never reclaims their addresses. So without a set capacity, unused surfaces may only take a small part of the
+// process's memory.
 uint64_t mostUnusedBytes() { return VL_SURFACE_CACHE_CAPACITY() != UINT64_MAX ? UINT64_MAX : work::idleMemory(); }
 
 using Test = std::function<bool(const SurfaceCacheEntry&)>;
@@ -69,7 +70,7 @@ Test isWorth(const SurfaceCache& cache, SurfaceCache::Worth worth) {
   return [&cache, worth](const SurfaceCacheEntry& e) { return cache.worthOf(e) == worth; };
 }
 
-// The rest is for what is never found, whose memory would come from the system each time and go back to it.
+// A quarter is left for content that is never found again, whose memory would otherwise be allocated anew each time.
 uint64_t mostFoundBytes() { return std::min<uint64_t>(VL_SURFACE_CACHE_CAPACITY(), mostUnusedBytes()) / 4 * 3; }
 uint64_t foundBytes(const SurfaceCache& cache) {
   return unusedBytes(cache, isWorth(cache, SurfaceCache::Worth::Found));
@@ -78,23 +79,25 @@ uint64_t foundBytes(const SurfaceCache& cache) {
 constexpr auto kWorths = {SurfaceCache::Worth::None, SurfaceCache::Worth::NeverFound, SurfaceCache::Worth::Found,
                           SurfaceCache::Worth::Prior};
 
-// So many bytes more than there may be: of those that the test picks, the least recently used go.
+// Removes the least recently used entries that pass the test, until at most `most` bytes of them are left. `bytes` is
+// the size of all entries that pass.
 void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) {
   const auto goes = [&](const SurfaceCacheEntry& e) {
     if (bytes <= most || !test(e)) return false;
     bytes -= e.memorySize;
     return true;
   };
-  if (bytes > most) cache.removeUnused(std::ref(goes));  // there may be no memory for a copy
+  if (bytes > most) cache.removeUnused(std::ref(goes));  // std::ref, since there may be no memory for a copy
 }
 
 void trimUnused(SurfaceCache& cache) {
-  constexpr uint64_t kSpare = 64 << 20;  // of sizes that nothing seems to have now, or small and perhaps still wanted
-  constexpr uint64_t kStep = 16;         // a few small surfaces more change little
+  constexpr uint64_t kSpare = 64 << 20;  // always allowed, for new content that needs a surface
+  constexpr uint64_t kStep = 16;         // the next search waits until the cache has grown by 1/16 of `least`
   const uint64_t least = std::min({kSpare, mostFoundBytes(), mostUnusedBytes()});
   const uint64_t news = cache.clock + cache.sums().unusedBytes;
   if (cache.sums().unusedBytes <= least || news < cache.nextTrim) return;
-  // The pieces of a large picture come back all at once, and are wanted again one by one.
+  // All tiles of a large image become unused at the same time, and are reused one by one. So a surface is spare only
+  // after a long time, measured in rendered bytes.
   const uint64_t round = work::idleMemory();
   const Test isSpare = [&cache, round](const SurfaceCacheEntry& e) {
     return cache.worthOf(e) == SurfaceCache::Worth::None && cache.clock - e.usedAt > std::max(round, 2 * reachOf(e));
@@ -110,7 +113,7 @@ uint64_t bytesOfContext(const SurfaceCache& cache, uint32_t index) {
   return bytes;
 }
 
-// What a client's limit leaves no room for goes at once: the system would take it back too late.
+// Enforces the application's limit at once, since the system would reclaim the memory too late.
 void trimContext(SurfaceCache& cache, const SurfaceContent& content) {
   if (!content.contextLimit) return;
   for (const auto worth : kWorths)
@@ -140,7 +143,7 @@ bool canFollow(const SurfaceCacheEntry& e, const SurfaceContent& content) {
 
 struct Choice {
   SurfaceCacheEntry* entry = nullptr;
-  bool inUse = false;  // one that somebody uses would have done
+  bool inUse = false;  // a surface would fit, but is in use
 };
 
 // An entry with room for the content, but no larger than `most`; none when a new surface is the better choice.
@@ -163,12 +166,13 @@ Choice choose(SurfaceCache& cache, const SurfaceContent& content, ISize most, bo
     if (preferred && std::find(preferred->begin(), preferred->end(), e->surface) == preferred->end()) continue;
     const SurfaceContent& c = e->content;
     const SurfaceCache::Worth worth = cache.worthOf(*e);
-    // Behind the first image with live content no other counts, and isLive() asks the kernel each time.
+    // Once one image's live content was found, other images' entries can't be chosen. So isLive(), which is a system
+    // call, isn't needed for them.
     const bool isFree = worth == SurfaceCache::Worth::None || (c.imageIndex && !liveImage && !e->isLive());
     if (!isFree) {
       if (!liveImage) liveImage = c.imageIndex;
     } else if (!(liveImage && c.imageIndex && !c.identifier.empty())) {
-      free = e.get();  // the last one, which the processor's caches may still hold
+      free = e.get();  // most recently used, so perhaps still in the CPU's caches
     }
     if (e->volatility >= kSurfaceVolatilityKept) continue;
     if (!neverFound && worth == SurfaceCache::Worth::NeverFound) neverFound = e.get();
@@ -201,7 +205,7 @@ SurfaceCache::Worth SurfaceCache::worthOf(const SurfaceCacheEntry& e) const {
   return e.reach ? Worth::Found : Worth::NeverFound;
 }
 
-// Texture managers let go of what they made over the surface.
+// Also tells the texture managers, which drop their textures of the surface.
 void SurfaceCache::remove(Ref<SurfaceCacheEntry> entry) {
   const Ref<Plexa> surface = entry->surface;
   if (!entry->content.identifier.empty()) lost.add(entry->key, entry->usedAt);
@@ -218,8 +222,8 @@ bool SurfaceCache::removeUnused(const std::function<bool(const SurfaceCacheEntry
   return entries.size() != before;
 }
 
-// Brings the cache back to its limits: what nobody uses goes, the oldest first, and content to be kept before others
-// last.
+// Frees unused surfaces until the cache is within its limits: those of the least worth first, and of these the least
+// recently used.
 void SurfaceCache::evict() {
   trimUnused(*this);
   const uint64_t capacity = VL_SURFACE_CACHE_CAPACITY();
@@ -227,7 +231,7 @@ void SurfaceCache::evict() {
   size_t count = entries.size();
   std::vector<SurfaceCacheEntry*> candidates;
   if (bytes <= capacity && count <= kRoomCount) return;
-  if (!work::tryAllocating([&] { candidates.reserve(count); })) return;  // until the next time
+  if (!work::tryAllocating([&] { candidates.reserve(count); })) return;  // the next call tries again
   for (const Worth worth : kWorths)
     for (auto& e : entries) {
       if (bytes <= capacity && count <= kRoomCount) break;
@@ -237,7 +241,7 @@ void SurfaceCache::evict() {
       count--;
     }
 
-  ImageIndex image = 0;  // one image with live content is enough to stop at
+  ImageIndex image = 0;  // after the first image with live content, entries of images stay
   for (SurfaceCacheEntry* e : candidates) {
     if (entries.size() > kLargestCount || !e->content.imageIndex) {
       remove(e);
@@ -250,8 +254,9 @@ void SurfaceCache::evict() {
   }
 }
 
-// Content that was given up too early stays longer this time. Where all that is asked for in turn is more than the
-// cache may hold, it keeps a part of it, rather than each time what will be asked for last.
+// Returns the reuse distance of content that was evicted too early, so that it stays longer this time. If more content
+// is used in a cycle than fits, an LRU cache would always evict what is needed next. Then this returns 0 for new
+// entries, and the old ones stay.
 uint64_t SurfaceCache::reachOfLost(uint64_t key, uint64_t bytes) {
   const uint64_t usedAt = lost.take(key);
   if (!usedAt) return 0;
@@ -262,14 +267,15 @@ uint64_t SurfaceCache::reachOfLost(uint64_t key, uint64_t bytes) {
   return stays ? std::max<uint64_t>(clock - usedAt, 1) : 0;
 }
 
-// Of an entry of another shape that is worth no more: the least that is enough, and not much more. The entry goes.
+// Takes the memory of an unused entry of any shape, worth at most `most`, and removes the entry. Best fit: the smallest
+// that is large enough, but not much more than twice the size.
 Ref<Plexa> SurfaceCache::takeMemory(uint64_t bytes, Worth most) {
   EntryRef best;
   uint64_t least = 2 * bytes + kSmall;
   for (auto& e : entries) {
     const uint64_t capacity = PlexaGetCapacity(e->surface);
     if (e->useCount || capacity < bytes || capacity > least || e->content.imageIndex || worthOf(*e) > most) continue;
-    best = e;  // the last one of that size, which the processor's caches may still hold
+    best = e;  // of several, the most recently used: perhaps still in the CPU's caches
     least = capacity;
   }
   const Ref<Plexa> surface = best ? best->surface : nullptr;

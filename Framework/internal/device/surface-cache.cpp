@@ -18,7 +18,7 @@ namespace {
 
 using EntryRef = Ref<SurfaceCacheEntry>;
 
-// Another use of an entry that holds what is asked for; false when the system has taken the pixels.
+// Counts another use of an entry that holds the wanted content. False if the system has reclaimed its pixels.
 bool use(SurfaceCache& cache, SurfaceCacheEntry* entry, const SurfaceContent& wanted) {
   if (wanted.holder) entry->content.holder = wanted.holder;
   entry->reach = std::max({cache.clock - entry->usedAt, entry->reach / 2, uint64_t{1}});
@@ -30,12 +30,12 @@ bool use(SurfaceCache& cache, SurfaceCacheEntry* entry, const SurfaceContent& wa
   return entry->shared || SurfaceSetNonVolatile(entry->surface);
 }
 
-// Content that is asked for again at a level below the kept ones is kept for the rest of the frame.
+// Volatility of content that is found again: one more, at most kSurfaceVolatilityKept, so that it stays longer.
 int32_t raised(int32_t volatility) {
   return volatility >= 0 && volatility < kSurfaceVolatilityKept ? volatility + 1 : volatility;
 }
 
-// The content as the cache keeps it; without a format when there is nothing to ask for.
+// Checks a request. The result has no format if nothing is asked for.
 SurfaceContent checked(SurfaceContent c, const char* function) {
   if (c.contextIndex && c.imageIndex) {
     vl_logger_cache().log(BWLog::Default,
@@ -78,8 +78,8 @@ void fill(SurfaceCache& cache, const EntryRef& entry, const Queue& queue, Surfac
   work::retryAllocating([&] { queue->async(std::move(filling)); });
 }
 
-// The entry's surface, of which a use was taken. Whoever finds it while it is being filled waits too. Nothing else is
-// held up. The caller may have been granted the wait for a queue.
+// Returns the entry's surface, of which a use was counted already, and waits if it is still being filled. The cache
+// isn't blocked meanwhile. `granted` is a queue for which the caller already holds a TurnWait.
 SurfaceUse filledSurface(SurfaceCache& cache, const EntryRef& entry, const char* reason, const Queue& granted = {}) {
   SurfaceUse surface(entry->surface);
   const Queue filling = cache.queue->sync([&] { return entry->fillQueue; });
@@ -133,7 +133,8 @@ SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent& wanted, const Queue&
   SurfaceContent content = checked(wanted, __func__);
   if (!content.format || !fillQueue || !block) return {};
   if (fillQueue->isCurrent()) return refusedFill();
-  // Asked for before the block is on its way, which runs with what its callers hold: none may leave before its end.
+  // Get the permission to wait before the block is queued. The block runs with the turns that its callers hold, so none
+  // of them may return before it ends.
   const TurnWait wait(turnOf(fillQueue));
   if (!wait) return refusedFill();
   content.properties = {};

@@ -1,6 +1,5 @@
-// Surfaces that renders use again and again: tiles and converted pixels of sources, colour tables, intermediates. One
-// cache serves the whole process. It keeps the most recently used ones, and lets the system take the memory of those
-// that nobody uses.
+// A process-wide LRU cache of surfaces: tiles and converted pixels of sources, colour tables, intermediates. The system
+// may reclaim the memory of those that are not in use.
 #pragma once
 #include <functional>
 #include <string>
@@ -15,11 +14,11 @@
 
 namespace VL {
 
-// One use of a surface, given back at the end. A surface that isn't the cache's is merely held.
+// A handle for one use of a surface, which ends with the handle. Surfaces outside the cache are merely referenced.
 class SurfaceUse {
  public:
   SurfaceUse() = default;
-  explicit SurfaceUse(Ref<Plexa> s) : surface_(std::move(s)) {}  // takes over a use that was taken for the holder
+  explicit SurfaceUse(Ref<Plexa> s) : surface_(std::move(s)) {}  // for a use that was counted already
   SurfaceUse(SurfaceUse&&) = default;
   SurfaceUse& operator=(SurfaceUse&& o) noexcept {
     std::swap(surface_, o.surface_);
@@ -34,67 +33,72 @@ class SurfaceUse {
   Ref<Plexa> surface_;
 };
 
-// What is kept in a surface. Content belongs to an image or to a context, or to neither.
+// Describes the pixels of a surface; the cache finds them by it. Content belongs to an image, to a context, or to
+// neither.
 struct SurfaceContent {
-  uint32_t format = 0;  // the surface's code
+  uint32_t format = 0;  // four-character code
   IRect rect;
   std::string identifier;
   uint32_t contextIndex = 0;
-  uint64_t contextLimit = 0;  // bytes that all surfaces of the context may take, the unused ones too; 0 is none
+  uint64_t contextLimit = 0;  // limit in bytes for all surfaces of the context, used or not; 0: none
   ImageIndex imageIndex = 0;
-  ImageIndex holder = 0;  // the image that asked for it last, of those that find the same content
+  ImageIndex holder = 0;  // the last image that asked for it, where several share the content
   plexa_properties_t properties;
 
-  uint64_t digest() const;  // of what it is found by
+  uint64_t digest() const;  // hash of the members by which the cache finds it
 };
 
-// How long content stays once nobody uses it: from 0 to 7 the system may take its memory, that of the lower first.
+// How long content stays while nobody uses it. The system may reclaim surfaces of 0 to 7, in any order.
 enum SurfaceVolatility : int32_t {
-  kSurfaceVolatilityInFlight = -1,  // gone at once
-  kSurfaceVolatilityKept = 7,       // before all others
-  kSurfaceVolatilityResident = 8,   // never taken by the system
+  kSurfaceVolatilityInFlight = -1,  // emptied at once
+  kSurfaceVolatilityKept = 7,       // evicted after all others, until the frame ends
+  kSurfaceVolatilityResident = 8,   // never reclaimed by the system
 };
 
-// A surface for the content: the one that holds it, or another with room for it. `needsFill` tells whether the caller
-// must make the pixels. New surfaces are rounded up to the steps, so that more can use them later. Only surfaces in
-// `preferred` are given new content, where one of them will do.
+// Returns the surface that holds the content, or one with room for it. In the latter case `needsFill` is true, and the
+// caller must render the pixels. The size of new surfaces is rounded up to multiples of `steps`, so that other content
+// fits in later. New content goes to one of the surfaces in `preferred`, if any of them will do.
 SurfaceUse GetSurfaceFromCache(const SurfaceContent&, ISize steps, int32_t volatility, bool& needsFill,
                                const std::vector<Ref<Plexa>>* preferred = nullptr);
-// Fills a surface of exactly the content's size on the queue, unless the pixels are there, and waits for it. The block
-// returns false when it can't; the content is then forgotten, and all who wait for it get nothing.
+// Returns a surface of exactly the content's size. Unless it holds the pixels already, the block fills it on the queue,
+// and the call waits for that. If the block returns false, the content is forgotten, and all threads that wait for it
+// get an empty SurfaceUse.
 using SurfaceFillBlock = std::function<bool(const Ref<Plexa>&)>;
 SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent&, const Queue& fillQueue, SurfaceFillBlock);
-// Only a surface that holds the content.
+// Returns a surface only if it already holds the content.
 SurfaceUse GetValidSurfaceFromCache(const SurfaceContent&, int32_t volatility);
-// One that was filled with the content or with more around it, and which rectangle that is. Waits for its pixels.
+// Returns a surface that was filled with the content or with a larger rectangle around it, which goes to `held`. Waits
+// until the pixels are there.
 SurfaceUse GetFilledSurfaceAround(const SurfaceContent&, IRect& held);
-SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>&);  // another use
-void ReturnSurfaceToCache(Ref<Plexa>);                 // what SurfaceUse does
+SurfaceUse RetainSurfaceFromCache(const Ref<Plexa>&);  // counts another use
+void ReturnSurfaceToCache(Ref<Plexa>);                 // ends a use; SurfaceUse calls it
 
-// All that reads or writes the surface is with the device. If its content is not to be kept and nobody else found it,
-// the same context may have it for other content now, since the device works in order.
+// Call this when all work that reads or writes the surface is queued on the device. Since the device works in order,
+// the context may use the surface for other content at once, unless its content is to be kept or was found by others.
 void MarkSurfaceInFlight(const Ref<Plexa>&);
-// While its pixels are only promised nobody finds them, and they are forgotten when the last use ends.
+// Marks pixels that are yet to be written, and perhaps never will be. Nobody finds them, and they are dropped after the
+// last use.
 void SetSurfaceContentPromised(const Ref<Plexa>&, bool);
-// Its pixels are not what they should be: nobody finds them again.
+// Call this if rendering the pixels failed or they must not be reused: nobody finds them again.
 void ForgetSurfaceContent(const Ref<Plexa>&);
 void PurgeCacheEntriesForImage(ImageIndex);
-void PurgeCacheEntriesForContext(uint32_t contextIndex);  // their memory goes too, and that of emptied ones
-// What nobody has asked for since the last call makes way for new content, unless it is to be kept.
+void PurgeCacheEntriesForContext(uint32_t contextIndex);  // also frees its unused surfaces, and all empty ones
+// Drops the context's content that nobody has asked for since the last call, unless it is to be kept.
 void ForgetIdleEntriesForContext(uint32_t contextIndex);
-void RegularizePriorityForContextEntries(
-    uint32_t contextIndex);  // content kept before others for one frame no longer is
+// At the end of a frame: content that was kept for it may be evicted like any other.
+void RegularizePriorityForContextEntries(uint32_t contextIndex);
 
-// Tells a texture manager, on its queue, of each surface that the cache lets go. One block for a queue.
+// Registers a block that is called on `queue` with each surface that the cache frees, so that a texture manager can
+// drop its textures of it. There is one block for each queue.
 void AddReleaseSurfaceBlock(const Queue&, std::function<void(const Ref<Plexa>&)>);
 void RemoveReleaseSurfaceBlock(const Queue&);
 
-// Statistics. "Non-volatile" memory is what the system can't take.
+// Statistics. "Non-volatile" memory is what the system can't reclaim.
 float GetSurfaceCacheFillTime();  // seconds
 uint64_t GetSurfaceCacheNonVolatileSize();
 uint64_t GetSurfaceCachePeakNonVolatileSize();
 uint64_t GetSurfaceCacheNonVolatileSizeForContext(uint32_t contextIndex);
-Ref<BWArray> CopyPeakNonVolatileList();  // the surfaces at that peak, while VL_TRACE_PEAK_SURFACE_CACHE is on
+Ref<BWArray> CopyPeakNonVolatileList();  // surfaces at that peak, if VL_TRACE_PEAK_SURFACE_CACHE is set
 uint64_t GetSurfaceCacheCountAllocated();
 void ResetCacheStatistics();
 

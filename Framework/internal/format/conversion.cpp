@@ -1,4 +1,4 @@
-// What is known of each conversion from its row.
+// Looks up pixel conversions in their table.
 #include <iterator>
 
 #include "format/pixel-format.h"

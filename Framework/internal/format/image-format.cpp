@@ -9,10 +9,10 @@ constexpr PixelFormat kFormats[] = {
 #undef VL_FORMAT
 };
 
-// The format whose pixels a bitmap-info word describes, whether its alpha is premultiplied or not.
+// The format that matches a bitmap-info word, premultiplied or not.
 PixelFormat described(bool gray, size_t bitsPerComponent, size_t bitsPerPixel, LXBitmapInfo info) {
   for (PixelFormat f : kFormats) {
-    if (f == kVLFormatL10 || f == kVLFormatL12) continue;  // the word says no more than L16
+    if (f == kVLFormatL10 || f == kVLFormatL12) continue;  // the word can't tell these from L16
     if (format_is_luminance(f) == gray && format_bits_per_component(f) == static_cast<int32_t>(bitsPerComponent) &&
         format_bits_per_pixel(f) == static_cast<int32_t>(bitsPerPixel) &&
         (format_LXBitmapInfo(f, true) == info || format_LXBitmapInfo(f, false) == info))
@@ -47,7 +47,7 @@ PixelFormat format_from_LXImage(const Ref<LXImage>& image) {
   if (const PixelFormat f = format_from_LXImageProvider(image->imageProvider())) return f;
   if (!grayOrRGB(image->colorSpace())) return kVLFormatNil;
   LXBitmapInfo info = image->bitmapInfo();
-  // Bytes that are no part of a 32-bit word have no order.
+  // Byte order has no meaning unless pixels are 32-bit words.
   if (image->bitsPerComponent() == 8 && image->bitsPerPixel() != 32) info &= ~kLXBitmapByteOrderMask;
   return described(isGray(image->colorSpace()), image->bitsPerComponent(), image->bitsPerPixel(), info);
 }
@@ -89,7 +89,7 @@ AlphaMode alpha_mode_from_LXImage(const Ref<LXImage>& image) {
 
 AlphaMode alpha_mode_from_LXImageProvider(const Ref<LXImageProvider>& provider) {
   if (!provider) return AlphaMode::Premultiplied;
-  // A provider with a fourth component of no meaning says by that that its alpha is one.
+  // A provider that skips the fourth component declares its pixels opaque.
   const LXImageAlphaInfo alpha = provider->alphaInfo();
   return alpha == kLXImageAlphaNoneSkipLast ? AlphaMode::Opaque : alphaMode(alpha);
 }

@@ -7,7 +7,7 @@
 namespace VL {
 namespace {
 
-// What each old number stands for; Nil where there was none.
+// The formats for old numbers; Nil for unused ones.
 constexpr PixelFormat kOldNumbers[] = {kVLFormatNil,      kVLFormatCbYCrY8, kVLFormatYCbYCr8, kVLFormatA8,
                                        kVLFormatA16,      kVLFormatAh,      kVLFormatAf,      kVLFormatL8,
                                        kVLFormatL16,      kVLFormatLh,      kVLFormatLf,      kVLFormatI8,

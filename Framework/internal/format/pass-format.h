@@ -1,10 +1,10 @@
-// The formats that passes write for one another.
+// Formats for intermediates.
 #pragma once
 #include "format/pixel-format.h"
 
 namespace VL {
 
-// With one, two or four channels, whose samples are of that format's kind.
+// The format with one, two or four channels and the same kind of samples as the given one.
 PixelFormat format_with_channels(PixelFormat, int32_t channels);
 
 }  // namespace VL

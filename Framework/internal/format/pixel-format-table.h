@@ -1,6 +1,6 @@
-// One row for each pixel format: code, identifier, name, components, bits of a component, bits of a pixel (of formats
-// in two planes: of both together, averaged), the type of surfaces and video buffers that hold such pixels, and whether
-// it says exactly this or is only the nearest.
+// One row for each pixel format: code, identifier, name, components, bits of a component, and bits of a pixel, which
+// for two planes is the average. Then the type code for surfaces and video buffers with such pixels, and whether it is
+// an exact match or only the nearest one.
 #pragma once
 
 // clang-format off

@@ -16,7 +16,7 @@ constexpr Row kRows[] = {
 #undef VL_FORMAT
 };
 
-// Other codes for the same pixels: video's own luminance with alpha, raw sensor patterns, depth and disparity.
+// Other codes for the same pixels: luminance with alpha from video, raw sensor patterns, depth and disparity.
 struct Alias {
   PixelFormatType type;
   PixelFormat format;
@@ -49,7 +49,7 @@ PixelFormatType PixelFormatType_approx_from_format(PixelFormat f) {
 
 PixelFormat format_from_PixelFormatType(PixelFormatType type) {
   for (auto& r : kRows)
-    if (r.type == type && r.fit == Exact) return r.format == kVLFormatARGB16 ? kVLFormatNil : r.format;  // never read
+    if (r.type == type && r.fit == Exact) return r.format == kVLFormatARGB16 ? kVLFormatNil : r.format;  // not readable
   for (auto& a : kAliases)
     if (a.type == type) return a.format;
   return kVLFormatNil;

@@ -1,4 +1,4 @@
-// The codes by which surfaces and video buffers name their pixels: four characters, or a small number.
+// Type codes for the pixels of surfaces and video buffers: four characters, or a small number.
 #pragma once
 #include "format/pixel-format.h"
 
@@ -11,8 +11,8 @@ constexpr PixelFormatType pixelFormatType(const char (&c)[5]) {
 }
 constexpr PixelFormatType pixelFormatType(uint32_t number) { return number; }
 
-PixelFormatType PixelFormatType_from_format(PixelFormat);         // 0 when none says exactly this
-PixelFormatType PixelFormatType_approx_from_format(PixelFormat);  // the nearest one with room for the pixels
+PixelFormatType PixelFormatType_from_format(PixelFormat);         // 0 if there is no exact match
+PixelFormatType PixelFormatType_approx_from_format(PixelFormat);  // the nearest one that can hold the pixels
 PixelFormat format_from_PixelFormatType(PixelFormatType);
 bool PixelFormatType_is_source_supported(PixelFormatType);
 bool plexa_destination_format_supported_p(PixelFormatType);

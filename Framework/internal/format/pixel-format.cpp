@@ -30,7 +30,7 @@ enum Layout : uint8_t {
 };
 // clang-format on
 
-// Where a code's row is: 0 for Nil, kMissing for a code without a row.
+// The index of a code's row; kMissing for unknown codes.
 constexpr uint8_t kMissing = 0xff;
 constexpr auto kIndex = [] {
   std::array<uint8_t, int{kKinds} * kLayouts> index{};
@@ -53,10 +53,10 @@ constexpr bool oneOf(int value, T... among) {
   return ((value == among) || ...);
 }
 
-// Pixels without whole bytes of their own: three samples share a word.
+// Formats where three samples share a word, so that pixels have no bytes of their own.
 constexpr bool inWords(PixelFormat f) { return oneOf(f, kVLFormatR10p, kVLFormatRG10p); }
 
-// Codes of 10 and 12 bits lie at the top of 16.
+// Samples of 10 and 12 bits are the top bits of 16-bit words.
 PixelFormat plane(PixelFormat f, int plane, bool withOwnBits) {
   if (!format_is_ycc_biplanar(f) || plane < 0 || plane > 1) return kVLFormatNil;
   int k = kind(f);
@@ -77,7 +77,7 @@ int32_t format_bits_per_component(PixelFormat f) { return row(f).bitsPerComponen
 int32_t format_bits_per_pixel(PixelFormat f) { return row(f).bitsPerPixel; }
 int32_t format_bytes_per_pixel(PixelFormat f) { return (row(f).bitsPerPixel + 7) / 8; }
 
-// Sizes from outside may lie beyond all memory. Their rows do so, too, and can still be rounded up.
+// Sizes from outside may exceed all memory. Then this returns a length that does as well, but can still be rounded up.
 size_t format_bytes_per_row(PixelFormat f, size_t width) {
   constexpr size_t kEndlessWidth = size_t{1} << 56, kEndlessRow = size_t{1} << 62;
   if (width >= kEndlessWidth) return kEndlessRow;
@@ -154,7 +154,7 @@ bool format_is_supported_render_to_bitmap(PixelFormat f) {
 }
 
 uint32_t format_LXBitmapInfo(PixelFormat f, bool premultiplied) {
-  // The low five bits tell where alpha stands.
+  // The low five bits tell the position of alpha.
   const uint32_t last = premultiplied ? 1 : 3, first = premultiplied ? 2 : 4, skipLast = 5, skipFirst = 6;
   const uint32_t little16 = 0x1000, little32 = 0x2000, floats = 0x100, packed10 = 0x30000;
   if (f == kVLFormatRGB10) return packed10 | little32 | skipFirst;

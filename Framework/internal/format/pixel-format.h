@@ -1,5 +1,4 @@
-// The pixel formats and what each is made of. Every fact about a format follows from its one row in the table and the
-// two bytes of its code.
+// The pixel formats and their properties, which follow from one row in the table and the two bytes of a format's code.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -11,8 +10,8 @@
 
 namespace VL {
 
-// The code's high byte is the kind of sample, the low byte the layout of the channels. Signed, because callers test for
-// "less than 1": 0 is no format, -1 is kVLFormatAllowSRGB.
+// The code's high byte is the type of its samples, the low byte the layout of its channels. The type is signed because
+// callers test for values below 1: 0 is no format, -1 is kVLFormatAllowSRGB.
 enum PixelFormat : int32_t {
   kVLFormatNil = 0,
   kVLFormatAllowSRGB = -1,
@@ -28,9 +27,9 @@ enum SwizzleType : uint32_t {
   VL_SWIZZLES(VL_SWIZZLE)
 #undef VL_SWIZZLE
 };
-inline constexpr uint32_t kSwizzleCount = 89;  // with 0, which is none
+inline constexpr uint32_t kSwizzleCount = 89;  // including identity
 
-// The conversions of whole buffers that run before a source is read: kConvert_rgb8_to_rgba8, ...; 0 changes nothing.
+// Conversions of whole buffers before a source is read: kConvert_rgb8_to_rgba8, ...; 0 changes nothing.
 enum ConvertType : uint32_t {
 #define VL_CONVERSION(number, name, input, output, alphaOne) kConvert_##name = number,
   VL_CONVERSIONS(VL_CONVERSION)
@@ -38,15 +37,17 @@ enum ConvertType : uint32_t {
 };
 inline constexpr uint32_t kConvertCount = 55;
 
-// How a source is read: bound as `format`, its pixels converted before, its samples swizzled after. Nil: not readable.
+// How a source is read: its pixels are converted, bound as `format`, and swizzled after sampling. Nil:
+// it can't be read.
 struct input_swizzle_info {
   PixelFormat format = kVLFormatNil;
   SwizzleType kind = kSwizzle_identity;
   ConvertType conversion = kConvert_identity;
 };
 
-// How a destination is written. `format1` is the second plane's. The rendered picture is xdiv * ydiv times smaller than
-// the destination, because one rendered pixel carries several; the texture written is xmul * ymul times larger than it.
+// How a destination is written. `format1` is the format of the second plane. One rendered pixel may hold several of
+// the destination: the rendered image is xdiv * ydiv times smaller. The texture that is written is xmul * ymul
+// times larger than it.
 struct output_swizzle_info {
   PixelFormat format = kVLFormatNil;
   PixelFormat format1 = kVLFormatNil;
@@ -54,31 +55,31 @@ struct output_swizzle_info {
   uint64_t xdiv = 1, ydiv = 1, xmul = 1, ymul = 1;
 };
 
-// Names and sizes. A code without a row is "unknown-format" and has no components and no bits.
+// Names and sizes. Unknown codes have the name "unknown-format", and no components or bits.
 const char* name_for_format(PixelFormat);
 int32_t format_component_count(PixelFormat);
 int32_t format_bits_per_component(PixelFormat);
-int32_t format_bits_per_pixel(PixelFormat);  // of formats in two planes the average of both together
+int32_t format_bits_per_pixel(PixelFormat);  // for two planes: the average of both together
 int32_t format_bytes_per_pixel(PixelFormat);
 size_t format_bytes_per_row(PixelFormat, size_t width);
 size_t buffer_size_for_format(PixelFormat, size_t width, size_t height, size_t rowBytes);
-size_t format_destination_rowbytes_requirement(PixelFormat);  // what a destination's row bytes are a multiple of
+size_t format_destination_rowbytes_requirement(PixelFormat);  // what a destination's row bytes must be a multiple of
 
-// Planes of the Y'CbCr formats in two planes; Nil for any other format or plane. The old form names 10-bit planes R16
-// and RG16, for devices without 10-bit textures.
+// The format of a plane of two-plane Y'CbCr formats; Nil for other formats. The old form returns R16 and RG16 for
+// 10-bit planes, for devices without 10-bit textures.
 PixelFormat format_of_plane(PixelFormat, int plane);
 PixelFormat format_of_plane_old(PixelFormat, int plane);
 
 // Channels.
 bool format_has_alpha(PixelFormat);  // intensity counts as alpha
 bool format_only_alpha(PixelFormat);
-bool format_has_unpremul_alpha(PixelFormat);  // alpha is always stored unpremultiplied
+bool format_has_unpremul_alpha(PixelFormat);  // alpha is stored, and colours are never premultiplied
 bool format_is_luminance(PixelFormat);
 bool format_is_r(PixelFormat);
 bool format_is_rg(PixelFormat);
 bool format_is_rgb(PixelFormat);
-bool format_has_x(PixelFormat);                     // has bits without a value where others keep alpha
-PixelFormat format_with_x_for_format(PixelFormat);  // the opaque twin of a format with alpha, else the format itself
+bool format_has_x(PixelFormat);                     // has unused bits in place of alpha
+PixelFormat format_with_x_for_format(PixelFormat);  // the same format without alpha, if there is one
 
 // Samples.
 bool format_is_float(PixelFormat);
@@ -96,25 +97,25 @@ bool format_is_ycc_420(PixelFormat);
 bool format_is_ycc_422(PixelFormat);
 bool format_is_ycc_444(PixelFormat);
 bool format_is_ycc_full_range(PixelFormat);
-int32_t format_get_default_ycc_color_matrix(PixelFormat);  // 601 or 709, when a source does not say; 0 if not Y'CbCr
+int32_t format_get_default_ycc_color_matrix(PixelFormat);  // 601 or 709, if a source isn't tagged; 0 for other formats
 
 // Where a format may be used.
 bool format_is_supported_source_bitmap(PixelFormat);
 bool format_is_supported_source_provider(PixelFormat);
 bool format_is_supported_render_to_bitmap(PixelFormat);
 
-// The bitmap-info word of the 2-D graphics layer, or invalid_LXBitmapInfo when it has none for the format.
+// The platform's bitmap-info word for the format. invalid_LXBitmapInfo if there is none.
 inline constexpr uint32_t invalid_LXBitmapInfo = 0xffffffff;
 uint32_t format_LXBitmapInfo(PixelFormat, bool premultiplied);
 
-// Conversions. A number past the last one has no formats and the name "unknown-conversion".
+// Conversions. Unknown ones have no formats and the name "unknown-conversion".
 const char* name_for_conversion(ConvertType);
 PixelFormat input_format_for_conversion(ConvertType);
 PixelFormat output_format_for_conversion(ConvertType);
 bool conversion_is_alpha_one(ConvertType);
 
-// The format of a client's number. The public interface once numbered its formats from 1 to 63: such a number gives its
-// format, and logs the caller's name.
+// Translates a format number from an application. Old releases numbered the formats from 1 to 63: such numbers are
+// replaced, and the caller's name is logged.
 PixelFormat format_modernize(int32_t clients, const char* caller);
 
 }  // namespace VL

@@ -1,5 +1,4 @@
-// The formats and alpha modes of the platform layers' objects. Nil for no object, and for pixels that no format
-// describes.
+// Formats and alpha modes of the platform's objects. Nil for nil, and for pixels without a format.
 #pragma once
 #include "Dequel/PixelBuffer.h"
 #include "Lattix/Image.h"
@@ -9,7 +8,7 @@
 
 namespace VL {
 
-PixelFormat format_from_Plexa(const Ref<Plexa>&);  // the opaque twin when the surface says that its alpha is one
+PixelFormat format_from_Plexa(const Ref<Plexa>&);  // without alpha if the surface is tagged as opaque
 PixelFormat format_from_Plexa_ignore_values(const Ref<Plexa>&);
 PixelFormat format_from_LXImage(const Ref<LXImage>&);
 PixelFormat format_from_LXImageProvider(const Ref<LXImageProvider>&);

@@ -1,9 +1,9 @@
-// What a context reads or writes in place of a format that it doesn't take itself: the first row of the format whose
-// substitute it takes.
+// What a context reads or writes instead of a format that it doesn't support. The first row with a supported
+// substitute is used.
 #pragma once
 
 // clang-format off
-// Format, substitute, swizzle after reading, conversion before it.
+// Format, substitute, swizzle after reading, conversion before reading.
 #define VL_INPUT_SUBSTITUTES(X) \
   X(A8, R8, 000r, identity) \
   X(A8, L8, 000r, identity) \
@@ -138,7 +138,7 @@
   X(RG12, RG16, identity, identity) \
   X(RG12, RGBA8, rgba_to_rrgg1, identity)
 
-// Format, substitute, swizzle before writing, pixels side by side in one written pixel, compute feature that it needs.
+// Format, substitute, swizzle before writing, how many pixels one written pixel holds, compute feature that is needed.
 #define VL_OUTPUT_SUBSTITUTES(X) \
   X(A8, R8, aaaa, 1, 0) \
   X(A8, L8, aaa1, 1, 0) \

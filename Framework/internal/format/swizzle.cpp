@@ -31,7 +31,7 @@ constexpr OutputSubstitute kOutput[] = {
 #undef VL_SUBSTITUTE
 };
 
-// Substitutes that would do if there were a kernel for them.
+// Substitutes that would work if there were a kernel for them. Only for log messages.
 struct Missing {
   PixelFormat wanted, format;
   const char *kernel, *wantedName, *formatName;
@@ -56,7 +56,7 @@ const Missing* missing(const Missing (&rows)[N], PixelFormat f, const FormatTest
   return nullptr;
 }
 
-// Both planes of a Y'CbCr destination, written by one program. Empty when the context can't.
+// Writes both planes of a Y'CbCr destination with one program. Empty if the context can't.
 output_swizzle_info outputInPlanes(PixelFormat f, uint32_t features, const FormatTest& takes) {
   const PixelFormat luma = format_of_plane_old(f, 0), chroma = format_of_plane_old(f, 1);
   if (!takes(luma) || !takes(chroma)) return {};
@@ -67,7 +67,7 @@ output_swizzle_info outputInPlanes(PixelFormat f, uint32_t features, const Forma
   if (has(kComputeScatter | kComputeWriteYCC)) {
     if (is444) {
       info.kind = kSwizzle_combine_444;
-    } else if (!direct) {  // one pixel of the program carries all that share their chroma
+    } else if (!direct) {  // one rendered pixel holds all pixels that share a chroma sample
       info.kind = is420 ? kSwizzle_combine_420 : kSwizzle_combine_422;
       info.xdiv = info.xmul = 2;
       info.ydiv = info.ymul = is420 ? 2 : 1;
@@ -94,7 +94,7 @@ input_swizzle_info format_swizzle_for_input(PixelFormat f, const FormatTest& tak
   }
   for (auto& s : kInput)
     if (s.wanted == f && takes(s.format)) return {s.format, s.kind, s.conversion};
-  if (format_is_ycc_biplanar(f)) {  // those that a conversion merges into one plane
+  if (format_is_ycc_biplanar(f)) {  // conversions can merge the planes
     for (uint32_t i = 1; i < kConvertCount; i++) {
       const auto c = static_cast<ConvertType>(i);
       const PixelFormat merged = output_format_for_conversion(c);

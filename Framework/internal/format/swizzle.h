@@ -1,5 +1,5 @@
-// How a context reads and writes a format that it doesn't take itself: through a substitute, a swizzle kernel and, for
-// reading, a conversion of the pixels.
+// How a context reads and writes formats that it doesn't support: through a substitute format, a swizzle kernel and,
+// for reading, a conversion of the pixels.
 #pragma once
 #include <functional>
 
@@ -7,10 +7,10 @@
 
 namespace VL {
 
-// Whether the context takes a format directly.
+// Whether the context supports a format directly.
 using FormatTest = std::function<bool(PixelFormat)>;
 
-// What the programs that write a context's destinations can do.
+// Abilities of the programs that write a context's destinations.
 enum ComputeFeature : uint32_t {
   kComputeScatter = 1,     // write several texels for a pixel
   kComputePackWords = 2,   // write packed words
@@ -19,7 +19,7 @@ enum ComputeFeature : uint32_t {
   kFragmentWriteYCC = 32,
 };
 
-// Empty results, and a line in the render log, for formats that can't be read or written.
+// For formats that can't be read or written, these return an empty result and log an error.
 input_swizzle_info format_swizzle_for_input(PixelFormat, const FormatTest&);
 output_swizzle_info format_swizzle_for_output(PixelFormat, uint32_t computeFeatures, const FormatTest&);
 

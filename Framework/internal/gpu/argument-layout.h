@@ -1,5 +1,5 @@
-// Where a program's arguments lie in the buffer that each of its dispatches gets: the part of the destination that is
-// written, as four floats, then every argument that is no texture.
+// The layout of the buffer that each dispatch of a program gets: first the rectangle of the destination to write, as
+// four floats, then every argument that is no texture.
 #pragma once
 #include <vector>
 
@@ -7,7 +7,8 @@
 
 namespace VL {
 
-// The offset of an argument behind what is there already, or -1 for one that takes no room.
+// Appends an argument: returns its aligned offset and moves `end` behind it. -1 for types that aren't
+// stored in the buffer.
 int32_t get_next_offset(KernelArgumentType, uint64_t& end);
 
 struct ArgumentLayout {

@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// Writes arguments to their places in a program's buffer.
+// Writes arguments to their offsets in a program's buffer.
 class ArgumentWriter {
  public:
   explicit ArgumentWriter(std::vector<uint8_t>& buffer) : buffer_(buffer) {}

@@ -1,4 +1,4 @@
-// From the nodes of a program to the calls that compute it.
+// Turns the nodes of a program into a graph of function calls (DAG) that computes it.
 #include <array>
 #include <map>
 
@@ -18,8 +18,8 @@
 namespace VL {
 namespace {
 
-// The calls that give a node's colour, in full and in half precision; -1 where none does. Kernels that make four pixels
-// at once fill all places, in the order of kGroup.
+// Indices of the calls that return a node's colour, as float and as half; -1: none yet. Kernels that compute four
+// pixels at once set all four, in the order of kGroup.
 struct ColorOutput {
   std::array<int64_t, 4> full{-1, -1, -1, -1}, half{-1, -1, -1, -1};
   bool isGroup() const { return full[1] >= 0 || half[1] >= 0; }
@@ -50,7 +50,8 @@ Analysis analyze_kernels(const ProgramNode& program, QuarnContext& context) {
   return all;
 }
 
-// Clients' kernels are compiled when somebody asks for their functions. Those of a program are asked side by side.
+// An application's kernels are compiled when their function() is first asked for. This does it for all kernels of a
+// program in parallel.
 void compile_kernels(const ProgramNode& program) {
   const std::vector<const Kernel*> kernels = program.clients_kernels();
   work::forEach(kernels.size(), work::processorCount(), [&](size_t i) {
@@ -154,7 +155,7 @@ void QuarnDAGHelper::append_structure(DAGArguments& inputs, const std::string& b
   for (const DAGArgument& a : target_->dag.structure(std::move(f), std::move(members))) inputs.push_back(a);
 }
 
-// An argument that lies in the buffer.
+// Adds an argument that is passed in the buffer.
 DAGArgument QuarnDAGHelper::value(KernelArgumentType type, Ref<Object> object) {
   const auto* bytes = object_cast<Buffer>(object.get());
   const int32_t offset = bytes ? layout.add_bytes(bytes->data ? bytes->data->length() : 0) : layout.add(type);
@@ -176,7 +177,7 @@ void append_texture(DAGArguments& inputs, uint64_t texture) {
 bool QuarnDAGHelper::build() {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), program_.index(), "build_dag", 5);
   const DAGArgument vertex{DAGArgument::Buffer, 0, static_cast<uint64_t>(layout.offsets[0])};
-  // A kernel that chooses its groups counts on all of their threads, those beyond the picture too.
+  // If a kernel sets the size of its thread groups, all of their threads must run, those outside the image too.
   const auto* general = object_cast<GeneralKernelNode>(program_.root());
   const bool allThreads = general && general->groups.any();
   if (target_) {
@@ -200,14 +201,14 @@ void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) 
     call("_vl_write_pixel" + suffix(half), {kDestination, stored(0), kThread, kOutputRect});
     return;
   }
-  // These leave out what lies beyond the rectangle.
+  // These functions skip pixels outside the rectangle.
   const DAGArgument transform = destination_transform();
   for (size_t i = 0; i < (c.isGroup() ? 4 : 1); ++i)
     call("_vl_group_write_" + (kGroup[i] + suffix(half)),
          {kDestination, stored(i), output(coordinate), kOutputRect, transform});
 }
 
-// The colour of the node at which the reader stands. Each is computed once for each warp that reads it.
+// The colour of the reader's current node. It is computed once for each warp that reads it.
 ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place, bool halfWanted) {
   const uint64_t id = reader_.id(node, place.warpDigest);
   if (const auto known = colors_.find(id); known != colors_.end()) return known->second;
@@ -263,7 +264,7 @@ int64_t QuarnDAGHelper::kernel_call(const KernelNode& node, const Place& place, 
   return call(node.kernel(), std::move(inputs));
 }
 
-// What kernels are told of their place and their destination.
+// Arguments that tell a kernel its position and its destination.
 void QuarnDAGHelper::system_argument(KernelArgumentType type, const Place& place, DAGArguments& inputs) {
   const DAGArgument coordinate = output(place.coordinate);
   switch (type) {
@@ -328,7 +329,7 @@ int64_t QuarnDAGHelper::read(int32_t input, const Place& place, bool half) {
   return a.encoded ? call("_vl_srgb_to_linear" + suffix(half), {output(color)}) : color;
 }
 
-// An input that a kernel samples where it likes.
+// An input that a kernel samples at positions of its own choice.
 void QuarnDAGHelper::sampler(const Ref<TextureSampler>& sampler, const Place& place, DAGArguments& inputs) {
   const auto* program = object_cast<ProgramNode>(sampler->node.get());
   sampler->decodesSRGB = program && program->descriptor.srgb & kSRGBEncode;
@@ -349,7 +350,7 @@ Ref<MainProgram> create_quarn_dag(const ProgramRequest& request, QuarnContext& c
   auto dag = stitched ? ConcatenatedDAGDescriptor::stitchable() : ConcatenatedDAGDescriptor::legacy();
   const QuarnDAGHelper::Target target{*dag, stitched ? KernelSet::stitchable() : KernelSet::linkable()};
   const size_t before = objects.size();
-  // What an archive has needs no functions.
+  // Programs in an archive need no functions.
   const bool archived = context.archive()->contains(request.program.compute_kernel_digest(context));
   if (!archived) compile_kernels(request.program);
   QuarnDAGHelper helper(request, context, objects, archived ? nullptr : &target);

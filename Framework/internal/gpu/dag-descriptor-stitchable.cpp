@@ -53,8 +53,8 @@ Ref<StitchingNode> StitchableFunctionDAGDescriptor::node(const DAGArgument& a) c
   }
 }
 
-// Clients may call their functions what others are called, or use one with several sets of constants. Those that come
-// later get a number.
+// Functions of a program may share a name: applications choose the names of theirs, and may use one function with
+// several sets of constants. Later ones get a number.
 std::string StitchableFunctionDAGDescriptor::unique_name(const Ref<QRNFunction>& f) {
   std::string name = f->name();
   for (int number = 0;; name = bwFormat("%s_%d", f->name(), number++)) {

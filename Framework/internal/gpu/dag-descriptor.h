@@ -24,7 +24,7 @@ class ConcatenatedDAGDescriptor {
   virtual void add_early_out(Ref<QRNFunction>, DAGArguments) = 0;
   // Returns the number by which later calls name its result.
   virtual uint64_t add_call(Ref<QRNFunction>, DAGArguments) = 0;
-  // What to pass for a structure with these members: what the builder makes of them, or the members themselves.
+  // Arguments that pass a structure with these members: the result of a call of `builder`, or the members themselves.
   virtual DAGArguments structure(Ref<QRNFunction> builder, DAGArguments members) = 0;
 
   // A library whose only function is the whole program; nil, and logged, when the calls don't fit together.

@@ -18,9 +18,9 @@ namespace VL {
 namespace {
 
 enum Mode : int32_t { kCode = 1, kLibraries = 2 };
-enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };  // else when the process ends
+enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };  // any other value: when the process ends
 
-// What is found there is run later, so nobody else may write there. Empty when there is no such folder.
+// The output folder. Code from there is run later, so nobody else may write to it. Empty if there is no such folder.
 std::string make_folder() {
   const char *path = VL_HARVEST_BIN_ARCHIVE_ABSOLUTE_PATH(), *name = VL_HARVEST_BIN_ARCHIVE_FOLDER_NAME();
   const std::string folder = path ? path : std::filesystem::temp_directory_path() / (name ? name : kIdentifier);
@@ -49,7 +49,7 @@ bool write_index(const std::string& path, ProgramDigest digest, const std::strin
 }
 
 struct Archive {
-  const Queue queue = work::Queue::create("VelorinBinaryArchive");  // on which the rest is used
+  const Queue queue = work::Queue::create("VelorinBinaryArchive");  // the other members are only used on this queue
   Ref<BWURL> url;
   Ref<QRNBinaryArchive> code;
   bool pending = false;  // there is code that the file lacks
@@ -116,7 +116,7 @@ bool is_harvested(const KernelOrigins& origins) {
 void harvest_pipeline(const Ref<QRNFunction>& function, const QRNBinaryArchives& archives, ProgramDigest digest,
                       const std::string& programName) {
   if (VL_HARVEST_BIN_ARCHIVE() != kCode || !digest || !function || !is_harvested_process() || folder().empty()) return;
-  Ref<BWError> expected;  // of what is yet to be harvested
+  Ref<BWError> expected;  // an error only means that the archives lack the program
   if (QRNCreateSystemDefaultDevice()->newComputePipelineStateWithDescriptor(
           {function, archives, {}}, QRNOptionFailOnBinaryArchiveMiss, nullptr, &expected))
     return;

@@ -20,7 +20,7 @@ Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>& url) {
 }
 
 Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>& url) {
-  Ref<BWError> ignored;  // not every archive has one
+  Ref<BWError> ignored;  // not every archive has a library
   return url ? QRNCreateSystemDefaultDevice()->newLibraryWithURL(url, &ignored) : nullptr;
 }
 
@@ -83,7 +83,7 @@ KernelArchive::Found KernelArchive::find(ProgramDigest digest, const std::string
   return found;
 }
 
-// Comes with the product, and is opened when the first program is made.
+// Code of common programs that is installed with the library. The file is opened when the first program is created.
 static const Ref<QRNBinaryArchive>& common_programs() {
   static const Ref<QRNBinaryArchive>& archive = *new Ref<QRNBinaryArchive>([]() -> Ref<QRNBinaryArchive> {
     constexpr int32_t kWithNativeCode = 2;

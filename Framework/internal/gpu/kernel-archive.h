@@ -10,7 +10,7 @@
 
 class BWURL;
 
-// Nil, and logged, for a file that can't be used.
+// These return nil, and log why, if a file can't be used.
 Ref<QRNBinaryArchive> VLLoadBinaryArchive(const Ref<BWURL>&);
 Ref<QRNLibrary> VLLoadQIRArchive(const Ref<BWURL>&);
 // Tells the log whether the archive has the code of each of the library's functions.
@@ -26,19 +26,19 @@ struct KernelArchivePair {
   explicit operator bool() const { return library || binary; }
 };
 
-// Only ever grows. Safe to use from several threads.
+// Archives are only added, never removed. Thread-safe.
 class KernelArchive {
  public:
   void add(KernelArchivePair);
   struct Found {
-    Ref<QRNFunction> function;  // or nil
+    Ref<QRNFunction> function;  // nil if no archive has it
     QRNBinaryArchives archives;
   };
-  bool contains(ProgramDigest) const;  // the function of the program
+  bool contains(ProgramDigest) const;  // whether an archive has the program's function
   Found find(ProgramDigest, const std::string& programName) const;
-  QRNBinaryArchives loose() const;  // code that came without a library, and that of common programs
+  QRNBinaryArchives loose() const;  // code without a library, and that of common programs
 
-  // The archives that every new context uses, by name.
+  // Archives that every new context uses.
   static void setNamed(const std::string& name, KernelArchivePair);
   static void removeNamed(const std::string& name);
   static void clearNamed();

@@ -36,7 +36,7 @@ Ref<QRNLibrary> internalLibraryWithName(std::string_view name) {
 
 namespace VL {
 
-// Only the runtime header's constant has a value here: positions in textures count pixels.
+// Sets the only constant that the functions have: texture coordinates count pixels.
 static Ref<QRNFunctionConstantValues> constants() {
   auto values = make<QRNFunctionConstantValues>();
   const bool normalized = false;
@@ -48,7 +48,7 @@ KernelSet::KernelSet(std::initializer_list<const char*> libraries, bool linkable
   const auto values = constants();
   for (const char* name : libraries) {
     const Ref<QRNLibrary> library = internalLibraryWithName(name);
-    if (!library) {  // one is of no use without the other
+    if (!library) {  // both libraries are needed
       functions_.clear();
       return;
     }

@@ -1,4 +1,4 @@
-// The library's own functions for the device, by name: every built-in kernel, and what programs are made of besides.
+// The library's own functions for the device, by name: all built-in kernels, and the helpers that programs call.
 #pragma once
 #include <string_view>
 #include <unordered_map>
@@ -7,11 +7,12 @@
 #include "Basework/URL.h"
 #include "Quarn/Quarn.h"
 
-// A library file of the product, "<name>.quarnlib"; nil when there is none.
+// Path of an installed library file, "<name>.quarnlib"; nil if there is none.
 Ref<BWURL> internalLibraryURL(std::string_view name);
-// Nil, and logged, when it isn't there or is damaged. Files are read once.
+// Nil, with a log message, if the file is missing or damaged. Files are read once.
 Ref<QRNLibrary> internalLibraryWithName(std::string_view name);
-// Throws when a file couldn't be read for want of memory or of descriptors: that passes, so nobody may remember it.
+// Throws if a file couldn't be read for lack of memory or file descriptors. That may pass, so the failure
+// mustn't be cached.
 void throwIfOutOfResources(const Ref<BWError>&);
 
 namespace VL {
@@ -21,9 +22,9 @@ class KernelSet {
  public:
   static const KernelSet& stitchable();
   static const KernelSet& linkable();  // the same functions with plain linkage
-  static void prepare();               // begins to load the first one
+  static void prepare();               // begins to load the stitchable set
 
-  bool empty() const { return functions_.empty(); }  // when a file is missing or damaged
+  bool empty() const { return functions_.empty(); }  // true if a file is missing or damaged
   bool contains(std::string_view name) const { return functions_.contains(name); }
   Ref<QRNFunction> function(std::string_view name) const;  // nil, and logged, when there is none
 

@@ -1,4 +1,4 @@
-// What a program gets: its inputs as textures, and everything else in one buffer.
+// Binds a program's arguments: its inputs as textures, everything else in one buffer.
 #include "core/timer.h"
 #include "gpu/argument-writer.h"
 #include "gpu/quarn-context.h"

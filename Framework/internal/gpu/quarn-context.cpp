@@ -183,7 +183,7 @@ bool QuarnContext::bind_surface(Plexa* surface, int32_t plane, const TextureDesc
   return bind_intermediate(texture_of(texture), slot);
 }
 
-// Images without surfaces of their own: their bytes become a texture.
+// For images without a surface: copies their pixels to a texture.
 bool QuarnContext::bind_lximage(LXImage* image, const TextureDescriptor& d, SamplerSlot slot) {
   const Ref<Bitmap> bitmap = image ? pixels_for_texture(*this, Ref<LXImage>(image), d.format) : nullptr;
   if (!bitmap) return false;
@@ -201,7 +201,8 @@ Context::TextureAccess QuarnContext::texture_access(const ClientTexture& t) cons
 
 // Destinations.
 
-// The device writes a bitmap's memory where it can show it as a surface.
+// If possible, the device writes to the bitmap's memory directly, wrapped as a surface. Otherwise it renders to a
+// texture, which readback_bitmap() copies.
 bool QuarnContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const TextureDescriptor& d, uint64_t xmul) {
   const uint32_t format = VLQuarnFormatForFormat(d.format, d.srgb);
   if (!bitmap || !bitmap->pixels || !format) return false;
@@ -249,7 +250,7 @@ bool QuarnContext::set_texture_destination(std::function<Texture()> provider, LX
   return true;
 }
 
-// What is to be read back stays until then.
+// A texture that is yet to be read back stays.
 void QuarnContext::unset_destination() {
   if (clientBuffer_ && renderMode == RenderMode::Render) {
     const Ref<BWDictionary>& notes = clientBuffer_->userDictionary();

@@ -1,5 +1,5 @@
-// Renders on the device: each program is one dispatch, in a command buffer of its own. Renders of one context follow
-// one another on its queue, and so does the work of its clients who use that queue.
+// Renders on the device: each program is one dispatch, in a command buffer of its own. The renders of a context run one
+// after another on its queue, as does an application's own work on that queue.
 #pragma once
 #include "Work/Group.h"
 #include "device/context.h"
@@ -18,7 +18,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   static constexpr Type kType = Type::QuarnContext;
   // The second plane of a destination is bound here, behind all inputs.
   static constexpr uint64_t kPlaneTexture = 31;
-  // In the user dictionary of a client's command buffer: the memory that it will fill, as values of PixelMemory.
+  // Key in the user dictionary of an application's command buffer: the memory that the buffer will fill, as
+  // PixelMemory values.
   static constexpr const char* kPromised = "org.velorin.promised";
 
   // The label must outlive the context. Without a queue nothing can be rendered.
@@ -26,8 +27,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   QuarnContext(const Context&, const char* label);  // the GPU shadow of another context, with a queue of its own
   QuarnContext(const QuarnContext&);                // on the same queue
 
-  // The shadows, for whoever has the context's turn.
-  static Ref<Context> QRNShadow(Context&);  // none without a device
+  // Contexts for the other kind of renderer, see Context::shadow(). The caller must hold the context's turn.
+  static Ref<Context> QRNShadow(Context&);  // nil without a device
   Ref<Context> SWShadow();
 
   Type type() const override { return kType; }
@@ -39,8 +40,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const Ref<QRNCommandQueue>& queue() const { return queue_; }
   const Ref<QRNDevice>& device() const { return device_; }
   const char* label() const { return label_; }
-  // Programs that were compiled ahead of time. A context begins with all named archives; one that is named later can be
-  // added.
+  // Programs that were compiled ahead of time. A new context has all named archives; later ones can be added.
   const std::shared_ptr<KernelArchive>& archive() const { return archive_; }
   void add_archive(const std::string& name);
   BWDictionary* switch_dictionary() const override;
@@ -59,12 +59,12 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   bool supportsDeferredLXImage() const override { return true; }
   size_t surface_rowbytes_alignment_for_input(PixelFormat) const override { return limits_.readAlignment; }
   size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return limits_.writeAlignment; }
-  PixelFormat supported_plane_format(PixelFormat, uint64_t plane) const;  // of a format in two planes
+  PixelFormat supported_plane_format(PixelFormat, uint64_t plane) const;  // for a format with two planes
 
   uint64_t max_texture_size() const override { return limits_.textureSize; }
   uint64_t max_input_image_size() const override { return limits_.textureSize; }
   uint64_t max_output_image_size() const override { return limits_.textureSize; }
-  uint64_t max_texture_image_units() const override { return kPlaneTexture - 1; }  // the destination has two
+  uint64_t max_texture_image_units() const override { return kPlaneTexture - 1; }  // two are left for the destination
   uint64_t max_fragment_uniform_vectors() const override { return limits_.bufferLength; }
   uint64_t max_fragment_uniform_size() const override { return limits_.bufferLength; }
   uint64_t max_render_load_bytes() const override { return render_load_or(256 << 20); }
@@ -84,10 +84,10 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 
-  // A client's command buffer takes what is rendered until the destination is unset. Committing it is the client's
-  // business.
+  // After this, renders are encoded into the application's command buffer until the destination is unset. The
+  // application commits it.
   void set_command_buffer(Ref<QRNCommandBuffer> b) { clientBuffer_ = std::move(b); }
-  // Of the node that is being rendered.
+  // The buffer of the node that is being rendered.
   const Ref<QRNCommandBuffer>& current_command_buffer() const { return current_; }
   bool has_client_command_buffer() const { return static_cast<bool>(clientBuffer_); }
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
@@ -114,27 +114,28 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   struct Destination {
     Ref<QRNTexture> planes[2];
     DestinationDescriptor descriptor;
-    std::function<Texture()> provider;  // asked when the pixels are wanted
-    bool readBack = false;              // a bitmap whose memory the device can't write
+    std::function<Texture()> provider;  // called when the pixels are needed
+    bool readBack = false;              // a bitmap to whose memory the device can't write
   };
   struct BoundTexture {
     Ref<QRNTexture> texture;
     Ref<QRNSamplerState> sampler;
   };
-  struct Output {  // of one dispatch
+  // Where one dispatch writes.
+  struct Output {
     const Ref<QRNTexture> (&planes)[2];
-    const LXRect place;  // in working space
+    const LXRect place;  // the place of these pixels in working space
   };
 
-  template <class From>  // options, or another context
+  template <class From>  // `From` is ContextOptions, or another context
   QuarnContext(const From&, Ref<QRNCommandQueue>, const char* label);
   void begin_pass(const parentROI&, bool own);
-  bool comes_too_early(ProgramNode&) const;  // for pixels that it reads
+  bool comes_too_early(ProgramNode&) const;  // whether it reads pixels that aren't there yet
   void commit(Ref<QRNCommandBuffer>);
   void hand_over();
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,
               Closure completed);
-  // All return why nothing was rendered, or an empty text.
+  // These return why nothing was rendered, or an empty text.
   std::string render_node(TileTask&, const parentROI&, const Output&, std::vector<SurfaceUse>& sources);
   std::string bind_arguments(TileTask&, const parentROI&, const QuarnProgram&, const Output&, ISize threads,
                              std::vector<uint8_t>& buffer, std::vector<SurfaceUse>& sources);
@@ -154,9 +155,9 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
 
   Destination destination_;
   Ref<QRNCommandBuffer> clientBuffer_, current_;
-  const work::Group pending_;                // what is with the device
-  std::vector<Ref<QRNCommandBuffer>> kept_;  // encoded, for the thread that will wait for them
-  std::vector<BoundTexture> bound_;          // of the dispatch that is being encoded
+  const work::Group pending_;                // work that the device hasn't finished
+  std::vector<Ref<QRNCommandBuffer>> kept_;  // encoded, and run by the thread that waits for the render
+  std::vector<BoundTexture> bound_;          // inputs of the dispatch that is being encoded
   bool rendered_ = false;                    // the destination has its pixels
 };
 

@@ -1,4 +1,4 @@
-// Converts pixels in a buffer into a texture, with the library's compute function of the conversion's name.
+// Converts pixels in a buffer to a texture, with the compute function that is named after the conversion.
 #pragma once
 #include <optional>
 
@@ -6,8 +6,8 @@
 
 class VLQuarnConverter {
  public:
-  static std::optional<VLQuarnConverter> withDevice(const Ref<QRNDevice>&,
-                                                    std::string_view kernelName);  // if it exists
+  // Without a value if there is no such function.
+  static std::optional<VLQuarnConverter> withDevice(const Ref<QRNDevice>&, std::string_view kernelName);
   // Fills all of the texture.
   void encodeToCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNBuffer>& source, uint64_t sourceRowBytes,
                              const Ref<QRNTexture>& destination) const;

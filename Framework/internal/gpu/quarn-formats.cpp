@@ -6,7 +6,8 @@ using namespace VL;
 
 namespace {
 
-// Which way a pair of formats holds, and how sRGB comes in.
+// kBoth: the pair also translates from the device's format. kHasSRGB: the next number is its sRGB variant. kIsSRGB: the
+// format itself is encoded.
 enum : uint8_t { kBoth = 1, kHasSRGB = 2, kIsSRGB = 4 };
 struct FormatRow {
   PixelFormat format;

@@ -29,7 +29,7 @@ void QuarnProgram::compile(NodeIndex node) {
     const double start = now();
     auto [function, archives] = archive_->find(digest, name());
     fromArchive_ = static_cast<bool>(function);
-    // What is harvested lacks the code that the product has already.
+    // Code that is installed already isn't harvested again, so search those archives as well.
     const QRNBinaryArchives loose = archive_->loose();
     archives.insert(archives.end(), loose.begin(), loose.end());
     if (!function) {
@@ -46,7 +46,7 @@ void QuarnProgram::compile(NodeIndex node) {
 
 void QuarnProgram::compileAsync(NodeIndex node) {
   work::async([self = Ref<QuarnProgram>(this), node] {
-    work::tryAllocating([&] { self->compile(node); });  // or the render tries again
+    work::tryAllocating([&] { self->compile(node); });  // if memory is short, the render tries again
   });
 }
 
@@ -81,7 +81,7 @@ Ref<QRNFunction> QuarnMainProgram::make_function(const QRNBinaryArchives&) {
     return nullptr;
   }
   const Ref<QRNFunction> function = entry(library, entry_name());
-  // For debugging: a function that was written by hand stands in for the program of its name.
+  // For debugging: a handwritten function replaces the program of the same name.
   if (const Ref<BWURL> url = VL_ENABLE_QUARN_DEBUG() ? internalLibraryURL("default") : nullptr)
     if (Ref<QRNFunction> other = device_->newLibraryWithURL(url)->newFunctionWithName(name())) {
       vl_logger_compile().log(

@@ -1,5 +1,5 @@
-// Programs of the device: compiled on first need, once, whoever asks. A compile that failed is not tried again, unless
-// it lacked memory.
+// Programs of the device. Each is compiled once, when any thread first needs it. After a failure it is compiled again
+// only if memory was short.
 #pragma once
 #include <mutex>
 
@@ -29,7 +29,7 @@ class QuarnProgram : public MainProgram {
 
  protected:
   QuarnProgram(const QuarnContext&, std::string name, std::string source, KernelArguments, ArgumentLayout);
-  // The whole program; nil, and logged, when it can't be made.
+  // Returns the whole program. Nil, with a log message, if that fails.
   virtual Ref<QRNFunction> make_function(const QRNBinaryArchives&) = 0;
   virtual ProgramDigest harvest_digest() const { return digest; }  // 0 for a program that is not to be harvested
   std::string entry_name() const;
@@ -47,7 +47,7 @@ class QuarnProgram : public MainProgram {
   Ref<QRNComputePipelineState> pipeline_;
 };
 
-// From generated source.
+// A program that is compiled from generated source.
 class QuarnMainProgram final : public QuarnProgram, InstanceCounted<Type::QuarnMainProgram> {
  public:
   static constexpr Type kType = Type::QuarnMainProgram;
@@ -59,7 +59,7 @@ class QuarnMainProgram final : public QuarnProgram, InstanceCounted<Type::QuarnM
   Ref<QRNFunction> make_function(const QRNBinaryArchives&) override;
 };
 
-// From functions that are compiled already.
+// A program that is assembled from precompiled functions.
 class QuarnDAG final : public QuarnProgram, InstanceCounted<Type::QuarnDAG> {
  public:
   static constexpr Type kType = Type::QuarnDAG;
@@ -76,10 +76,10 @@ class QuarnDAG final : public QuarnProgram, InstanceCounted<Type::QuarnDAG> {
   const KernelOrigins origins_;
 };
 
-// Makes the program of a program node without source, and adds what it reads to the node's arguments, which begin with
-// the vertex transform. None, and nothing added, when a kernel has no function for the device.
+// Creates a program without source, and appends its arguments to `arguments`, which begin with the vertex transform. If
+// a kernel has no function for the device, it returns nil and appends nothing.
 Ref<MainProgram> create_quarn_dag(const ProgramRequest&, QuarnContext&, ObjectArray& arguments);
-// Adds the same arguments for a program that exists.
+// Appends the same arguments for an existing program.
 void create_quarn_args(const ProgramRequest&, QuarnContext&, ObjectArray& arguments);
 
 }  // namespace VL

@@ -1,4 +1,4 @@
-// One program, one dispatch.
+// Renders nodes on the device: each program is one dispatch.
 #include <algorithm>
 #include <cmath>
 #include <optional>
@@ -38,7 +38,7 @@ bool is_quarn_program(const MainProgram* p) {
   return p && (p->type() == Type::QuarnMainProgram || p->type() == Type::QuarnDAG);
 }
 
-// Enough groups for the threads, unless a general kernel says how many, or how large.
+// Enough groups for all threads, unless a general kernel sets the number of groups or their size.
 ThreadGrid thread_grid(const Node& root, const QRNComputePipelineState& pipeline, ISize threads) {
   using Groups = GeneralKernelNode::Groups;
   const auto* general = object_cast<GeneralKernelNode>(&root);
@@ -53,7 +53,7 @@ ThreadGrid thread_grid(const Node& root, const QRNComputePipelineState& pipeline
   return {{(threads.width + width - 1) / width, (threads.height + height - 1) / height, 1}, each};
 }
 
-// Whether a row of the tile is made of texels from many rows, as a twirl's is, or that of a steep turn.
+// Whether a row of the tile is computed from texels of many rows, as in a twirl or a steep rotation.
 bool reads_across_rows(ProgramNode& program, const LXRect& tile, uint64_t maxSize) {
   const LXRect row{tile.x, std::floor(LXRectGetMidY(tile)), tile.width, 1};
   for (int32_t i = 0; i < program.child_count(); ++i)
@@ -72,7 +72,7 @@ void trace_dispatch(QRNCommandBuffer& buffer, ISize threads) {
   buffer.addCompletedHandler(point(kEnds));
 }
 
-// The pixels of a volatile surface may have gone while they were read.
+// The system may have reclaimed a volatile surface's pixels while they were read.
 Ref<BWError> volatile_input_error(const QRNTexture& input) {
   const Ref<Plexa> surface = input.plexa();
   if (!surface || !SurfaceIsVolatile(surface)) return nullptr;
@@ -87,10 +87,10 @@ Ref<BWError> volatile_input_error(const QRNTexture& input) {
   return error;
 }
 
-// What the device is given, and who waits for it.
+// What is kept while the device works on one pass.
 struct Pass {
   std::optional<work::GroupMember> pending;
-  bool isClients;  // in a buffer that the client commits
+  bool isClients;  // in a command buffer that the application commits
   Ref<TileTask> task;
   Ref<ProgramNode> program;
   Ref<Plexa> result;
@@ -116,7 +116,8 @@ void Pass::complete(QRNCommandBuffer& buffer) {
   std::exchange(completed, nullptr)();
 }
 
-// A client may give its buffer up instead of committing it, and whoever waits for the render would wait for ever.
+// An application may drop its command buffer without committing it. Then this ends the render with an error, or its
+// caller would wait forever.
 Pass::~Pass() {
   if (!completed) return;
   work::retryAllocating([&] {
@@ -144,10 +145,11 @@ void QuarnContext::begin_pass(const parentROI& self, bool own) {
                  : VLQuarnCommandBufferCreate(label_, clientBuffer_ ? clientBuffer_->commandQueue() : queue_);
   if (current_ != clientBuffer_) current_->cancelWhen(abortTest());
   const ProcessorNode* processor = ProcessorNode::from(static_cast<ProgramNode*>(self.node)->root());
-  if (processor && !processor->processor().readsSources) hand_over();  // it may wait for its inputs
+  if (processor && !processor->processor().readsSources) hand_over();  // the processor may wait for its inputs
 }
 
-// Processors that wait for their inputs run before a client commits its buffer, and so does all that is made for them.
+// Whether the program would read a texture that the application's command buffer is yet to fill. This happens where an
+// image processor waits for its inputs: they are rendered before the application commits.
 bool QuarnContext::comes_too_early(ProgramNode& program) const {
   if (!clientBuffer_) return false;
   const ProcessorNode* processor = ProcessorNode::from(program.root());
@@ -206,7 +208,8 @@ void QuarnContext::render_intermediate_node(TileTask& task, const parentROI& sel
   finish(task, self, to.surface.surface(), std::move(reason), std::move(sources), std::move(completed));
 }
 
-// Hands the work over. What the program reads stays until it is done, and is gone when the group is left.
+// Commits the pass, unless the application does. Its sources are released when the device is done, but before
+// `pending_` ends.
 void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> result, std::string reason,
                           std::vector<SurfaceUse> sources, Closure completed) {
   auto& program = static_cast<ProgramNode&>(*self.node);
@@ -229,8 +232,8 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
   if (!isClients) commit(current_);
 }
 
-// Who waits for a render does its first passes meanwhile: that costs less than waking the device's thread and being
-// woken by it. Longer renders encode while the device works.
+// If the caller waits for the render, the waiting thread runs the first passes itself. That costs less than waking the
+// device's thread and being woken by it. Longer renders are handed over, and encode while the device works.
 void QuarnContext::commit(Ref<QRNCommandBuffer> buffer) {
   constexpr size_t kMostKept = 2;
   if (!isAwaited || kept_.size() == kMostKept) hand_over();
@@ -250,7 +253,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   MainProgram* const made = program_of_pass(*this, task, node);
   if (!is_quarn_program(made)) return refusal_of_kernels(node, "on the device");
   auto& program = static_cast<QuarnProgram&>(*made);
-  if (!program.compileTime) hand_over();  // it is compiled now
+  if (!program.compileTime) hand_over();  // compiling takes time, in which the device can work
   const Ref<QRNComputePipelineState>& pipeline = program.pipeline(node.index());
   task.setCompileTimeForNode(node, program.untold_cost());
   if (!pipeline) return "a program can't be compiled";
@@ -284,7 +287,7 @@ std::string QuarnContext::render_node(TileTask& task, const parentROI& self, con
   return reason;
 }
 
-// A client's kernel may leave pixels out that it should write.
+// Clears the output, since an application's kernel may leave out pixels.
 void QuarnContext::clear(const Output& to, const LXRect& part) {
   const IRect pixels = IRectFromLXRect(LXRectOffset(part, -to.place.x, -to.place.y));
   const Ref<QRNTexture> zeroes = VLQuarnTextureCreate(label_, device_, to.planes[0]->pixelFormat(), pixels.width,
@@ -303,7 +306,7 @@ void QuarnContext::encode(TileTask& task, const QuarnProgram& program, const Ref
     encoder->setTexture(bound_[i].texture, i + 1);
     encoder->setSamplerState(bound_[i].sampler, i);
   }
-  // Generated programs have the second plane right behind their inputs.
+  // In generated programs, the second plane comes right after the inputs.
   if (to.planes[1])
     encoder->setTexture(to.planes[1], program.type() == Type::QuarnDAG ? kPlaneTexture : bound_.size() + 1);
   encoder->setBytes(buffer.data(), buffer.size(), 0);
@@ -329,7 +332,7 @@ void QuarnContext::after_render() {
   current_ = nullptr;
 }
 
-// What was held for the work is free then.
+// By then, everything that the work held is released.
 void QuarnContext::waitForCompletion() {
   for (const Ref<QRNCommandBuffer>& buffer : std::exchange(kept_, {})) buffer->commitAndWait();
   pending_.wait();

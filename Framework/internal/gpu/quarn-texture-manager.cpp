@@ -41,7 +41,7 @@ Intermediate QuarnTextureManager::plain(const IntermediateDescriptor& d, ISize s
   return made->planes[0] ? made : nullptr;
 }
 
-// What is in a client's command buffer runs when the client likes, after work that is encoded later too.
+// Intermediates in an application's command buffer can't be reused: the application may commit it after later work.
 void QuarnTextureManager::retire(const Intermediate& i) {
   if (context_.has_client_command_buffer()) return;
   DeviceTextureManager::retire(i);

@@ -6,7 +6,8 @@ namespace VL {
 
 class QuarnContext;
 
-// The device's textures, as core objects carry them: by address, one for each plane. Whoever hands one on keeps it.
+// Convert between the device's textures and a Texture, which has the address of each plane. It holds no reference, so
+// somebody else must.
 inline Texture texture_of(const Ref<QRNTexture>& plane, const Ref<QRNTexture>& second = nullptr) {
   return {reinterpret_cast<uint64_t>(plane.get()), reinterpret_cast<uint64_t>(second.get())};
 }

@@ -29,7 +29,7 @@ Ref<T> labelled(Ref<T> object, const char* label) {
 
 QRNRegion whole(const Ref<QRNTexture>& t) { return {{}, {t->width(), t->height(), 1}}; }
 
-// The words that may follow the number in "VL_ENABLE_QUARN_GPU".
+// Words that may follow the number in "VL_ENABLE_QUARN_GPU".
 struct DeviceOptions {
   bool noExternal = false, allowLowPower = false, cycle = false;
 
@@ -194,7 +194,7 @@ Ref<Plexa> VLQuarnTextureCopyPlexa(const Ref<QRNTexture>& t) {
   return shown;
 }
 
-// Coordinates count pixels.
+// Texture coordinates count pixels.
 Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>& device, SampleMode sample,
                                           EdgeMode edge) {
   QRNSamplerDescriptor d;

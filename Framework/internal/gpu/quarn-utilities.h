@@ -1,5 +1,5 @@
-// What the library does with the device, and what its parts that do GPU work themselves share: objects with the
-// library's labels and usages, waits.
+// Helpers for the device, also for those parts of the library that do GPU work of their own. The objects that they
+// create have the library's labels and usual settings.
 #pragma once
 #include "Quarn/Quarn.h"
 #include "core/geometry.h"
@@ -11,30 +11,30 @@
 struct QuarnDeviceChoice {
   bool allowLowPower = false, preferRemovable = false;
 };
-Ref<QRNDevice> VLQuarnCopyDefaultDevice(QuarnDeviceChoice = {});  // nil without one
-bool can_use_quarn();  // whether there is one that can make programs; asked once for the process
+Ref<QRNDevice> VLQuarnCopyDefaultDevice(QuarnDeviceChoice = {});  // nil if there is none
+bool can_use_quarn();                                             // whether a device can compile programs; checked once
 struct VLQuarnDeviceLimits {
   uint64_t textureSize = 0, textures = 0, bufferLength = 0;
-  uint64_t readAlignment = 0, writeAlignment = 0;  // of a surface's rows
+  uint64_t readAlignment = 0, writeAlignment = 0;  // required for the rows of surfaces, in bytes
   uint64_t sharedMemory = 0, dedicatedMemory = 0;
 };
 VLQuarnDeviceLimits VLQuarnDeviceGetLimits(const Ref<QRNDevice>&);
 
 // Queues and command buffers.
 Ref<QRNCommandQueue> VLQuarnCommandQueueCreate(const char* label, const Ref<QRNDevice>&);
-void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // below, at or above 0
+void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // low below 0, high above 0
 Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>&);
-// Logs what went wrong before it calls the block.
+// Logs errors before it calls the block.
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);
-// For tracers: an interval from when the device gets the buffer until it is done.
+// For tracing: marks the interval from when the device gets the buffer until it is done.
 void VLQuarnCommandBufferMarkInterval(const Ref<QRNCommandBuffer>&, uint64_t id, const char* name,
                                       const std::string& message);
-void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>&);  // logs when it was never committed
-double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);             // seconds; -1 while it isn't done
+void VLQuarnCommandBufferWaitUntilCompleted(const Ref<QRNCommandBuffer>&);  // logs if the buffer was never committed
+double VLQuarnCommandBufferGetGPUTime(const QRNCommandBuffer&);             // seconds; -1 until it is done
 void VLQuarnCommandBufferCopyTexture(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& to,
                                      const Ref<QRNTexture>& from, IPoint place, const IRect& region);
 
-// Textures, samplers, pipelines. All give nil for what can't be made.
+// Textures, samplers, pipelines. All return nil on failure.
 Ref<QRNTexture> VLQuarnTextureCreate(const char* label, const Ref<QRNDevice>&, uint32_t format, uint64_t width,
                                      uint64_t height, uint32_t usage);
 Ref<QRNTexture> VLQuarnTextureCreateFromPaddedPlexa(uint64_t width, uint64_t height, const char* label,
@@ -42,10 +42,10 @@ Ref<QRNTexture> VLQuarnTextureCreateFromPaddedPlexa(uint64_t width, uint64_t hei
                                                     uint32_t format, uint32_t usage);
 Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDevice>&, const Ref<Plexa>&,
                                               uint64_t plane, uint32_t format, uint32_t usage);
-void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // all of it
+void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // the whole texture
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
 VL::PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>&);
-// The surface below, as the texture shows it: in its size and format, and of two planes the one. Nil without one.
+// The surface behind a texture, as a view with the texture's size, format and plane. Nil if there is none.
 Ref<Plexa> VLQuarnTextureCopyPlexa(const Ref<QRNTexture>&);
 Ref<QRNSamplerState> VLQuarnSamplerCreate(const char* label, const Ref<QRNDevice>&, VL::SampleMode, VL::EdgeMode);
 using QRNBinaryArchives = std::vector<Ref<QRNBinaryArchive>>;

@@ -21,7 +21,7 @@ Ref<RenderTask> RenderToTexture::render_to_texture(const Ref<Image>& image, Quar
     return name ? RenderTask::failed("Rendering to texture of %s is not supported on the VLContex's QRNDevice.", name)
                 : RenderTask::failed("Rendering to this texture is not supported on the VLContex's QRNDevice.");
   }
-  // It would take nothing, and the task would never end.
+  // A committed buffer takes no more work, and the task would never end.
   if (commandBuffer_->status() != QRNCommandBufferStatusNotEnqueued)
     return RenderTask::failed("The destination's command buffer was committed already.");
   const LXSize size{static_cast<double>(width()), static_cast<double>(height())};
@@ -40,11 +40,11 @@ bool RenderToQRNTexture::set_destination(QuarnContext& context, LXSize size) con
   return context.set_texture_destination(texture_of(texture_), size);
 }
 
-// As the texture encodes what is written to it, whatever its alpha.
+// Encodes the image as an sRGB texture does on writing: the premultiplied values, regardless of alpha.
 Ref<Image> RenderToQRNTexture::encoded(const Ref<Image>& image) const {
   bool isEncoded = false;
   const PixelFormat f = VLFormatFromVLQuarnTextureFormat(texture_->pixelFormat(), &isEncoded);
-  if (!isEncoded || format_is_extended(f)) return image;  // those are written from light by all
+  if (!isEncoded || format_is_extended(f)) return image;  // all backends write these from linear values
   const auto colors = make<PremultiplyImage>(image, Alpha::Premultiply);
   return make<PremultiplyImage>(make<SRGBImage>(colors, Curve::Encode), Alpha::Unpremultiply);
 }

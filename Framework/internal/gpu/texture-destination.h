@@ -1,5 +1,5 @@
-// Destinations that are textures of a client's. With a command buffer the render is encoded into it, and the client
-// commits it.
+// Destinations that are an application's textures. If it passes a command buffer, the render is encoded into that, and
+// the application commits it.
 #pragma once
 #include "Quarn/Command.h"
 #include "core/geometry.h"
@@ -44,7 +44,7 @@ class RenderToQRNTexture final : public RenderToTexture, InstanceCounted<Type::R
   const Ref<QRNTexture> texture_;
 };
 
-// The provider is asked once for each render, as late as can be.
+// The provider is called once for each render, as late as possible.
 class RenderToQRNTextureProvider final : public RenderToTexture, InstanceCounted<Type::RenderToQRNTextureProvider> {
  public:
   using Provider = std::function<Ref<QRNTexture>()>;
@@ -59,7 +59,7 @@ class RenderToQRNTextureProvider final : public RenderToTexture, InstanceCounted
   bool set_destination(QuarnContext&, LXSize) const override;
   const Provider provider_;
   const uint32_t textureFormat_;
-  mutable Ref<QRNTexture> obtained_;  // until the end of the render
+  mutable Ref<QRNTexture> obtained_;  // only during a render
 };
 
 }  // namespace VL

@@ -23,8 +23,8 @@ struct Look {
   VLPWColor color;
 };
 
-// Sources are rectangles, what runs code has cut corners, and what only marks a place is a hexagon. What changes
-// colours is red, what moves pixels green, and what may do both blue.
+// Sources are rectangles, objects that run code are octagons, and markers are hexagons. Red ones change colours, green
+// ones move pixels, and blue ones may do both.
 Look look_of(const GraphObject& object) {
   using enum VLPWShape;
   using enum VLPWColor;
@@ -90,7 +90,7 @@ Look look_of(const GraphObject& object) {
   }
 }
 
-// Surfaces and textures don't know what their alpha means.
+// Surfaces and textures don't say how their alpha is stored, so it is set here.
 Ref<LXImage> read_as(const Ref<LXImage>& image, const SourceModes& modes) {
   const bool straight =
                  modes.alpha == AlphaMode::Unpremultiplied || modes.alpha == AlphaMode::UnpremultipliedClearEdges,

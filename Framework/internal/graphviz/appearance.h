@@ -1,4 +1,4 @@
-// The shape and colour by which each kind of image and render node is known in a picture.
+// The shape and colour of images and render nodes in drawings of graphs.
 #pragma once
 #include "graph/graph-object.h"
 #include "graphviz/graphviz.h"
@@ -7,7 +7,7 @@ namespace VL {
 
 VLPWShape shape_for_graphviz(const GraphObject&);
 VLPWColor color_for_graphviz(const GraphObject&);
-// What a source holds, where "dump-inputs" asks for it.
+// Adds the image of a source, if "dump-inputs" is set.
 void graphviz_add_images(const GraphObject&, VLPWNode&);
 
 }  // namespace VL

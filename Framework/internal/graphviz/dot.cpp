@@ -18,8 +18,8 @@ static const char* stringForGraphvizShape(VLPWShape shape) { return shape == VLP
 
 static std::string nameOf(const PWNode* node) { return bwFormat("n%p", static_cast<const void*>(node)); }
 
-// Of a line that XML can't hold, the printable ASCII stays. Graphviz has escapes of its own, and trips over a text that
-// begins with "]".
+// Escapes text for Graphviz. Lines that XML can't contain are reduced to printable ASCII. "]" is escaped at the start,
+// where Graphviz fails on it.
 static std::string escaped(std::string line) {
   std::string xml, out;
   if (!bwAppendXMLText(xml, line)) {
@@ -36,7 +36,7 @@ static std::string row(const char* alignment, const std::string& text) {
     end = text.find('\n', at);
     lines += (at ? "<br/>" : "") + escaped(text.substr(at, end - at));
   }
-  if (lines.empty()) lines = " ";  // Graphviz takes no font without text
+  if (lines.empty()) lines = " ";  // Graphviz rejects a font without text
   return bwFormat("<tr><td valign='middle'%s><font face='Monospace'>%s</font></td></tr>", alignment, lines);
 }
 

@@ -1,4 +1,4 @@
-// The last graph in the DOT language, for Graphviz to lay out.
+// Writes a graph in the DOT language, for Graphviz to lay out. Of several graphs only the last is written.
 #pragma once
 #include <sstream>
 
@@ -7,7 +7,7 @@
 class DOTRenderer final : public VLPWRenderer {
  public:
   DOTRenderer() : VLPWRenderer(".dot") { needsLayout = false; }
-  bool setCanvas(uint32_t, uint32_t) override;  // false without a file
+  bool setCanvas(uint32_t, uint32_t) override;  // false if no file is set
   void drawNode(const PWNode&) override;
   void drawEdge(const PWEdge&, std::span<const LXPoint>) override;
   void flushRender() override;

@@ -20,7 +20,7 @@ glyphon::Color colorOf(const VLPWNode& node) {
   return {(rgb >> 16) / 255.0, (rgb >> 8 & 255) / 255.0, (rgb & 255) / 255.0};
 }
 
-// None where the corners don't fit.
+// Empty if the corners don't fit.
 glyphon::Path outlineOf(const VLPWNode& node) {
   const LXRect f = node.contentFrame();
   const auto [w, h] = node.contentCornerSize();
@@ -77,14 +77,14 @@ void drawBadge(Marks& marks, const VLPWNode& node) {
   marks.push_back(glyphon::Text{node.titleText(), node.titleFrame()});
 }
 
-// Of length 1, or 0 from a point to itself.
+// The unit vector between two points; 0 if they are equal.
 LXPoint direction(LXPoint from, LXPoint to) {
   const double length = std::hypot(to.x - from.x, to.y - from.y);
   return length > 0 ? LXPoint{(to.x - from.x) / length, (to.y - from.y) / length} : LXPoint{};
 }
 LXPoint moved(LXPoint p, double distance, LXPoint way) { return {p.x + distance * way.x, p.y + distance * way.y}; }
 
-// Where the way from the box's centre to the point leaves the box.
+// Where the line from the box's centre to the point crosses the border.
 LXPoint borderTowards(const LXRect& box, LXPoint p) {
   const LXPoint center{LXRectGetMidX(box), LXRectGetMidY(box)}, d{p.x - center.x, p.y - center.y};
   double t = 1;

@@ -1,4 +1,4 @@
-// Draws a graph on a page: coloured boxes, and black edges whose ends link to each other.
+// Draws a graph on a page: coloured boxes, and black edges with hyperlinks between their ends.
 #pragma once
 #include "Glyphon/PageModule.h"
 #include "graphviz/renderer.h"
@@ -20,5 +20,6 @@ class LXRenderer : public VLPWRenderer {
 struct LXControlPoints {
   LXPoint c1, c2;
 };
-// Of the curve from p1 to p2, which leaves each of them along the steeper of the two segments that meet there.
+// The control points of the curve from p1 to p2. At each end it follows the steeper of the two segments
+// that meet there.
 LXControlPoints LXCubicSplineGetControlPoints(LXPoint p0, LXPoint p1, LXPoint p2, LXPoint p3);

@@ -1,5 +1,5 @@
-// Pictures of graphs: boxes with words, thumbnails and a badge, as PDF, PNG or text for Graphviz. A graph and a
-// renderer are used by one thread at a time.
+// Drawings of graphs: boxes with text, thumbnails and a badge, as PDF, PNG or DOT files. Use a graph and a renderer on
+// one thread at a time.
 #pragma once
 #include <memory>
 #include <string>
@@ -16,7 +16,7 @@ class VLPWRenderer;
 enum class VLPWOutputFormat { PDF, PNG, DOT };
 
 enum class VLPWShape { Rectangle, Octagon, Rounded, Hexagon };
-// Most colours have a paler companion.
+// Most colours have a paler variant.
 enum class VLPWColor {
   Gray,
   DarkGray,
@@ -39,7 +39,7 @@ enum class VLPWColor {
 std::unique_ptr<PWGraph> VLPWGraphCreate();
 const PWNode& VLPWGraphAddNode(PWGraph&, std::unique_ptr<VLPWNode>);
 void VLPWGraphAddEdge(PWGraph&, const PWNode& from, const PWNode& to);
-void VLPWGraphRender(PWGraph&, VLPWRenderer&);  // as the next page
+void VLPWGraphRender(PWGraph&, VLPWRenderer&);  // renders the graph as the next page
 
 std::unique_ptr<VLPWNode> VLPWNodeCreate();
 std::unique_ptr<VLPWNode> VLPWNodeCreateForNode(const LXRect& extent);
@@ -47,18 +47,18 @@ void VLPWNodeSetShape(VLPWNode&, VLPWShape);
 void VLPWNodeSetColor(VLPWNode&, VLPWColor);
 void VLPWNodeSetTitle(VLPWNode&, std::string);
 void VLPWNodeSetLabel(VLPWNode&, std::string);
-void VLPWNodeAddImage(VLPWNode&, Ref<LXImage>);  // nil is ignored; a large one is reduced
-void VLPWNodeAddRoi(VLPWNode&, const LXRect&);   // sketched within the extent
+void VLPWNodeAddImage(VLPWNode&, Ref<LXImage>);  // nil is ignored; large images are scaled down
+void VLPWNodeAddRoi(VLPWNode&, const LXRect&);   // drawn within the extent
 
-// None without the module that draws, which is logged once.
+// Nil without the module that draws. That is logged once.
 std::unique_ptr<PDFRenderer> VLPWRendererCreatePDFRenderer();
 std::unique_ptr<PNGRenderer> VLPWRendererCreatePNGRenderer();
 // The renderer adds its extension. Without a path the output stays in memory.
 void VLPWRendererSetOutputFileURL(VLPWRenderer&, const std::string& path);
 void VLPWRendererSetOutputFileTitle(VLPWRenderer&, std::string);
 void VLPWRenddererFlushRender(VLPWRenderer&);
-Ref<BWData> VLPWRendererGetPDFData(const PDFRenderer&);  // once it is flushed
+Ref<BWData> VLPWRendererGetPDFData(const PDFRenderer&);  // call these after flushing
 Ref<LXImage> VLPWRendererGetLXImage(const PNGRenderer&);
 
-// Writes "<directory>/<name>.<pdf, png or dot>" where that can be done.
+// Writes "<directory>/<name>.<pdf, png or dot>", if that is possible.
 void VLPWDumpToFile(PWGraph&, VLPWOutputFormat, const std::string& directory, const std::string& name);

@@ -29,8 +29,8 @@ void print_regions(FILE* f, const SerialRectArray& rois) {
   if (pixels > 0 && !LXRectIsInfinite(rois.unionRect())) fprintf(f, "\npixels=%.0f", pixels);
 }
 
-// The node's share of the surfaces that were in use when the cache held the most. An intermediate is named after its
-// program's digest; the surfaces of a source belong to its image.
+// The node's share of the surface memory at the cache's peak. Intermediates are found by their program's digest, the
+// surfaces of a source by its image.
 void print_peak_contribution(FILE* f, const Node& node) {
   const std::string name = bwFormat("%llX(", node.digest());
   double bytes = 0;
@@ -72,7 +72,7 @@ void print_costs(FILE* f, const Node& node, const Node::StatsMap& all) {
   if (s.time != 0)
     fprintf(f, "\nrenderTime=%.3fms", s.time * 1e3);
   else if (!s.valid && std::ranges::any_of(all, [](const auto& other) { return other.second.time != 0; }))
-    fprintf(f, "\nrenderTime=cacheHit");  // others were timed, and this one never ran
+    fprintf(f, "\nrenderTime=cacheHit");  // others have timings, but this one never ran
   if (s.cycles) fprintf(f, "\ncycles=%llu", s.cycles);
 }
 

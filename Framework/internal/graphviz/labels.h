@@ -1,17 +1,17 @@
-// The words in the boxes of images and render nodes: what each does, then what is known of it, a fact on each line.
+// The labels of images and render nodes: what each does, then its properties, one on each line.
 #pragma once
 #include "graph/node.h"
 #include "image/image.h"
 
 namespace VL {
 
-// What a picture says of images and render nodes beyond themselves.
+// What a drawing shows besides the objects' own properties.
 struct NodeFacts {
-  // What the render asks of the images.
+  // The regions that the render requests of the images.
   const RegionMap* regions = nullptr;
-  // Of the tile, once it is rendered.
+  // Timings of the tile, after it was rendered.
   const Node::StatsMap* stats = nullptr;
-  // Only programs keep their regions: other nodes serve every tile, and later renders too.
+  // After a render, only programs show their regions: those of other nodes may belong to other tiles or renders.
   bool afterRender = false;
 };
 

@@ -1,10 +1,10 @@
-// A box in the picture of a graph. From the bottom up it holds its label, thumbnails, a sketch of regions, and a badge
-// with its title astride the top edge. Its frames hold once it is laid out.
+// A box in a drawing. From bottom to top it has a label, thumbnails, a sketch of regions, and on its top edge a badge
+// with the title. The frames are valid after the layout.
 #pragma once
 #include "Glyphon/PageModule.h"
 #include "graphviz/graphviz.h"
 
-inline constexpr double kVLPWNodeContentScale = 0.5;  // points to a pixel
+inline constexpr double kVLPWNodeContentScale = 0.5;  // points for each pixel
 inline constexpr double kVLPWNodeContentMargin = 5;
 
 class VLPWNode final : public PWNode {
@@ -13,16 +13,16 @@ class VLPWNode final : public PWNode {
 
   VLPWColor color = VLPWColor::Gray;
   VLPWShape shape = VLPWShape::Rectangle;
-  std::string title, label;  // no title, no badge
+  std::string title, label;  // without a title there is no badge
 
   struct Thumbnail {
     Ref<LXImage> image;
-    LXSize pixels;  // in which it is shown
+    LXSize pixels;  // size at which it is shown
   };
   void addImage(Ref<LXImage>);
   const std::vector<Thumbnail>& images() const { return images_; }
 
-  // Both in points. What has no end is null, or left out.
+  // Both in points. An infinite extent becomes null, and infinite regions are left out.
   void addRoi(const LXRect&);
   const LXRect& extent() const { return extent_; }
   const std::vector<LXRect>& rois() const { return rois_; }

@@ -1,4 +1,4 @@
-// Graphs as the pages of a document.
+// Writes graphs as pages of a PDF document.
 #pragma once
 #include "Basework/Data.h"
 #include "graphviz/drawing.h"
@@ -7,7 +7,7 @@ class PDFRenderer final : public LXRenderer {
  public:
   PDFRenderer() : LXRenderer(".pdf") {}
   void flushRender() override;
-  const Ref<BWData>& pdfdata() const { return data_; }  // nil before it is flushed, and without pages
+  const Ref<BWData>& pdfdata() const { return data_; }  // nil before flushRender(), and without pages
 
  private:
   Ref<BWData> data_;

@@ -1,4 +1,4 @@
-// The last graph as a bitmap, with two pixels to a point unless it is very large.
+// Draws the last graph as a bitmap, with two pixels for each point unless that is too large.
 #pragma once
 #include "Lattix/Image.h"
 #include "graphviz/drawing.h"

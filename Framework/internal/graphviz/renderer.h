@@ -1,5 +1,5 @@
-// What makes a file of graphs whose nodes are all VLPWNodes. It gets its file and title first, then one graph or more,
-// and is flushed once at the end.
+// Base class of renderers that write graphs to a file. Set the file and title first, then render one or more graphs,
+// and flush once at the end. All nodes must be VLPWNodes.
 #pragma once
 #include <string>
 
@@ -14,7 +14,7 @@ class VLPWRenderer : public PWRenderer {
  protected:
   explicit VLPWRenderer(const char* extension) : extension_(extension) {}
 
-  std::string file_, title_;  // no file: the output stays in memory
+  std::string file_, title_;  // without a file, the output stays in memory
 
  private:
   const char* const extension_;

@@ -11,7 +11,7 @@ namespace {
 
 using Numbers = std::map<const GraphObject*, int64_t>;
 
-// The image or the render node that every object is.
+// Calls `use` with the object as an image or as a render node.
 auto as_its_kind(const GraphObject& object, auto&& use) {
   return is_any_TypeImage(object.type()) ? use(static_cast<const Image&>(object))
                                          : use(static_cast<const Node&>(object));
@@ -29,8 +29,8 @@ std::unique_ptr<VLPWNode> node_for_graphviz(const GraphObject& object, const Num
   return node;
 }
 
-// With "VL_GRAPHVIZ_INTERNAL" every object goes by its serial number. So do programs and their inputs while their
-// pixels are dumped: the files are named after it.
+// With "VL_GRAPHVIZ_INTERNAL", every object shows its index. Programs and their inputs do so as well while their pixels
+// are dumped, because the files are named after it.
 Numbers numbers_of(const std::vector<const GraphObject*>& objects) {
   const bool dumped = VL_PRINT_TREE_dump_intermediates() || VL_PRINT_TREE_dump_outputs();
   const bool serial = VL_GRAPHVIZ_INTERNAL() || (dumped && objects.front()->type() == Type::ProgramNode);

@@ -8,9 +8,8 @@ namespace VL {
 
 uint64_t kernel_text_hash(std::string_view text);
 
-// The corrected text of a known faulty kernel, or the text itself. Texts are known by their hash in the table, under
-// "0x" and its upper-case hexadecimal digits: with the whole new text, or with a dictionary from pieces to what
-// replaces them.
+// Returns the corrected text of a known faulty kernel, or the text itself. The table's keys are hashes, as "0x" and
+// upper-case hexadecimal digits. A value is the whole new text, or a dictionary of pieces and their replacements.
 Ref<BWString> modifiedKernelStringForQuill(Ref<BWString> text, const BWDictionary& table);
 Ref<BWString> modifiedKernelStringForQuill(Ref<BWString> text);  // with the library's own table
 

@@ -1,4 +1,4 @@
-// The messages of the kernel-language compiler, for people and for programs.
+// The messages of the kernel-language compiler, for log and callers.
 #pragma once
 #include <string>
 #include <string_view>
@@ -15,8 +15,8 @@ struct CompileMessage {
 };
 using CompileMessages = std::vector<CompileMessage>;
 
-// Writes the pool's messages to standard error, each with its line of the source and a caret, and appends them to the
-// log when there is one. Whether there was an error.
+// Writes the pool's messages to standard error, each with its line of the source and a caret, and appends them to
+// `messageLog` unless that is null. Returns whether there was an error.
 bool check_and_emit_compile_errors(std::string_view source, const quill_kernelpool*, CompileMessages* messageLog);
 
 }  // namespace VL

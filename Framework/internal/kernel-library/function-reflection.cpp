@@ -1,5 +1,5 @@
-// Kernels by the functions of a GPU library: parameters of images and of the destination come as structures, or as the
-// members of such.
+// Finds out from a function of a GPU library what kernel it is. Parameters for images and for the destination are
+// structures, or the members of such.
 #include <optional>
 
 #include "core/log.h"
@@ -14,7 +14,7 @@ struct Element {
   QRNDataType type;
   bool isTexture = false;  // a parameter of its own, not the part of a sampler or destination
   KernelArgumentType destination = kArgument_nil;
-  uint32_t referred = 0;  // bytes
+  uint32_t referred = 0;  // bytes that are read through a reference
 };
 
 KernelArgumentType destination_named(std::string_view name) {
@@ -44,7 +44,7 @@ std::vector<Element> elements_of(const QRNFunction& function) {
   return all;
 }
 
-// Types that mean the same wherever they stand.
+// Types whose meaning doesn't depend on other parameters.
 KernelArgumentType plain_type(QRNDataType t) {
   switch (t) {
     case QRNDataTypeFloat: return kArgument_float;

@@ -8,7 +8,7 @@ void VLKernelError(Ref<BWError>* error, int code, std::string_view message, cons
   if (cause) whole += "\n" + cause->localizedDescription();
   const auto info = BWDictionary::of({{"VLNonLocalizedDescriptionKey", message}, {kBWLocalizedDescriptionKey, whole}});
   if (cause) info->set(kBWUnderlyingErrorKey, cause);
-  BWError::fill(error, domain, code, info);  // callers tell the log in their own words
+  BWError::fill(error, domain, code, info);  // callers write their own log messages
 }
 
 }  // namespace VL

@@ -5,8 +5,8 @@
 
 namespace VL {
 
-// The errors of everything that makes kernels. Whoever prints one sees the causes below it too, down to the compiler's
-// messages.
+// The error of everything that creates kernels. Its description includes those of all causes, down to the
+// compiler's messages.
 inline constexpr const char* kKernelErrorDomain = "VLKernel";
 inline constexpr const char* kKernelLibraryErrorDomain = "VLKernelLibrary";
 void VLKernelError(Ref<BWError>*, int code, std::string_view message, const Ref<BWError>& cause = nullptr,

@@ -115,7 +115,7 @@ const Ref<QRNLibrary>& VLKernelLibrary::library() const {
   if (!source_.empty())
     std::call_once(compiled_, [this] {
       Ref<BWError> error;
-      // The software renderer needs these functions too, whatever the settings say of the device.
+      // The software renderer needs these functions too, even if the settings turn the device off.
       library_ = compile(QRNCreateSystemDefaultDevice(), source_, &error);
       if (!library_) logFailure(error);
     });

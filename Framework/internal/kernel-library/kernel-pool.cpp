@@ -19,7 +19,7 @@ KernelPool::KernelPool(const Ref<BWString>& text, bool compatible, CompileMessag
   const Ref<BWString> source =
       compatible && !VL_DISABLE_CRUFT_COMPATABILITY() ? modifiedKernelStringForQuill(text) : text;
   pool_->addLibrary(quill::Compiler::standardLibrary());
-  pool_->add(source->c_str());  // buffers of C programs go on behind the zero that ends their text
+  pool_->add(source->c_str());  // ends at the first zero, since texts from C programs may have other bytes after it
   errors_ = check_and_emit_compile_errors(*source, pool_, messageLog);
   if (QUILL_PRINT_KERNEL_AST())
     for (const auto& k : pool_->kernels()) x_log("Printed AST of kernel %s:\n%s\n", k->function->name, k->printed);

@@ -1,4 +1,4 @@
-// The road of a client's kernel text to kernels that can be reflected and rendered.
+// Compiles an application's kernel text to kernels that can be reflected and rendered.
 #pragma once
 #include <string>
 #include <string_view>
@@ -9,28 +9,29 @@
 
 namespace VL {
 
-// What stands in front of functions that come from the kernel language: it lets them compile over the runtime header.
+// Definitions that stand before functions generated from the kernel language, so that they compile with
+// the runtime header.
 std::string_view quarn_prelude();
 
 class KernelPool {
  public:
-  // Compiles the text with the standard library and reports its messages. `compatible`: known faulty client kernels are
-  // put right first.
+  // Compiles the text with the standard library and reports its messages. `compatible`: known faulty kernels of
+  // applications are corrected first.
   KernelPool(const Ref<BWString>& text, bool compatible, CompileMessages* messageLog = nullptr);
   ~KernelPool() { quill_filter_kernelpool_destroyPool(pool_); }
   KernelPool(const KernelPool&) = delete;
   KernelPool& operator=(const KernelPool&) = delete;
 
   const quill_kernelpool* get() const { return pool_; }
-  bool hasErrors() const { return errors_; }  // kernels without any are there all the same
+  bool hasErrors() const { return errors_; }  // the kernels without errors can still be used
   int count() const { return quill_filter_kernelpool_getNumKernels(pool_); }
 
-  // The kernels that write nothing themselves as stitchable functions of the GPU language, with the prelude; the
-  // runtime header goes before it. Empty when there are none.
+  // GPU-language source with a stitchable function for each kernel, except for those that write their pixels
+  // themselves. It begins with the prelude and needs the runtime header. Empty if there are no such kernels.
   std::string quarnSource() const;
-  // The same as a library, which compiles when it is needed. One for all kernels of the pool.
+  // That source as a library, which is compiled on demand and shared by all kernels of the pool.
   const Ref<VLKernelLibrary>& library() const;
-  std::string functionName(int index) const;  // what a kernel is called there
+  std::string functionName(int index) const;  // a kernel's function in that library
 
  private:
   quill_kernelpool* const pool_;

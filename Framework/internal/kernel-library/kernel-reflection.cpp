@@ -81,7 +81,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
 }
 
 void KernelReflection::take_function(const KernelPool& pool) {
-  if (writes) return;  // only generated programs know how
+  if (writes) return;  // only generated programs can run these
   library = pool.library();
   arguments.types.push_back(kArgument_dest_coord);
 }
@@ -100,7 +100,7 @@ void KernelReflection::take_function(const KernelReflection& f) {
 
 Ref<const Kernel> KernelReflection::makeKernel(const Ref<BWDictionary>& constants,
                                                const Ref<BWDictionary>& constantTypes) const {
-  const bool isWarp = kind == KernelKind::Warp;  // whose result is a place, and no pixels
+  const bool isWarp = kind == KernelKind::Warp;  // its result is a position, not a colour
   KernelParts parts{.name = name.c_str(),
                     .source = source.empty() ? nullptr : source.c_str(),
                     .arguments = arguments,

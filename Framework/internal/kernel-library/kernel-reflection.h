@@ -1,4 +1,4 @@
-// What a kernel's text or function says of it, in one record from which its object is made.
+// The properties of a kernel, as read from its text or its function. The kernel object is made from them.
 #pragma once
 #include "kernel-library/kernel-error.h"
 #include "kernel-library/kernel-library.h"
@@ -13,13 +13,13 @@ struct KernelReflection {
   std::string name, source;
   std::string function;          // its name in the library
   Ref<VLKernelLibrary> library;  // that has the kernel's function
-  KernelArguments arguments;     // of a function with those that the system supplies
+  KernelArguments arguments;     // for functions, including those that the system supplies
   std::vector<bool> halves;      // for each of them, whether the function takes a colour there in half precision
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
   ISize outputSize{1, 1};
   bool hasSampler = false;
-  bool writes = false;       // its pixels itself, or tries to
+  bool writes = false;       // writes its pixels itself, or tries to
   bool isStitchable = true;  // the function; otherwise it is linked by name
 
   // From a kernel of a pool, or from a function of a library. False, with an error and a message in the log, when no
@@ -27,14 +27,14 @@ struct KernelReflection {
   bool reflect(const KernelPool&, int index, Ref<BWError>* = nullptr);
   bool reflect(const Ref<VLKernelLibrary>&, std::string_view function, Ref<BWError>* = nullptr);
 
-  // The record of a pool's kernel takes the function that the pool's library has for it.
+  // Uses the function that the pool's library has for this kernel.
   void take_function(const KernelPool&);
-  // Or another one of its name: what the text says stays.
+  // Uses another function of the same name, but keeps what the text says.
   void take_function(const KernelReflection&);
-  // What a client can set for the function: type codes by name.
+  // The function constants that an application can set: type codes by name.
   Ref<BWDictionary> function_constants() const;
 
-  // A blend kernel's is a colour kernel.
+  // Blend kernels become colour kernels.
   Ref<const Kernel> makeKernel(const Ref<BWDictionary>& constants = nullptr,
                                const Ref<BWDictionary>& constantTypes = nullptr) const;
 };

@@ -11,7 +11,7 @@ constexpr std::string_view kRuntime =
 #include "kernel-library/quarn-runtime.qrn.inc"
     ;
 
-// Of `#include <Velorin/Name.h>` and its like at the start of the text; 0 for anything else.
+// The length of an #include or #import of a library header that begins the text; 0 if there is none.
 size_t lengthOfOwnInclude(const std::string_view text) {
   std::string_view rest = text.substr(1);
   const auto skip = [&](std::string_view word) {

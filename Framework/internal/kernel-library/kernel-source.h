@@ -1,4 +1,4 @@
-// What a client's text in the GPU language is compiled as, at run time and by quarnc alike.
+// Prepares an application's GPU-language text for compiling, at run time and in quarnc.
 #pragma once
 #include <string>
 #include <string_view>
@@ -7,10 +7,10 @@
 
 namespace VL {
 
-// The runtime header, which has all that the library's own headers would give a text.
+// The runtime header. It replaces the library's headers that a text may include.
 quarn::Header runtime_header();
 
-// The text without its lines for those headers. Messages count its lines, under the name.
+// The text without its #include lines of library headers. Compiler messages show `name` and the original line numbers.
 std::string behind_runtime_header(std::string_view text, std::string_view name);
 
 }  // namespace VL

@@ -14,8 +14,8 @@ constexpr const char* kReads[] = {
     "  return $vec4(texture2D(Y, p).r, texture2D(cc, f * p).rg, 1.0);\n"
     "}",
 
-    // A texel of the luma plane holds three values, the last one first; three pairs of chroma take two texels. What is
-    // wanted lies between two pairs, nearer to the one on its own side.
+    // A texel of the luma plane holds three values, the last one first; three CbCr pairs take two texels. A pixel's
+    // chroma is interpolated between two pairs, with more weight on its own.
     "$vec4 _chroma($sampler2D cc, float x, float y, vec2 f, mat3 m) {\n"
     "  return texture2D(cc, f * (vec3(2.0 * x, y, 1.0) * m).xy);\n"
     "}\n"

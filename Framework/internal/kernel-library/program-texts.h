@@ -12,7 +12,7 @@ enum class PixelRead { OnePlane, TwoPlanes, TwoPackedPlanes };
 // factor from luma to chroma positions, and the transform to the image's coordinates.
 std::string pixel_read_text(PixelRead, bool half);
 
-// An expression of the colour `s` for the swizzles that join two bytes to one value; null for others.
+// An expression of the colour `s`, for the swizzles that join two bytes to one value. Null for others.
 const char* swizzle_expression(SwizzleType);
 
 }  // namespace VL

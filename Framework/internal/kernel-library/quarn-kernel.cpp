@@ -16,7 +16,7 @@ struct Shape {
   QRNDataType element = QRNDataTypeNone;
   size_t items = 0;
 };
-// In the order of the codes: four sizes of vectors, and matrices of floats and halves between them.
+// Follows the order of the codes: vectors of one to four numbers, and for floats and halves then nine matrices.
 std::optional<Shape> shapeOf(int64_t type) {
   if (type < QRNDataTypeFloat || type > QRNDataTypeBool4) return {};
   const auto shape = [](int64_t element, int64_t items) -> Shape {
@@ -142,7 +142,7 @@ bool QuarnKernel::isFromLibrary(std::string_view list) const {
 }
 
 uint64_t QuarnKernel::codeDigest() const {
-  if (!library_->source().empty()) return library_->digest();  // the text says it all
+  if (!library_->source().empty()) return library_->digest();  // the source identifies the code
   if (!function()) return 0;
   XXHashHelper hash(XXHashHelper::Kind::Lasting);
   hash.add(function()->bitCodeHash());

@@ -1,4 +1,4 @@
-// Kernels whose code is a function of a GPU library, the client's or one that was made from the kernel's text.
+// Kernels whose code is a function of a GPU library: an application's, or one that was made from the kernel's text.
 #pragma once
 #include <functional>
 #include <mutex>
@@ -12,9 +12,10 @@
 
 namespace VL {
 
-size_t items_of_constant(int64_t type);  // numbers that a function constant holds; 0 for types that none can have
+// Numbers in a function constant of this type; 0 if constants can't have the type.
+size_t items_of_constant(int64_t type);
 
-// What such a kernel has besides. Libraries that compile on demand do so when the function is first asked for.
+// The function of such a kernel. Libraries that compile on demand do so when function() is first called.
 class QuarnKernel {
  public:
   // The constants are numbers and arrays of numbers by name, with the device's codes for their types. `halves` says of
@@ -23,17 +24,18 @@ class QuarnKernel {
               Ref<BWDictionary> constantTypes, std::vector<bool> halves = {});
 
   const Ref<QRNFunction>& function() const;        // with the constants; nil when there is none
-  bool mayHaveFunction() const;                    // compiles nothing to find out
-  bool stitchable() const { return stitchable_; }  // or linked by name
+  bool mayHaveFunction() const;                    // doesn't compile anything to find out
+  bool stitchable() const { return stitchable_; }  // otherwise it is linked by name
   bool takesHalf(int32_t argument) const { return std::cmp_less(argument, halves_.size()) && halves_[argument]; }
   const BWDictionary* constants() const { return constants_.get(); }
   uint64_t constantsDigest() const { return constantsDigest_; }
-  // Another kernel of the same function, whose parameters of four numbers may be the colours of images.
+  // Creates another kernel of the same function with other argument types: a vector of four may become
+  // an image's colour.
   using Retype = std::function<Ref<const Kernel>(std::vector<KernelArgumentType>)>;
   Retype retyped;
-  std::string text;                                 // in the kernel language, for the kernel to borrow
-  bool isFromLibrary(std::string_view list) const;  // whether the text names the file of its library
-  uint64_t codeDigest() const;                      // compiles nothing
+  std::string text;                                 // in the kernel language; the kernel refers to it
+  bool isFromLibrary(std::string_view list) const;  // whether `list` has the name of its library's file
+  uint64_t codeDigest() const;                      // doesn't compile anything
 
  private:
   const std::string name_;
@@ -46,14 +48,15 @@ class QuarnKernel {
   mutable Ref<QRNFunction> function_;
 };
 
-// The values as the device takes them, and the runtime's own. Those that don't fit their types are logged and left out.
+// Converts the constants for the device, and adds the runtime's own. Values that don't fit their types are
+// logged and left out.
 Ref<QRNFunctionConstantValues> function_constants(const BWDictionary* constants, const BWDictionary* types);
-// Feeds them in the order of their names, each value with its type.
+// Hashes the constants in the order of their names, with their types.
 void add_constants_to_digest(XXHashHelper&, const BWDictionary* constants, const BWDictionary* types);
-// Texture positions count pixels: the one constant of the runtime, which clients don't set.
+// The runtime's only constant, which applications don't set. It is false: texture coordinates count pixels.
 inline constexpr const char* kNormalizedConstant = "velorin::_texture2D_is_normalized";
 
-// A core kernel with its function.
+// A kernel together with its GPU function.
 template <class Base>
 class PrecompiledKernel final : public Base {
  public:
@@ -67,7 +70,7 @@ class PrecompiledKernel final : public Base {
     Base::add_to_digest(hash);
     hash.add(quarn_->constantsDigest());
     hash.add(quarn_->codeDigest());
-    // Kernels of one function differ in which of its parameters are images.
+    // Kernels of one function may differ in which parameters are images.
     for (int32_t i = 0; i < this->num_arguments(); ++i) hash.add(this->argument_type(i));
   }
   bool takes_half_color(int32_t argument) const override { return quarn_->takesHalf(argument); }

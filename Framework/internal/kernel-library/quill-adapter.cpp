@@ -63,8 +63,7 @@ void QuillAdapter::convertTree(Node& top) {
   if (graph_) quill_filter_assignRoot(graph_, root);
 }
 
-// The colour of the node at which the reader stands. Each is computed once for each warp that reads it, and for each
-// precision.
+// The colour of the reader's current node. It is computed once for each warp that reads it, and for each precision.
 quill_node* QuillAdapter::color(Node& node, const Place& place) {
   const uint64_t id = reader_.id(node, place.warpDigest);
   const auto key = std::make_pair(id, place.reader && place.reader->half_color_inputs());
@@ -96,7 +95,6 @@ quill_node* QuillAdapter::warped(Node& node, const KernelNode& warp, const Place
   return update;
 }
 
-// Functions take other functions, images and numbers.
 void QuillAdapter::parameters(quill_node* function, const KernelNode& node, const Place& place) {
   const Kernel& k = node.kernel();
   reader_.parameters(node, [&](const KernelParameter& p) {
@@ -107,12 +105,13 @@ void QuillAdapter::parameters(quill_node* function, const KernelNode& node, cons
       case KernelParameter::Gets::Color: add(function, color(*p.node, {&k, place.warpDigest})); break;
       case KernelParameter::Gets::Sampler: add(function, sampler(p, k.half_color_inputs())); break;
       case KernelParameter::Gets::Table: add(function, image(p.texture, p.type, false)); break;
-      case KernelParameter::Gets::Place: break;  // the compiler knows it
+      case KernelParameter::Gets::Place: break;  // the compiler supplies it
     }
   });
 }
 
-// Where two planes are read, the second one has the format of the first and coordinates of its own.
+// Reads a pixel of an input. If that has two planes, the second one is another image with the same format and
+// scaled coordinates.
 quill_node* QuillAdapter::read_pixel(int32_t input, const Kernel* reader) {
   Node* node = program_.child(input);
   const auto* program = object_cast<ProgramNode>(node);
@@ -120,7 +119,7 @@ quill_node* QuillAdapter::read_pixel(int32_t input, const Kernel* reader) {
   const bool half = reader && reader->half_color_inputs() && !decode;
   const bool leaf = node->type() == Type::SurfaceNode || node->type() == Type::ProviderNode;
   const LeafNode* planes = leaf && node->plane_count() == 2 ? static_cast<const LeafNode*>(node) : nullptr;
-  // A context that takes packed planes as they are unpacks them as it samples.
+  // A context that supports packed planes unpacks them when it samples.
   const bool packed =
       planes && planes->output_is_packed() && !context_.format_is_directly_supported_for_input(kVLFormatR10p);
   const PixelRead read = !planes ? PixelRead::OnePlane : packed ? PixelRead::TwoPackedPlanes : PixelRead::TwoPlanes;
@@ -176,7 +175,7 @@ quill_node* QuillAdapter::image(const Ref<TextureSampler>& texture, KernelArgume
 }
 
 quill_node* QuillAdapter::transform(const Ref<TextureSampler>& texture) {
-  // In the arrays a transform stands where its image does.
+  // In the arrays, a transform has the index of its image.
   const int32_t index = arrayNames_ ? imageCount_ - 1 : uniformCount_++;
   argument(kArgument_sampler_transform, bwFormat(arrayNames_ ? "_transforms[%d]" : "_t%d", index), texture);
   return make_node(quill_filter_createTransformMatrix, index);
@@ -200,7 +199,7 @@ std::string QuillAdapter::constructShader(const std::string& entryPoint, uint32_
   quill_filter_parseNodesInGraph(graph_);
   if (QUILL_DUMP_GRAPH()) quill_filter_dumpGraph(graph_);
 
-  // All samplers of a program decode, or none.
+  // The compiler can have all samplers of a program decode sRGB, or none.
   if (!encoded_.empty() && static_cast<int32_t>(encoded_.size()) == samplers_)
     quill_filter_setSamplerNeedsSRGBToLinear(graph_);
   else

@@ -1,5 +1,5 @@
-// The tree of a program as a graph of the kernel-language compiler, and the list of what the program will read: the
-// type, the name and the object of every texture, transform and number.
+// Converts a program's tree to a graph for the kernel-language compiler, and lists the program's arguments: type, name
+// and object of every texture, transform and number.
 #pragma once
 #include <map>
 #include <string>
@@ -16,7 +16,7 @@ const GeneralKernelNode* general_kernel_of(const ProgramNode&);
 
 class QuillAdapter {
  public:
-  // Appends to the arguments and their objects. `argumentsOnly`: for a program that exists; nothing is compiled.
+  // Appends to the arguments and their objects. `argumentsOnly`: the program exists already, so nothing is compiled.
   QuillAdapter(Context&, const ProgramRequest&, KernelArguments&, ObjectArray&, bool argumentsOnly);
   ~QuillAdapter();
   QuillAdapter(const QuillAdapter&) = delete;
@@ -25,12 +25,12 @@ class QuillAdapter {
   void convertTree(Node& top);
   // The root's kernel writes the destination itself.
   void setWritesDestination() { quill_filter_setKernelWritesDestination(graph_); }
-  // In the context's language. Empty when the program can't be expressed.
+  // Returns the source in the context's language. Empty if the program can't be expressed.
   std::string constructShader(const std::string& entryPoint, uint32_t options);
 
  private:
-  // Where a node is wanted: by a kernel or by the output (null), at a position made by the warps that the digest stands
-  // for.
+  // Who reads a node's colour, and where. `reader` is a kernel, or null for the program's output. `warpDigest` stands
+  // for the warps that lead to the position.
   struct Place {
     const Kernel* reader;
     uint64_t warpDigest;
@@ -68,10 +68,10 @@ class QuillAdapter {
   ObjectArray& objects_;
   quill_graph* const graph_;
 
-  std::map<std::pair<uint64_t, bool>, quill_node*> converted_;  // with whether it is read in half precision
+  std::map<std::pair<uint64_t, bool>, quill_node*> converted_;  // the flag: read in half precision
   int32_t uniformCount_ = 0, imageCount_ = 0;
   SwizzleType swizzle_ = kSwizzle_identity;
-  std::vector<int32_t> encoded_;  // inputs that samplers read and have to decode
+  std::vector<int32_t> encoded_;  // inputs of samplers that must decode sRGB
   int32_t samplers_ = 0;
   const bool arrayNames_;  // images are elements of the samplers' arrays
 };

@@ -12,9 +12,9 @@ struct GeneratedProgram {
   KernelArguments arguments;
 };
 
-// Appends the objects of the program's arguments behind the vertex transform, which stands there already.
+// Appends the objects of the program's arguments. The vertex transform stands there already.
 GeneratedProgram generate_program(Context&, const ProgramRequest&, ObjectArray&);
-// The same for a program that exists: the objects alone.
+// Appends the same objects for an existing program.
 void generate_arguments(Context&, const ProgramRequest&, ObjectArray&);
 
 }  // namespace VL

@@ -6,8 +6,8 @@
 
 namespace VL {
 
-// A value as functions of the GPU language take it, at most 64 bytes and no more than the argument has. Returns how
-// many were written.
+// Writes a value in the layout of the GPU language: at most 64 bytes, and no more than the argument has. Returns the
+// number of bytes.
 size_t copy_argument(const Vector&, KernelArgumentType, void* to);
 
 }  // namespace VL

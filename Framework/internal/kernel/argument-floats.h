@@ -5,13 +5,13 @@
 
 namespace VL {
 
-// A scalar or vector is one line; a matrix has as many lines as each has numbers. What the value lacks is 0.
+// A scalar or vector is one line; matrices are square. Components that the value lacks are 0.
 struct ArgumentFloats {
   uint32_t lines = 0, length = 0;  // 0 for a type that is not made of floats
-  float values[16] = {};           // without gaps
+  float values[16] = {};           // line after line, without gaps
 
   ArgumentFloats(const Vector&, KernelArgumentType);
-  // A transform whole, as 3 x 3, or the one row of it that the type names, as four numbers.
+  // The whole transform as 3 x 3 numbers, or the one row that the type names, as four.
   ArgumentFloats(const Affine&, KernelArgumentType);
 
   bool is_matrix() const { return lines > 1; }

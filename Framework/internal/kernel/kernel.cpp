@@ -10,7 +10,7 @@
 
 namespace VL {
 
-// What a kernel that was built at run time keeps.
+// The data of a kernel that was built at run time.
 struct Kernel::Owned {
   std::string name, source, quarnSource, roiSelector;
   KernelArguments arguments;
@@ -107,7 +107,7 @@ void Kernel::set_roi_selector(const char* selector) {
 
 void Kernel::add_to_digest(XXHashHelper& hash) const {
   if (source_) return hash.addstr(source_);
-  // The text of a library is that of all its functions.
+  // The source of a library has all of its functions, so the name is needed too.
   if (quarnSource_) hash.addstr(quarnSource_);
   hash.addstr(name_);
 }

@@ -1,6 +1,6 @@
-// Kernels: small functions of one pixel, with all that the render graph and the renderers need to know of them.
-// Built-in ones are constant objects that `vlkgen` makes from .vlkl files; the kernel interface makes the others from
-// client texts.
+// Kernels: small functions that compute one pixel, with the properties that the render graph and the renderers
+// need. Built-in ones are constant objects that `vlkgen` generates from .vlkl files; others are made from an
+// application's text.
 #pragma once
 #include <span>
 #include <string>
@@ -47,7 +47,7 @@ constexpr bool is_image_argument(KernelArgumentType t) { return t == kArgument_s
 enum class KernelReturnType : uint32_t { None = 0, Float2 = 1, Float4 = 2, Half4 = 3 };  // None: writes its destination
 enum class KernelKind : uint32_t { General = 1, Color = 2, Warp = 3, Blend = 4 };
 
-// Bits of the word that constructors take.
+// Bits of `flags`.
 enum KernelFlags : uint32_t {
   kKernelPositionInvariant = 1 << 0,  // the result does not depend on the output position
   kKernelPreservesAlpha = 1 << 1,     // output alpha is that of image input 0
@@ -62,22 +62,22 @@ enum KernelFlags : uint32_t {
 struct KernelArguments {
   std::vector<KernelArgumentType> types;
   std::vector<std::string> names;
-  std::vector<uint32_t> referred;  // of data that a function takes by reference: the bytes that it reads, else 0
+  std::vector<uint32_t> referred;  // for arguments taken by reference: the size of the data that is read; else 0
 
   static const char* name_for_type(KernelArgumentType);  // null for a value without a name
   void print_names(FILE*) const;
   void print_types(FILE*) const;
 };
 
-// Kernels learn the pixel's place from a last argument, which precompiled ones have declared.
+// Kernels get the pixel's position as their last argument. Precompiled ones declare it; to others it is appended.
 enum class DestCoord : uint8_t { Appended, Declared };
 
-// What a kernel is made of that is built at run time.
+// The parts of a kernel that is built at run time.
 struct KernelParts {
   const char* name;
   const char* source = nullptr;       // in the kernel language
   const char* quarnSource = nullptr;  // in the GPU language
-  bool borrowsTexts = false;          // whoever makes the kernel keeps both alive; else they are copied
+  bool borrowsTexts = false;          // the caller keeps both texts alive; otherwise they are copied
   KernelArguments arguments = {};
   uint32_t flags = 0;
   KernelReturnType returnType = KernelReturnType::Float4;
@@ -97,7 +97,7 @@ struct BuiltinKernel {
   const char* const* names;  // of the parameters that the caller supplies
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
-  uint32_t guides = 0;  // a bit for each image argument that gives the result none of its colours
+  uint32_t guides = 0;  // a bit for each image argument whose colours don't appear in the result
 };
 
 class Kernel : public Object {
@@ -118,29 +118,29 @@ class Kernel : public Object {
   Type type() const override { return Type::Kernel; }
   void print(FILE*, int) const override {}
 
-  // The built-in kernel of a swizzle; logs an error and answers null for a value that names none.
+  // The built-in kernel of a swizzle. Logs an error and returns null for unknown values.
   static const Kernel* builtin(SwizzleType);
 
   const char* name() const { return name_; }
   const char* source() const { return source_; }            // kernel language, or null
   const char* quarnSource() const { return quarnSource_; }  // GPU language, or null
-  // Empty for kernels that can't run on the processor. Those that are built at run time compile it on first need.
+  // Empty for kernels that can't run on the CPU. Kernels built at run time compile it on the first call.
   virtual const SWFunction& software() const { return software_; }
   KernelReturnType returnType() const { return returnType_; }
-  PixelFormat outputFormat() const { return outputFormat_; }  // what the output is to be stored in; Nil for any
-  ISize outputSize() const { return outputSize_; }            // the block of pixels that one call makes
+  PixelFormat outputFormat() const { return outputFormat_; }  // the format in which the output is stored; Nil: any
+  ISize outputSize() const { return outputSize_; }            // the block of pixels that one call computes
   const char* roi_selector() const;                           // or null
 
   bool position_invariant() const { return flags_ & kKernelPositionInvariant; }
   bool preserves_alpha() const { return flags_ & kKernelPreservesAlpha; }
   bool writes_image_plane() const { return flags_ & kKernelWritesImagePlane; }
   bool half_color_inputs() const { return flags_ & kKernelHalfColorInputs; }
-  // Of one sample argument: a client's function may take both kinds.
+  // The same for one sample argument, since an application's function may mix both kinds.
   virtual bool takes_half_color(int32_t) const { return half_color_inputs(); }
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
   bool preserves_colorspace() const { return flags_ & kKernelPreservesColorSpace; }
-  // Whether the argument only says where or how much, as masks and displacements do.
+  // Whether an image argument only controls the effect, as masks and displacement maps do.
   bool is_guide(int32_t i) const { return i < 32 && guides_ >> i & 1; }
 
   bool is_builtin() const { return !owned_; }
@@ -151,14 +151,15 @@ class Kernel : public Object {
     return i >= 0 && i < num_arguments() ? types_[static_cast<size_t>(i)] : kArgument_nil;
   }
   const char* argument_name(int32_t i) const;
-  size_t referred_bytes(int32_t i) const;  // that the kernel may read of its data, whatever it is given; 0 for a list
-  int32_t num_apply_arguments() const;     // those that the caller supplies
+  // Size of the data that is read through a reference; 0 for pointers and values.
+  size_t referred_bytes(int32_t i) const;
+  int32_t num_apply_arguments() const;  // those that the caller supplies
   int32_t num_image_arguments() const;
   int32_t num_sample_arguments() const;
   int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
   int32_t index_of_first_image_argument() const { return index_of_nth_image_argument(0); }
 
-  // For whoever builds a kernel, before it is shared. Built-in kernels do not change.
+  // For building a kernel, before it is shared. No effect on built-in kernels.
   void set_output_size(uint64_t width, uint64_t height);
   void set_preserves_alpha(bool on) { set_flag(kKernelPreservesAlpha, on); }
   void set_preserves_range(bool on) { set_flag(kKernelPreservesRange, on); }
@@ -194,12 +195,12 @@ class Kernel : public Object {
   Owned* owned_ = nullptr;  // what a kernel built at run time keeps
 };
 
-// Computes the colour of a pixel from the colours of its inputs at the same place.
+// Computes the colour of a pixel from the colours of its inputs at the same position.
 class ColorKernel : public Kernel {
  public:
   static constexpr Type kType = Type::ColorKernel;
-  // Of a kernel that blends a foreground (image input 0) with a background: where the result has pixels, and what it is
-  // when one of them has none.
+  // For kernels that blend a foreground (image input 0) with a background: the extent of the result, and the result
+  // where one of the two is empty.
   enum BlendKernelExtentType : uint32_t { kExtentUnion, kExtentIntersection, kExtentForeground, kExtentBackground };
   enum BlendKernelBehaviorBit : uint32_t {
     kBackgroundIfForegroundEmpty = 1,
@@ -217,7 +218,7 @@ class ColorKernel : public Kernel {
   bool uses_samplers() const { return usesSamplers_; }
   BlendKernelExtentType extentType() const { return extentType_; }
   uint32_t blendBehavior() const { return blendBehavior_; }
-  // Both leave built-in kernels alone.
+  // No effect on built-in kernels.
   virtual void set_extentType(BlendKernelExtentType);
   virtual void set_blendBehavior(BlendKernelBehaviorBit, bool on);
 

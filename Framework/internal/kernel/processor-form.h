@@ -1,11 +1,11 @@
-// Which kernels the processor can run by themselves, pixel for pixel.
+// Tells which kernels can be compiled for the CPU.
 #pragma once
 #include "kernel/kernel.h"
 
 namespace VL {
 
-// Whether a function of the device can be compiled for the processor. Kernels that write their destination wherever
-// they like need the whole of it, and those that make four pixels from the colours at one place have those of only one.
+// Whether a kernel's GPU function can run on the CPU, which calls it for one pixel at a time. That excludes kernels
+// that write anywhere in their destination, and those that compute four pixels from colours at one position.
 inline bool fits_processor(const Kernel& kernel) {
   const KernelReturnType returns = kernel.returnType();
   if (kernel.outputSize() == ISize{2, 2}) return !kernel.num_sample_arguments() && returns != KernelReturnType::Float2;

@@ -28,14 +28,14 @@ bool can_use_clsw() {
   return !obstacle;
 }
 
-// Whoever asks for the processor gets nothing else.
+// OpenCL contexts stay on the CPU, and hand no render to a GPU.
 static ContextOptions onProcessor(ContextOptions o) {
   if (!o.workingFormat) o.workingFormat = kVLFormatRGBAh;
   o.cpuOnly = true;
   return o;
 }
 
-// No driver here has queues with priorities, so a wish for one is only checked.
+// The known drivers have no queues with priorities, so the setting is only checked for errors.
 static void check_queue_priority() {
   static std::atomic_flag checked;
   const char* asked = VL_COMMAND_QUEUE_PRIORITY();
@@ -92,7 +92,7 @@ bool CLModernContext::format_is_directly_supported_for_output(PixelFormat f, Des
   return wrapcl::Image::canShow(device_, cl_image_format_for_format(f), CL_MEM_WRITE_ONLY);
 }
 
-// No kernel here writes two planes: such destinations get their chroma from a loop on the processor.
+// No OpenCL kernel writes two planes: a loop on the CPU fills the chroma of such destinations.
 uint32_t CLModernContext::supported_compute_features() const { return kComputeScatter | kComputePackWords; }
 
 uint64_t CLModernContext::max_texture_size() const {
@@ -113,7 +113,7 @@ void CLModernContext::createArguments(const MainProgram&, const ProgramRequest& 
   generate_arguments(*this, request, arguments);
 }
 
-// Halves are floats, three numbers take the room of four, and every matrix that of sixteen.
+// Halves are passed as floats, vectors of three numbers take the space of four, and every matrix that of 4 × 4.
 size_t CLModernContext::kernel_argument_size(KernelArgumentType t) const {
   constexpr size_t kPixelsAndReading = 24, kMatrix = 64;
   switch (t) {

@@ -1,5 +1,5 @@
-// Renders through OpenCL on the processor: each program is one kernel, run over its rectangle. All contexts share the
-// device; each has a queue of its own.
+// Renders through OpenCL on the CPU: each program is one kernel, run over its rectangle. All contexts share the device;
+// each has a queue of its own.
 #pragma once
 #include <optional>
 
@@ -42,7 +42,8 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   uint32_t supported_compute_features() const override;
   bool supportsDeferredLXImage() const override { return true; }
   size_t surface_rowbytes_alignment_for_input(PixelFormat) const override { return 4; }
-  size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return 1; }  // or it is copied
+  // Rows of any other alignment than a pixel's are copied.
+  size_t surface_rowbytes_alignment_for_output(PixelFormat) const override { return 1; }
 
   uint64_t max_texture_size() const override;
   uint64_t max_input_image_size() const override { return max_texture_size(); }
@@ -61,7 +62,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   // Each sets two parameters of the kernel that is being bound: the pixels, and how they are read.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
-  bool bind_texture(const ClientTexture&, SamplerSlot) override;  // one of OpenGL
+  bool bind_texture(const ClientTexture&, SamplerSlot) override;  // an OpenGL texture
   bool bind_intermediate(const Texture&, SamplerSlot) override;
   TextureAccess texture_access(const ClientTexture&) const override;
 
@@ -86,7 +87,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   bool set_destination(const wrapcl::Pixels&, PixelFormat, const char* kind);
   bool bind_source(DeviceTextureManager::Source, SamplerSlot);
 
-  // `place` is the rectangle that the image holds. The texts say why nothing was rendered, or are empty.
+  // `place` is the rectangle that the image holds. The returned texts say why nothing was rendered, or are empty.
   void render_node(Completion, const parentROI&, CLImage&, const LXRect& place);
   std::string start(Pass&, const parentROI&, cl_mem output, const LXRect& place, const IRect& part);
   std::string bind_arguments(Pass&, const parentROI&, cl_mem output, const LXRect& place, const IRect& part);
@@ -104,8 +105,8 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   std::optional<CLImage> destination_;
   PixelFormat destinationFormat_ = kVLFormatNil;
 
-  const CLModernKernel* kernel_ = nullptr;           // that is being bound
-  std::vector<DeviceTextureManager::Source> bound_;  // to it
+  const CLModernKernel* kernel_ = nullptr;           // the kernel whose arguments are being bound
+  std::vector<DeviceTextureManager::Source> bound_;  // the sources that were bound to it
   const work::Group withDriver_;                     // passes whose end the driver has yet to report
 };
 

@@ -4,7 +4,8 @@
 
 namespace VL {
 
-// 10 and 12 bits in a word of 16 would be a little too dark as such words, and written with stray low bits.
+// Formats with 10 or 12 bits in 16-bit words are left out. OpenCL would read them as 16-bit values, which is a little
+// too dark, and set their unused bits when it writes.
 wrapcl::Format cl_image_format_for_format(PixelFormat f) {
   static constexpr cl_channel_type kTypes[] = {CL_UNORM_INT8, CL_UNORM_INT16, CL_HALF_FLOAT, CL_FLOAT};
   constexpr struct {

@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// None for formats that OpenCL has no word for; they are read and written through a substitute.
+// Empty for formats that OpenCL doesn't have; these are read and written through another format.
 wrapcl::Format cl_image_format_for_format(PixelFormat);
 
 // How a kernel reads such pixels.

@@ -20,10 +20,10 @@ using wrapcl::cl;
 
 namespace {
 
-// No relaxed arithmetic: with it what is no number equals itself, and pixels differ from those of the other backends.
+// No fast-math options: with them NaN equals itself, and pixels differ from those of the other backends.
 constexpr const char* kBuildOptions = "-cl-kernel-arg-info -w";
 
-// The driver names files after a kernel, and names of programs have no bounds.
+// The driver names files after kernels, so long names of programs are cut.
 std::string kernel_name(const std::string& program) { return program.substr(0, 64); }
 
 std::string safe_division() {
@@ -108,9 +108,11 @@ CLMainProgram::CLMainProgram(const Context& context, const wrapcl::Device& devic
 
 void CLMainProgram::compile(NodeIndex node) {
   const wrapcl::DriverGuard guard;
-  if (!guard || (!compileTime && !wrapcl::hasRoomForPrograms())) return;  // another time
+  // No room on the disk; a later call tries again.
+  if (!guard || (!compileTime && !wrapcl::hasRoomForPrograms())) return;
   std::call_once(built_, [&] {
-    // The driver makes one program at a time, and its threads that wait for that would run no kernel meanwhile.
+    // The driver compiles one program at a time. If its own threads waited for that, they could run no
+    // kernels meanwhile.
     static std::mutex driver;
     const std::lock_guard turn(driver);
     const VerboseSignpostTimer timer(vl_signpost_log_compile(), contextIndex, node, "compile_cl", 27);
@@ -123,11 +125,11 @@ void CLMainProgram::compile(NodeIndex node) {
 
 void CLMainProgram::compileAsync(NodeIndex node) {
   work::async([self = Ref<CLMainProgram>(this), node] {
-    work::tryAllocating([&] { self->compile(node); });  // or the render tries again
+    work::tryAllocating([&] { self->compile(node); });  // if memory is short, the render tries again
   });
 }
 
-// Answers why there is no kernel.
+// Returns why there is no kernel, or an empty text.
 std::string CLMainProgram::build() {
   constexpr int32_t kPrintBuilt = 4;
   if (VL_PRINT_PROGRAM() & kPrintBuilt) x_log("programs (cpu context %p) = \n%s\n", this, source());
@@ -136,7 +138,8 @@ std::string CLMainProgram::build() {
   const wrapcl::Owned<cl_program> program(cl.CreateProgramWithSource(device_.context, 1, &text, nullptr, &error));
   if (!program) return bwFormat("Unable to compile OpenCL kernel (err = %d)\n", error);
 
-  const auto compile = [&](const char* options) {  // which goes as deep as the source
+  // Needs a large stack: the driver's compiler recurses as deep as the source is nested.
+  const auto compile = [&](const char* options) {
     constexpr size_t kStack = 4 << 20;
     work::callWithStack(kStack,
                         [&] { error = cl.BuildProgram(program.get(), 1, &device_.id, options, nullptr, nullptr); });

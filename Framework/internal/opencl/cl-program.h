@@ -40,7 +40,7 @@ class CLModernKernel {
 class CLMainProgram final : public MainProgram, InstanceCounted<Type::CLMainProgram> {
  public:
   static constexpr Type kType = Type::CLMainProgram;
-  // Null when the nodes can't be put into words.
+  // Null if no source can be generated for the nodes.
   static Ref<CLMainProgram> create(Context&, const wrapcl::Device&, const ProgramRequest&, ObjectArray& arguments);
   CLMainProgram(const Context&, const wrapcl::Device&, std::string name, std::string source, KernelArguments);
   Type type() const override { return kType; }
@@ -49,7 +49,7 @@ class CLMainProgram final : public MainProgram, InstanceCounted<Type::CLMainProg
   void compile(NodeIndex) override;
   void compileAsync(NodeIndex) override;
 
-  // After that: the kernel, or null and what the driver has against the text.
+  // After compile(): the kernel, or null and the driver's error message.
   const CLModernKernel* kernel() const { return kernel_.get(); }
   const std::string& refusal() const { return refusal_; }
 

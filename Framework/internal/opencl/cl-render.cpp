@@ -1,4 +1,5 @@
-// One program, one kernel: its parameters, the part of its image that it runs over, and the news of its end.
+// Runs a program's kernel: sets its parameters, enqueues it for a part of the output image, and reports
+// when it is done.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -27,7 +28,7 @@ struct CLModernContext::Pass {
   Ref<ProgramNode> node;
   Ref<CLMainProgram> program;
   std::vector<DeviceTextureManager::Source> inputs;
-  wrapcl::Owned<cl_event> run;  // none when it never got to the queue
+  wrapcl::Owned<cl_event> run;  // null if it was never enqueued
   ISize size;
   KernelStats* stats = nullptr;
 
@@ -50,7 +51,7 @@ void CLModernContext::Pass::ended(cl_int status) const {
 
 namespace {
 
-// Lines of three numbers begin at multiples of four.
+// Rows of three numbers are padded to four.
 std::array<float, 16> padded(const ArgumentFloats& f) {
   std::array<float, 16> numbers{};
   const uint32_t step = f.length == 3 ? 4 : f.length;
@@ -59,7 +60,7 @@ std::array<float, 16> padded(const ArgumentFloats& f) {
   return numbers;
 }
 
-// The bytes of an argument that is no image; none when the object is not what the type needs.
+// The value of an argument that is no image; none if the object doesn't fit the type.
 std::optional<std::array<float, 16>> value_of(KernelArgumentType type, const Object* object, const Context& context,
                                               const parentROI& self, const LXRect& place) {
   const auto& node = static_cast<const ProgramNode&>(*self.node);
@@ -75,14 +76,14 @@ std::optional<std::array<float, 16>> value_of(KernelArgumentType type, const Obj
   return whole;
 }
 
-// Such sources are put together by this thread, perhaps in a surface that a kernel on the queue has yet to read.
+// These sources are assembled on this thread, perhaps in a surface that a queued kernel has yet to read.
 bool reads_tiles(const ProgramNode& node) {
   return std::ranges::any_of(node.inputs(), [](const ProgramNode::Input& in) {
     return in.node->type() == Type::ProviderNode || in.node->type() == Type::LXNode;
   });
 }
 
-// A client's kernel may leave pixels out that it should write.
+// Clears the output, since an application's kernel may leave out pixels.
 void clear(CLImage& image, const IRect& part) {
   const wrapcl::Pixels& p = image.pixels();
   const size_t pixel = wrapcl::bytesPerPixel(p.format);
@@ -111,7 +112,7 @@ void CLModernContext::render_intermediate_node(TileTask& task, const parentROI& 
   const auto& node = static_cast<const ProgramNode&>(*self.node);
   if (ProcessorNode::from(node.root())) {
     {
-      // Whether it asks for that or not: whatever it works with knows nothing of our queue.
+      // Always wait, even if the processor doesn't ask for it: it can't be ordered with kernels on our queue.
       const SignpostTimer timer(vl_signpost_log_render(), index(), node.index(), "processor_syncinputs", 0);
       waitForCompletion();
     }
@@ -171,7 +172,7 @@ std::string CLModernContext::bind_arguments(Pass& pass, const parentROI& self, c
   if (static_cast<int32_t>(objects.size()) != pass.program->num_arguments())
     return "the arguments don't fit the program";
 
-  // The kernel writes at its global number, and leaves out what lies beyond this corner.
+  // The kernel writes the pixel at its global ID, and skips those beyond this corner.
   const float rect[] = {0, 0, static_cast<float>(static_cast<uint64_t>(part.x) + part.width),
                         static_cast<float>(static_cast<uint64_t>(part.y) + part.height)};
   cl_uint parameter = 0;
@@ -200,7 +201,7 @@ std::string CLModernContext::bind_arguments(Pass& pass, const parentROI& self, c
   return {};
 }
 
-// Each group of work is a run of one row.
+// Each work-group is a run of pixels in one row.
 std::string CLModernContext::enqueueForRect(Pass& pass, const IRect& part) {
   const SignpostTimer timer(vl_signpost_log_render(), index(), pass.node->index(), "enqueueForRect", 13);
   const CLModernKernel& kernel = *pass.program->kernel();
@@ -226,7 +227,7 @@ void CLModernContext::complete_later(std::unique_ptr<Pass> pass) {
     std::unique_ptr<Pass> pass;
     work::GroupMember withDriver;
   };
-  // On a thread of the driver's, which may not be held up nor call the driver.
+  // The driver calls this on a thread of its own, which must not block or call the driver.
   const auto handOver = [](cl_event, cl_int status, void* data) {
     const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(data));
     work::tryAllocating([&] {

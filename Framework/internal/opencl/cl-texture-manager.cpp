@@ -20,7 +20,7 @@ struct CLIntermediate final : intermediate_t {
   CLImage image;
 };
 
-// The holder keeps the pixels as they are, and outlasts the image.
+// `holder` keeps the pixels unchanged in memory, and is destroyed after the image.
 template <class Holder>
 struct CLSource final : source_info_t {
   template <class... A>
@@ -110,7 +110,7 @@ Intermediate CLModernTextureManager::intermediate(const wrapcl::Pixels& pixels) 
 }
 
 Intermediate CLModernTextureManager::over(const Ref<Plexa>& surface, const IntermediateDescriptor& d, ISize size) {
-  // Only processors read planes, from the surface.
+  // Only image processors use intermediates with two planes, and they read the surface.
   if (format_is_ycc_biplanar(d.format)) return std::make_shared<intermediate_t>();
   return intermediate(cl_pixels_of(surface, 0, d.format, size));
 }
@@ -123,7 +123,8 @@ Intermediate CLModernTextureManager::plain(const IntermediateDescriptor& d, ISiz
 
 CLModernTextureManager::Source CLModernTextureManager::texture_for_Plexa(const Ref<Plexa>& surface, size_t plane,
                                                                          PixelFormat format) {
-  // A surface of the cache may have got other pixels since an earlier program read it.
+  // The seed changes with the surface's pixels: the cache may have given it new content since an earlier
+  // program read it.
   const SourceKey key{surface.get(),
                       uint64_t{PlexaGetSeed(surface)} << 32 | static_cast<uint64_t>(format) << 1 | plane};
   if (Source known = lookup_texture(key)) return known;

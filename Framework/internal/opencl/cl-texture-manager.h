@@ -10,13 +10,13 @@ namespace VL {
 
 struct ClientTexture;
 
-// What a context has done since it was made.
+// Counts for a context's whole lifetime.
 struct CLRenderStats {
   uint64_t images = 0, pixelsRendered = 0, bytesUploaded = 0;
   void print() const;
 };
 
-// An image as core objects carry it: by address. Whoever hands one on keeps it.
+// An OpenCL image. A Texture has its address but holds no reference, so somebody else must.
 class CLImage : public wrapcl::Image {
  public:
   CLImage(const wrapcl::Device&, const wrapcl::Pixels&, cl_mem_flags access);
@@ -26,7 +26,7 @@ class CLImage : public wrapcl::Image {
   static CLImage& of(const Texture& t) { return *reinterpret_cast<CLImage*>(t.id); }
   Texture as_texture() { return {reinterpret_cast<uint64_t>(this)}; }
 
-  // The pixels are always right; an image that is a copy of them is brought up to date when a kernel needs it.
+  // The memory always has the current pixels. If the image is a copy of it, this updates the copy.
   cl_mem current();
   void pixels_changed() { loaded_ = false; }
 
@@ -41,7 +41,7 @@ class CLModernTextureManager final : public DeviceTextureManager {
  public:
   CLModernTextureManager(const Context&, const wrapcl::Device&, CLRenderStats&);
 
-  // Null, with a message in the log, when there can be none. The pixels stay while the answer is held.
+  // Null, with a log message, on failure. The pixels stay in memory as long as the returned object.
   Source texture_for_Plexa(const Ref<Plexa>&, size_t plane, PixelFormat);
   Source texture_for_LXImage(const Ref<LXImage>&, PixelFormat);
   Source texture_for_GL(const ClientTexture&);

@@ -10,12 +10,12 @@
 namespace VL {
 namespace {
 
-// OpenGL hands out channels as they are stored, luminance and intensity as red alone. Programs see them otherwise.
+// OpenGL returns luminance and intensity as red alone, but shaders read them in several channels. Here is which.
 using Channels = std::array<GLint, 4>;
 constexpr Channels kAsStored{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}, kLuminance{GL_RED, GL_RED, GL_RED, GL_ALPHA},
     kIntensity{GL_RED, GL_RED, GL_RED, GL_RED};
 
-// While it lives the texture is bound, and pixels go into plain memory, row after row.
+// Binds the texture and has pixels packed without gaps, for as long as it exists.
 class Reading {
  public:
   Reading(const MacroContext& gl, GLenum target, GLuint name)
@@ -42,7 +42,7 @@ class Reading {
     return static_cast<uint64_t>(value);
   }
 
-  // Of a texture whose channels lie as in the first.
+  // Applies the texture's swizzle to the channels.
   Channels swizzled(const Channels& plain) const {
     Channels channels{};
     gl_->GetTexParameteriv(target_, GL_TEXTURE_SWIZZLE_RGBA, channels.data());
@@ -51,7 +51,7 @@ class Reading {
     return channels;
   }
 
-  bool isBound = false;  // a texture of the other target isn't
+  bool isBound = false;  // false for a texture of the other target
 
  private:
   static constexpr GLenum kPacking[] = {GL_PACK_ALIGNMENT, GL_PACK_ROW_LENGTH, GL_PACK_SKIP_ROWS, GL_PACK_SKIP_PIXELS,
@@ -72,7 +72,7 @@ void arrange(const Bitmap& b, const Channels& channels, T one) {
   }
 }
 
-// OpenGL's programs see the light that the bytes of an sRGB texture stand for.
+// Shaders read decoded values from sRGB textures.
 void decode_srgb(const Bitmap& b) {
   static const auto kLight = [] {
     std::array<float, 256> light;
@@ -98,7 +98,7 @@ Ref<Bitmap> readBackTexture(const ClientTexture& texture) {
   const Reading reading(gl, target, static_cast<GLuint>(texture.id.id));
   const uint64_t width = reading.parameter(GL_TEXTURE_WIDTH), height = reading.parameter(GL_TEXTURE_HEIGHT);
   if (!reading.isBound || !width || !height) return nullptr;
-  // The client would hear of the error that reading colours from one of these is.
+  // Reading colours from integer or depth textures is an OpenGL error, which the application would see.
   const uint64_t kind = reading.parameter(GL_TEXTURE_RED_TYPE);
   if (kind == GL_INT || kind == GL_UNSIGNED_INT || reading.parameter(GL_TEXTURE_DEPTH_SIZE)) return nullptr;
 

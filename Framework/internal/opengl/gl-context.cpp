@@ -52,7 +52,7 @@ void GLContext::update_limits(const LXLContext& own) {
   const auto limit = [&](GLenum name) { return static_cast<uint64_t>(gl.integer(name)); };
   // Every pass draws into a texture.
   const uint64_t side = std::min(limit(GL_MAX_RECTANGLE_TEXTURE_SIZE), limit(GL_MAX_VIEWPORT_DIMS));
-  // A driver that has no memory of its own takes the process's.
+  // A software driver uses the process's memory.
   const uint64_t memory = uint64_t{VLLXLContextGetTextureMemoryMegabytes(own)} << 20;
   limits_ = {.textureSize = allowed_texture_size(side),
              .outputSize = std::min(side, limit(GL_MAX_RENDERBUFFER_SIZE)),
@@ -67,7 +67,9 @@ void GLContext::insert_event_marker(std::string_view text) const {
   if (!gl) return;
   gl->DebugMessageInsert(GL_DEBUG_SOURCE_APPLICATION, GL_DEBUG_TYPE_MARKER, 0, GL_DEBUG_SEVERITY_NOTIFICATION,
                          static_cast<GLsizei>(text.size()), text.data());
-  gl.hadError();  // a driver without markers, or a text that is too long, is no fault of the next render
+  // Drivers without markers set an error, and so does a text that is too long. The next render would report it as
+  // its own.
+  gl.hadError();
 }
 
 // Formats.
@@ -77,7 +79,7 @@ bool GLContext::format_is_directly_supported_for_output(PixelFormat f, Destinati
   return gl_writes(f, type);
 }
 
-// A texture can't be read in two ways, so they serve intermediates too or nobody.
+// A texture can be read either decoded or as stored. So sources are sRGB textures only if intermediates are.
 bool GLContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage) const {
   constexpr int32_t kSRGBWorkaround = 19818492;
   return usage <= kSRGBReadWrite && VL_DISABLE_WORKAROUND() == kSRGBWorkaround && VL_INTERMEDIATE_SRGB_TEXTURES() &&
@@ -135,7 +137,8 @@ bool GLContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
   return texture && bind(textures_->texture_for_intermediate(GLIntermediate::of(texture)), slot);
 }
 
-// Programs read rectangle textures, and none that they draw into. What a framebuffer has attached isn't known.
+// Programs read only rectangle textures, and not the one that they draw to; others are copied. Which textures are
+// attached to the application's framebuffer isn't known.
 bool GLContext::bind_texture(const ClientTexture& clients, SamplerSlot slot) {
   finish_callers_work();
   const Texture& texture = clients.id;
@@ -153,7 +156,8 @@ Context::TextureAccess GLContext::texture_access(const ClientTexture& t) const {
   return t.is_gl() ? TextureAccess::Direct : TextureAccess::None;
 }
 
-// OpenGL keeps no order between contexts, and what the caller has asked of its own comes before this render.
+// OpenGL doesn't order the commands of different contexts, so those that the caller issued before this render
+// are finished first.
 void GLContext::finish_callers_work() {
   if (std::exchange(callersWorkIsDone_, true)) return;
   if (const Ref<LXLContext> callers = LXLGetCurrentContext())
@@ -206,7 +210,8 @@ bool GLContext::is_user_destination_srgb() const {
   return client_ && check_user_destination(*client_).value_or(GLDrawable()).srgb;
 }
 
-// As many as the client's framebuffer has there, but no more than the source, which the last pass enlarges as well.
+// As many pixels as the framebuffer has there, but usually no more than the source: the last pass can
+// enlarge the image.
 LXSize GLContext::set_user_rectangle(const LXRect& rect, const LXSize& source) {
   double across = 1, up = 1;
   if (const MacroContext gl(*client_); gl) {

@@ -1,7 +1,7 @@
-// Renders with OpenGL: each program colours one rectangle. The work is done in a context of the backend's own, which
-// shares its objects with the client's, if there is one; only the last pass into a client's framebuffer is drawn in the
-// client's. A pass into a destination is complete when it returns, so nothing of a render is left to other threads when
-// the client ends its display.
+// Renders with OpenGL: each program draws one rectangle. The backend has an OpenGL context of its own, which shares its
+// objects with the application's, if there is one. Only the last pass into the application's framebuffer is drawn in
+// the application's context. A pass into a destination is complete when it returns, so no other thread still uses
+// OpenGL when the application closes its display.
 #pragma once
 #include <variant>
 
@@ -19,13 +19,13 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
  public:
   static constexpr Type kType = Type::GLContext;
 
-  // Each may be missing.
+  // Each may be nil.
   struct ShareContextInfo {
     Ref<LXLContext> client;
     Ref<LXLPixelFormat> pixelFormat;
-    Ref<LXLContext> share;  // counts without a client
+    Ref<LXLContext> share;  // shares its objects with the new one if there is no client
   };
-  // None when the driver gives no context.
+  // Null if the driver creates no context.
   static Ref<GLContext> create(const ShareContextInfo&, const ContextOptions&);
   Ref<GLContext> clone() const;
   GLContext(const ContextOptions&, Ref<LXLContext> client, Ref<LXLContext> own);
@@ -69,7 +69,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   void clear_caches() override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // The argument is the texture unit.
+  // The slot's argument is the texture unit.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
   bool bind_texture(const ClientTexture&, SamplerSlot) override;
@@ -83,7 +83,8 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   void set_texture_holds_light() { destination_.holdsLight = true; }
   bool set_user_destination() override;
   PixelFormat user_destination_format() const override;
-  // For the next picture that is drawn there: how many pixels it needs to cover a rectangle of the client's units.
+  // Sets where the next image appears in the application's framebuffer, in the application's coordinates. Returns the
+  // size in pixels that the image should have.
   LXSize set_user_rectangle(const LXRect&, const LXSize& source);
   bool is_user_destination_srgb() const;  // also while it isn't set
   void unset_destination() override;
@@ -107,15 +108,16 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     std::variant<std::monostate, MemoryRows, Ref<Plexa>, Texture, GLDrawable> where;
     LXSize size;
     DestinationDescriptor descriptor;
-    bool holdsLight = false;  // as far as the client's texture decodes sRGB when it is read
-    // Of the client's framebuffer: a rectangle of its units, and how many pixels the picture has that covers it.
+    bool holdsLight = false;  // if the application's texture decodes sRGB on reading, encode on writing
+    // For the application's framebuffer: a rectangle in its coordinates, and the size in pixels of the
+    // image drawn there.
     LXRect clientRect{};
     LXSize clientPicture{};
   };
   // A program that is ready to be drawn, and where.
   struct Pass {
     GLQuad quad;
-    Affine toProgram;  // from the pixels of all that it is a part of
+    Affine toProgram;  // from the pixels of the whole destination
     IRect pixels;
     Drawn drawn;
   };
@@ -123,12 +125,13 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
     bool encodes = false, blends = false, halves = false;
   };
 
-  // What a pass draws into. For a surface in two planes that is luma, the chroma of each pixel, and what they share.
+  // The formats of the textures that a pass draws to. For a surface with two planes: luma, chroma of each pixel, and
+  // subsampled chroma.
   struct Target {
     std::vector<GLFormatInfo> formats;
     DrawOptions options;
   };
-  // A small texture for what a pass reads.
+  // A small texture that replaces an input in first_run().
   struct StandIn {
     GLFormatInfo format;
     ISize size;
@@ -142,10 +145,10 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   bool bind(GLTextureRef, SamplerSlot);
   bool bind(GLInput, int32_t unit);
 
-  // The place is what the result is stored in; the client's framebuffer is none.
+  // `place` is the rectangle that the destination holds; none for the application's framebuffer.
   void render_node(Completion&, const parentROI&, const std::optional<LXRect>& place,
                    const std::function<bool(const Pass&)>& draw);
-  // Answers why they can't be bound, or nothing.
+  // Returns why they can't be bound, or an empty text.
   std::string bind_arguments(Completion&, const parentROI&, const GLMainProgram&, std::span<const GLint> locations,
                              Pass&);
   Target target_of(const ProgramNode&, bool isRoot) const;
@@ -172,7 +175,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
 
   Destination destination_;
   bool callersWorkIsDone_ = false;
-  std::vector<GLInput> bound_;  // of the pass that is being gathered
+  std::vector<GLInput> bound_;  // for the pass whose arguments are being bound
 };
 
 }  // namespace VL

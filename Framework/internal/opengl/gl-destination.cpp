@@ -18,7 +18,7 @@ Ref<RenderTask> RenderToGLTexture::render(const Ref<Image>& image, const LXRect&
     return RenderTask::failed("Render to GL texture requires a GL-backed VLContext.");
   if (!context->set_texture_destination(texture, {static_cast<double>(width()), static_cast<double>(height())}))
     return RenderTask::failed("Failed to set texture destination.");
-  // Values without a colour space are those that the texture gives back.
+  // Without a colour space, shaders must read the rendered values back from the texture, even from an sRGB one.
   if (!colorspace) static_cast<GLContext&>(*context).set_texture_holds_light();
   return image_render("render_to_texture", context, image, this, {}, [] { return true; });
 }

@@ -1,4 +1,4 @@
-// A destination that is a client's OpenGL texture.
+// A destination that is an application's OpenGL texture.
 #pragma once
 #include "core/geometry.h"
 #include "render/render-destination.h"
@@ -21,7 +21,7 @@ class RenderToGLTexture final : public RenderDestination, InstanceCounted<Type::
   const ISize size_;
 };
 
-// Whether a destination's texture can have the target; logs when it can't.
+// Whether a destination's texture may have this target; logs an error if not.
 bool check_gl_target(uint32_t target, const char* method);
 
 }  // namespace VL

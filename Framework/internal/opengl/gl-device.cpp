@@ -12,7 +12,7 @@ namespace {
 GLuint name_of(const Texture& t) { return static_cast<GLuint>(t.id); }
 GLenum target_of(const Texture& t) { return static_cast<GLenum>(t.target); }
 
-// Nothing stays bound, so that a texture that a client deletes is gone.
+// Unbinds the texture at the end: a bound texture would survive its deletion by the application.
 class BoundTexture {
  public:
   BoundTexture(const MacroContext& gl, const Texture& t) : gl_(gl), target_(target_of(t)) {
@@ -24,7 +24,7 @@ class BoundTexture {
     gl_->GetTexLevelParameteriv(target_, 0, name, &value);
     return value;
   }
-  // With the channels that programs read.
+  // With the swizzle that shaders see.
   GLFormatInfo format() const {
     GLFormatInfo format{static_cast<GLenum>(parameter(GL_TEXTURE_INTERNAL_FORMAT)), GL_RGBA,
                         static_cast<GLenum>(parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
@@ -37,7 +37,7 @@ class BoundTexture {
   const GLenum target_;
 };
 
-// OpenGL counts the distance of rows in pixels. Where it is no whole number of them, each row goes by itself.
+// OpenGL takes the stride in pixels. If it isn't a whole number of pixels, each row is transferred by itself.
 template <class Transfer>
 void transfer_rows(const MacroContext& gl, GLenum rowLength, const GLFormatInfo& format, MemoryRows rows,
                    uint64_t height, const Transfer& transfer) {
@@ -85,10 +85,10 @@ GLDevice::GLDevice(Ref<LXLContext> own, uint64_t idleBytes, const MacroContext& 
           gl->SamplerParameteri(sampler, wrap, clamped ? GL_CLAMP_TO_EDGE : GL_CLAMP_TO_BORDER);
         if (asStored) gl->SamplerParameteri(sampler, GL_TEXTURE_SRGB_DECODE_EXT, GL_SKIP_DECODE_EXT);
       }
-  gl.hadError();  // a driver that always decodes is no fault of the next render
+  gl.hadError();  // drivers without GL_SKIP_DECODE_EXT set an error, which the next render would report as its own
 }
 
-// The objects would outlive the context in those that share with it.
+// Without this, contexts that share with this one would keep the objects.
 GLDevice::~GLDevice() {
   const MacroContext gl(*context);
   if (!gl) return;
@@ -150,7 +150,7 @@ GLTextureRef GLDevice::rectTexture(const Texture& original) {
   const ISize size{static_cast<uint64_t>(width), static_cast<uint64_t>(height)};
   const GLFormatInfo stored = source.format();
   const GLAttachment attachment(gl, original);
-  if (!attachment.is_complete()) {  // as with compressed textures
+  if (!attachment.is_complete()) {  // compressed textures can't be attached, for example
     const GLFormatInfo format = is_srgb(stored.internalFormat)
                                     ? GLFormatInfo{GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE, stored.swizzle}
                                     : GLFormatInfo{GL_RGBA32F, GL_RGBA, GL_FLOAT, stored.swizzle};
@@ -188,7 +188,7 @@ bool GLDevice::read_pixels(const GLTexture& from, const IRect& r, MemoryRows row
   return !gl.hadError();
 }
 
-// What is given up. Without the memory to note an object, it stays as long as its context.
+// Released objects. If there is no memory to queue one, it stays until its context ends.
 
 void GLDevice::release_texture(const GLTexture& texture) {
   const std::lock_guard guard(lock_);
@@ -237,7 +237,7 @@ bool GLAttachment::is_complete() const {
   return gl_->CheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
 }
 
-// Binding a name that stands for nothing would make a texture of it. Programs can't read or write whole numbers.
+// Binding an unused name would create a texture. Integer textures are refused, since programs can't read or write them.
 bool is_texture_of_target(const MacroContext& gl, const Texture& texture) {
   if (!gl->IsTexture(name_of(texture))) return false;
   gl.hadError();

@@ -25,7 +25,7 @@ struct GLTexture {
 };
 using GLTextureRef = std::shared_ptr<const GLTexture>;
 
-// Rows in memory.
+// Pixels in memory, row by row.
 struct MemoryRows {
   uint8_t* first = nullptr;
   uint64_t rowBytes = 0;
@@ -33,32 +33,32 @@ struct MemoryRows {
   MemoryRows from(const IRect& corner, const GLFormatInfo&) const;
 };
 
-// Objects are given up on any thread, also on those that a render waits for. So that only notes them, and they are
-// deleted by the next call that has the context current.
+// Textures and programs may be released on any thread, even on one that a render waits for. So releasing only queues
+// them; they are deleted by the next call that makes the context current.
 class GLDevice : public std::enable_shared_from_this<GLDevice> {
  public:
-  // Null when the context can't be used. Textures that are given up serve again while they fit into the bytes.
+  // Null if the context can't be used. Released textures are reused; up to `idleBytes` of them are kept.
   static std::shared_ptr<GLDevice> create(Ref<LXLContext>, uint64_t idleBytes);
   GLDevice(Ref<LXLContext>, uint64_t idleBytes, const MacroContext&);
   ~GLDevice();
 
   const Ref<LXLContext> context;
-  // A sampler object leaves the parameters of a client's texture alone.
+  // Sampler objects are used because they leave the parameters of an application's texture as they are.
   GLuint sampler(SampleMode s, EdgeMode e, bool asStored = false) const {
     return samplers_[asStored][s != SampleMode::Nearest][e == EdgeMode::Clamp];
   }
 
-  // Null when the driver has no such texture, or no memory for it. The first has any pixels.
+  // Null if the driver has no such texture or no memory for it. The pixels of new_texture() are undefined.
   GLTextureRef new_texture(const GLFormatInfo&, ISize);
   GLTextureRef upload_texture(const GLFormatInfo&, ISize, MemoryRows, SampleMode = SampleMode::Linear);
-  GLTextureRef rectTexture(const Texture&);  // a copy of a client's
+  GLTextureRef rectTexture(const Texture&);  // copies an application's texture
   GLTextureRef copy_of_part(const GLTexture&, const IRect&);
   bool read_pixels(const GLTexture&, const IRect&, MemoryRows to);
   bool holds_floats(const Texture&) const;
-  GLFormatInfo format_of(const Texture&) const;  // none for a name that stands for nothing
+  GLFormatInfo format_of(const Texture&) const;  // empty if there is no such texture
 
   void release_program(GLuint);
-  void purge(uint64_t keep);  // all programs that were given up, and all textures but the most recent ones
+  void purge(uint64_t keep);  // deletes released programs, and released textures but for the last `keep`
 
  private:
   void release_texture(const GLTexture&);
@@ -66,12 +66,12 @@ class GLDevice : public std::enable_shared_from_this<GLDevice> {
   const uint64_t idleBytes_;
   GLuint framebuffer_ = 0, samplers_[2][2][2] = {};  // [as stored][linear][clamped]
 
-  std::mutex lock_;            // guards what follows
+  std::mutex lock_;            // guards the members below
   std::list<GLTexture> idle_;  // the most recent first
   std::vector<GLuint> programs_;
 };
 
-// While it lives, the device's framebuffer draws into the textures and reads the first one.
+// Attaches the textures to the device's framebuffer for as long as it exists. Pixels are read from the first one.
 class GLAttachment {
  public:
   GLAttachment(const MacroContext&, std::span<const Texture>);

@@ -4,7 +4,7 @@
 
 namespace VL {
 
-// Where colours go. The buffers of a window have names that cover both eyes, which can't be asked about.
+// The attachment that receives colours. GL_BACK and its like name the buffers of both eyes, and can't be queried.
 static GLenum colour_attachment(const MacroContext& gl) {
   switch (const auto buffer = static_cast<GLenum>(gl.integer(GL_DRAW_BUFFER))) {
     case GL_BACK: return GL_BACK_LEFT;

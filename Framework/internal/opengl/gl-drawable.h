@@ -1,4 +1,4 @@
-// What a client's context draws into at the moment. Asking changes nothing in that context.
+// The framebuffer that an application's context draws to at the moment. Finding it out changes nothing in that context.
 #pragma once
 #include <optional>
 
@@ -12,7 +12,7 @@ struct GLDrawable {
   bool srgb = false;                    // OpenGL encodes what is drawn
 };
 
-// None when the framebuffer is incomplete, or the context can't be asked.
+// Nothing if the framebuffer is incomplete or the context can't be used.
 std::optional<GLDrawable> check_user_destination(const LXLContext&);
 
 }  // namespace VL

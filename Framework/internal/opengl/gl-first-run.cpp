@@ -1,5 +1,5 @@
-// The first draw of a program, ahead of its render and over no pixels. Small textures stand in for those that it will
-// read and draw into.
+// Draws a program over no pixels ahead of its render, so that the driver generates its code. Small textures replace its
+// inputs and outputs.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -30,7 +30,7 @@ GLContext::StandIn GLContext::stand_in(const parentROI& pass, const TextureSampl
   GLFormatInfo format;
   ISize size = size_like(region);
   bool asStored = false;
-  if (LXRectIsEmpty(region)) {  // one clear pixel
+  if (LXRectIsEmpty(region)) {  // one transparent pixel
     format = sampled_in_full(gl_format_info_for_format({kVLFormatBGRA8}));
     size = {1, 1};
   } else if (const auto* clients = object_cast<TextureNode>(node)) {
@@ -66,7 +66,7 @@ std::function<void()> GLContext::first_run(const ProgramNode& node, bool isRoot)
   auto* program = object_cast<GLMainProgram>(node.mainProgram().program);
   if (!program) return {};
   const parentROI pass{.node = const_cast<ProgramNode*>(&node), .roiIndex = 0, .tileIndex = 0, .regionIndex = 0};
-  std::vector<std::pair<size_t, StandIn>> inputs;  // with their arguments
+  std::vector<std::pair<size_t, StandIn>> inputs;  // with argument indices
   for (size_t i = 0; i < node.arguments().size(); ++i)
     if (const auto* sampler = object_cast<TextureSampler>(node.arguments()[i].get()))
       if (const KernelArgumentType type = program->argument_type(static_cast<int32_t>(i)); is_texture(type))

@@ -91,7 +91,7 @@ size_t bytes_per_texel(const GLFormatInfo& f) {
     case GL_UNSIGNED_SHORT:
     case GL_HALF_FLOAT: return 2 * channels;
     case GL_FLOAT: return 4 * channels;
-    default: return 4;  // one word for all
+    default: return 4;  // one word for all channels
   }
 }
 

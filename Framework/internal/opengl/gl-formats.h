@@ -8,12 +8,12 @@ namespace VL {
 GLFormatInfo gl_format_info_for_format(const TextureDescriptor&);
 bool gl_reads(PixelFormat);
 bool gl_writes(PixelFormat, DestinationType);
-// The same with 16 bits for 8. Drivers that run on the processor mix samples of bytes into bytes, which are too few for
-// light in the shadows; those with the sRGB curve they mix in floats.
+// The format with 16 bits in place of 8, for linear sampling. Software drivers interpolate 8-bit texels to 8 bits,
+// which isn't enough for linear values in the shadows. They interpolate sRGB textures in floats.
 GLFormatInfo sampled_in_full(GLFormatInfo, SampleMode = SampleMode::Linear);
 size_t bytes_per_texel(const GLFormatInfo&);  // in memory
 
-// How chroma is kept before pixels share it, by the format of the plane. What lies beyond the codes ends with them.
+// The format of chroma before it is subsampled to `plane`. The integer format clamps values that the plane can't hold.
 inline PixelFormat chroma_of_each_pixel(PixelFormat plane) {
   return format_is_float(plane) ? kVLFormatRGf : kVLFormatRG16;
 }

@@ -8,7 +8,7 @@
 namespace VL {
 namespace {
 
-// It makes its corners itself, so that the vertex arrays of a client's context are neither read nor changed.
+// Computes the corners from gl_VertexID, so that an application's vertex arrays are neither read nor changed.
 constexpr const char* kVertexShader = R"(
 uniform vec4 bounds;
 uniform mat4 toClip;
@@ -22,8 +22,8 @@ void main() {
 }
 )";
 
-// Drivers may cut numbers off where they store them as half floats, as those do that draw with the processor. Pass by
-// pass, a picture would get darker. Numbers that are half floats already are stored as they are.
+// Rounds results to the nearest half float. Some drivers truncate instead, software ones for example, and the image
+// would get darker with each pass. Values that are half floats already don't change.
 constexpr const char* kStoredAsNearest = R"(
 #undef main
 #ifdef GL_ARB_shader_bit_encoding
@@ -41,7 +41,7 @@ void main() {
 }
 )";
 
-// Of a shader or a program: nothing when it is good.
+// The driver's message about a shader or program; empty if there is no error.
 std::string complaint(GLuint object, GLenum status, PFNGLGETSHADERIVPROC get, PFNGLGETSHADERINFOLOGPROC getLog) {
   GLint good = GL_FALSE, length = 0;
   get(object, status, &good);
@@ -53,7 +53,7 @@ std::string complaint(GLuint object, GLenum status, PFNGLGETSHADERIVPROC get, PF
   return text.empty() ? "the driver doesn't say why" : text;
 }
 
-// Adds it to the program, with which it then goes.
+// Compiles a shader and attaches it to the program, which owns it from then on. Returns the driver's message.
 std::string compile_shader(const MacroContext& gl, GLuint program, GLenum type, const std::string& source) {
   const GLuint shader = gl->CreateShader(type);
   const char* texts[] = {

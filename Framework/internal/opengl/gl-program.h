@@ -1,4 +1,4 @@
-// Programs in GLSL. All draw one rectangle, and differ in the fragment shader that colours the position `p0`.
+// GLSL programs. All draw one rectangle, and differ in the fragment shader, which computes the colour at position `p0`.
 #pragma once
 #include "device/main-program.h"
 #include "opengl/gl-device.h"
@@ -7,20 +7,20 @@ namespace VL {
 
 class GLProgram {
  public:
-  // Made in the context that is to draw with it: a driver may tie a program to the one that linked it.
+  // Create it in the context that will draw with it: a driver may tie a program to the context that linked it.
   GLProgram(const MacroContext&, std::shared_ptr<GLDevice>, const std::string& fragmentShader, uint32_t contextIndex,
             NodeIndex);
   ~GLProgram();
   GLProgram(const GLProgram&) = delete;
   GLProgram& operator=(const GLProgram&) = delete;
 
-  GLuint name() const { return name_; }                            // 0 when the driver refuses it
-  const std::string& error() const { return error_; }              // then in the driver's words
+  GLuint name() const { return name_; }                            // 0 if the driver refuses it
+  const std::string& error() const { return error_; }              // the driver's message in that case
   GLint location(const MacroContext&, const char* uniform) const;  // -1 for one that isn't used
 
-  // Of the vertex shader: the rectangle, the way from its corners to the clip space, and that to `p0`.
+  // Uniforms of the vertex shader: the rectangle, and the transforms of its corners to clip space and to `p0`.
   GLint bounds = -1, toClip = -1, vertexTransform = -1;
-  GLint intoHalves = -1;  // of the fragment shader: whether its result is stored as half floats
+  GLint intoHalves = -1;  // uniform of the fragment shader: whether its result is stored as half floats
 
  private:
   const std::shared_ptr<GLDevice> device_;
@@ -41,7 +41,7 @@ class GLMainProgram final : public MainProgram, InstanceCounted<Type::GLMainProg
     std::vector<GLint> arguments;  // their locations
     GLint outputSize = -1;         // for kernels that write their pixels themselves
   };
-  // For a client's context, or without one for the device's. Null when that context can't be used.
+  // The program for a client's context, or for the device's if `client` is null. Null if that context can't be used.
   const Linked* linked(const LXLContext* client, NodeIndex);
 
  private:

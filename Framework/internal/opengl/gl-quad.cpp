@@ -8,7 +8,7 @@
 namespace VL {
 namespace {
 
-// Binds a program and its inputs, and puts back what was there.
+// Binds a program and its inputs, and restores the old bindings at the end.
 class Bindings {
  public:
   Bindings(const MacroContext& gl, GLuint program, const std::vector<GLInput>& inputs)
@@ -52,13 +52,13 @@ void send(const MacroContext& gl, GLint location, const ArgumentFloats& v) {
 
 void draw_corners(const MacroContext& gl) { gl->DrawArrays(VL_LIMIT_RENDER() ? GL_POINTS : GL_TRIANGLE_STRIP, 0, 4); }
 
-// The whole quad again and again, each time through another window.
+// Draws the whole quad several times, each time with another scissor box.
 void draw_in_pieces(const MacroContext& gl, GLint side) {
   const bool scissors = gl->IsEnabled(GL_SCISSOR_TEST);
   GLint box[4], all[4];
   gl->GetIntegerv(GL_SCISSOR_BOX, box);
   gl->GetIntegerv(scissors ? GL_SCISSOR_BOX : GL_VIEWPORT, all);
-  // A client's scissors may be open without bounds.
+  // An application's scissor box may be larger than any framebuffer.
   const GLint limit = gl.integer(GL_MAX_VIEWPORT_DIMS);
   const auto end = [&](int i) { return static_cast<GLint>(std::min<int64_t>(int64_t{all[i]} + all[i + 2], limit)); };
   gl->Enable(GL_SCISSOR_TEST);
@@ -82,8 +82,8 @@ void GLQuad::set(GLint location, std::span<const GLint> values) {
   if (location >= 0) std::ranges::copy(values, integers_.emplace_back(location, values.size()).values);
 }
 
-// The quad is a square whose side is a power of two, of which the scissors leave the pixels. So the positions that are
-// interpolated for them are exact.
+// Draws a square whose side is a power of two, and cuts it to the pixels with the scissor box. This makes the
+// interpolated positions exact.
 void GLQuad::draw(const MacroContext& gl, const IRect& pixels, const Affine& toProgram, bool intoHalves) const {
   const uint64_t longer = std::max(pixels.width, pixels.height);
   const GLint side = std::min(static_cast<GLint>(std::bit_ceil(longer)), gl.integer(GL_MAX_VIEWPORT_DIMS));

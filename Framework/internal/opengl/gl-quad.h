@@ -1,5 +1,5 @@
-// One draw: a program with all that it is given. It is gathered first, since that calls clients' providers, and then
-// drawn in whichever context has the destination. That context's state is afterwards as it was.
+// One draw call: a program with its arguments. They are collected first, as that may call an application's providers.
+// Then the quad is drawn in the context that has the destination, whose state is restored.
 #pragma once
 #include <array>
 
@@ -10,10 +10,10 @@ namespace VL {
 
 struct GLInput {
   GLuint texture = 0, sampler = 0;
-  GLTextureRef held;  // none for a client's texture
+  GLTextureRef held;  // nil for an application's texture
 };
 
-// From the client's units to the clip space, by columns, as its matrices say.
+// From the application's coordinates to clip space: its projection times its modelview matrix, in column-major order.
 std::array<GLfloat, 16> client_matrix(const MacroContext&);
 
 class GLQuad {
@@ -21,15 +21,15 @@ class GLQuad {
   explicit GLQuad(const GLProgram& program) : program_(program) {}
 
   std::vector<GLInput> inputs;  // by texture unit
-  // A location of -1 takes nothing.
+  // A location of -1 is ignored.
   void set(GLint location, const ArgumentFloats&);
   void set(GLint location, std::span<const GLint>);
-  double pieceSide = 0;  // a larger quad goes to the driver in pieces, so that other work gets its turn; 0 for never
+  double pieceSide = 0;  // larger quads are drawn in pieces, so that the GPU can do other work in between; 0: never
 
-  // Into pixels of the device's framebuffer; the transform leads from those to the program's positions.
+  // Draws into pixels of the device's framebuffer. `toProgram` maps them to the program's positions.
   void draw(const MacroContext&, const IRect& pixels, const Affine& toProgram, bool intoHalves) const;
-  // Into a client's, where its fixed-function matrices put the part of a picture that covers the rectangle `all` of the
-  // client's units, and with its tests and its blending.
+  // Draws into the application's framebuffer, with its fixed-function matrices, tests and blending. The whole image has
+  // the size `picture` and covers the rectangle `all` in the application's coordinates; `part` is drawn.
   void draw_for_client(const MacroContext&, const IRect& part, const LXSize& picture, const LXRect& all,
                        const Affine& toProgram) const;
 

@@ -1,4 +1,4 @@
-// One pass: its program and arguments, and the ways into each kind of destination.
+// Renders one pass: binds its program and arguments, and draws to any kind of destination.
 #include <cmath>
 
 #include "core/clock.h"
@@ -16,7 +16,7 @@
 
 namespace VL {
 
-// Between the pixels that share a chroma sample, linear sampling gives their mean.
+// Sampled halfway between the pixels that share a chroma sample, linear sampling returns their average.
 static constexpr const char* kChromaCopy =
     "uniform sampler2DRect s0;\nvarying vec2 p0;\nvoid main() { gl_FragColor = texture2DRect(s0, p0); }\n";
 
@@ -36,8 +36,8 @@ void GLContext::render_root_node(TileTask& task, const parentROI& self, Closure 
   });
 }
 
-// OpenGL keeps the order of one context's commands, so readers can be given to it at once. What a processor reads has
-// been copied to its surface by then.
+// OpenGL runs the commands of one context in order, so passes that read the result can be issued without waiting. For
+// image processors, the pixels were copied to the surface by then.
 void GLContext::render_intermediate_node(TileTask& task, const parentROI& self, intermediate_t& to, bool,
                                          Closure completed) {
   Completion completion(task, std::move(completed));
@@ -113,7 +113,7 @@ std::string GLContext::bind_arguments(Completion& completion, const parentROI& s
   return {};
 }
 
-// Pieces spare a GPU long commands. A driver that draws with the processor gains nothing by them.
+// Drawing in pieces lets a GPU do other work in between. With a software driver it gains nothing.
 double GLContext::piece_side() const {
   constexpr double kAtLowPriority = 256;
   const double asked = VL_SUBDIVIDE_QUADS() ? std::atof(VL_SUBDIVIDE_QUADS()) : 0;
@@ -131,7 +131,7 @@ bool GLContext::draw(const GLQuad& quad, std::span<const Texture> into, const IR
   return !gl.hadError();
 }
 
-// Memory is filled from a texture of the pass's own size, so that its other pixels stay as they are.
+// Draws to a texture of the pass's size and copies that to memory, so that all other pixels there stay as they are.
 bool GLContext::draw_into_memory(const Pass& pass, MemoryRows all, bool blends) {
   const auto encodes = static_cast<uint8_t>(destination_.descriptor.srgb & kSRGBTexture);
   const GLFormatInfo format = gl_format_info_for_format({destination_.descriptor.format, encodes});
@@ -163,14 +163,14 @@ bool GLContext::reduce_chroma(const GLTexture& from, const GLTexture& to, const 
   return draw(reduction, std::array{to.texture()}, pixels, toPixelsOfFirst, {});
 }
 
-// The program writes luma and chroma for each pixel; a second one reduces the chroma. Passes begin at even pixels.
+// The program writes luma and chroma for each pixel; a second one subsamples the chroma. Passes begin at even pixels.
 bool GLContext::draw_into_planes(const Pass& pass, const Ref<Plexa>& surface) {
   const PixelFormat f = format_from_Plexa(surface);
   const auto texture = [&](PixelFormat format, const IRect& r) {
     return device_->new_texture(gl_format_info_for_format({format}), {r.width, r.height});
   };
   const IRect& all = pass.pixels;
-  const uint32_t x = !format_is_ycc_444(f), y = format_is_ycc_420(f);  // whether it is halved
+  const uint32_t x = !format_is_ycc_444(f), y = format_is_ycc_420(f);  // 1 if chroma is halved in that direction
   const IRect shared{all.x >> x, all.y >> y, (all.width + x) >> x, (all.height + y) >> y};
   const PixelFormat stored = format_of_plane_old(f, 1);
   const GLTextureRef luma = texture(destination_.descriptor.format, all),
@@ -193,7 +193,7 @@ bool GLContext::draw_into(const Pass& pass, const Texture& texture) {
   return drawn;
 }
 
-// The inputs must be there before the client's context reads them, and be read before they serve again.
+// The inputs must be complete before the application's context reads them, and the draw before they are reused.
 bool GLContext::draw_into(const Pass& pass, const GLDrawable&) {
   waitForCompletion();
   const MacroContext gl(*client_);

@@ -49,7 +49,7 @@ void GLTextureManager::clear() {
 void GLTextureManager::end_render() {
   copies_.clear();
   while (inputCache_.size() > static_cast<size_t>(std::max(VL_INPUT_CACHE_SIZE(), 0))) inputCache_.pop_back();
-  // What nobody will find needs no texture.
+  // Textures of emptied surfaces won't be found any more.
   std::vector<Kept> spent;
   const std::lock_guard guard(lock_);
   for (auto i = kept_.begin(); i != kept_.end();) {
@@ -64,9 +64,9 @@ GLTextureRef GLTextureManager::kept(const Ref<Plexa>& place) {
   return found == kept_.end() ? nullptr : found->second.pixels;
 }
 
-void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels, Ref<BWObject> source) {
+void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels) {
   if (!place) return;
-  Kept last{place, std::move(pixels), std::move(source)};  // outlives the lock: a client may hear of its source's end
+  Kept last{place, std::move(pixels)};  // destroyed after the lock is released
   const std::lock_guard guard(lock_);
   if (last.pixels)
     std::swap(kept_[place.get()], last);
@@ -110,7 +110,7 @@ GLTextureRef GLTextureManager::texture_for_intermediate(GLIntermediate& i) {
 GLTextureRef GLTextureManager::texture_to_draw(GLIntermediate& i) {
   if (i.pixels) return i.pixels;
   const Ref<Plexa>& surface = i.surface.surface();
-  keep(surface, nullptr);  // its memory may serve at once
+  keep(surface, nullptr);  // releases the old texture, so that new_texture() can reuse it
   i.pixels = device_->new_texture(i.format, i.size);
   if (!PlexaGetBaseAddress(surface)) keep(surface, i.pixels);
   return i.pixels;
@@ -123,8 +123,8 @@ GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, c
   return device_->upload_texture(format, size, LockedRows(surface, plane, kPlexaLockReadOnly), mode);
 }
 
-GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor& d,
-                                    ISize size, const std::function<GLTextureRef()>& make) {
+GLTextureRef GLTextureManager::copy(std::string identifier, const TextureDescriptor& d, ISize size,
+                                    const std::function<GLTextureRef()>& make) {
   bool isNew = true;
   SurfaceUse place = GetSurfaceFromCache({.format = PixelFormatType_from_format(d.format),
                                           .rect = {0, 0, size.width, size.height},
@@ -137,13 +137,13 @@ GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source
   if (!pixels) {
     keep(place.surface(), nullptr);
     pixels = make();
-    pixels ? keep(place.surface(), pixels, std::move(source)) : ForgetSurfaceContent(place.surface());
+    pixels ? keep(place.surface(), pixels) : ForgetSurfaceContent(place.surface());
   }
   sourcesInUse_.push_back(std::move(place));
   return pixels;
 }
 
-// Parts of a surface come as new surfaces, but their memory is the same.
+// A part of a surface is a new object each time, but has the same memory. So textures are found by its address.
 GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const TextureDescriptor& d, size_t plane,
                                             bool stays, SampleMode mode) {
   const GLFormatInfo format = gl_format_info_for_format(d);
@@ -156,12 +156,12 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
   const ISize size{p.width, p.height};
   const std::string source =
       bwFormat("surface %u %p %s", PlexaGetIDOfWhole(surface), PlexaGetBaseAddress(surface), form_of(d, plane, mode));
-  const GLTextureRef texture = copy(bwFormat("%s %u", source, PlexaGetSeed(surface)), nullptr, d, size,
+  const GLTextureRef texture = copy(bwFormat("%s %u", source, PlexaGetSeed(surface)), d, size,
                                     [&] { return upload(surface, plane, format, size, mode); });
   if (!texture) {
     vl_logger_render().log(BWLog::Error, "VLMBGLContextTexImagePlexa failed for %s!\n", name_for_format(d.format));
   } else if (stays) {
-    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });  // perhaps of older pixels
+    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });  // it may have older pixels
     inputCache_.emplace_front(source, RetainSurfaceFromCache(sourcesInUse_.back().surface()));
   }
   return texture;
@@ -169,7 +169,7 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
 
 GLTextureRef GLTextureManager::texture_for_LXImage(const Ref<LXImage>& image, const TextureDescriptor& d,
                                                    SampleMode mode) {
-  return copy(bwFormat("image %p %s", static_cast<const void*>(image.get()), form_of(d, 0, mode)), image, d,
+  return copy(bwFormat("image %u %s", LXImageGetIdentifier(image), form_of(d, 0, mode)), d,
               {image->width(), image->height()}, [&]() -> GLTextureRef {
                 const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, d.format);
                 if (!bitmap) return nullptr;

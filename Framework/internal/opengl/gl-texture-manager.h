@@ -1,5 +1,5 @@
-// The textures of a render: intermediates, and copies of sources. OpenGL can't show a surface's memory, so pixels are
-// copied in and out. The surface cache says which textures stay for later renders: each takes the place of a surface.
+// The textures of a render: intermediates, and copies of sources. OpenGL textures can't share a surface's memory, so
+// pixels are copied in and out. Textures for later renders are kept by the surface cache: each has a surface there.
 #pragma once
 #include <map>
 #include <mutex>
@@ -16,7 +16,7 @@ namespace VL {
 struct GLIntermediate final : intermediate_t {
   GLFormatInfo format;
   ISize size;
-  GLTextureRef pixels;  // none while they are only in the surface
+  GLTextureRef pixels;  // nil while the pixels are only in the surface
 
   static GLIntermediate& of(const Texture& t) { return *reinterpret_cast<GLIntermediate*>(t.id); }
 };
@@ -26,7 +26,7 @@ class GLTextureManager final : public DeviceTextureManager {
   GLTextureManager(const Context&, std::shared_ptr<GLDevice>);
   ~GLTextureManager() override;
 
-  // All are null when there can be none.
+  // All return null on failure.
   GLTextureRef texture_for_intermediate(GLIntermediate&);
   GLTextureRef texture_to_draw(GLIntermediate&);
   GLTextureRef attach_Plexa(const Ref<Plexa>&, const TextureDescriptor&, size_t plane, bool stays, SampleMode);
@@ -44,31 +44,29 @@ class GLTextureManager final : public DeviceTextureManager {
   SurfaceUse part_of_kept(const SurfaceContent&) override;
 
   GLTextureRef kept(const Ref<Plexa>& place);
-  // None lets the last one go. The source lives as long, so that its address stays its own.
-  void keep(const Ref<Plexa>& place, GLTextureRef, Ref<BWObject> source = nullptr);
-  // A source's pixels, which are sent to the driver once.
-  GLTextureRef copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor&, ISize,
-                    const std::function<GLTextureRef()>& make);
+  // Keeps a texture as long as the cache keeps the surface `place`; null releases it.
+  void keep(const Ref<Plexa>& place, GLTextureRef);
+  // Returns the texture with a source's pixels, which are uploaded only once.
+  GLTextureRef copy(std::string identifier, const TextureDescriptor&, ISize, const std::function<GLTextureRef()>& make);
   GLTextureRef upload(const Ref<Plexa>&, size_t plane, const GLFormatInfo&, ISize, SampleMode = SampleMode::Linear);
 
   const Context& context_;
   const std::shared_ptr<GLDevice> device_;
-  std::vector<SurfaceUse> sourcesInUse_;  // by the tile
-  // Sources with kVLImageCacheHint, the most recently used first. The surface cache lets none of these go.
+  std::vector<SurfaceUse> sourcesInUse_;  // used by the current tile
+  // Sources with kVLImageCacheHint, the most recently used first. The surface cache doesn't evict them.
   std::list<std::pair<std::string, SurfaceUse>> inputCache_;
-  std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original
+  std::map<uint64_t, GLTextureRef> copies_;  // by the name of the original texture
 
-  const Queue released_;  // on which the surface cache tells what it has let go
+  const Queue released_;  // on which the surface cache reports the surfaces that it has freed
   std::mutex lock_;
   struct Kept {
     Ref<Plexa> place;
     GLTextureRef pixels;
-    Ref<BWObject> source;
   };
   std::map<const Plexa*, Kept> kept_;
 };
 
-// The rows of a plane, whose surface is locked for so long.
+// The rows of a plane. The surface is locked for as long as this exists.
 struct LockedRows : SurfaceLock, MemoryRows {
   LockedRows(const Ref<Plexa>& s, size_t plane, uint32_t options)
       : SurfaceLock(s, options),

@@ -9,11 +9,11 @@ class BitmapSampler final : public Bitmap, InstanceCounted<Type::BitmapSampler>,
  public:
   static constexpr Type kType = Type::BitmapSampler;
 
-  BitmapSampler() = default;  // has no pixels and reads as transparent black
-  // Lock the surface while the pixels are used.
+  BitmapSampler() = default;  // without pixels; reads as transparent black
+  // The caller keeps the surface locked while the pixels are used.
   BitmapSampler(const Ref<Plexa>&, int plane, Sampling = {});
   explicit BitmapSampler(const Ref<LXImage>&, Sampling = {});
-  // The client's memory, which stays the client's.
+  // Over the application's memory, which must outlive this.
   BitmapSampler(void* pixels, uint64_t width, uint64_t height, uint64_t rowBytes, PixelFormat, Ref<LXColorSpace>,
                 Sampling = {});
 

@@ -71,7 +71,7 @@ void writePixel(const Node& node, const Argument*, Output* outputs, SamplerObj*,
   static_cast<const PixelSampler*>(destination)->write(p, outputs[index].value);
 }
 
-// Their only input is a colour, so there is no coordinate to store.
+// Adapter for functions whose only input is a colour. They need no destination coordinate.
 void f4(const Node& node, const Argument*, Output* outputs, SamplerObj*, void*, const IPoint&, unsigned long index) {
   auto function = reinterpret_cast<vec4 (*)(vec4)>(node.function.function);
   outputs[index].value = function(outputs[node.inputs[0].index].value);

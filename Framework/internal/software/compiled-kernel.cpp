@@ -14,7 +14,7 @@
 namespace VL {
 namespace {
 
-// Planes lie kRowLength numbers apart.
+// Adapters around the kernel's function. The planes of a row are kRowLength floats apart.
 constexpr const char* kRowText = R"(
 using namespace quarn;
 #define PLANES(p, i, n) p[i + n * 128]
@@ -46,7 +46,7 @@ static_assert(kRowLength == 128 && kRowLength == kQRNCallThreads);
 constexpr uint32_t kPlane = kRowLength * sizeof(float), kPlace = 0, kResult = 2 * kPlane, kInputs = 6 * kPlane,
                    kSlot = 64;
 constexpr uint32_t kRoom = 64;     // compiled code reads a little beyond its last pixel
-constexpr size_t kMostBound = 32;  // textures, and buffers
+constexpr size_t kMostBound = 32;  // at most this many textures, and as many buffers
 
 bool isData(KernelArgumentType t) { return t == kArgument_buffer || t == kArgument_buffer_reference; }
 
@@ -60,7 +60,7 @@ Ref<QRNFunction> rowFunction(const char* name) {
   return library->newFunctionWithName(name);
 }
 
-// A kernel of calls, each with its arguments.
+// Collects calls of functions, and compiles them to one pipeline.
 class Calls {
  public:
   using Argument = QRNImageFilterArgumentInfo;
@@ -87,7 +87,7 @@ class Calls {
   std::vector<std::vector<Argument>> arguments_;
 };
 
-// One pixel, as a row.
+// Runs the row form for a single pixel.
 void onePixel(const SWRendererFunctionNode& node, const SWRendererFunctionArgument* arguments,
               SWRendererFunctionOutput* outputs, SamplerObj* samplers, void*, const IPoint& p, unsigned long index) {
   using In = SWRendererFunctionInputNode;
@@ -205,7 +205,7 @@ bool CompiledKernel::run(const SWRow& row) const {
   void* buffers[kMostBound] = {block};
   size_t count = 0, bufferCount = 1;
   const auto bind = [&](const PixelSampler* pixels) {
-    // Whatever programs bind is one of these.
+    // Programs only bind BitmapSamplers.
     const auto& b = *static_cast<const BitmapSampler*>(pixels);
     textures[count++] = {
         b.pixels, b.width, b.height, b.rowBytes, quarn_format_for_sampling(b.format), !b.sampling().nearest};
@@ -227,7 +227,7 @@ bool CompiledKernel::run(const SWRow& row) const {
     } else if (isData(i.type)) {
       buffers[bufferCount++] = static_cast<const SWRendererFunctionArgument*>(in->slot)->as<void*>();
     } else if (!in->slot) {
-      // An image of a single pixel stands for four numbers.
+      // If an image is a single pixel, its colour is passed in place of a vector of four.
       const auto& c = in->planes.component;
       copy_argument(Vector(*c[0], *c[1], *c[2], *c[3]), i.type, to);
     } else {

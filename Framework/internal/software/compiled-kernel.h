@@ -1,5 +1,5 @@
-// The CPU form of kernels that are built at run time: the device's compiler makes it from their GPU function, with code
-// around that reads and writes the planes of a row.
+// The CPU form of kernels that are built at run time. The device's compiler makes it from their GPU function, together
+// with code that reads and writes the planes of a row.
 #pragma once
 #include <memory>
 #include <vector>
@@ -12,16 +12,16 @@ namespace VL {
 
 class CompiledKernel {
  public:
-  // Null, with the reason in the log, when the function can't be compiled; null for kernels that write their
-  // destination wherever they like, and for those that make four pixels from the colours at one place.
+  // Null, with a log message, if the function can't be compiled. Also null for kernels that write anywhere in their
+  // destination, and for those that compute four pixels from colours at one position.
   static std::unique_ptr<const CompiledKernel> make(const Kernel&, const Ref<QRNFunction>&);
-  // Of the kernel's name. Valid as long as this object.
+  // The function under the kernel's name. It is valid as long as this object.
   SWFunction function(const char* name) const;
 
  private:
   struct Input {
     KernelArgumentType type;
-    uint32_t offset;  // in the block
+    uint32_t offset;  // in the block, see `size_`
   };
   CompiledKernel() = default;
   static bool row(const SWRow&);
@@ -29,11 +29,11 @@ class CompiledKernel {
 
   Ref<QRNComputePipelineState> pipeline_;
   std::vector<Input> inputs_;
-  bool writes_ = false;  // its pixels to a texture, which is the last one
-  size_t size_ = 0;      // of the block that holds what one row reads and writes
+  bool writes_ = false;  // writes its pixels to a texture, which is bound last
+  size_t size_ = 0;      // size in bytes of the block with all that a row reads and writes
 };
 
-// The device's number of a format that compiled kernels read as it is, or 0.
+// The device's number of a format that compiled kernels can read directly, or 0.
 uint32_t quarn_format_for_sampling(PixelFormat);
 
 }  // namespace VL

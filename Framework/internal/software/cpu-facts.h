@@ -1,4 +1,4 @@
-// What the contexts that compute on the processor answer alike.
+// Answers that all contexts on the CPU share.
 #pragma once
 #include <string>
 

@@ -1,4 +1,4 @@
-// From the nodes of a program to the functions that compute it.
+// Turns the nodes of a program into the CPU functions that compute it.
 #include <map>
 
 #include "Work/ForEach.h"
@@ -22,7 +22,7 @@ class DAGHelper {
   SoftwareDAGDescriptor dag;
 
  private:
-  // Where a node is wanted: at a coordinate, which a warp gives or else the pixel itself.
+  // Where a node's colour is needed: at the pixel itself, or at the coordinate that a warp returns.
   struct Place {
     Input coordinate;
     uint64_t warpDigest;
@@ -75,7 +75,7 @@ bool DAGHelper::build() {
   return good_ && !reader_.failed();
 }
 
-// The colour of the node at which the reader stands. Each is computed once for each warp that reads it.
+// The colour of the reader's current node. It is computed once for each warp that reads it.
 Input DAGHelper::color(Node& node, const Place& place) {
   const uint64_t id = reader_.id(node, place.warpDigest);
   if (const auto known = colors_.find(id); known != colors_.end()) return known->second;
@@ -99,7 +99,7 @@ Input DAGHelper::kernel(const KernelNode& node, const Place& place) {
       case KernelParameter::Gets::Color: inputs.push_back(color(*p.node, place)); break;
       case KernelParameter::Gets::Sampler: inputs.push_back(sampler(p.texture)); break;
       case KernelParameter::Gets::Table: inputs.push_back(argument(p.type, p.texture, Input::kTexture)); break;
-      case KernelParameter::Gets::Place: break;  // all get the coordinate, and no more
+      case KernelParameter::Gets::Place: break;  // all functions get the coordinate
     }
   });
   inputs.push_back(place.coordinate);
@@ -131,7 +131,7 @@ Input DAGHelper::read(int32_t input, const Place& place) {
   return a.encoded ? function(builtin::srgb_to_linear(), {color}) : color;
 }
 
-// An input that a kernel samples where it likes.
+// An input that a kernel samples at positions of its own choice.
 Input DAGHelper::sampler(const Ref<TextureSampler>& texture) {
   const Input slot = argument(kArgument_sampler, texture, Input::kTexture);
   const Input transform = argument(kArgument_sampler_transform_and_extent, texture);
@@ -141,7 +141,7 @@ Input DAGHelper::sampler(const Ref<TextureSampler>& texture) {
 }  // namespace
 
 Ref<MainProgram> create_sw_dag(const ProgramRequest& request, Context& context, ObjectArray& arguments) {
-  // Clients' kernels are compiled when somebody asks for them.
+  // An application's kernels are compiled when software() is first called, so do that for all of them in parallel.
   const std::vector<const Kernel*> kernels = request.program.clients_kernels();
   work::forEach(kernels.size(), work::processorCount(), [&](size_t i) { kernels[i]->software(); });
   DAGHelper helper(request, context, arguments);

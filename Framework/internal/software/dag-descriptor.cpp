@@ -37,7 +37,7 @@ bool SoftwareDAGDescriptor::has_compiled_kernels() const {
 }
 
 void SoftwareDAGDescriptor::create_pipeline() {
-  // Pixel by pixel, the coordinate is stored only where it changes.
+  // For execution by pixels: store the destination coordinate only before calls where it changes.
   uint64_t stored = UINT64_MAX;
   for (size_t i = 1; i + 1 < functions_.size(); i++) {
     SWRendererFunctionNode& node = functions_[i];
@@ -64,7 +64,7 @@ void SoftwareDAGDescriptor::create_pipeline() {
   }
 }
 
-// What one band works with.
+// The working memory of one band.
 class SoftwareDAGDescriptor::Band {
  public:
   Band(const SoftwareDAGDescriptor& dag, const SWRendererFunctionArgument* arguments, const PixelSampler& destination)
@@ -143,7 +143,7 @@ void SoftwareDAGDescriptor::Band::prepareRows(const SoftwareDAGDescriptor& dag) 
   }
 }
 
-// For functions without a row form, or with inputs that it does not take.
+// For functions that have no row form, or whose row form doesn't accept these inputs.
 void SoftwareDAGDescriptor::Band::computeRowByPixels(size_t node, const SWRow& row) {
   const SWRendererFunctionNode& function = functions_[node];
   for (int i = 0; i < row.count; i++) {
@@ -191,7 +191,7 @@ void SoftwareDAGDescriptor::execute(const SWRendererFunctionArgument* arguments,
     return;
   }
   band.prepareRows(*this);
-  // Down a strip before the next one, because neighbouring rows read the same pixels.
+  // Finish a strip before the next one, since neighbouring rows read the same source pixels.
   for (IPoint p = {r.x, 0}; p.x < right; p.x += kRowLength)
     for (p.y = r.y; p.y < bottom; p.y++) band.computeRow(p, std::min(kRowLength, right - p.x));
 }

@@ -1,5 +1,5 @@
-// A program of the software renderer: function nodes in the order of their work. Node 0 gives the destination
-// coordinate; every other one calls a CPU function on the results of those before it.
+// A program of the software renderer: function nodes in the order in which they run. Node 0 returns the destination
+// coordinate; each other node calls a CPU function with the results of earlier ones.
 #pragma once
 #include <cstdio>
 #include <string_view>
@@ -10,7 +10,7 @@
 
 namespace VL {
 
-// The functions that programs have besides kernels, with their nodes' inputs.
+// The functions that programs use besides kernels, with the inputs of their nodes.
 namespace builtin {
 SWFunction init_destcoord();   // the vertex transform
 SWFunction read_pixel();       // texture, transform, coordinate
@@ -21,19 +21,20 @@ SWFunction write_pixel();      // texture 0, colour, position
 SWFunction sampler_builder();  // texture, its transform and extent
 }  // namespace builtin
 
-// Filled once, frozen by create_pipeline, and then run on any number of bands at once.
+// Add the nodes, then call create_pipeline(). After that any number of threads may run it.
 class SoftwareDAGDescriptor {
  public:
   using Inputs = std::vector<SWRendererFunctionInputNode>;
 
   // Adds a node and returns its number. A kernel's last input is its destination coordinate.
-  // The owner keeps the function, unless that is part of the library.
+  // `owner` keeps the function alive, unless that is part of the library.
   uint64_t add_function(const SWFunction&, Inputs, Ref<const Object> owner = nullptr);
   uint64_t add_sampler_builder(uint64_t textureSlot, uint64_t transformSlot);
   void create_pipeline();
-  bool has_compiled_kernels() const;  // which read images as the device does
+  bool has_compiled_kernels() const;  // these sample images as the device does
 
-  // Computes the pixels of the rectangle, by rows. Does the same pixel by pixel where `byRows` is off.
+  // Computes the pixels of the rectangle row by row. Without `byRows` it calls the functions for each pixel, with
+  // the same result.
   void execute(const SWRendererFunctionArgument*, const IRect&, const PixelSampler& destination,
                bool byRows = true) const;
 
@@ -47,7 +48,7 @@ class SoftwareDAGDescriptor {
 
   std::vector<SWRendererFunctionNode> functions_;
   std::vector<SamplerBuilder> samplerBuilders_;
-  // Where each node's result lies in a row; results that are no longer needed give their place away.
+  // Index of the memory for each node's result in a row. Memory is reused when a result is no longer needed.
   std::vector<uint32_t> places_;
   uint32_t placeCount_ = 0;
 };

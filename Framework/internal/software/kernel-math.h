@@ -1,6 +1,7 @@
-// The functions that the kernel language has built in, for the CPU. All are inline and without branches, so that loops
-// over them vectorise, and free of the C library, whose functions do not and differ between machines: a pixel gets the
-// same bits alone and in a row. Results are within a few units in the last place over the ranges that pictures use.
+// The kernel language's built-in functions for the CPU. They are inline and have no branches, so that loops over
+// them vectorise. They don't use the C library, whose functions don't vectorise and differ between machines: a
+// pixel gets the same bits alone and in a row. Results are accurate to a few units in the last place, over the
+// ranges that images use.
 #pragma once
 #include <bit>
 #include <cstdint>
@@ -10,7 +11,7 @@
 
 namespace vlk {
 
-// One component.
+// Scalar functions.
 namespace scalar {
 
 inline constexpr float kInfinity = std::numeric_limits<float>::infinity();
@@ -21,7 +22,7 @@ VL_INLINE float magnitude(float x) { return std::bit_cast<float>(std::bit_cast<u
 VL_INLINE float withSignOf(float x, float sign) {
   return std::bit_cast<float>(std::bit_cast<uint32_t>(x) | (std::bit_cast<uint32_t>(sign) & 0x80000000));
 }
-// To the nearest whole number, by letting the fraction fall off the end.
+// Rounds to the nearest integer: adding 2^23 drops the fraction.
 VL_INLINE float rounded(float x) {
   const float big = 8388608.0f, m = magnitude(x);
   return m < big ? withSignOf((m + big) - big, x) : x;
@@ -37,7 +38,7 @@ VL_INLINE float fract(float x) {
 }
 VL_INLINE float sqrt(float x) { return __builtin_sqrtf(x); }
 VL_INLINE float sign(float x) { return x > 0.0f ? 1.0f : x < 0.0f ? -1.0f : 0.0f; }
-// Both ignore an operand that is not a number.
+// Both ignore an operand that is NaN.
 VL_INLINE float min(float a, float b) { return b == b ? (a < b ? a : b) : a; }
 VL_INLINE float max(float a, float b) { return b == b ? (a > b ? a : b) : a; }
 
@@ -62,7 +63,7 @@ VL_INLINE float exp2(float x) {
   const float r = std::bit_cast<float>(std::bit_cast<uint32_t>(p) + (whole << 23));
   return x < 128.0f ? (x < -126.0f ? 0.0f : r) : x == x ? kInfinity : x;
 }
-// Whole powers of negative numbers too.
+// Also defined for negative x and integer y.
 VL_INLINE float pow(float x, float y) {
   const float r = exp2(y * log2(magnitude(x))), half = y * 0.5f;
   const float n = floor(half) == half ? r : floor(y) == y ? -r : kNaN;
@@ -71,13 +72,13 @@ VL_INLINE float pow(float x, float y) {
 VL_INLINE float exp(float x) { return exp2(x * 1.44269504f); }
 VL_INLINE float log(float x) { return log2(x) * 0.693147181f; }
 
-// The sine of n half-turns and a rest r within a quarter turn.
+// The sine of n half-turns plus r, where `odd` is that of n and r is within a quarter turn.
 VL_INLINE float sineOfRest(float r, bool odd) {
   const float z = r * r;
   const float s = r + r * z * (-0.166666602f + z * (0.00833308084f + z * (-0.000198105173f + z * 2.6075028e-06f)));
   return odd ? -s : s;
 }
-// x less n half-turns; pi in three parts, the first two with few bits, so that their products are exact.
+// x minus n half-turns. Pi is split into three parts, the first two with few bits, so that their products are exact.
 VL_INLINE float withoutHalfTurns(float x, float n) {
   return ((x - n * 3.140625f) - n * 0.000967502594f) - n * 1.509958e-07f;
 }
@@ -105,7 +106,7 @@ VL_INLINE float atan(float x) {
   const float r = t + t * z * series;
   return withSignOf(steep ? kHalfPi - r : r, x);
 }
-// All ways round: the signs of nothing count, and endless sides are of one length.
+// Covers the full circle. The signs of zeros count, and infinite arguments are treated as equally long.
 VL_INLINE float atan(float y, float x) {
   const float across = magnitude(x), up = magnitude(y);
   const bool steep = up > across;
@@ -126,7 +127,7 @@ VL_INLINE float smoothstep(float a, float b, float x) {
 
 }  // namespace scalar
 
-// The same for each component. A scalar may stand beside vectors where the language has it so.
+// The same functions for each component. Scalars may be mixed with vectors where the language allows it.
 #define VLK_EACH_1(name, expression)                                        \
   VL_INLINE float name(float a) { return expression; }                      \
   VL_INLINE vec2 name(vec2 a) { return {name(a.x), name(a.y)}; }            \
@@ -208,7 +209,7 @@ VL_INLINE float distance(V a, V b) {
 template <class V>
 VL_INLINE V normalize(V a) {
   const float l = length(a);
-  return a / (l == 0.0f ? 1.0f : l);  // nothing stays nothing
+  return a / (l == 0.0f ? 1.0f : l);  // a zero vector stays zero
 }
 VL_INLINE vec3 cross(vec3 a, vec3 b) { return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}; }
 template <class V>

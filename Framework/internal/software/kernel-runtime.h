@@ -8,7 +8,8 @@
 #include "software/processor.h"
 #include "software/software-dag.h"
 
-// Samplers of kernel texts. Bodies are templates over them: one form reads at once, the others are in kernel-taps.h.
+// Samplers of kernel texts. Bodies are templates over the sampler's type: these functions read at once, those in
+// kernel-taps.h in two passes.
 namespace vlk {
 
 VL_INLINE vec4 sample(const SamplerObj* s, vec2 p) { return s->sampler->read(mapped(s->transform, p)); }
@@ -32,7 +33,8 @@ VL_INLINE vec4 samplerExtent(const Sampler& s) {
 
 namespace VL {
 
-// One argument of a body in a row: what it is at pixel i. `fits` tells whether the row has it in this form.
+// One argument of a kernel's body in a row; [i] is its value at pixel i. fits() tells whether the row provides
+// it in this form.
 template <class Code>
 struct RowArgument {
   using type = typename Code::type;
@@ -68,7 +70,7 @@ VL_INLINE void storeInRow(const RowPlanes& to, int i, vec4 v) {
 }
 VL_INLINE void storeInRow(const RowPlanes& to, int i, vec2 v) { to.component[0][i] = v.x, to.component[1][i] = v.y; }
 
-// The row form of a kernel; Body::at(arguments..., destination coordinate) is its text.
+// The row form of a kernel. Body::at(arguments..., destination coordinate) is the kernel's text.
 template <class Body, class... Codes>
 struct RowForm {
   VL_INLINE static void loop(const RowPlanes to, const float* x, const float* y, int count,

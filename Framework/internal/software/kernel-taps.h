@@ -1,6 +1,6 @@
-// The row form of kernels that sample the same number of points at every pixel, at places that don't depend on what is
-// read. The body runs twice over the row: first to tell where it samples, then to work with what was read there, all
-// points of one tap together.
+// The row form of kernels that sample the same number of points for every pixel, at positions that don't depend on
+// sampled colours. The body runs twice over the row: first to collect the positions, then to compute with the colours
+// read there. In between, the points of each tap are read together for the whole row.
 #pragma once
 #include "software/kernel-runtime.h"
 
@@ -10,7 +10,7 @@ template <class Source>
 struct TapSampler {
   const Source* source;
   VL::Tap* taps;
-  int* next;  // the tap that is sampled next
+  int* next;  // index of the next tap
   int pixel;
 };
 template <class Source>
@@ -43,7 +43,7 @@ VL_INLINE const SamplerObj* objectOf(const TapSampler<SamplerObj>& s) { return s
 
 namespace VL {
 
-// The code of a sampler of which the body reads `Count` points.
+// The parameter code of a sampler from which the body reads `Count` points.
 template <class Code, int Count>
 struct Tapped : Code {
   static constexpr int kTaps = Count;

@@ -1,4 +1,5 @@
-// Building and taking apart the vectors of kernel texts. Generated code calls these by the kernel language's names.
+// Vector constructors, swizzles and indexing for kernel texts. Generated code calls them by the kernel
+// language's names.
 #pragma once
 #include <cstddef>
 #include <type_traits>
@@ -28,7 +29,7 @@ VL_INLINE vec4 make_vec4(vec3 a, float b) { return {a.x, a.y, a.z, b}; }
 VL_INLINE vec4 make_vec4(float a, vec3 b) { return {a, b.x, b.y, b.z}; }
 VL_INLINE vec4 make_vec4(vec4 a) { return a; }
 
-// The component with this number, of a vector or a scalar, as a place.
+// Component I of a vector or scalar, as a reference.
 template <int I, class V>
 VL_INLINE auto& lane(V& v) {
   if constexpr (requires { v.x; }) {
@@ -81,7 +82,7 @@ VL_INLINE vec4 assign(V& v, vec4 a) {
   return a;
 }
 
-// v[i]; an index below or past the components or elements takes the first or the last.
+// v[i]. Indices out of range are clamped.
 template <class T, size_t N>
 VL_INLINE T& at(T (&a)[N], int i) {
   return a[i < 0 ? 0 : i < int{N} ? i : int{N} - 1];
@@ -101,13 +102,14 @@ VL_INLINE vec2 select(bool c, vec2 a, vec2 b) { return {c ? a.x : b.x, c ? a.y :
 VL_INLINE vec3 select(bool c, vec3 a, vec3 b) { return {c ? a.x : b.x, c ? a.y : b.y, c ? a.z : b.z}; }
 VL_INLINE vec4 select(bool c, vec4 a, vec4 b) { return {c ? a.x : b.x, c ? a.y : b.y, c ? a.z : b.z, c ? a.w : b.w}; }
 
-// Whole numbers; what has no answer is 0 or the nearest that there is.
+// Integer conversion and division, without undefined behaviour. NaN becomes 0, integers are divided by 1 instead of 0,
+// and results saturate or wrap.
 VL_INLINE int make_int(float a) {
   const float limited = a > -2147483648.0f ? (a < 2147483520.0f ? a : 2147483520.0f) : -2147483648.0f;
   return a == a ? static_cast<int>(limited) : 0;
 }
 VL_INLINE int quotient(int a, int b) {
-  return b == 0 ? 0 : b == -1 ? static_cast<int>(0u - static_cast<unsigned>(a)) : a / b;
+  return b == 0 ? a : b == -1 ? static_cast<int>(0u - static_cast<unsigned>(a)) : a / b;
 }
 VL_INLINE int remainder(int a, int b) { return b == 0 || b == -1 ? 0 : a % b; }
 

@@ -1,5 +1,5 @@
-// Pixels of every format as four floats, and back: one at a time, or as a run of a row in planes. Both give the same
-// bits.
+// Decodes pixels of every format to four floats, and encodes them: one at a time, or a run of a row into planes. Both
+// give the same bits.
 #pragma once
 #include <cstdint>
 
@@ -9,7 +9,7 @@
 
 namespace VL {
 
-// The part of a bitmap that reading looks at.
+// A bitmap's memory, without its format.
 struct PixelRows {
   const uint8_t* pixels = nullptr;
   int64_t width = 0, height = 0, rowBytes = 0;
@@ -17,14 +17,14 @@ struct PixelRows {
   const uint8_t* row(int64_t y) const { return pixels + y * rowBytes; }
 };
 
-// Where a point lies between pixels: the column and row before it, and how far it is on the way to the next ones. At
-// the edges, where there is no next one, that is 0.
+// Where to interpolate: the column and row before the point, and its fractional distance to the next ones. The fraction
+// is 0 at the edges, where there is no next pixel.
 struct Footprint {
   int32_t x, y;
   float fx, fy;
 };
 
-// Those of a run.
+// The same for the points of a run.
 struct Footprints {
   int32_t x[kRowLength], y[kRowLength];
   float fx[kRowLength], fy[kRowLength];
@@ -33,13 +33,13 @@ struct Footprints {
 struct PixelReader {
   vec4 (*pixel)(const uint8_t* row, int64_t x);
   vec4 (*between)(const PixelRows&, const Footprint&);
-  void (*run)(const uint8_t* row, int64_t x, const RowPlanes&, int count);  // pixels side by side
+  void (*run)(const uint8_t* row, int64_t x, const RowPlanes&, int count);  // consecutive pixels
   void (*scattered)(const PixelRows&, const Footprints&, const RowPlanes&, int count);
 };
-// Formats that can't be decoded read as opaque black.
+// Formats that can't be decoded are read as opaque black.
 const PixelReader& reader_for_format(PixelFormat);
 
-// The sum of four pixels by their weights. One without weight does not count, whatever it holds.
+// Bilinear interpolation. Pixels with the weight 0 are ignored, even if they are NaN or infinite.
 VL_INLINE float weighted(float weight, float value) { return weight != 0.0f ? weight * value : 0.0f; }
 VL_INLINE float blended(float fx, float fy, float p00, float p01, float p10, float p11) {
   const float gx = 1.0f - fx, gy = 1.0f - fy;

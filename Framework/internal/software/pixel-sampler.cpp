@@ -11,26 +11,26 @@
 namespace VL {
 namespace {
 
-// One axis, from coordinates to pixels.
+// Maps coordinates of one axis to pixels.
 struct Axis {
   float scale;   // 1, or the size for coordinates from 0 to 1
-  float centre;  // of a pixel; 0 when the nearest is read
+  float centre;  // the position of a pixel's centre; 0 for nearest sampling
   float last;
 
-  // The pixel before the point, perhaps outside. Kernels ask for points far away and for some that are no numbers, so
-  // this is limited before it becomes a whole number.
+  // Returns the pixel before the point, which may be outside. The position is limited before it is converted to an
+  // integer, since kernels may ask for points far away, or NaN.
   VL_INLINE float before(float at, float& position) const {
     constexpr float kFar = 2097152, kWhole = 12582912;
     const float p = at * scale - centre;
     position = p > -kFar ? p : -kFar;
     position = position < kFar ? position : kFar;
-    const float nearest = (position + kWhole) - kWhole;  // its fraction falls off the end
+    const float nearest = (position + kWhole) - kWhole;  // adding a large number drops the fraction
     return nearest > position ? nearest - 1.0f : nearest;
   }
   VL_INLINE int32_t inside(float whole) const {
     return static_cast<int32_t>(whole > 0.0f ? (whole < last ? whole : last) : 0.0f);
   }
-  // The way to the next pixel; 0 where there is none, and for the nearest.
+  // The distance to the next pixel. 0 at the last pixel and for nearest sampling.
   VL_INLINE float fraction(float whole, float position) const {
     return centre != 0.0f && whole >= 0.0f && whole < last ? position - whole : 0.0f;
   }
@@ -49,16 +49,16 @@ struct Placement {
           static_cast<float>(rows.height - 1)} {}
 };
 
-// A run whose points lie in one row, one pixel after the other.
+// A run whose points lie in one row, exactly one pixel apart.
 struct Run {
-  int32_t first;  // the column of the first one, perhaps outside
+  int32_t first;  // column of the first point, perhaps outside
   int32_t y;
   float fy;
-  bool between;  // some lie between two columns
+  bool between;  // some points lie between two columns
   float fx[kRowLength];
 };
 
-// False for points that lie otherwise.
+// False if the points don't form such a run.
 VL_INLINE bool placeRun(const Placement& place, const float* x, const float* y, Run& run, int count) {
   const Axis axis = place.x;
   const uint32_t y0 = std::bit_cast<uint32_t>(y[0]);
@@ -84,7 +84,7 @@ VL_INLINE void placeScattered(const Placement& place, const float* x, const floa
   for (int i = 0; i < count; i++) place.x.place(x[i], at.x[i], at.fx[i]), place.y.place(y[i], at.y[i], at.fy[i]);
 }
 
-// The stretch of columns in which the points of a run lie, when they lie in one row, as those of a scaled picture do.
+// The columns that a run of points covers, if all lie in one row, as they do for a scaled image.
 struct Stretch {
   static constexpr int32_t kLongest = 4 * kRowLength;
   bool inOneRow;
@@ -100,7 +100,7 @@ VL_INLINE Stretch stretchOf(const Footprints& at, int count) {
   }
   return {!different && last - first < Stretch::kLongest, first, last};
 }
-// Its pixels as floats, and one more that the last may ask for and never weighs.
+// The stretch as floats, with one more pixel, which the last point may read with the weight 0.
 struct DecodedStretch {
   float planes[4][Stretch::kLongest + 8];
 
@@ -124,7 +124,8 @@ VL_INLINE void pickRun(const Footprints& at, int32_t first, const DecodedStretch
   }
 }
 
-// A run of a row as floats, one pixel longer for the last one's next; beyond the edges the outermost pixel goes on.
+// A run of a row as floats, with one more pixel to interpolate the last one. The edge pixels are repeated
+// outside the image.
 struct DecodedRow {
   float planes[4][kRowLength + 8];
 
@@ -142,7 +143,8 @@ struct DecodedRow {
   }
 };
 
-// All planes of a run, from one or two rows. These are the sums of `blended`, less what is known to be nothing.
+// Interpolates all planes of a run from one or two rows. These are the sums of `blended` without the terms that
+// are known to be 0.
 template <bool Between, bool TwoRows>
 VL_INLINE void blendPlanes(const Run& run, const DecodedRow& row0, const DecodedRow& row1, const RowPlanes& to,
                            int count) {

@@ -7,7 +7,7 @@
 namespace VL {
 namespace {
 
-// To the nearest step of the scale; what is not a number becomes 0.
+// Scales to the integers from 0 to `last`, and rounds. NaN becomes 0.
 VL_INLINE uint32_t steps(float value, float last) {
   float n = value * last + 0.5f;
   n = n > 0.0f ? n : 0.0f;
@@ -19,7 +19,7 @@ VL_INLINE void store(uint8_t* row, int64_t index, T value) {
   std::memcpy(row + index * int64_t{sizeof value}, &value, sizeof value);
 }
 
-// Kinds of samples: stores sample number n of a row.
+// Kinds of samples. sample() stores number n of a row.
 struct Bytes {
   VL_INLINE static void sample(uint8_t* row, int64_t n, float v) { row[n] = static_cast<uint8_t>(steps(v, 255.0f)); }
 };
@@ -35,7 +35,7 @@ struct Floats {
   VL_INLINE static void sample(uint8_t* row, int64_t n, float v) { store(row, n, v); }
 };
 
-// Pixels of the first `Stored` components; `Swapped` exchanges red and blue.
+// Stores the first `Stored` components of a pixel; `Swapped` exchanges red and blue.
 template <class Sample, int Stored, bool Swapped = false>
 struct Samples {
   VL_INLINE static void pixel(uint8_t* row, int64_t x, float r, float g, float b, float a) {
@@ -46,7 +46,7 @@ struct Samples {
     if constexpr (Stored > 3) Sample::sample(row, n + 3, a);
   }
 };
-// Three components of ten bits and two bits of alpha.
+// A word with three components of ten bits and two bits of alpha.
 template <bool Swapped>
 struct InWord {
   VL_INLINE static void pixel(uint8_t* row, int64_t x, float r, float g, float b, float a) {

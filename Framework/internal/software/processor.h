@@ -1,5 +1,5 @@
-// Loops over rows exist in two forms, for any processor and for those with AVX2 and F16C, and the form is chosen at run
-// time. Both give the same bits.
+// Loops over rows are compiled twice, for any CPU and for those with AVX2 and F16C, and the form is chosen at run time.
+// Both give the same bits.
 #pragma once
 #include <utility>
 
@@ -12,20 +12,20 @@ inline bool processor_is_wide() { return __builtin_cpu_supports("avx2") && __bui
 #define VL_WIDE
 inline bool processor_is_wide() { return false; }
 #endif
-// Tests turn it off to see the other form.
+// Tests turn this off to run the other form.
 inline bool& use_wide_rows() {
   static bool wide = processor_is_wide();
   return wide;
 }
 
-// The iterations of the loop that follows touch nothing that another one writes.
+// Tells the compiler that the iterations of the next loop are independent, so that it may vectorise the loop.
 #if defined(__clang__)
 #define VL_ROW_LOOP _Pragma("clang loop vectorize(assume_safety)")
 #else
 #define VL_ROW_LOOP _Pragma("GCC ivdep")
 #endif
 
-// Calls a VL_INLINE function in the form for this processor.
+// Calls a VL_INLINE function in the best form for this CPU.
 template <auto Function, class... A>
 VL_WIDE decltype(auto) in_wide_form(A&&... arguments) {
   return Function(std::forward<A>(arguments)...);

@@ -1,4 +1,4 @@
-// One tile of one program: its inputs as samplers, its region in bands.
+// Renders one tile of a program: binds its inputs as samplers, and computes its region in bands.
 #include "Plexa/Plexa.h"
 #include "Work/ForEach.h"
 #include "core/clock.h"
@@ -18,7 +18,7 @@
 
 namespace VL {
 
-// The arguments of one render, and what keeps their pixels.
+// The arguments of one render. Their pixels stay in memory as long as this exists.
 class SWContext::Inputs {
  public:
   Inputs(SWContext& context, const parentROI& self, const LXRect& place, TileTask* task)
@@ -28,7 +28,7 @@ class SWContext::Inputs {
   }
   Inputs(const Inputs&) = delete;
 
-  // The objects that the program binds; empty, with the reason, when one can't be had.
+  // Returns the objects that the program binds. Empty, with `reason` set, if one isn't available.
   ObjectArray prepare(const SoftwareDAG&);
   std::string reason;
 
@@ -50,7 +50,7 @@ class SWContext::Inputs {
   ProgramNode& program_;
   const LXRect place_;
   TileTask* const task_;
-  std::vector<SurfaceUse> surfaces_;  // locked
+  std::vector<SurfaceUse> surfaces_;  // locked for the render
   std::vector<Ref<Bitmap>> bitmaps_;
 };
 
@@ -80,7 +80,7 @@ Ref<Object> SWContext::Inputs::argument(const SoftwareDAG& dag, int32_t i) {
   if (type == kArgument_vertex_transform || type == kArgument_vertex_transform_packed) {
     return make<Vector>(program_.from_pixels_of(place_));
   }
-  // Kernels read vectors of four from their data.
+  // Kernels read aligned vectors of four floats from their data.
   if (const auto* b = object_cast<Buffer>(object.get()); b && reinterpret_cast<uintptr_t>(b->data->bytes()) % 16)
     return make<Buffer>(BWData::withBytes(b->data->bytes(), b->data->length()));
   return object;
@@ -92,8 +92,8 @@ Ref<BitmapSampler> SWContext::Inputs::over(SurfaceUse use, int plane, bool neare
   return make<BitmapSampler>(surfaces_.back().surface(), plane, Sampling{.nearest = nearest});
 }
 
-// For kernels that sample between pixels, which want linear colours, and perhaps a format that the device reads.
-// Programs decode what they read themselves.
+// Copies pixels for kernels that sample images themselves: these need linear colours, and compiled ones also a format
+// that the device can read. Where a program reads its input, it decodes the colours itself.
 Ref<BitmapSampler> SWContext::Inputs::copied(const BitmapSampler& from, PixelFormat format, bool decodeSRGB) {
   const auto pixels =
       make<Bitmap>(from.width, from.height, format, true, nullptr, format_bytes_per_row(format, from.width));
@@ -144,7 +144,7 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
   } else if (node->type() == Type::ProgramNode) {
     if (const Ref<Plexa> surface = context_.intermediate_surface(keys[0]))
       sampler = over(RetainSurfaceFromCache(surface), 0, nearest);
-    // The surface may be larger than the region, whose edge pixels stand for all beyond it.
+    // The surface may be larger than the region. The region's edge pixels must be repeated, not what lies beyond them.
     const IRect made = IRectFromLXRect(region);
     if (sampler && (made.width < sampler->width || made.height < sampler->height))
       sampler = make<BitmapSampler>(sampler->pixels, std::min(made.width, sampler->width),

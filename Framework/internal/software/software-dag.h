@@ -1,5 +1,5 @@
-// What a software program is made of: function nodes that call CPU functions through adapters, pixel by pixel, or
-// through row functions, up to kRowLength pixels at a time. Both give the same bits.
+// The parts of a software program: function nodes, which call CPU functions by adapters for each pixel, or by row
+// functions for up to kRowLength pixels at a time. Both give the same bits.
 #pragma once
 #include <cstring>
 #include <string>
@@ -15,11 +15,10 @@ namespace VL {
 class PixelSampler;
 }
 
-// What a CPU function receives for a `sampler` argument. It lives for one band, within the life of the band's
-// arguments.
+// What a CPU function gets for a `sampler` argument. It exists for one band, and must not outlive the band's arguments.
 struct SamplerObj {
   const VL::PixelSampler* sampler = nullptr;
-  mat3 transform;  // from working coordinates to the sampler's
+  mat3 transform;  // from working coordinates to those of the sampler
   vec4 extent{};   // x, y, width, height
 };
 
@@ -39,9 +38,9 @@ struct SWRendererFunctionInputNode {
     kTexture = 0,         // a slot that holds a PixelSampler
     kSampler = 3,         // an entry of the sampler objects
     kBuffer = 4,          // an argument slot
-    kOutput = 5,          // what an earlier function node gave
+    kOutput = 5,          // the result of an earlier function node
     kBuilderOutput = 6,   // the sampler object that a sampler-builder node fills
-    kThreadPosition = 7,  // the pixel
+    kThreadPosition = 7,  // the position of the pixel
   };
   uint64_t index = 0;
   Kind kind = kTexture;
@@ -52,7 +51,7 @@ struct SWRendererFunctionInputNode {
 struct SWRendererFunctionNode {
   std::vector<SWRendererFunctionInputNode> inputs;
   SWFunction function;
-  Ref<const Object> owner;     // keeps the function, unless that is part of the library
+  Ref<const Object> owner;     // keeps the function alive, unless that is part of the library
   bool setsDestCoord = false;  // the adapter stores the destination coordinate before the call
 };
 
@@ -88,7 +87,7 @@ struct SWRendererFunctionOutput {
 // Rows.
 inline constexpr int kRowLength = 128;
 
-// One value for each pixel of a run, each component in a plane of its own.
+// One value for each pixel of a run; each component has a plane of its own.
 struct RowPlanes {
   float* component[4] = {};
 };
@@ -96,8 +95,8 @@ struct RowPlanes {
 // The inputs and the output of one function node for a run of pixels.
 struct SWRow {
   struct Input {
-    RowPlanes planes;            // of an earlier node's output; else null
-    const void* slot = nullptr;  // of an argument
+    RowPlanes planes;            // the result of an earlier node, otherwise null
+    const void* slot = nullptr;  // an argument of the program, otherwise null
     SamplerObj* sampler = nullptr;
   };
   const Input* inputs;
@@ -106,12 +105,12 @@ struct SWRow {
   const float* y;
   int count;
   const PixelSampler* destination = nullptr;
-  IPoint position = {};            // of the first pixel in it
-  const void* function = nullptr;  // the SWFunction's
+  IPoint position = {};            // of the run's first pixel in `destination`
+  const void* function = nullptr;  // that of the SWFunction
 };
 
-// Adapters. A parameter code tells how an argument is passed and where it comes from; an adapter's name spells its
-// codes: f4_s_f calls vec4 f(vec4 sample, float).
+// Adapters call a function for one pixel. A parameter code tells how an argument is passed and where it comes from. An
+// adapter's name lists its codes: f4_s_f calls vec4 f(vec4 sample, float).
 namespace adapter {
 
 template <class T>
@@ -124,7 +123,7 @@ VL_INLINE T fetch(const SWRendererFunctionInputNode& in, const SWRendererFunctio
   return value;
 }
 
-// Uniform codes read a slot in the row form, S reads planes.
+// In the row form, uniform codes read an argument slot, and S reads planes.
 struct Value {};
 template <class T>
 struct Uniform : Value {

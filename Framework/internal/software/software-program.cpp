@@ -34,7 +34,7 @@ std::optional<SoftwareDAG::Arguments> SoftwareDAG::bind(const ObjectArray& objec
     } else {
       const float* v = vector->values;
       slots[i].transform = vector->matrix;
-      slots[i].extent = {v[9], v[10], v[11], v[12]};  // behind the matrix, when there is one
+      slots[i].extent = {v[9], v[10], v[11], v[12]};  // stored after the matrix, if there is an extent
     }
   }
   return slots;

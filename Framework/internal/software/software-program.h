@@ -1,4 +1,4 @@
-// A program of the software renderer, as program nodes and caches hold it.
+// A program of the software renderer.
 #pragma once
 #include <optional>
 
@@ -18,8 +18,9 @@ class SoftwareDAG final : public MainProgram {
   void compile(NodeIndex) override {}  // there is nothing to compile
   bool has_compiled_kernels() const { return dag_.has_compiled_kernels(); }
 
-  // The arguments as the functions read them, for any number of bands. Textures are BitmapSamplers and everything else
-  // is a Vector, and both must outlive the bands; nothing when an argument is something else.
+  // Converts the arguments to the form that the functions read; any number of bands can use them. Textures must
+  // be BitmapSamplers and other arguments Vectors or Buffers, and all must outlive the bands. No value if one
+  // is anything else.
   using Arguments = std::vector<SWRendererFunctionArgument>;
   std::optional<Arguments> bind(const ObjectArray&) const;
   // Computes the pixels of a band and returns when they are written.
@@ -31,10 +32,10 @@ class SoftwareDAG final : public MainProgram {
   const SoftwareDAGDescriptor dag_;
 };
 
-// Makes the program of a program node and adds what it reads to the node's arguments, which begin with the vertex
-// transform. None when a kernel has no CPU function.
+// Creates the program of a program node, and appends its arguments to `arguments`, which begin with the vertex
+// transform. Nil if a kernel has no CPU function.
 Ref<MainProgram> create_sw_dag(const ProgramRequest&, Context&, ObjectArray& arguments);
-// Adds the same arguments for a program that exists.
+// Appends the same arguments for an existing program.
 void create_sw_args(const ProgramRequest&, Context&, ObjectArray& arguments);
 
 }  // namespace VL

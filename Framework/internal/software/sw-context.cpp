@@ -87,7 +87,8 @@ void SWContext::createArguments(const MainProgram&, const ProgramRequest& reques
   create_sw_args(request, *this, arguments);
 }
 
-// One texel may hold several pixels of the bitmap, or the other way round.
+// `size` and `xmul` give the size in texels of the texture's format, of which each may hold several pixels
+// or a part of one.
 bool SWContext::set_bitmap_destination(Bitmap* bitmap, LXSize size, const TextureDescriptor& texture, uint64_t xmul) {
   if (!bitmap || !bitmap->pixels) return false;
   SWContext::unset_destination();

@@ -1,4 +1,4 @@
-// Renders on the processor: each program runs over its region in bands of rows, on a few threads at once.
+// The software renderer: computes each program's region on the CPU, in bands of rows and on several threads.
 #pragma once
 #include <algorithm>
 
@@ -14,13 +14,13 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
  public:
   static constexpr Type kType = Type::SWContext;
   explicit SWContext(const ContextOptions&);
-  explicit SWContext(const Context&);  // the software shadow of another context
+  explicit SWContext(const Context&);  // the software shadow of another context, see Context::shadow()
 
   Type type() const override { return kType; }
   const BackendTraits& traits() const override { return kSoftwareTraits; }
   bool is_cpu() const override { return true; }
   const char* name() const override { return "sw"; }
-  std::string deviceName() const override;  // the processor's
+  std::string deviceName() const override;  // the CPU's name
   BWDictionary* switch_dictionary() const override;
   void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
 
@@ -48,34 +48,34 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // Inputs are not bound: each render of a program reads them in place.
+  // Nothing to bind: programs read their inputs directly.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override { return true; }
   bool bind_surface(Plexa*, int32_t, const TextureDescriptor&, bool, SamplerSlot) override { return true; }
   bool bind_texture(const ClientTexture&, SamplerSlot) override { return true; }
   bool bind_intermediate(const Texture&, SamplerSlot) override { return true; }
 
-  // A destination stays until it is unset. A surface is locked for as long.
+  // Destinations stay until they are unset. A surface is locked until then.
   bool set_bitmap_destination(Bitmap*, LXSize, const TextureDescriptor&, uint64_t xmul) override;
   bool set_surface_destination(Plexa*, LXSize, const TextureDescriptor&) override;
   bool set_texture_destination(const Texture&, LXSize) override { return false; }
   void unset_destination() override;
   const BitmapSampler* destination() const { return destination_.get(); }
 
-  // Rendering returns when it is done.
+  // These return when the pixels are written.
   void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
   void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool, Closure completed) override;
   void after_render() override;
   void waitForCompletion() override {}
   TextureManager& texture_manager() override;
 
-  // Computes a tile of the program's result. Pixel (0, 0) of the destination stands at the origin of `place`; nothing
-  // outside of that is written. Returns why nothing was rendered, or an empty text.
-  // The task, if there is one, learns what reading the sources took.
+  // Computes a tile of a program. Pixel (0, 0) of the destination is the origin of `place`, and nothing outside of
+  // `place` is written. Returns why nothing was rendered, or an empty text. If there is a task, the time spent on
+  // reading sources is added to it.
   std::string render_node(const parentROI&, const LXRect& place, const BitmapSampler& destination, TileTask* = nullptr);
 
  protected:
   ~SWContext() override;
-  // The surface that holds a region of another program's result, from its first pixel on; none when there is none.
+  // The surface with a region of another program's result, which begins at its first pixel. Nil if there is none.
   virtual Ref<Plexa> intermediate_surface(const roiKey&);
 
  private:

@@ -5,7 +5,7 @@ namespace VL {
 
 class Context;
 
-// Intermediates are surfaces of the cache, which keeps what they hold for later renders.
+// Intermediates are surfaces of the surface cache, which keeps their content for later renders.
 class SWTextureManager final : public TextureManager {
  public:
   explicit SWTextureManager(const Context& c) : context_(c) {}

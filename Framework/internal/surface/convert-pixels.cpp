@@ -7,21 +7,22 @@
 namespace VL {
 namespace {
 
-// What stands at a column and a row of a buffer, both clamped into it.
+// The first byte of a row; the row is clamped to the buffer.
 template <class T>
 T* rowOf(const Pixway_Buffer& b, int64_t row) {
   row = std::clamp<int64_t>(row, 0, static_cast<int64_t>(b.height) - 1);
   return reinterpret_cast<T*>(static_cast<char*>(b.data) + row * b.rowBytes);
 }
 
-// Each of the 1024 values of a 10-bit sample as a half from 0 to 1.
+// All 1024 values of a 10-bit sample, as half floats from 0 to 1.
 constexpr auto kHalfOfTenBits = [] {
   std::array<uint16_t, 1024> table{};
   for (int i = 0; i < 1024; i++) table[i] = PixwayHalfFromFloat(static_cast<float>(i / 1023.0));
   return table;
 }();
 
-// `count` 10-bit samples from sample `first` of a row on: from the top of 16-bit words, or three to a 32-bit word.
+// Reads `count` 10-bit samples of a row, from sample `first` on. They are the top bits of 16-bit words, or three in
+// each 32-bit word.
 void tenBits(const void* row, bool packed, size_t first, size_t count, uint16_t* out) {
   if (!packed) {
     const uint16_t* words = static_cast<const uint16_t*>(row) + first;
@@ -53,7 +54,7 @@ void floatsToHalvesWithAlpha(const Pixway_Buffer& source, int64_t x, int64_t y, 
   }
 }
 
-// Interleaved 4:2:2: two pixels share the chroma bytes beside their lumas, Cb at the even column and Cr at the odd one.
+// Interleaved 4:2:2. Two pixels share the chroma bytes beside their luma: Cb at the even column, Cr at the odd one.
 void interleavedTo444(const Pixway_Buffer& source, int64_t x, int64_t y, const Pixway_Buffer& to, int lumaByte) {
   for (size_t r = 0; r < to.height; r++) {
     const uint8_t* luma = rowOf<uint8_t>(source, y + r) + lumaByte;
@@ -63,14 +64,14 @@ void interleavedTo444(const Pixway_Buffer& source, int64_t x, int64_t y, const P
       const size_t cb = column & ~size_t{1}, cr = cb + 1;
       out[0] = luma[2 * column];
       out[1] = chroma[2 * cb];
-      // A row may end with half a pair: the Cr before it is the nearest.
+      // A row may end with half a pair. Then the previous pair's Cr is the nearest.
       out[2] = cr < source.width ? chroma[2 * cr] : cb ? chroma[2 * (cb - 1)] : 128;
       out[3] = 255;
     }
   }
 }
 
-// The chroma of a row of pixels, interpolated from a plane in which neighbours share it.
+// The chroma of a row of pixels, interpolated from a subsampled plane.
 class Chroma {
  public:
   Chroma(const Pixway_Buffer& plane, PixelFormat format, int64_t x, int64_t width)
@@ -78,7 +79,7 @@ class Chroma {
         packed_(format_is_packed(format)),
         wide_(format_is_ycc_444(format)),
         high_(!format_is_ycc_420(format)) {
-    // The pixels' own columns and, where they are shared, a neighbour on each side.
+    // Where chroma is subsampled, one more column on each side is needed to interpolate.
     first_ = wide_ ? x : x / 2 - 1;
     const int64_t end = wide_ ? x + width : (x + width - 1) / 2 + 2, columns = std::max<int64_t>(plane.width, 1);
     inside_ = std::clamp<int64_t>(first_, 0, columns - 1);
@@ -109,12 +110,12 @@ class Chroma {
 
  private:
   const Pixway_Buffer& plane_;
-  const bool packed_, wide_, high_;  // wide and high: as many columns and rows as the picture
-  int64_t first_, inside_;           // the first column of row_, and of own_
+  const bool packed_, wide_, high_;  // wide_: not subsampled horizontally; high_: not vertically
+  int64_t first_, inside_;           // the first columns of row_ and of own_
   std::vector<uint16_t> own_, other_, row_;
 };
 
-// Two planes of deep samples into one.
+// Combines the two planes of 10-bit formats.
 void planesTo444(const Pixway_Buffer& luma, const Pixway_Buffer& chroma, int64_t x, int64_t y, const Pixway_Buffer& to,
                  PixelFormat format) {
   std::vector<uint16_t> lumas(to.width);
@@ -132,13 +133,13 @@ void planesTo444(const Pixway_Buffer& luma, const Pixway_Buffer& chroma, int64_t
   }
 }
 
-// The same memory with each sample as a pixel of its own.
+// The same memory, with each sample counted as a pixel.
 Pixway_Buffer samples(Pixway_Buffer b, PixelFormat format) {
   b.width *= format_component_count(format);
   return b;
 }
 
-// Where each pixel becomes another, from the corners of both on.
+// Conversions that map each pixel of one buffer to the same pixel of the other.
 void pixelsOneByOne(const Pixway_Buffer& from, const Pixway_Buffer& to, PixelFormat format, ConvertType conversion) {
   const Pixway_Buffer in = samples(from, format), out = samples(to, format);
   switch (conversion) {

@@ -11,7 +11,7 @@ PixelMemory memory_of(const Ref<LXImage>& image) try {
   if (!first) return {};
   return {first, provider->size(), image->bytesPerRow(), image->bitsPerPixel() / 8};
 } catch (...) {
-  return {};  // by a client's function, which is asked again for the pixels, and then fails the render
+  return {};  // thrown by an application's function. It is called again for the pixels, and then fails the render.
 }
 
 }  // namespace VL

@@ -9,7 +9,7 @@
 
 namespace {
 
-// The pixels of a 4:4:4 picture: channel 0 is Y', 1 is Cb, 2 is Cr.
+// Pixel types of a 4:4:4 image: channel 0 is Y', 1 is Cb, 2 is Cr.
 struct Bytes {
   using Pixel = uint8_t[4];
   static uint32_t read(const Pixel& p, int channel) { return p[channel]; }
@@ -31,20 +31,20 @@ struct A2RGB10 {
   static uint32_t read(Pixel p, int channel) { return p >> 10 * (2 - channel) & 1023; }
 };
 
-// How a sample is made from the sum of one, two or four and put at its place in a row.
+// Ways to store a sample of a plane: the average of `count` samples with this sum.
 template <class T>
 struct Plain {
   static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
     reinterpret_cast<T*>(row)[i] = static_cast<T>((sum + count / 2) / count);
   }
 };
-// Ten bits at the top of sixteen; the lower six keep the fraction of an average.
+// Ten bits at the top of 16-bit words. The lower six bits keep the fraction of the average.
 struct TenInSixteen {
   static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
     reinterpret_cast<uint16_t*>(row)[i] = static_cast<uint16_t>((sum << 6) / count);
   }
 };
-// The same from samples of sixteen bits, rounded.
+// The top bits of 16-bit words, rounded from 16-bit samples.
 template <uint32_t bits>
 struct TopOfSixteen {
   static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
@@ -59,7 +59,7 @@ struct Half {
     reinterpret_cast<uint16_t*>(row)[i] = PixwayHalfFromFloat(rounded);
   }
 };
-// Three samples in a word; the others and the two highest bits stay as they are.
+// Three samples in a 32-bit word. Writing one keeps the other two, and the two highest bits.
 struct Packed {
   static void write(uint8_t* row, uint64_t i, uint32_t sum, uint32_t count) {
     uint32_t& word = reinterpret_cast<uint32_t*>(row)[i / 3];
@@ -80,13 +80,13 @@ struct Picture {
 };
 struct Plane {
   uint8_t* base;
-  int64_t left, top, right, bottom;  // of the samples that may be written
+  int64_t left, top, right, bottom;  // the samples that may be written
   uint64_t bytesPerRow;
-  int64_t x, y;  // where the picture's corner lies, in pixels
+  int64_t x, y;  // pixel of the surface at which the image's corner lies
 };
 
-// Channels from `First` on, `Count` of them in turn, each from DivX × DivY pixels. Where the picture has only some of
-// those, they stand in for the others.
+// Writes `Count` channels from `First` on, interleaved. Each sample is the average of DivX × DivY pixels. Where some of
+// these are outside the image, its nearest ones are used instead.
 template <class Source, class Store, int First, int Count, int DivX, int DivY>
 void copy(const Picture& from, const Plane& to) {
   const auto width = static_cast<int64_t>(from.width), height = static_cast<int64_t>(from.height);

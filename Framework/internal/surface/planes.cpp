@@ -26,7 +26,7 @@ PlexaStatus SurfaceApplyPlaneReadOnlyBlock(const Ref<Plexa>& surface, const Surf
   return applyPlaneBlock(surface, block, kPlexaLockReadOnly);
 }
 
-// Four bytes of a plane's black, as a little-endian word.
+// Black of a plane: four bytes as a little-endian word.
 static uint32_t blackOf(uint32_t code, size_t plane) {
   switch (code) {
     case '2vuy': return 0x10801080;

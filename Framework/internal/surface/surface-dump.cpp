@@ -68,7 +68,7 @@ bool SurfaceCroppedWriteBqrnToFile(const Ref<Plexa>& surface, const char* path, 
   std::string file(reinterpret_cast<const char*>(header), sizeof header);
   const auto status =
       SurfaceApplyPlaneReadOnlyBlock(surface, [&](const uint8_t* base, size_t, uint64_t, uint64_t, uint64_t) {
-        // The last row of wrapped memory may end with its last pixel.
+        // Wrapped memory may end with the last pixel, before the end of its row.
         file.append(base, base + std::min(bytesPerRow * height, PlexaGetAllocSize(surface)));
       });
   return !status && VL::writePrivately(file, path);

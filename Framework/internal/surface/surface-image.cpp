@@ -14,7 +14,7 @@
 
 namespace {
 
-// A surface with all that its pixels need to become RGBA.
+// A surface, with all that is needed to convert its pixels to RGBA.
 struct Picture {
   Ref<Plexa> surface;
   const uint8_t* base[3];
@@ -54,8 +54,8 @@ vec4 readHalfPair(const Picture& p, uint64_t x, uint64_t y) {
 }
 vec4 readAlpha(const Picture& p, uint64_t x, uint64_t y) { return {0, 0, 0, readChannels<uint8_t, 1, 255>(p, x, y).x}; }
 
-// Pairs of pixels in four bytes; luma comes at `Luma` and two bytes on. The row of an odd width may end before the last
-// Cr, which is then that of the pair before.
+// 4:2:2 in bytes: two pixels in four bytes. `Luma` is the offset of the first Y', the next one is two bytes on. If the
+// width is odd, the row may end before the last Cr; then that of the previous pair is used.
 template <int Luma>
 vec4 readPairs(const Picture& p, uint64_t x, uint64_t y) {
   const auto byte = [&](uint64_t i) { return p.at<uint8_t>(0, y, i) / 255.0; };
@@ -86,7 +86,7 @@ vec4 readRGB10(const Picture& p, uint64_t x, uint64_t y) {
   return {field(20), field(10), field(0), static_cast<float>(word >> 30) / 3};
 }
 
-// From blue by green to yellow, evenly between these.
+// Interpolates between these colours, from blue through green to yellow.
 vec4 readFalseColor(const Picture& p, uint64_t x, uint64_t y) {
   static constexpr vec4 map[] = {{0.0478f, 0.0197f, 0.3936f, 1},
                                  {0.0333f, 0.1963f, 0.9785f, 1},
@@ -94,13 +94,13 @@ vec4 readFalseColor(const Picture& p, uint64_t x, uint64_t y) {
                                  {0.5947f, 0.5308f, 0.0213f, 1},
                                  {0.9482f, 0.9639f, 0.0073f, 1}};
   const float place = (p.half(0, y, x) - p.smallest) / (p.largest - p.smallest);
-  const float share = place > 0 ? std::min(place, 1.f) : 0;  // not a number shows as the smallest
+  const float share = place > 0 ? std::min(place, 1.f) : 0;  // NaN is shown as the smallest value
   const int i = std::min(static_cast<int>(share * 4), 3);
   const float part = share * 4 - static_cast<float>(i);
   return map[i] * (1 - part) + map[i + 1] * part;
 }
 
-// A sample of a luma or chroma plane as its code over the largest code.
+// A sample of a luma or chroma plane, from 0 to 1 for integer formats.
 double planeSample(const Picture& p, int plane, uint64_t row, uint64_t i) {
   switch (p.biplanar->luma) {
     case '1C08': return p.at<uint8_t>(plane, row, i) / 255.0;
@@ -112,7 +112,7 @@ double planeSample(const Picture& p, int plane, uint64_t row, uint64_t i) {
   }
 }
 
-// Chroma between two samples counts three parts of the nearer one and one of the other, in each shared direction.
+// Interpolates chroma: in each subsampled direction, the nearer sample has the weight 3/4 and the other 1/4.
 vec4 readBiplanar(const Picture& p, uint64_t x, uint64_t y) {
   const auto pair = [](uint64_t at, uint32_t div, uint64_t size) {
     const uint64_t near = at / div, far = div == 1 ? near : at % 2 ? near + 1 : near - (near > 0);

@@ -40,7 +40,7 @@ Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlig
 Ref<Plexa> CreateSurfaceWrapped(uint64_t width, uint64_t height, uint32_t code, uint64_t rowBytes, void* base) {
   const uint64_t minimum = min_bytes_per_row(code, width);
   if (!width || !height || !minimum || !base || rowBytes < minimum || is_biplanar(code)) return nullptr;
-  // Callers have other ways for windows of very wide pictures, so there is nothing to complain of.
+  // Not an error: callers have other ways to read parts of very wide images.
   if (std::max(width, height) > kPlexaMaximumWidth || rowBytes > kPlexaMaximumBytesPerRow) return nullptr;
   auto surface = PlexaCreate({.width = width,
                               .height = height,
@@ -71,7 +71,7 @@ bool SurfaceIsRowBytesAligned(const Ref<Plexa>& surface, uint64_t alignment) {
   return true;
 }
 
-// With the setting on, whatever still reads a surface that was given away reads nonsense, and reads it every time.
+// For debugging: fills surfaces with garbage when they become volatile, so that later reads of them always show.
 static bool trashes() { return VL_TRASH_SURFACES_ON_SETVOLATILE() != 0; }
 
 static void giveAway(const Ref<Plexa>& surface, uint32_t request) {

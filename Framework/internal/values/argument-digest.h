@@ -1,5 +1,5 @@
-// What a value among a kernel's arguments adds to the digest of the image or node that applies it. Images and nodes add
-// their own.
+// Adds a value among a kernel's arguments to the digest of the image or node that uses the kernel. Images and nodes
+// among the arguments aren't added here.
 #pragma once
 #include "core/hash.h"
 #include "core/object.h"

@@ -1,4 +1,4 @@
-// Bitmaps and images of the 2-D graphics layer, each made from the other.
+// Converts between bitmaps and the platform's images.
 #include <cstring>
 
 #include "Lattix/Image.h"
@@ -17,7 +17,7 @@ bool Bitmap::init(const Ref<LXImage>& image) {
   setFormat(format_from_LXImage(image));
   const Ref<LXDataProvider> provider = LXImageGetDataProvider(image);
   if (const uint8_t* bytes = LXDataProviderRetainBytePtr(provider)) {
-    pixels = const_cast<uint8_t*>(bytes);  // nobody writes into a bitmap over an image
+    pixels = const_cast<uint8_t*>(bytes);  // bitmaps over images are never written to
     release_ = [=] { LXDataProviderReleaseBytePtr(provider, bytes); };
   } else if ((data_ = LXDataProviderCopyData(provider))) {
     pixels = const_cast<uint8_t*>(data_->bytes());
@@ -30,7 +30,7 @@ Ref<LXImage> Bitmap::create_LXImage() const {
   if (info == invalid_LXBitmapInfo || !pixels) return nullptr;
   Ref<BWData> bytes = data_;
   if (!bytes) {
-    // The last row may end with its last pixel.
+    // A row may end with its last pixel, so the memory may be shorter than height * rowBytes.
     uint8_t* copy = nullptr;
     bytes = BWData::withLength(height * rowBytes, &copy);
     if (!bytes) return nullptr;

@@ -12,11 +12,11 @@ class Buffer final : public Object, InstanceCounted<Type::Buffer> {
 
   Type type() const override { return kType; }
   std::string description() const override;
-  void print(FILE*, int indent) const override;  // short ones byte by byte, others by length and digest
+  void print(FILE*, int indent) const override;  // up to 32 bytes in hexadecimal, others by length and digest
 
   void copy_to(void* destination) const;
 
-  const Ref<BWData> data;  // may be none
+  const Ref<BWData> data;  // may be nil
 };
 
 }  // namespace VL

@@ -12,7 +12,7 @@ namespace VL {
 
 Color::Color(float red, float green, float blue, float alpha) : r(red), g(green), b(blue), a(alpha) {}
 
-// Inks, L*a*b* and indexed colours in sRGB.
+// Converts CMYK, L*a*b* and indexed colours to sRGB.
 static Ref<LXColor> asRGB(const Ref<LXColor>& color) {
   const LXColorSpaceModel model = LXColorSpaceGetModel(LXColorGetColorSpace(color));
   return model == kLXColorSpaceModelRGB || model == kLXColorSpaceModelMonochrome ? color
@@ -51,7 +51,8 @@ Ref<Vector> Color::vector_in_workingspace(const LXColorSpace* workingSpace) cons
   float c[3] = {r, g, b};
   if (!VL_NO_CM()) {
     Ref<LXColorSpace> own = colorSpace ? colorSpace : LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-    // Bright colours are as bright as pictures are in a working space, which has no limits.
+    // HDR colours keep their brightness, as HDR images do: they go through extended linear sRGB, which
+    // isn't limited to 1.
     if (workingSpace && ColorSpace_is_HDR(own.get())) {
       const Ref<LXColorSpace> light = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
       match_color(c, own.get(), light.get());

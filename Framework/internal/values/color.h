@@ -1,4 +1,4 @@
-// A colour with its space, for kernels that take it in the context's working space.
+// A colour with its colour space, for kernels that get it converted to the context's working space.
 #pragma once
 #include "core/object.h"
 #include "values/vector.h"
@@ -12,7 +12,7 @@ class Color final : public Object, InstanceCounted<Type::Color> {
  public:
   static constexpr Type kType = Type::Color;
   Color(float red, float green, float blue, float alpha);  // sRGB
-  explicit Color(const Ref<LXColor>&);                     // gray and RGB keep their space, others become sRGB
+  explicit Color(const Ref<LXColor>&);                     // keeps gray and RGB spaces; others are converted to sRGB
 
   Type type() const override { return kType; }
   std::string description() const override;
@@ -20,12 +20,12 @@ class Color final : public Object, InstanceCounted<Type::Color> {
 
   bool isEmpty() const { return r == 0 && g == 0 && b == 0 && a == 0; }
   bool isExtended() const;
-  bool isSameInAllSpaces() const;  // black, white, or clear
-  // Premultiplied, in a context's working space.
+  bool isSameInAllSpaces() const;  // black, white or transparent
+  // The premultiplied colour in a context's working space.
   Ref<Vector> vector_in_workingspace(const LXColorSpace* workingSpace) const;
 
   float r = 0, g = 0, b = 0, a = 0;  // not premultiplied
-  Ref<LXColorSpace> colorSpace;      // none stands for sRGB
+  Ref<LXColorSpace> colorSpace;      // nil: sRGB
 
  private:
   ~Color() override;

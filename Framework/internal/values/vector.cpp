@@ -82,7 +82,7 @@ std::string Vector::description() const {
 }
 
 void Vector::print(FILE* stream, int) const {
-  float positive[16];  // without negative zeros
+  float positive[16];  // without -0
   std::transform(values, values + count, positive, [](float v) { return v + 0.0f; });
   fprintf(stream, "%s", count == 1 ? bwFormat("%g", positive[0]) : listed(positive, count));
 }

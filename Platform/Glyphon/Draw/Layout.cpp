@@ -21,7 +21,7 @@ using FontDescription = BWOwned<PangoFontDescription, pango_font_description_fre
 
 constexpr size_t kMostKept = 256;
 
-// Pango keeps a font for each size that it has seen, so now and then it forgets them all.
+// Pango caches a font for each size that it has seen, without a limit. So clear the cache once there are too many.
 static void forgetFonts(std::span<const Run> next, PangoContext* context) {
   auto& seen = bwThreadLocal<std::set<std::pair<std::string, double>>>();
   for (const Run& run : next) seen.emplace(run.font, run.size);
@@ -30,7 +30,8 @@ static void forgetFonts(std::span<const Run> next, PangoContext* context) {
   seen.clear();
 }
 
-// Fonts for this thread alone: font maps can't be shared. Glyphs are laid out where the font says, not on whole pixels.
+// This thread's pango context, since font maps can't be shared between threads. Glyphs are positioned as the font says,
+// not rounded to whole pixels.
 static PangoContext* fonts() {
   auto& context = bwThreadLocal<Object>();
   if (!context) {
@@ -60,7 +61,7 @@ static int numberOfFonts() {
 using Pattern = BWOwned<FcPattern, FcPatternDestroy>;
 using Fonts = BWOwned<FcFontSet, FcFontSetDestroy>;
 
-// Those that have this name of that kind, or none.
+// The installed fonts whose family or PostScript name, depending on `kind`, is `name`. Null if there are none.
 static Fonts installedFonts(const char* kind, const std::string& name) {
   using Properties = BWOwned<FcObjectSet, FcObjectSetDestroy>;
   const Pattern wanted(FcPatternBuild(nullptr, kind, FcTypeString, name.c_str(), nullptr));
@@ -69,7 +70,7 @@ static Fonts installedFonts(const char* kind, const std::string& name) {
   return found && found->nfont ? std::move(found) : Fonts();
 }
 
-// By its PostScript name, such as "DejaVuSerif-Bold".
+// Finds a font by its PostScript name, such as "DejaVuSerif-Bold".
 static FontDescription installedFont(const std::string& postScriptName) {
   const Fonts found = installedFonts(FC_POSTSCRIPT_NAME, postScriptName);
   return FontDescription(found ? pango_fc_font_description_from_pattern(found->fonts[0], FALSE) : nullptr);
@@ -77,7 +78,7 @@ static FontDescription installedFont(const std::string& postScriptName) {
 
 static bool isInstalled(const std::string& family) { return installedFonts(FC_FAMILY, family) != nullptr; }
 
-// Whether fontconfig has another font in place of this one than for a name that it never heard.
+// Whether fontconfig has a substitute for this family other than its default font, which it returns for unknown names.
 static bool isReplaced(const std::string& family) {
   const auto fontFor = [](const char* name) {
     const Pattern wanted(FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, name, nullptr));
@@ -92,8 +93,8 @@ static bool isReplaced(const std::string& family) {
   return fontFor(family.c_str()) != fontFor("?");
 }
 
-// Pango takes the last words of a name for a style or a size, also those of "Times New Roman" and "Exo 2", unless a
-// comma ends the family.
+// Puts a comma after the family in a font's name. Without one, pango takes the last words for a style or a size, even
+// in "Times New Roman" and "Exo 2".
 static std::string withFamilyEnded(std::string name) {
   for (const auto isFamily : {isInstalled, isReplaced})
     for (size_t end = name.size(); end && end != name.npos; end = name.rfind(' ', end - 1))
@@ -101,7 +102,7 @@ static std::string withFamilyEnded(std::string name) {
   return name;
 }
 
-// Whether letters come out as symbols: fonts tell their class in the table OS/2.
+// Whether the font has symbols in place of letters, according to the family class in its OS/2 table.
 static bool drawsSymbols(const PangoFontDescription* wanted) {
   const Object font(pango_context_load_font(fonts(), wanted));
   if (!font) return false;
@@ -116,7 +117,8 @@ static bool drawsSymbols(const PangoFontDescription* wanted) {
 
 static auto& fontsByName() { return bwThreadLocal<std::map<std::string, FontDescription>>(); }
 
-// A program may add fonts of its own at any time. Pango looks only once, and so for each thread.
+// Programs may add fonts at any time, but pango looks for them only once on each thread. So make it look again when
+// their number has changed.
 static void lookForNewFonts(int number) {
   static thread_local int before = number;
   if (std::exchange(before, number) == number) return;
@@ -124,7 +126,8 @@ static void lookForNewFonts(int number) {
   fontsByName().clear();
 }
 
-// Whoever asks for a PostScript name that isn't installed still gets its style.
+// The font for a name. If it is a PostScript name that isn't installed, it is split into words, to get at
+// least its style.
 static const PangoFontDescription* fontNamed(const std::string& name) {
   if (fontsByName().size() > kMostKept) fontsByName().clear();
   FontDescription& font = fontsByName()[name];
@@ -138,8 +141,8 @@ static const PangoFontDescription* fontNamed(const std::string& name) {
       words += c == '-' ? ' ' : c;
     }
     font.reset(pango_font_description_from_string(withFamilyEnded(words).c_str()));
-    // Many machines have nothing but dingbats for "Impact" and other fancy names. Whoever asks for those by their own
-    // name still gets them, since that counts for more than what is merely near.
+    // For "Impact" and other display fonts, many systems only find a symbol font. Use a sans-serif font then. Symbol
+    // fonts that are asked for by their own name are still used, since an exact match goes before a substitute.
     if (const char* family = pango_font_description_get_family(font.get()); family && drawsSymbols(font.get()))
       pango_font_description_set_family(font.get(), (std::string(family) + ",Sans").c_str());
   }
@@ -150,8 +153,8 @@ std::string validText(const std::string& text) {
   return BWOwned<char, g_free>(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size()))).get();
 }
 
-// Pango opens a font's file to choose glyphs, and cairo to draw them. Cairo shares a font between its sizes: one that
-// it once couldn't draw stays broken in all of them, until they are forgotten.
+// Whether both pango, which chooses the glyphs, and cairo, which draws them, could open the font's file. If cairo fails
+// once, the font stays broken in all sizes until the cache is cleared.
 static bool isOpen(PangoFont* font) {
   if (!font || hb_face_get_glyph_count(hb_font_get_face(pango_font_get_hb_font(font))) == 0) return false;
   cairo_scaled_font_t* drawn = pango_cairo_font_get_scaled_font(PANGO_CAIRO_FONT(font));
@@ -162,7 +165,7 @@ bool hasItsFonts(PangoLayout* layout) {
   const Places at(pango_layout_get_iter(layout));
   do {
     const PangoLayoutRun* glyphs = pango_layout_iter_get_run_readonly(at.get());
-    if (glyphs && !isOpen(glyphs->item->analysis.font)) return false;  // the end of a line has none
+    if (glyphs && !isOpen(glyphs->item->analysis.font)) return false;  // null at the end of a line
   } while (pango_layout_iter_next_run(at.get()));
   return true;
 }
@@ -175,13 +178,15 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
   for (const auto& run : runs) {
     const auto start = static_cast<guint>(text.size());
     text += validText(run.text);
-    // Each run keeps its own colours, by which its glyphs are told from others once they are chosen.
+    // For colours and underlines, each run has attributes of its own. Pango applies them after it has chosen the
+    // glyphs, and divides the glyphs by them, so that each can be assigned to its run.
     const auto paint = [&](PangoAttribute* a) {
       a->start_index = start;
       a->end_index = static_cast<guint>(text.size());
       pango_attr_list_insert(attributes.get(), a);
     };
-    // What neighbours have in common is one, or a word in two colours would lose its kerning and its ligatures.
+    // For attributes that affect the choice of glyphs, neighbouring runs share one if they are equal. Otherwise a word
+    // in two colours would lose its kerning and ligatures.
     const auto arrange = [&](PangoAttribute* a) {
       PangoAttribute*& before = latest[a->klass->type];
       if (before && before->end_index == start && pango_attribute_equal(before, a)) {
@@ -197,7 +202,7 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
     const auto addColor = [&](const RGBA& color, auto* ofColor, auto* ofAlpha) {
       const auto part = [&](size_t i) { return static_cast<guint16>(color[i] * 65535 + 0.5); };
       paint(ofColor(part(0), part(1), part(2)));
-      if (ofAlpha) paint(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would stand for "not set"
+      if (ofAlpha) paint(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would mean "not set"
     };
     using Alpha = PangoAttribute*(guint16);
     addColor(run.isHollow() ? RGBA{} : run.color, pango_attr_foreground_new, pango_attr_foreground_alpha_new);
@@ -211,7 +216,7 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
     if (run.lineHeight > 0) arrange(pango_attr_line_height_new(run.lineHeight));
     if (ends) ends->push_back(static_cast<int>(text.size()));
   }
-  // An empty line at the end is as high as the one before.
+  // Makes an empty last line as high as the one before.
   for (const auto& [type, last] : latest)
     if (last->end_index == text.size()) last->end_index = PANGO_ATTR_INDEX_TO_TEXT_END;
   pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));
@@ -219,7 +224,8 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
   return layout;
 }
 
-// Whoever once had no file descriptor left to look for fonts, or to open them, would never have them again.
+// If there were no fonts, or some couldn't be opened, this tries again with cleared caches: the process may just have
+// been out of file descriptors for a while.
 Layout layoutOf(std::span<const Run> runs, std::vector<int>* ends) {
   if (!numberOfFonts()) FcInitReinitialize();
   lookForNewFonts(numberOfFonts());

@@ -1,4 +1,4 @@
-// Text as pango lays it out, for cairo to draw.
+// Lays out text with pango, for cairo to draw.
 #pragma once
 #include <pango/pangocairo.h>
 
@@ -14,10 +14,11 @@ using Cairo = BWOwned<cairo_t, cairo_destroy>;
 using Layout = BWOwned<PangoLayout, g_object_unref>;
 using Places = BWOwned<PangoLayoutIter, pango_layout_iter_free>;
 
-// For this thread only. `ends` tells where in its text each run ends.
+// The layout may only be used on this thread. `ends` receives the offset in the text at which each run ends.
 Layout layoutOf(std::span<const Run>, std::vector<int>* ends = nullptr);
-bool hasItsFonts(PangoLayout*);  // where one is missing, or can't be opened, pango draws a box for each letter
-std::string validText(const std::string&);  // what is not UTF-8 becomes the replacement character
+// If not, pango draws a box for each letter of a font that is missing or can't be opened.
+bool hasItsFonts(PangoLayout*);
+std::string validText(const std::string&);  // replaces invalid UTF-8 by the replacement character
 inline double points(int pangoUnits) { return static_cast<double>(pangoUnits) / PANGO_SCALE; }
 
 }  // namespace glyphon

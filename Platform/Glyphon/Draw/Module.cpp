@@ -1,4 +1,4 @@
-// Measures and draws texts.
+// Measures and draws text.
 #include <cairo-ft.h>
 #include <fontconfig/fontconfig.h>
 
@@ -17,7 +17,8 @@ Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
   Layout layout = layoutOf(std::span(passage.runs), ends);
   constexpr PangoAlignment kAlignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
   pango_layout_set_alignment(layout.get(), kAlignments[static_cast<int>(passage.alignment)]);
-  // With it, pango swaps left and right for lines that are read from the right. It finds their order without it too.
+  // With this, pango swaps left and right for right-to-left text, which only natural alignment wants. The letters are
+  // in the right order either way.
   pango_layout_set_auto_dir(layout.get(), passage.alignment == Alignment::Natural);
   return layout;
 }
@@ -29,8 +30,8 @@ double outsideOf(const Passage& passage) {
   return outside;
 }
 
-// FreeType knows no larger letters, in pixels. Where one is asked for, cairo leaves out those of other sizes as well,
-// on all threads.
+// FreeType's limit for the size of letters, in pixels. After a larger one was asked for, cairo can't draw that font in
+// any size, on any thread.
 bool canBeDrawn(const Passage& passage, double scale) {
   constexpr double kLargest = 65535;
   return std::ranges::all_of(passage.runs, [=](const Run& run) { return run.size * std::max(scale, 1.0) <= kLargest; });
@@ -50,8 +51,8 @@ bool measure(const Passage& passage, Measure& m) {
   return true;
 }
 
-// Calls `f` with each stretch of glyphs in one font and with the run that it belongs to. Its place, if wanted on a
-// whole row of pixels, is the current point.
+// Calls `f` for each sequence of glyphs in one font, with the run that it belongs to. The current point is then its
+// origin on the baseline, which is rounded to a whole row of pixels if `onRows`.
 template <class F>
 void forEachStretch(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>& runs, const std::vector<int>& ends,
                     bool onRows, F f) {
@@ -86,7 +87,8 @@ std::span<PangoGlyphInfo> all(const PangoLayoutRun& glyphs) {
   return {glyphs.glyphs->glyphs, static_cast<size_t>(glyphs.glyphs->num_glyphs)};
 }
 
-// Those of colour and bitmap fonts have none, nor have the boxes for letters that no font has.
+// Whether the glyphs have outlines. Those of colour fonts and bitmap fonts have none, nor have the boxes that stand for
+// missing letters.
 bool haveShapes(const PangoLayoutRun& glyphs) {
   if (std::ranges::any_of(all(glyphs), [](const PangoGlyphInfo& g) { return g.glyph & PANGO_GLYPH_UNKNOWN_FLAG; }))
     return false;
@@ -98,8 +100,9 @@ bool haveShapes(const PangoLayoutRun& glyphs) {
   return have;
 }
 
-// Cairo sets glyphs on whole columns too, where small letters stand unevenly and off their outlines. Their shapes stay
-// where the layout has them, which is left with other glyphs and with underlines.
+// Fills the outlines of the glyphs. Cairo's own glyphs are moved to whole columns of pixels, where small letters are
+// spaced unevenly and don't fit their stroked outlines. The filled glyphs are removed from the layout, so only the
+// others and the underlines remain to be drawn.
 void fillShapes(cairo_t* cairo, const PangoLayoutRun& glyphs, const Run& run) {
   if (!haveShapes(glyphs)) return cairo_new_path(cairo);
   pango_cairo_glyph_string_path(cairo, glyphs.item->analysis.font, glyphs.glyphs);
@@ -108,8 +111,8 @@ void fillShapes(cairo_t* cairo, const PangoLayoutRun& glyphs, const Run& run) {
   for (PangoGlyphInfo& g : all(glyphs)) g.glyph = PANGO_GLYPH_EMPTY;
 }
 
-// Lines are sharpest on whole rows, up to half a pixel from where they belong: unless that pushes some out of a bitmap
-// that has just enough room for them.
+// Text is sharpest with its baselines on whole rows of pixels, which moves lines by up to half a pixel. Returns false
+// if that would push ink out of a bitmap that has just enough room.
 bool fitOnRows(PangoLayout* layout, double outside, double y, double scale, double height) {
   constexpr double kUnseen = 0.02;
   PangoRectangle ink;
@@ -134,7 +137,7 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
                                                             static_cast<int>(height), static_cast<int>(rowBytes)));
   const Cairo cairo(cairo_create(surface.get()));
   cairo_set_line_join(cairo.get(), CAIRO_LINE_JOIN_ROUND);
-  // An outline lies between a letter and its ground, which are layouts of their own.
+  // Outlines are drawn between backgrounds and letters, so these two need a layout each.
   Passage ground = passage, letters = passage;
   for (Run& run : ground.runs) run.color = {}, run.underlines = 0;
   for (Run& run : letters.runs) run.background = {};
@@ -145,7 +148,8 @@ bool draw(const Passage& passage, double x, double y, double scale, uint8_t* pix
   cairo_translate(cairo.get(), x, y);
   cairo_scale(cairo.get(), scale, scale);
   if (std::ranges::any_of(passage.runs, [](const Run& run) { return run.background.has_value(); })) {
-    // Lines and words have a ground each, which would let light through where soft edges meet.
+    // Each word and line has a background rectangle of its own. With antialiasing, there would be light
+    // seams between them.
     cairo_set_antialias(cairo.get(), CAIRO_ANTIALIAS_NONE);
     pango_cairo_show_layout(cairo.get(), layoutOf(ground).get());
     cairo_set_antialias(cairo.get(), CAIRO_ANTIALIAS_DEFAULT);

@@ -25,7 +25,7 @@ LXSize measure(const Paragraph& paragraph) {
   return {points(all.width), points(all.height)};
 }
 
-// Texts and pictures count downwards from their top left corner.
+// Moves the origin to the rectangle's top left corner and lets y grow downwards, as texts and pictures need it.
 void enter(cairo_t* c, const LXRect& r) {
   cairo_translate(c, r.x, r.y + r.height);
   cairo_scale(c, 1, -1);
@@ -90,7 +90,8 @@ void paintPage(cairo_t* c, const Page& page, double scale) {
   }
 }
 
-// Tags count from the page's top left corner. Their numbers are whole: cairo reads them in the host's locale.
+// Adds destinations and links to a page of a PDF document. Tags have their origin in the page's top left corner. Their
+// numbers are integers, because cairo parses them by the host's locale, which may have a decimal comma.
 void tagLinks(cairo_t* c, const Page& page, size_t pageNumber) {
   const auto whole = [](double v) { return std::to_string(std::lround(v)); };
   const auto x = [&](double v) { return whole(v - page.mediaBox.x); };

@@ -1,4 +1,4 @@
-// Reads lines of text with Tesseract.
+// Recognises lines of text with Tesseract.
 #include <dlfcn.h>
 #include <tesseract/baseapi.h>
 #include <tesseract/resultiterator.h>
@@ -19,8 +19,8 @@ namespace {
 
 using Engine = std::unique_ptr<tesseract::TessBaseAPI>;
 
-// An engine that starts reads a font from TIFF pictures, and takes away the process's handlers for errors in such.
-// While one of these lives, there is none; then the host has its own again.
+// When an engine starts, Tesseract reads a font from TIFF images, and removes the process's handlers for TIFF errors.
+// While an object of this class exists, there is no such handler; then the host's own is restored.
 class HostHandler {
   using Handler = void(const char* module, const char* format, va_list);
 
@@ -38,7 +38,8 @@ class HostHandler {
   Handler* const before_;
 };
 
-// An engine serves one thread at a time and takes long to start, so those that are done wait for the next line.
+// A pool of engines. An engine can only be used by one thread at a time, and takes long to start. So once it is done,
+// it is kept for the next line.
 class Engines {
  public:
   Engine take(const std::string& language) {
@@ -68,7 +69,7 @@ class Engines {
 
   std::string installed(const std::string& language) {
     if (language == kEnglish) return language;
-    // Only an engine that has started knows where the data are.
+    // Only an engine that has been started can tell which languages are installed.
     if (languages_.empty()) idle_[kEnglish].emplace_back(started(kEnglish))->GetAvailableLanguagesAsVector(&languages_);
     return std::ranges::count(languages_, language) ? language : kEnglish;
   }
@@ -96,7 +97,9 @@ std::vector<Word> wordsOf(tesseract::TessBaseAPI& engine) {
 
 std::vector<Word> read(const Strip& strip, const Language& language) {
   static auto& engines = *new Engines;
-  const WithoutOpenMP alone;  // its steps are tiny, and waiting threads spin: on busy cores that is many times slower
+  // Recognition has tiny steps. OpenMP's threads spin while they wait for these, which is many times slower if the
+  // cores are busy.
+  const WithoutOpenMP alone;
   Engine engine = engines.take(language.data);
   engine->SetVariable("tessedit_char_whitelist", language.alphabet.c_str());
   engine->SetImage(strip.gray, strip.width, strip.height, 1, strip.width);

@@ -1,4 +1,4 @@
-// Models from clients' files.
+// Loads and runs models from an application's files.
 #include <optional>
 
 #include "Sightline/Vision/Engines.h"
@@ -13,18 +13,19 @@ ModelFeature featureOf(const onnx::ValueInfoProto& value) {
   if (!value.type().has_tensor_type()) throw std::runtime_error("'" + value.name() + "' is no tensor.");
   ModelFeature feature{.name = value.name(), .isImage = value.type().denotation() == "IMAGE"};
   for (const auto& size : value.type().tensor_type().shape().dim())
-    feature.shape.push_back(static_cast<int>(std::clamp<int64_t>(size.dim_value(), 0, INT_MAX)));  // 0 if free
+    // 0 if it is left open.
+    feature.shape.push_back(static_cast<int>(std::clamp<int64_t>(size.dim_value(), 0, INT_MAX)));
   return feature;
 }
 
-// OpenCV takes three dimensions for a picture with channels side by side, so they are fed as four.
+// OpenCV takes an input with three dimensions for an image with interleaved channels, so a fourth is added.
 std::vector<int> fedShape(std::vector<int> shape) {
   if (shape.size() == 3) shape.insert(shape.begin(), 1);
   return shape;
 }
 
-// The model's operators count axes as its author did. And OpenCV would lay constants that are joined to an input over
-// it.
+// Restores the original shape with a Reshape node, since the model's operators count axes as in the file. It also
+// prevents a bug in OpenCV, which writes constants over an input that they are concatenated with.
 void restoreShape(onnx::GraphProto& graph, const ModelFeature& input) {
   const std::string restored = input.name + " as it was fed", shape = "the shape of " + input.name;
   for (auto& node : *graph.mutable_node())
@@ -44,7 +45,7 @@ void restoreShape(onnx::GraphProto& graph, const ModelFeature& input) {
               graph.mutable_node()->pointer_end());
 }
 
-// Gives the free sizes of an input their values, also in the model.
+// Fixes the open sizes of an input, also in the model.
 ModelFeature settled(onnx::ValueInfoProto& value, int freeSide) {
   ModelFeature input = featureOf(value);
   const size_t rank = input.shape.size();
@@ -58,7 +59,7 @@ ModelFeature settled(onnx::ValueInfoProto& value, int freeSide) {
   return input;
 }
 
-// Files often leave the sizes of outputs free, or state those that the model was trained with.
+// The file's shape of an output may be open, or that of the training, so the real size decides.
 std::vector<int> shapeOf(const cv::Mat& output, const std::vector<int>& stated) {
   if (productOf(stated) == static_cast<double>(output.total())) return stated;
   std::vector<int> shape(output.size.p, output.size.p + output.dims);
@@ -82,7 +83,7 @@ class ClientModel final : public Model {
 
     std::vector<cv::Mat> zeros;
     for (const ModelFeature& input : inputs) zeros.emplace_back(fedShape(input.shape), CV_32F, cv::Scalar(0));
-    // Enough for 64 channels of a picture that becomes four times as wide and high, some times over.
+    // Enough for some layers with 64 channels at four times the width and height of the input.
     constexpr size_t kMostOfInputs = 2048;
     size_t bytes = kLeastBudget;
     for (const cv::Mat& input : zeros) bytes += kMostOfInputs * input.total() * input.elemSize();

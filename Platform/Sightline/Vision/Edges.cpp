@@ -55,7 +55,7 @@ std::optional<cv::Point2f> Edges::strongestNear(cv::Point2f point, cv::Point2f n
     const float after = strength(step + 1);
     if (here > strongest && here > before && here >= after) {
       strongest = here;
-      // The top of the parabola through the three.
+      // Subpixel position: the vertex of the parabola through the three values.
       found = point + normal * (step + (before - after) / (2 * (before - 2 * here + after)));
     }
     before = here, here = after;

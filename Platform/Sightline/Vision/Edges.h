@@ -1,4 +1,4 @@
-// Where colours change. As in OpenCV, whole numbers are the centres of pixels here.
+// Colour edges in an image. As in OpenCV, integer coordinates are the centres of pixels.
 #pragma once
 #include <opencv2/core.hpp>
 #include <optional>
@@ -9,10 +9,10 @@ class Edges {
  public:
   explicit Edges(const cv::Mat& colors);
   cv::Size size() const { return gradient_.size(); }
-  cv::Point2f gradientAt(cv::Point pixel) const;  // of the channel that changes most
-  cv::Mat traced(double threshold) const;         // 255 along each edge, one pixel wide
+  cv::Point2f gradientAt(cv::Point pixel) const;  // of the channel with the largest change
+  cv::Mat traced(double threshold) const;         // Canny edges: 255 along each edge, one pixel wide
 
-  // Normals have the length 1. An edge counts only where it runs across the normal.
+  // `normal` must have the length 1. Only edges that run across it count.
   bool crosses(cv::Point2f point, cv::Point2f normal) const;
   std::optional<cv::Point2f> strongestNear(cv::Point2f point, cv::Point2f normal, int reach) const;
 

@@ -1,4 +1,4 @@
-// The functions of the module's table, each in a file of its own.
+// The functions of the module's table. Each has its own file.
 #pragma once
 #include "Sightline/VisionModule.h"
 

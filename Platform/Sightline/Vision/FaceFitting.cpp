@@ -8,11 +8,11 @@ namespace vision {
 namespace {
 
 constexpr int kInputSide = 192;
-constexpr float kSurroundings = 1.5f;  // the networks see this much more than the face or the eye
+constexpr float kSurroundings = 1.5f;  // the networks' input is this much larger than the face or eye
 
 struct Eye {
   size_t leftCorner, rightCorner, iris;
-  std::array<uint16_t, 71> points;  // those that its network tells anew; the first 16 are the lids
+  std::array<uint16_t, 71> points;  // points that the eye's network refines; the first 16 are the lids
 };
 constexpr size_t kLidPoints = 16;
 
@@ -32,7 +32,7 @@ constexpr Eye kRightEye{362, 263, kRightIris, {
 cv::Point2f flat(const MeshPoint& p) { return {p.x, p.y}; }
 void move(MeshPoint& p, cv::Point2f to) { p.x = to.x, p.y = to.y; }
 
-// Looking straight ahead: between the lids, and of the usual size.
+// Assumes that the eye looks straight ahead: the iris has the usual size and lies between the lids.
 void guessIris(Mesh& mesh, const Eye& eye) {
   cv::Point3f center;
   for (size_t i = 0; i < kLidPoints; i++) {
@@ -45,7 +45,7 @@ void guessIris(Mesh& mesh, const Eye& eye) {
     mesh[eye.iris + i] = {center.x + offsets[i].x, center.y + offsets[i].y, center.z};
 }
 
-// The eye's network reads no pixels, but what the face's network has made of them on its way: planes over its input.
+// Instead of pixels, the eye's network gets feature maps from the face's network, cropped to the eye.
 void refineEye(Mesh& mesh, const Eye& eye, const Network& network, const cv::Mat& features) {
   constexpr int kSide = 16;
   constexpr float kOutputSide = 64;
@@ -99,7 +99,8 @@ Window windowOf(const Mesh& mesh) {
   return Window::around(points, directionOf(flat(mesh[kRightEye.rightCorner]) - flat(mesh[kLeftEye.leftCorner])));
 }
 
-// The network is exact only in the window that its own mesh gives, so the first fits just find that.
+// The network is accurate only if its input is cropped to the mesh that it returns. So the first passes
+// just find that crop.
 std::optional<Face> fitFace(const Pyramid& picture, const Window& sighted, bool refinesEyes) {
   constexpr float kLeastConfidence = 0.1f;
   constexpr float kSettled = 0.15f;  // radians

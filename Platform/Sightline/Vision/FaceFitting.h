@@ -1,4 +1,4 @@
-// The second step of a search for faces: a mesh is laid over what was sighted, if it is a face.
+// The second step of face detection: fits a mesh to a detected face, and rejects what isn't one.
 #pragma once
 #include <optional>
 
@@ -8,7 +8,7 @@ namespace vision {
 
 std::optional<Face> fitFace(const Pyramid&, const Window& sighted, bool refinesEyes);
 
-// Just around the mesh, and turned with the eyes.
+// The bounding box of the mesh, rotated with the line between the eyes.
 Window windowOf(const Mesh&);
 
 }  // namespace vision

@@ -6,9 +6,9 @@ namespace vision {
 namespace {
 
 constexpr int kInputSide = 192;
-constexpr int kCells = 48;  // to a side; each tells of one face
+constexpr int kCells = 48;  // on each side; each cell predicts one face
 
-// What the network says of a cell, in pixels of its input and from the cell's centre.
+// The network's output for a cell, in pixels of its input and relative to the cell's centre.
 struct Cell {
   cv::Point2f center;
   cv::Size2f size;
@@ -17,11 +17,12 @@ struct Cell {
 
 struct Tile {
   Window window;
-  // Faces that reach out of this part of the window are cut off there, and left to the neighbour that has them whole.
+  // Faces that extend beyond this part of the window are cut off. They are left to the neighbouring tile that
+  // has all of them.
   cv::Rect2f whole;
 };
 
-// Where tiles lie along one side of the picture, from its middle. Neighbours share at least a quarter.
+// Centres of the tiles along one side of the image, relative to its middle. Neighbours overlap by at least a quarter.
 std::vector<float> tileCenters(float length, float side) {
   const float rest = length - side;
   const int steps = static_cast<int>(std::ceil(rest / (0.75f * side) - 0.01f));
@@ -45,13 +46,13 @@ void addTiles(const Window& picture, float side, std::vector<Tile>& tiles) {
 }
 
 std::vector<Tile> tilesOf(cv::Size2f size, int depth, int angles) {
-  constexpr float kSmallestTile = kInputSide / 2;  // in smaller ones no face has enough pixels to be fitted
+  constexpr float kSmallestTile = kInputSide / 2;  // in smaller tiles, faces have too few pixels for a mesh
   const float longSide = std::max(size.width, size.height);
   std::vector<Tile> tiles;
   for (int i = 0; i < angles; i++) {
     const float angle = kFullTurn * i / angles;
     const Window picture = Window::around({{0, 0}, {size.width, 0}, {0, size.height}, size}, angle);
-    // The network knows a face that fills the frame only with a margin around it.
+    // The network only detects a face that fills the whole image if there is a margin around it.
     addTiles(picture, 2 * longSide, tiles);
     addTiles(picture, picture.squared().size.width, tiles);
     float side = longSide / 2;
@@ -89,7 +90,8 @@ bool areAlike(const Sighting& a, const Sighting& b) {
   return a.searchAngle == b.searchAngle && shared > 0.3f * (boxA.area() + boxB.area() - shared);
 }
 
-// Many cells and several tiles see each face. Their mean is steadier than the best of them.
+// Non-maximum suppression: each face is detected by many cells and several tiles. Their average is more stable
+// than the best one.
 std::vector<Sighting> merged(std::vector<Sighting> rest) {
   std::ranges::sort(rest, std::greater(), &Sighting::score);
   std::vector<Sighting> result;

@@ -1,19 +1,19 @@
-// The first step of a search for faces: where there seem to be some.
+// The first step of face detection: finds candidates.
 #pragma once
 #include "Sightline/Vision/Picture.h"
 
 namespace vision {
 
 struct Sighting {
-  Window face;  // a square from the brows to the chin, turned with the eyes
+  Window face;  // a square from brows to chin, rotated with the line between the eyes
   float score;
-  float searchAngle;  // of the turned picture that showed it
+  float searchAngle;  // rotation of the image in which it was found
 };
 
-// A face can be sighted once at each angle.
+// A face may be found once at each angle.
 std::vector<Sighting> sightFaces(const Pyramid&, int depth, int angles);
 
-// Whether a window holds one when it is seen upright, and at the size that suits the network best.
+// Whether the network detects a face in the window if it is upright and has the best size for the network.
 bool showsFace(const Pyramid&, const Window&);
 
 }  // namespace vision

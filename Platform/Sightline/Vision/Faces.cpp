@@ -1,4 +1,4 @@
-// A search for faces: sight them, fit each, and keep one fit of every face.
+// Face detection: finds candidates, fits a mesh to each, and keeps the best fit of every face.
 #include "Sightline/Vision/Faces.h"
 
 #include "Sightline/Vision/Engines.h"
@@ -13,13 +13,14 @@ struct Fit {
   float doubt;
 };
 
-// A head that leans far from the angle of its search gets a wrong mesh, so the most upright fit is the best, as long as
-// the network believes in it.
+// If a head is tilted far from the angle of its search, the mesh is wrong. So the fit that is closest to upright is the
+// best, unless the network has little confidence in it.
 float doubtOf(const Face& face, const Window& window, const Sighting& sighting) {
   return angleBetween(window.angle, sighting.searchAngle) + kFullTurn * (1 - face.confidence * sighting.score);
 }
 
-// The mesh fits a lamp or a dog too. What was not sighted clearly must fit it without a doubt, and pass a second look.
+// The mesh may also fit a lamp or a dog. So a candidate with a low score must fit with high confidence, and be detected
+// again in a crop around the mesh.
 std::optional<Fit> fitOf(const Pyramid& picture, const Sighting& sighting, bool refinesEyes) {
   constexpr float kClearScore = 0.85f, kSureFit = 0.95f;
   const std::optional<Face> face = fitFace(picture, sighting.face, refinesEyes);

@@ -1,10 +1,10 @@
-// The last step of a search for faces, for engines that have the picture in hand.
+// The last step of face detection, for functions that already have a pyramid of the image.
 #pragma once
 #include "Sightline/Vision/FaceSightings.h"
 
 namespace vision {
 
-// What was sighted, if it is a face. The largest first, and each but once.
+// Fits the candidates and drops those that are no faces or duplicates. The largest face comes first.
 std::vector<Face> confirmFaces(const Pyramid&, const std::vector<Sighting>&, bool refinesEyes);
 
 }  // namespace vision

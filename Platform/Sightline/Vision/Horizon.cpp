@@ -1,4 +1,4 @@
-// How far a picture is tilted. Straight lines leave a ridge in its spectrum, at a right angle to them.
+// Finds an image's tilt. Straight lines cause a ridge in its Fourier spectrum, perpendicular to them.
 #include <algorithm>
 
 #include "Sightline/Vision/Engines.h"
@@ -8,20 +8,21 @@ namespace vision {
 namespace {
 
 constexpr int kSide = 256;
-constexpr int kLowestFrequency = 8, kHighestFrequency = 100;  // below lies the shading, above the noise
+constexpr int kLowestFrequency = 8, kHighestFrequency = 100;  // lower frequencies are shading, higher ones noise
 constexpr float kStep = 0.25f / 360 * kFullTurn;
 constexpr int kStepsEachWay = 60;
-// How much higher than the median of all directions a ridge must be. Foliage and faces stay below it.
+// How much a ridge must exceed the median of all directions. Foliage and faces don't reach this.
 constexpr float kLeastRise = 0.09f;
 
-// Of the square in the middle, with the lowest frequencies in the corners.
+// The log spectrum of the square in the middle of the image. The lowest frequencies are in the corners.
 cv::Mat_<float> logSpectrumOf(const cv::Mat& colors) {
   const int side = std::min(colors.cols, colors.rows);
   const cv::Rect middle((colors.cols - side) / 2, (colors.rows - side) / 2, side, side);
   cv::Mat gray, window, spectrum, parts[2];
   cv::cvtColor(resized(colors(middle), {kSide, kSide}), gray, cv::COLOR_RGB2GRAY);
   gray.convertTo(gray, CV_32F, 1, -cv::mean(gray)[0]);
-  // Without a window the edges of the square would be its strongest lines. OpenCV's is the root of a Hann window.
+  // Without a window function, the edges of the square would be its strongest lines. OpenCV's window is the square root
+  // of a Hann window.
   cv::createHanningWindow(window, gray.size(), CV_32F);
   cv::dft(gray.mul(window.mul(window)), spectrum, cv::DFT_COMPLEX_OUTPUT);
   cv::split(spectrum, parts);
@@ -30,7 +31,7 @@ cv::Mat_<float> logSpectrumOf(const cv::Mat& colors) {
   return spectrum;
 }
 
-// For each step of tilt, the sum of the spectrum across lines of that direction.
+// For each step of tilt, the sum of the spectrum perpendicular to lines of that direction.
 using Profile = cv::Mat_<float>;
 
 Profile profileAround(float direction, const cv::Mat_<float>& spectrum) {
@@ -49,7 +50,7 @@ Profile profileAround(float direction, const cv::Mat_<float>& spectrum) {
 
 constexpr float kLevel = 0, kUpright = -kFullTurn / 4;
 
-// By what part each direction exceeds the median of all; by none in an even picture.
+// How much each direction exceeds the median of all, relative to it. 0 for an image of one colour.
 Profile risesOf(const Profile& profile) {
   std::vector<float> sorted(profile.begin(), profile.end());
   std::ranges::nth_element(sorted, sorted.begin() + kStepsEachWay);
@@ -57,7 +58,7 @@ Profile risesOf(const Profile& profile) {
   return median > 0 ? Profile(profile / median - 1) : Profile(profile.size(), 0);
 }
 
-// Level and upright lines are searched together: by themselves, each kind is too easily seen in leaves and petals.
+// Horizontal and vertical lines are added up to find a ridge: leaves and petals may look like either kind alone.
 struct Rises {
   Profile level, upright, both;
 
@@ -69,14 +70,14 @@ struct Rises {
     both = risesOf(levelSums + uprightSums);
   }
 
-  // A peak at the very end is the slope of a ridge beyond the range.
+  // A maximum at the end of the range is only the slope of a ridge outside.
   bool hasRidgeAt(int step) const {
     return std::abs(step - kStepsEachWay) <= kStepsEachWay - 2 && both(step) >= kLeastRise &&
            both(step) > both(step - 1) && both(step) >= both(step + 1);
   }
   float tiltOfRidgeAt(int step) const {
     const float up = both(step) - both(step - 1), down = both(step) - both(step + 1);
-    return (float(step - kStepsEachWay) + (up - down) / (2 * (up + down))) * kStep;  // the vertex of a parabola
+    return (float(step - kStepsEachWay) + (up - down) / (2 * (up + down))) * kStep;  // vertex of a parabola
   }
 };
 
@@ -86,7 +87,7 @@ float findHorizon(const Pixels& pixels) {
   const Rises rises(uprightColors(pixels));
   const auto highest = int(std::max_element(rises.both.begin(), rises.both.end()) - rises.both.begin());
   if (!rises.hasRidgeAt(highest)) return 0;
-  // Planks and signs in perspective have several directions, none of which tells how the camera was held.
+  // Boards and signs in perspective have several directions, and none of them shows how the camera was held.
   constexpr int kApart = 5;
   constexpr float kNearlyAsHigh = 0.75f;
   for (int step = 1; step + 1 < rises.both.cols; step++)
@@ -96,11 +97,11 @@ float findHorizon(const Pixels& pixels) {
   return rises.tiltOfRidgeAt(highest);
 }
 
-// A ship that heels, a fort from above and a board on a table have the strongest lines of their pictures. A horizon
-// goes on beside them, at any height.
+// The strongest lines may also belong to a heeling ship, a fort from above or a board on a table. Only a horizon is
+// seen at both sides of the image, at whatever height.
 bool goesOnBothSides(const Pixels& pixels, float turn) {
   constexpr int kHeights = 5, kApart = 6;
-  constexpr float kLeastLevelRise = 0.065f;  // a shore in haze has 0.08, the walls of a fort from above 0.04
+  constexpr float kLeastLevelRise = 0.065f;  // a hazy shore has 0.08, the walls of a fort from above 0.04
   const cv::Mat colors = uprightColors(pixels);
   const int side = std::min(colors.cols / 3, colors.rows), step = kStepsEachWay + int(std::lround(turn / kStep));
   const cv::Range near(std::max(step - kApart, 0), std::min(step + kApart, 2 * kStepsEachWay) + 1);

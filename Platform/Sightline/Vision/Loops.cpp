@@ -1,5 +1,5 @@
-// OpenCV's loops on the library's own threads. The pool does with fewer where the system gives no more, and starts anew
-// in a child of fork; OpenCV's would end the process, or wait for ever.
+// Runs OpenCV's loops on the library's thread pool. The pool works with fewer threads if the system allows no more, and
+// restarts after fork(); OpenCV's own threads would abort the process or deadlock.
 #include <algorithm>
 #include <atomic>
 #include <opencv2/core/parallel/parallel_backend.hpp>
@@ -17,7 +17,7 @@ class Loops final : public cv::parallel::ParallelForAPI {
   Loops(int threads, ForEach forEach) : most_(threads), threads_(threads), forEach_(forEach) {}
 
   void parallel_for(int count, FN_parallel_for_body_cb_t body, void* data) override {
-    constexpr int kPartsForEach = 4;  // threads that are late leave more to the others
+    constexpr int kPartsForEach = 4;  // so that fast threads take over from slow ones
     const int runners = std::min<int>(threads_, count), parts = std::min(kPartsForEach * runners, count);
     std::atomic<int> next = 0;
     const auto run = [&](size_t number) {
@@ -33,7 +33,7 @@ class Loops final : public cv::parallel::ParallelForAPI {
   }
   int getThreadNum() const override { return runner; }
   int getNumThreads() const override { return threads_; }
-  // OpenCV takes a negative number for "as many as are good".
+  // OpenCV passes a negative number for the default.
   int setNumThreads(int threads) override {
     return threads_.exchange(threads < 0 ? most_ : std::clamp(threads, 1, most_));
   }

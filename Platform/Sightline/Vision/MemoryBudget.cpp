@@ -8,7 +8,7 @@ namespace {
 
 thread_local MemoryBudget* current = nullptr;
 
-// Gives the memory of OpenCV's own allocator, which also takes it back.
+// Counts allocations, and passes them on to OpenCV's own allocator.
 class Allocator final : public cv::MatAllocator {
  public:
   cv::UMatData* allocate(int rank, const int* sizes, int type, void* data, size_t* steps, cv::AccessFlag access,

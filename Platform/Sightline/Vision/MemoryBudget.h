@@ -3,10 +3,11 @@
 
 namespace vision {
 
-inline constexpr size_t kLeastBudget = 256 << 20;  // bytes: what any model may have
+inline constexpr size_t kLeastBudget = 256 << 20;  // bytes that any model may use
 
-// What the matrices that this thread makes may take in all while it lives: a few bytes of a model's file can ask for
-// any size, and OpenCV would fill it. What doesn't fit throws. An inner budget holds for its own time.
+// Limits the memory of all matrices that this thread creates while the object exists. It is needed because a few
+// bytes in a model's file can ask for any size. Allocations beyond the limit throw. Budgets can be nested; the
+// innermost one counts.
 class MemoryBudget {
  public:
   explicit MemoryBudget(size_t bytes);

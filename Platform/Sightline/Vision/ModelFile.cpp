@@ -17,7 +17,7 @@
 namespace vision {
 namespace {
 
-// The checker doesn't compare a tensor's shape with the data that it has.
+// The ONNX checker doesn't compare a tensor's shape with the size of its data.
 void checkSize(onnx::TensorProto& tensor) {
   using T = onnx::TensorProto;
   const auto stored = [&](size_t bytes, int listed) {
@@ -51,7 +51,7 @@ std::vector<int64_t> wholeNumbers(const onnx::TensorProto& tensor) {
   return tensor.data_type() == onnx::TensorProto::INT32 ? read(int32_t{}) : read(int64_t{});
 }
 
-// OpenCV multiplies and divides by these numbers in 32 bits, and makes as many axes or layers.
+// OpenCV multiplies and divides by these numbers in 32 bits, and creates as many axes or layers.
 void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto& values) {
   constexpr int64_t kMost = 1 << 13;
   constexpr std::string_view kDivisors[] = {"blocksize", "dilations", "group", "kernel_shape", "split", "strides"},
@@ -63,9 +63,9 @@ void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto
     refuse(node, name);
 }
 
-using Numbers = std::map<std::string_view, std::vector<double>>;  // by their names
+using Numbers = std::map<std::string_view, std::vector<double>>;  // by name
 
-// OpenCV would run these, but not as they are meant: it wouldn't heed the numbers, or write beside its memory.
+// OpenCV runs these operators incorrectly: it ignores the numbers, or writes outside its memory.
 void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
   const auto has = [&](std::string_view name, auto isSuch) {
     const auto found = numbers.find(name);
@@ -90,7 +90,7 @@ void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
 }
 
 void checkNumbers(const onnx::GraphProto& graph) {
-  // Newer versions of the operators take some of these numbers as inputs.
+  // Newer versions of the operators take some of these numbers from inputs.
   constexpr struct {
     std::string_view type;
     int input;
@@ -115,7 +115,7 @@ void checkNumbers(const onnx::GraphProto& graph) {
         if (const auto found = constants.find(node.input(input)); found != constants.end())
           take(name, wholeNumbers(*found->second));
     checkMeaning(node, numbers);
-    // It would multiply by the inverse of each.
+    // OpenCV would multiply by the reciprocal of the constant.
     if (node.op_type() == "Div" && isStandard(node.domain()) && !constants.contains(node.input(1)))
       if (const auto found = constants.find(node.input(0)); found != constants.end())
         if (found->second->data_type() == onnx::TensorProto::FLOAT && productOf(found->second->dims()) > 1)
@@ -123,7 +123,7 @@ void checkNumbers(const onnx::GraphProto& graph) {
   }
 }
 
-// Where a file names no axis, OpenCV takes the second; since version 13 of the operators the last one is meant.
+// If there is no axis attribute, OpenCV uses the second axis. Since version 13 the default is the last one.
 void nameAxes(onnx::ModelProto& model) {
   if (operatorVersion(model) < 13) return;
   for (auto& node : *model.mutable_graph()->mutable_node()) {
@@ -135,7 +135,8 @@ void nameAxes(onnx::ModelProto& model) {
   }
 }
 
-// Whether averages count the zeros beyond the edge, OpenCV tells by the program that wrote the file.
+// OpenCV doesn't read count_include_pad. It decides by the program that wrote the file whether averages
+// include the padding.
 void nameProducer(onnx::ModelProto& model) {
   std::optional<bool> counts;
   for (const auto& node : model.graph().node()) {
@@ -196,7 +197,7 @@ onnx::ModelProto checkedModel(std::span<const uint8_t> file) {
   if (file.size() > INT_MAX || !model.ParseFromArray(file.data(), static_cast<int>(file.size())) || !model.has_graph())
     throw std::runtime_error("The file is no ONNX model.");
   forEachTensor(*model.mutable_graph(), checkSize);
-  // Exporters state their newest version whatever they use of it.
+  // Exporters state their newest version, even if they don't use anything of it.
   model.set_ir_version(std::min<int64_t>(model.ir_version(), onnx::IR_VERSION));
   onnx::checker::check_model(model);
   checkNumbers(model.graph());

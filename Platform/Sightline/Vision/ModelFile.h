@@ -1,4 +1,4 @@
-// A client's file, which is checked before OpenCV sees it: that trusts what it reads.
+// Checks an application's model file before OpenCV reads it, because OpenCV trusts such files.
 #pragma once
 #include <onnx/onnx_pb.h>
 
@@ -11,26 +11,27 @@
 
 namespace vision {
 
-inline constexpr double kMostValues = 1 << 26;  // of one input or one tensor of weights
+inline constexpr double kMostValues = 1 << 26;  // in one input or one tensor of weights
 
 template <class Numbers>
 double productOf(const Numbers& sizes) {
   return std::accumulate(sizes.begin(), sizes.end(), 1.0, std::multiplies());
 }
 
-// Throws for one that OpenCV would run wrongly, or not at all.
+// Throws if OpenCV can't run the model, or would run it incorrectly.
 onnx::ModelProto checkedModel(std::span<const uint8_t> file);
-// The same for what only sizes tell. All inputs of the model have theirs.
+// The same for problems that depend on shapes. All inputs must have theirs.
 void checkShapes(onnx::ModelProto&);
-// Since version 13 some operators take their numbers as an input. OpenCV knows them as attributes, and would split into
-// equal parts. Afterwards nobody else can tell the shapes.
+// Since version 13, some operators take numbers such as axes from an input, but OpenCV only knows them as attributes.
+// This converts them. Call it last: shapes can't be inferred afterwards.
 void nameNumbers(onnx::GraphProto&);
 
-[[noreturn]] void refuse(const onnx::NodeProto&, std::string_view name);  // of what can't be run as it is meant
-// Whether operators are the standard's, which have been checked to have their inputs and outputs.
+// Throws because the operator can't be run correctly with such an attribute.
+[[noreturn]] void refuse(const onnx::NodeProto&, std::string_view name);
+// Whether an operator belongs to the ONNX standard. Those were already checked to have their inputs and outputs.
 inline bool isStandard(std::string_view domain) { return domain.empty() || domain == "ai.onnx"; }
 int64_t operatorVersion(const onnx::ModelProto&);
-using Constants = std::map<std::string_view, const onnx::TensorProto*>;  // by their names
+using Constants = std::map<std::string_view, const onnx::TensorProto*>;  // by name
 Constants constantsOf(const onnx::GraphProto&);
 
 }  // namespace vision

@@ -1,4 +1,4 @@
-// Checks that need the shapes of what flows between a model's operators.
+// Checks that need the shapes of values between a model's operators.
 #include <onnx/defs/tensor_proto_util.h>
 #include <onnx/shape_inference/implementation.h>
 
@@ -14,10 +14,10 @@ namespace vision {
 namespace {
 
 using Shape = std::vector<int64_t>;
-using Shapes = std::map<std::string, Shape>;  // by the names of the values; without those that only a run tells
+using Shapes = std::map<std::string, Shape>;  // by the names of the values; shapes that depend on the run are missing
 
 Shapes shapesIn(onnx::ModelProto& model) {
-  // What the file states of them may be of another size of its inputs.
+  // Shapes that the file states may be for another input size.
   onnx::GraphProto& graph = *model.mutable_graph();
   const auto stated = graph.output();
   graph.clear_value_info();
@@ -53,7 +53,7 @@ int64_t sizeOf(const onnx::NodeProto& node, std::string_view name, int side) {
   return 1;
 }
 
-// OpenCV pads as for a kernel without dilations, and adds an odd row or column at the end.
+// OpenCV ignores dilation when it computes the padding, and always adds an odd row or column at the end.
 void checkPadding(const onnx::NodeProto& node, const Shape& from) {
   const std::string way = textOf(node, "auto_pad", "");
   if (!way.starts_with("SAME")) return;
@@ -67,7 +67,7 @@ void checkPadding(const onnx::NodeProto& node, const Shape& from) {
   }
 }
 
-// The place among the given pixels that one of the result is taken from.
+// The source pixel that nearest sampling takes for pixel i.
 double nearestPlace(int64_t i, double from, double to, const std::string& way, const std::string& rounding) {
   double place = i * from / to;
   if (way != "asymmetric") place = to < 2 && way == "pytorch_half_pixel" ? 0 : (i + 0.5) * from / to - 0.5;
@@ -76,7 +76,8 @@ double nearestPlace(int64_t i, double from, double to, const std::string& way, c
   return std::clamp(rounding == "ceil" ? std::ceil(place) : std::floor(place), 0.0, from - 1);
 }
 
-// OpenCV knows one way to take the nearest pixel, and stretches to the whole size, which a scale may exceed.
+// OpenCV has only one way to sample the nearest pixel. And it always scales to the output's whole size, which differs
+// from the exact scale if that was rounded.
 void checkResize(const onnx::NodeProto& node, const Shape& from, const Shape& to, const std::vector<float>& scales,
                  bool isOld) {
   const std::string way = textOf(node, "coordinate_transformation_mode", isOld ? "asymmetric" : "half_pixel"),
@@ -94,7 +95,7 @@ void checkResize(const onnx::NodeProto& node, const Shape& from, const Shape& to
   }
 }
 
-// Before version 13 the values along all axes from the named one on had the sum 1. OpenCV sums along that one only.
+// Before version 13, Softmax normalises over the given axis and all that follow. OpenCV only uses the given one.
 void checkSoftmax(const onnx::NodeProto& node, const Shape& shape) {
   int64_t axis = 1;
   for (const auto& attribute : node.attribute())

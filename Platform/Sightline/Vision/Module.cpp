@@ -1,4 +1,4 @@
-// Looks at pictures with OpenCV and trained networks.
+// The module's table of functions, which analyse images with OpenCV and trained networks.
 #include "Basework/Export.h"
 #include "Sightline/Vision/Engines.h"
 

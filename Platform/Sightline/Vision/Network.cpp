@@ -13,7 +13,7 @@
 
 namespace vision {
 
-// Models are stored with weights of half precision, which OpenCV refuses.
+// Models are stored with half-precision weights, which OpenCV doesn't support.
 static void widen(onnx::TensorProto& tensor) {
   if (tensor.data_type() != onnx::TensorProto::FLOAT16 || !tensor.has_raw_data()) return;
   std::string& halves = *tensor.mutable_raw_data();
@@ -50,7 +50,7 @@ static std::optional<float> constantNamed(const onnx::GraphProto& graph, const s
   return value;
 }
 
-// OpenCV knows the bounds of a Clip only as attributes; since version 11 of the operators they are inputs.
+// OpenCV supports the bounds of Clip only as attributes. Since version 11 of the operator they are inputs.
 static void moveBoundsToAttributes(onnx::NodeProto& clip, const onnx::GraphProto& graph) {
   for (; clip.input_size() > 1; clip.mutable_input()->RemoveLast()) {
     const std::string& name = clip.input(clip.input_size() - 1);
@@ -79,7 +79,7 @@ const Network& Network::builtIn(const std::string& file) {
   const std::string path = bwProductFile(file);
   const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   google::protobuf::io::FileInputStream stream(descriptor);
-  stream.SetCloseOnDelete(descriptor >= 0);  // it complains on the host's terminal of what it can't close
+  stream.SetCloseOnDelete(descriptor >= 0);  // without a file it would log an error to the application's terminal
   onnx::ModelProto model;
   if (!model.ParseFromZeroCopyStream(&stream) || !model.has_graph())
     throw std::runtime_error("The model " + path + " can't be read.");
@@ -94,9 +94,9 @@ cv::dnn::Net Network::takeInstance(const Shapes& shapes) const {
       idle_.erase(fitting);
       return instance;
     }
-    idle_.erase(idle_.begin());  // the new one takes the place of the one that has waited longest
+    idle_.erase(idle_.begin());  // the least recently used one makes room
   }
-  // Reading computes all that doesn't depend on the inputs, and copies weights a few times.
+  // Reading a model computes everything that doesn't depend on inputs, and copies weights a few times.
   const MemoryBudget budget(kLeastBudget + 16 * model_.size());
   return cv::dnn::readNetFromONNX(model_.data(), model_.size());
 }
@@ -108,7 +108,7 @@ std::vector<cv::Mat> Network::run(const std::vector<cv::Mat>& inputs) const {
   for (size_t i = 0; i < inputNames_.size(); i++) instance.setInput(inputs.at(i), inputNames_[i]);
   std::vector<cv::Mat> outputs;
   instance.forward(outputs, outputNames_);
-  for (cv::Mat& output : outputs) output = output.clone();  // the instance's next run writes the same memory
+  for (cv::Mat& output : outputs) output = output.clone();  // the instance's next run reuses the memory
 
   const std::lock_guard guard(lock_);
   idle_.push_back({instance, std::move(shapes)});

@@ -13,19 +13,19 @@ class TensorProto;
 
 namespace vision {
 
-// A trained network that any number of threads may run at once. Each of them gets an instance of its own, which is made
-// when all others are busy and then kept.
+// A trained network that any number of threads may run at the same time. Each run uses an instance of its own. A new
+// one is created if all others are busy, and is then kept.
 class Network {
  public:
   explicit Network(onnx::ModelProto);
-  // One of the product's own, which lives as long as the process.
+  // Returns one of the library's own networks, which are never destroyed.
   static const Network& builtIn(const std::string& file);
 
-  // Inputs and outputs stand in the order of the file.
+  // Inputs and outputs are in the order of the file.
   std::vector<cv::Mat> run(const std::vector<cv::Mat>& inputs) const;
 
  private:
-  // Some of OpenCV's layers keep the sizes of their first run, so an instance serves inputs of one size only.
+  // Some of OpenCV's layers keep the sizes of their first run, so an instance is only used for inputs of the same size.
   using Shapes = std::vector<cv::dnn::MatShape>;
   struct Instance {
     cv::dnn::Net net;
@@ -33,21 +33,21 @@ class Network {
   };
   cv::dnn::Net takeInstance(const Shapes&) const;
 
-  std::string model_;  // as OpenCV can read it
+  std::string model_;  // in a form that OpenCV can read
   std::vector<std::string> inputNames_, outputNames_;
   mutable std::mutex lock_;
   mutable std::vector<Instance> idle_;
 };
 
-// The weights, and the values that nodes hold.
+// Calls the function for all weights and constants.
 void forEachTensor(onnx::GraphProto&, void (*)(onnx::TensorProto&));
-// Old files list their weights among the inputs.
+// Whether an input is in fact a tensor of weights, as in old files.
 bool isWeights(const onnx::GraphProto&, const std::string& input);
 
-// 8-bit colours as an input of 1 × 3 × height × width, in which black and white are the given values.
+// Converts 8-bit colours to a network input of 1 × 3 × height × width. 0 and 255 are mapped to `black` and `white`.
 cv::Mat planarInput(const cv::Mat& colors, float black, float white);
 
-// One channel of such an input or output, in its memory.
+// One channel of such an input or output, which shares its memory.
 inline cv::Mat planeOf(const cv::Mat& planar, int channel) {
   return cv::Mat(planar.size[2], planar.size[3], CV_32F, const_cast<float*>(planar.ptr<float>(0, channel)));
 }

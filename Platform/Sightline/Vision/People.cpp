@@ -18,12 +18,12 @@ cv::Mat1f lookAt(const cv::Mat& colors) {
   return planeOf(output, 0).clone();
 }
 
-// What the network is shown, and where its answer counts: parts of the picture, whose sides count as 1.
+// The crop that the network gets, and the part of it whose result is used. Coordinates run from 0 to 1 over the image.
 struct Frame {
   cv::Rect2f seen, used;
 };
 
-// Of a crowd so few, evenly spread, that a look around each takes in the others.
+// Of a crowd, selects a few faces that are evenly spread, so that the crops around them cover the others.
 std::vector<Sighting> thinnedOut(std::vector<Sighting> faces) {
   constexpr size_t kMost = 16;
   std::ranges::sort(faces, std::greater(), [](const Sighting& s) { return s.face.size.width; });
@@ -43,11 +43,11 @@ cv::Rect2f partOf(const cv::Rect2f& r, cv::Size2f whole) {
   return {r.x / whole.width, r.y / whole.height, r.width / whole.width, r.height / whole.height};
 }
 
-// The network has learnt from pictures of one person, and overlooks many in a group. So everybody whose face is seen is
-// framed as in those pictures, unless the whole picture does that. Passers-by, whose faces are small, get no frame.
+// The network was trained with images of one person, and misses many in a group. So there is a crop around each face,
+// framed as in the training images, unless the whole image is framed like that. Small faces of passers-by get none.
 std::vector<Frame> framesOf(const cv::Mat& colors, float pixelAspect, int depth) {
   constexpr float kWhole = 0.8f, kPasserBy = 0.5f;
-  constexpr float kNarrowest = 1 / 16.f;  // a strip of which nothing would be left shows nobody
+  constexpr float kNarrowest = 1 / 16.f;  // avoids an empty image if the aspect is extreme
   const cv::Size2f upright(colors.cols * std::clamp(pixelAspect, kNarrowest, 1.f),
                            colors.rows * std::clamp(1 / pixelAspect, kNarrowest, 1.f));
   const Pyramid picture(resized(colors, upright));
@@ -65,8 +65,8 @@ std::vector<Frame> framesOf(const cv::Mat& colors, float pixelAspect, int depth)
       if (seen.area() < kWhole * size.area()) frames.push_back({partOf(seen, size), partOf(seen & used, size)});
       return seen.br().y < size.height;
     };
-    // Whom the frame cuts off, but not the picture, may be seen from head to foot. A wider one is for the legs alone:
-    // it tells less well what lies between heads.
+    // If the crop cuts a person off, but the image doesn't, a wider one may show the whole body. Only its legs are
+    // used, since it is less accurate between heads.
     const cv::Rect2f legs(face.center.x - 2 * unit, face.center.y + 2 * unit, 4 * unit, size.height);
     if (add(6 * unit, 2.1f * unit, {{}, size})) add(12 * unit, 1.8f * unit, legs);
   }
@@ -82,7 +82,7 @@ cv::Rect widened(const cv::Rect& r, int margin, cv::Size whole) {
   return cv::Rect(r.x - margin, r.y - margin, r.width + 2 * margin, r.height + 2 * margin) & cv::Rect({}, whole);
 }
 
-// Adds whom one look shows in a place. Whom its frame cuts off ends there softly, but for the edges of the picture.
+// Adds the people in a crop to the map. They fade out towards the crop's edges, except at the edges of the image.
 void add(cv::Mat1f seen, const cv::Rect& place, cv::Mat1f& people) {
   const float reach = std::max(place.width, place.height) / 10.f;
   const auto kept = [&](int i, int first, int count, int end) {
@@ -110,8 +110,8 @@ void addThoseInFrames(const std::vector<Frame>& frames, const cv::Mat& colors, c
   }
 }
 
-// Where a map leaves it open whether there is somebody, beside or within whom it shows for sure: a hand that hangs
-// down, or an earring. The largest such places.
+// Regions where the map is uncertain, next to or inside a person that is certain: a hand that hangs down, or an
+// earring. Returns the largest ones.
 std::vector<cv::Rect> doubtsIn(const cv::Mat1f& people) {
   constexpr float kSure = 0.9f, kNobody = 0.1f, kLongest = 0.4f;
   constexpr size_t kMost = 3;
@@ -121,7 +121,7 @@ std::vector<cv::Rect> doubtsIn(const cv::Mat1f& people) {
   cv::copyMakeBorder(~sure, holes, 1, 1, 1, 1, cv::BORDER_CONSTANT, 255);
   cv::floodFill(holes, {}, 0);
   holes = holes(cv::Rect({1, 1}, people.size()));
-  // Every outline is doubtful, the more so that of hair, but thin.
+  // All outlines are uncertain, especially those of hair, but they are thin.
   const int unit = people.cols / kInputSide;
   const auto broadIn = [&](const cv::Mat1b& places, int outline) {
     cv::Mat1b broad;
@@ -152,8 +152,8 @@ std::vector<cv::Rect> doubtsIn(const cv::Mat1f& people) {
   return places;
 }
 
-// Small things have enough pixels only in a closer look. But the less of a person a look takes in, the more readily the
-// network finds one in the background, such as that between two legs. So a close one and a wider one must agree.
+// Small things have enough pixels only in a close crop. But the less of a person a crop shows, the more often the
+// network takes background for a person, such as the gap between two legs. So a close and a wider crop must agree.
 void settleDoubts(const cv::Mat& colors, cv::Mat1f& people) {
   constexpr std::array kSides{0.7f, 0.3f};
   struct Look {
@@ -175,7 +175,7 @@ void settleDoubts(const cv::Mat& colors, cv::Mat1f& people) {
     const int margin = people.cols / 64 + std::max(doubts[i].width, doubts[i].height) / 4;
     const cv::Rect place = widened(doubts[i], margin, people.size()) & wide.frame & close.frame;
     const cv::Mat1f both = cv::min(wide.seen(place - wide.frame.tl()), close.seen(place - close.frame.tl()));
-    add(cv::min(2 * both - 0.5f, 1), place, people);  // what both hold for likely is sure
+    add(cv::min(2 * both - 0.5f, 1), place, people);  // if both say "likely", the result is certain
   }
 }
 
@@ -184,7 +184,7 @@ void settleDoubts(const cv::Mat& colors, cv::Mat1f& people) {
 cv::Mat1f sightPeople(const cv::Mat& colors, float pixelAspect, bool inGroups) {
   cv::Mat1f people = lookAt(colors);
   if (!inGroups) return people;
-  // Frames tell of smaller things than the whole does, and a large picture has the pixels for them.
+  // Crops show smaller things than the whole image, so the map needs more pixels.
   const bool isLarge = std::min(colors.cols, colors.rows) >= 2 * kInputSide;
   const std::vector<Frame> frames = framesOf(colors, pixelAspect, isLarge ? 1 : 0);
   if (isLarge && !frames.empty()) people = resized(people, people.size() * 2);

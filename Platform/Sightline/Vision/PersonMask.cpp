@@ -1,4 +1,4 @@
-// Which pixels show a person: a network's small answer, enlarged along the edges of the picture.
+// Draws the person mask: the network's small probability map is enlarged along the edges in the image.
 #include <opencv2/imgproc.hpp>
 
 #include "Sightline/Vision/Engines.h"
@@ -15,13 +15,13 @@ cv::Mat localMean(const cv::Mat& values) {
   return mean;
 }
 
-// The fast guided filter of He and Sun. In each small window the mask is taken as slopes · colour + offset; these four
-// are smooth, so they can be enlarged, and the colours of the large picture bring the edges. Brightness alone would let
-// an ear go with a wall that is as light.
+// The fast guided filter of He and Sun. In each small window, the mask is modelled as slopes · colour + offset. These
+// four coefficients are smooth, so they can be enlarged, and the colours of the large image add the edges. It uses all
+// three channels, because brightness alone would confuse an ear with a wall that is equally bright.
 using Guidance = cv::Mat4f;
 
 Guidance fitted(const cv::Mat1f& mask, const cv::Mat& colors) {
-  constexpr float kNoise = 20;  // variance of a colour that is no edge
+  constexpr float kNoise = 20;  // regularisation: the variance of colours without an edge
   cv::Mat3f guide;
   colors.convertTo(guide, CV_32F);
   cv::Mat3f weighted(guide.size()), squares(guide.size()), products(guide.size());
@@ -62,9 +62,10 @@ Guidance guidanceOf(const cv::Mat1f& mask, const cv::Mat& colors) {
   return localMean(guidance);
 }
 
-// Rows are widened once and then mixed on the way, which spares four planes of floats of the mask's size.
+// Rows of coefficients are widened once, and interpolated vertically on the fly. This saves four float planes of
+// the mask's size.
 void drawAlongEdges(const Guidance& small, const cv::Mat& colors, cv::Mat1b& mask) {
-  // The filter leaves a haze on both sides of an edge, which this much of the range holds.
+  // The filter leaves a haze on both sides of an edge. This part of the range is cut off at each end.
   constexpr float kHaze = 0.15f, kGain = 255 / (1 - 2 * kHaze);
   const cv::Mat4f widened = resized((small - cv::Scalar(0, 0, 0, kHaze)) * kGain, {mask.cols, small.rows});
   inParallel(mask.rows, [&, width = mask.cols, rows = small.rows](int y) {

@@ -6,7 +6,7 @@ cv::Mat uprightColors(const Pixels& pixels) {
   cv::Mat colors;
   cv::cvtColor(cv::Mat(pixels.height, pixels.width, CV_8UC4, const_cast<uint8_t*>(pixels.bgra), pixels.rowBytes),
                colors, cv::COLOR_BGRA2RGB);
-  // Orientations 5 to 8 are 1 to 4 after an exchange of rows and columns.
+  // Orientations 5 to 8 are 1 to 4 of the transposed image.
   if (pixels.orientation > 4) colors = colors.t();
   constexpr int kAcross = 1, kBoth = -1, kDown = 0;
   constexpr int kFlips[] = {kAcross, kBoth, kDown};
@@ -15,7 +15,7 @@ cv::Mat uprightColors(const Pixels& pixels) {
 }
 
 cv::Mat resized(const cv::Mat& picture, cv::Size size) {
-  // OpenCV halves many times faster than it reduces by other factors.
+  // OpenCV halves images much faster than it scales by other factors.
   const cv::Size half = picture.size() / 2;
   if (half * 2 == picture.size() && half.width > size.width && half.height > size.height)
     return resized(resized(picture, half), size);
@@ -51,7 +51,7 @@ cv::Point2f Window::at(cv::Point2f own) const {
 
 void Window::sample(const cv::Mat& from, cv::Mat& to, int interpolation, int border) const {
   const cv::Point2f across = turned({size.width / to.cols, 0}, angle), down = turned({0, size.height / to.rows}, angle);
-  // OpenCV counts from the centre of the first pixel.
+  // In OpenCV, (0, 0) is the centre of the first pixel.
   const cv::Point2f first = at({0, 0}) + (across + down) / 2 - cv::Point2f(0.5f, 0.5f);
   cv::warpAffine(from, to, cv::Matx23f(across.x, down.x, first.x, across.y, down.y, first.y), to.size(),
                  interpolation | cv::WARP_INVERSE_MAP, border);

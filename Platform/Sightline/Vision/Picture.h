@@ -1,4 +1,4 @@
-// The pixels that the engines work on. A pixel covers the unit square to the right of and below its number.
+// Image helpers for the module. Pixel (x, y) covers the square from (x, y) to (x + 1, y + 1).
 #pragma once
 #include <numbers>
 #include <opencv2/imgproc.hpp>
@@ -21,22 +21,23 @@ cv::Point2f turned(cv::Point2f, float angle);  // clockwise, in radians
 inline float directionOf(cv::Point2f v) { return std::atan2(v.y, v.x); }
 inline float angleBetween(float a, float b) { return std::abs(std::remainder(a - b, kFullTurn)); }
 
-// A part of a picture, turned about its centre. Its own coordinates run from 0 to 1.
+// A rectangle in an image, rotated about its centre. Its own coordinates run from 0 to 1.
 struct Window {
   cv::Point2f center;
   cv::Size2f size;
   float angle = 0;
 
-  static Window around(const std::vector<cv::Point2f>&, float angle);  // the smallest one
+  static Window around(const std::vector<cv::Point2f>&, float angle);  // bounding box of the points at that angle
   Window scaled(float factor) const { return {center, size * factor, angle}; }
-  Window squared() const;  // on its longer side
+  Window squared() const;  // a square with the longer side
   cv::Point2f at(cv::Point2f own) const;
-  // Fills `to`, which has its size and type, with what the window shows of `from`; as a rule zero beyond its edges.
+  // Samples `from` over the window into `to`, which must have its size and type. Pixels outside `from`
+  // are 0 by default.
   void sample(const cv::Mat& from, cv::Mat& to, int interpolation = cv::INTER_LINEAR,
               int border = cv::BORDER_CONSTANT) const;
 };
 
-// A picture with its halvings, from which windows of any size are cut at the same small cost.
+// An image pyramid (mipmaps), from which windows of any size are cut equally fast.
 class Pyramid {
  public:
   explicit Pyramid(const cv::Mat& colors);
@@ -47,7 +48,7 @@ class Pyramid {
   std::vector<cv::Mat> levels_;
 };
 
-// Calls f(0) … f(count - 1) on all cores. A single call spreads its own work instead.
+// Calls f(0) … f(count - 1) on all cores. A single call runs on this thread, and can use all cores itself.
 template <class F>
 void inParallel(size_t count, const F& f) {
   if (count == 1) return f(0);

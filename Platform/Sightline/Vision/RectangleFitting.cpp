@@ -9,29 +9,29 @@ namespace {
 
 cv::Point2f inwardsOf(cv::Point2f side) { return cv::Point2f(-side.y, side.x) / lengthOf(side); }
 
-constexpr int kProbes = 48;  // to a side
+constexpr int kProbes = 48;  // on each side
 constexpr size_t kLeastProbes = kProbes / 4;
 
-// How the side of a sheet that isn't flat leaves a straight line, inwards.
+// How far a side curves inwards from a straight line, because the sheet isn't flat.
 struct Bend {
   float atEnds = 0, inMiddle = 0;
   float at(float along) const { return std::lerp(atEnds, inMiddle, 4 * along * (1 - along)); }
 };
 
-// The line through the ends of a side.
+// A line fitted to a side.
 struct Side {
   cv::Point2f point, direction;
-  float support;  // the part of it that lies on an edge
+  float support;  // the part of the side that lies on an edge
   float bend = 0;
 };
 
-// The edges within reach of a rough side, moved as if it were straight.
+// Searches edges near a rough side. Returns their positions with the bend removed, as if the side were straight.
 std::vector<cv::Point2f> edgesAlong(const Edges& edges, cv::Point2f start, cv::Point2f run, Bend bend, int reach) {
-  constexpr float kCorner = 0.04f;  // may be rounded or folded
+  constexpr float kCorner = 0.04f;  // corners may be rounded or folded
   const cv::Point2f inwards = inwardsOf(run);
   std::vector<cv::Point2f> points;
   for (int i = 0; i < kProbes; i++) {
-    // More of them towards the ends, which is where lines that belong to different things fail to meet.
+    // There are more probes near the ends, because that is where lines of different objects don't meet.
     const float along = 0.5f - (0.5f - kCorner) * std::cos(kFullTurn / 2 * (i + 0.5f) / kProbes);
     const cv::Point2f aside = inwards * (bend.at(along) - bend.atEnds);
     if (const auto edge = edges.strongestNear(start + run * along + inwards * bend.at(along), inwards, reach))
@@ -46,10 +46,10 @@ Side lineThrough(const std::vector<cv::Point2f>& points) {
   return {{line[2], line[3]}, {line[0], line[1]}, static_cast<float>(points.size()) / kProbes};
 }
 
-// The bend at which most of a side seems to lie on edges.
+// The bend for which most of the side seems to lie on edges.
 Bend likelyBend(const Edges& edges, cv::Point2f start, cv::Point2f run) {
   constexpr int kGlances = 16, kGain = 3;
-  constexpr float kStep = 4, kMost = 0.03f;  // pixels; of the length
+  constexpr float kStep = 4, kMost = 0.03f;  // in pixels; relative to the side's length
   const cv::Point2f inwards = inwardsOf(run);
   const auto seen = [&](Bend bend) {
     int count = 0;
@@ -62,7 +62,7 @@ Bend likelyBend(const Edges& edges, cv::Point2f start, cv::Point2f run) {
   Bend best;
   int most = seen(best) + kGain - 1;
   for (float size = kStep; size <= kMost * lengthOf(run); size += kStep)
-    // The rough side may run through the ends or through the middle of the bent one.
+    // The rough side may run through the ends of the bent one or through its middle.
     for (const Bend bend :
          {Bend{0, size}, Bend{0, -size}, Bend{-size * 2 / 3, size / 3}, Bend{size * 2 / 3, -size / 3}})
       if (const int count = seen(bend); count > most) most = count, best = bend;
@@ -73,7 +73,8 @@ std::optional<Side> roughSide(const Edges& edges, cv::Point2f start, cv::Point2f
   const Bend bend = likelyBend(edges, start, run);
   std::vector<cv::Point2f> points = edgesAlong(edges, start, run, bend, 3);
   if (points.size() < kLeastProbes) return std::nullopt;
-  // A wide reach also catches other edges, which lie farthest from the first line.
+  // With a wide search range, some points belong to other edges. Those are the farthest from the first line,
+  // and are dropped.
   const Side first = lineThrough(points);
   std::ranges::sort(points, {}, [&](cv::Point2f p) { return std::abs(first.direction.cross(p - first.point)); });
   points.resize(points.size() * 2 / 3);
@@ -85,7 +86,7 @@ std::optional<Side> roughSide(const Edges& edges, cv::Point2f start, cv::Point2f
 
 std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f run, float bend) {
   constexpr size_t kEnough = kProbes * 9 / 10, kGain = kProbes / 12;
-  constexpr float kLong = 200;  // what is shorter bends by no pixel or two
+  constexpr float kLong = 200;  // shorter sides don't bend by a pixel or two
   std::vector<cv::Point2f> points = edgesAlong(edges, start, run, {0, bend}, 1);
   if (lengthOf(run) >= kLong && points.size() >= kProbes / 2 && points.size() < kEnough)
     for (const float other : {bend - 2, bend + 2})
@@ -96,8 +97,8 @@ std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f 
 
 struct Shape {
   Corners corners;
-  std::array<float, 4> bends;  // of the side from each corner to the next
-  float confidence;            // tells only how much of the sides lies on edges
+  std::array<float, 4> bends;  // of the sides that begin at each corner
+  float confidence;            // based only on how much of the sides lies on edges
 };
 
 template <class F>
@@ -124,7 +125,7 @@ std::optional<Shape> shapeOnEdges(const Corners& rough, const F& fitSide) {
   return shape;
 }
 
-// The part of the margin just inside the sides that has one colour.
+// How much of the margin just inside the sides has the same colour.
 float evenness(const cv::Mat3b& colors, const Corners& corners) {
   constexpr int kProbes = 24, kLikeColor = 20;
   constexpr float kDepth = 3;
@@ -147,7 +148,8 @@ float evenness(const cv::Mat3b& colors, const Corners& corners) {
 }  // namespace
 
 std::optional<FittedRectangle> fitRectangle(const cv::Mat& colors, const Edges& edges, const Corners& rough) {
-  // In a busy picture some edge is near nearly everywhere, so only a second, narrow fit tells how good the first is.
+  // In a busy image there is an edge near almost any line. So only a second fit with a narrow range shows how good
+  // the first one is.
   const auto first =
       shapeOnEdges(rough, [&](size_t, cv::Point2f start, cv::Point2f run) { return roughSide(edges, start, run); });
   if (!first) return std::nullopt;
@@ -155,11 +157,11 @@ std::optional<FittedRectangle> fitRectangle(const cv::Mat& colors, const Edges& 
     return fineSide(edges, start, run, first->bends[i]);
   });
   if (!second) return std::nullopt;
-  // Sides of different things meet more easily when they may bend.
+  // If sides may bend, those of different objects meet more easily.
   const bool isBent = std::ranges::any_of(first->bends, [](float bend) { return bend != 0; });
   FittedRectangle fit{second->corners, second->confidence * (isBent ? 0.95f : 1)};
-  // A sheet's edge has gaps where the ground is of its colour. Without an even margin, gaps rather mean that the sides
-  // belong to different things.
+  // A sheet's edge has gaps where the background has the same colour. But if the margin isn't of one colour, gaps are a
+  // sign that the sides belong to different objects.
   const float sheetLike = std::pow(evenness(colors, fit.corners), 4.f);
   fit.confidence = std::pow(fit.confidence, std::lerp(3.5f, 0.7f, sheetLike));
   return fit;

@@ -8,7 +8,7 @@ struct FittedRectangle {
   float confidence;
 };
 
-// Moves the sides of a rough shape onto the edges of the picture, and judges it by them.
+// Moves the sides of a rough quadrilateral to edges in the image, and rates how well they match.
 std::optional<FittedRectangle> fitRectangle(const cv::Mat& colors, const Edges&, const Corners& rough);
 
 inline cv::Point2f sideOf(const Corners& corners, size_t i) { return corners[(i + 1) % 4] - corners[i % 4]; }

@@ -1,4 +1,4 @@
-// Rough rectangles from straight lines: four of them that lie on edges from crossing to crossing.
+// Finds rough rectangles from straight lines: four lines that lie on edges between their intersections.
 #include <opencv2/imgproc.hpp>
 #include <span>
 
@@ -11,7 +11,7 @@ namespace {
 constexpr size_t kMostLines = 80, kMostShapes = 128;
 constexpr float kShortestSide = 16, kLeastSupport = 0.5f;
 
-// Places on a line count from its point nearest to the picture's middle.
+// A straight line. Positions on it are relative to the point that is closest to the middle of the image.
 class Line {
  public:
   Line(const Edges& edges, cv::Point2f origin, cv::Point2f normal, int reach)
@@ -21,13 +21,13 @@ class Line {
   }
 
   cv::Point2f at(float place) const { return origin_ + direction_ * place; }
-  // They do when they are more than 45° apart.
+  // True if they are more than 45° apart.
   bool crosses(const Line& other) const { return std::abs(direction_.cross(other.direction_)) > std::sqrt(0.5); }
   float placeOf(const Line& crossing) const {
     return (crossing.origin_ - origin_).cross(crossing.direction_) / direction_.cross(crossing.direction_);
   }
 
-  // The part of a stretch that lies on an edge.
+  // How much of a section of the line lies on an edge.
   float support(float from, float to) const {
     const auto before = [&](float place) { return onEdgeBefore_[std::clamp(cvRound(place) + reach_, 0, 2 * reach_)]; };
     return (before(to) - before(from)) / (to - from);
@@ -43,8 +43,8 @@ class Line {
   std::vector<int> onEdgeBefore_;
 };
 
-// A Hough transform in which each pixel of an edge votes only for the lines that run about as its edge does. A line
-// that is taken withdraws the votes of its pixels, or its near misses would fill the list.
+// A Hough transform in which the pixels of an edge only vote for lines in about the edge's direction. When a line is
+// found, the votes of its pixels are withdrawn; otherwise its near duplicates would fill the list.
 std::vector<Line> strongestLines(const Edges& edges) {
   constexpr int kAngles = 180, kSpread = 6;
   constexpr float kStep = kFullTurn / 2 / kAngles, kOnTheLine = 2;
@@ -110,7 +110,7 @@ Shape shapeWithin(const std::array<const Line*, 4>& sides) {
   return shape;
 }
 
-// Those that have the two lines as opposite sides.
+// Adds the quadrilaterals that have the two lines as opposite sides.
 void addShapesBetween(const Line& a, const Line& b, std::span<const Line> others, std::vector<Shape>& shapes) {
   std::vector<const Line*> rungs;
   for (const Line& line : others)

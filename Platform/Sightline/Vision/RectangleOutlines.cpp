@@ -1,11 +1,11 @@
-// Rough rectangles from closed outlines.
+// Finds rough rectangles from closed contours.
 #include <opencv2/imgproc.hpp>
 
 #include "Sightline/Vision/RoughRectangles.h"
 
 namespace vision {
 
-// Pictures of two values, in each of which another kind of sheet has a closed outline.
+// Binary images. Each shows closed contours for other kinds of sheets.
 static std::vector<cv::Mat> twoValuedPictures(const cv::Mat& colors, const Edges& edges) {
   std::vector<cv::Mat> pictures, channels;
   for (const double threshold : {20, 60}) cv::dilate(edges.traced(threshold), pictures.emplace_back(), cv::Mat());

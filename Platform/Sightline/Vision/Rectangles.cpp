@@ -1,4 +1,5 @@
-// A search for sheets, cards and screens: guess at shapes of four corners, fit each, and keep those that can all be.
+// Finds sheets of paper, cards and screens: guesses quadrilaterals, fits each to edges, and keeps those that don't
+// exclude each other.
 #include <opencv2/imgproc.hpp>
 
 #include "Sightline/Vision/Engines.h"
@@ -8,11 +9,11 @@
 namespace vision {
 namespace {
 
-constexpr double kLongSide = 512;  // of the picture that is searched
+constexpr double kLongSide = 512;  // to which the image is scaled for the search
 
 float areaOf(const Corners& corners) { return static_cast<float>(cv::contourArea(corners)); }
 
-// Perspective sharpens one corner and blunts another, so the corners count together.
+// Perspective makes some corners sharper and others blunter, so the mean deviation is used.
 bool isRectangular(const Corners& corners, float toleranceInDegrees) {
   double skew = 0;
   for (size_t i = 0; i < 4; i++) {
@@ -23,11 +24,12 @@ bool isRectangular(const Corners& corners, float toleranceInDegrees) {
   return skew * 360 / kFullTurn <= toleranceInDegrees;
 }
 
-// A sheet that is bent or folded is less clear than a part of it, which then vouches for it.
-constexpr float kVouchedFor = 0.8f;  // of the minimum confidence
+// A bent or folded sheet may have less confidence than a part of it. So its confidence may be a little below the
+// minimum if a part of it reaches that.
+constexpr float kVouchedFor = 0.8f;  // relative to the minimum confidence
 
 std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const RectangleSearch& search) {
-  constexpr float kRoughness = 5;  // degrees
+  constexpr float kRoughness = 5;  // in degrees
   const Edges edges(colors);
   std::vector<Corners> guesses = cornersOfOutlines(colors, edges);
   if (!search.fast) std::ranges::copy(cornersOfLines(edges), std::back_inserter(guesses));
@@ -42,14 +44,15 @@ std::vector<FittedRectangle> candidatesIn(const cv::Mat& colors, const Rectangle
   return candidates;
 }
 
-// Of two that are equally clear the larger is meant: the sheet, not the picture on it.
+// Of two equally clear candidates, the larger one is preferred: the sheet, not the picture on it.
 float meritOf(const FittedRectangle& r) { return r.confidence * r.confidence * std::sqrt(areaOf(r.corners)); }
 
 constexpr double kTouch = 4;
 
 bool isAtEdgeOf(const Corners& whole, cv::Point2f p) { return std::abs(cv::pointPolygonTest(whole, p, true)) < kTouch; }
 
-// A good part, such as some columns of a table or the lower half of a page. It shares sides with the whole.
+// Whether a candidate is a large part of another one and shares sides with it, such as some columns of a table or the
+// lower half of a page.
 bool isPartOf(const Corners& part, const Corners& whole) {
   constexpr float kLeastShare = 0.3f;
   if (areaOf(part) < kLeastShare * areaOf(whole)) return false;
@@ -58,7 +61,7 @@ bool isPartOf(const Corners& part, const Corners& whole) {
   return std::ranges::all_of(part, isWithin) && std::ranges::count_if(part, isAtEdge) >= 2;
 }
 
-// Whether the ground lies on both sides of a line that runs on past a corner.
+// Whether the edge ends past a corner: the colour is the same on both sides of the extended line.
 bool hasGapPast(const cv::Mat3b& colors, cv::Point2f corner, cv::Point2f ahead) {
   constexpr int kReach = 6, kSameColor = 10;
   constexpr float kAside = 2.5f;
@@ -72,7 +75,8 @@ bool hasGapPast(const cv::Mat3b& colors, cv::Point2f corner, cv::Point2f ahead) 
   return false;
 }
 
-// A sheet's edge runs on past a part of it. The box around prints in line has gaps there.
+// Whether `whole` is only a box around several aligned things, such as prints. Then its edge has gaps next to the part;
+// the edge of a real sheet continues.
 bool isTornBeside(const cv::Mat3b& colors, const Corners& part, const Corners& whole) {
   constexpr float kAhead = 10;
   int gaps = 0;
@@ -106,7 +110,8 @@ const FittedRectangle& wholeOf(const FittedRectangle& part, const std::vector<Fi
   return *whole;
 }
 
-// Two things lie side by side, or one well within the other. Otherwise one shape is made of the other's sides.
+// Whether both candidates can be real: they lie side by side, or one is well inside the other. Otherwise one is made of
+// the other's sides.
 bool canBothBe(const Corners& a, const Corners& b) {
   const auto [smaller, larger] = std::ranges::minmax(a, b, {}, areaOf);
   const auto isWithin = [&](cv::Point2f corner) { return cv::pointPolygonTest(larger, corner, true) > 3; };
@@ -117,7 +122,7 @@ bool canBothBe(const Corners& a, const Corners& b) {
 }
 
 bool hasWantedSides(const Corners& corners, cv::Size picture, const RectangleSearch& search) {
-  constexpr float kThinnest = 0.25f;  // of the minimum size
+  constexpr float kThinnest = 0.25f;  // relative to the minimum size
   const auto [shorter, longer] = std::minmax({(lengthOf(sideOf(corners, 0)) + lengthOf(sideOf(corners, 2))) / 2,
                                               (lengthOf(sideOf(corners, 1)) + lengthOf(sideOf(corners, 3))) / 2});
   const float least = search.minimumSize * std::min(picture.width, picture.height), ratio = shorter / longer;
@@ -125,7 +130,7 @@ bool hasWantedSides(const Corners& corners, cv::Size picture, const RectangleSea
          ratio <= search.maximumAspectRatio;
 }
 
-// The top side is the one that runs most nearly to the right.
+// Converts to the image's pixels. The top side is the one that is closest to horizontal, running to the right.
 Quadrilateral inPicture(const FittedRectangle& fit, cv::Size searched, cv::Size picture) {
   const auto tilt = [&](size_t i) { return std::abs(directionOf(sideOf(fit.corners, i))); };
   const size_t first = std::ranges::min({0, 1, 2, 3}, {}, tilt);
@@ -146,10 +151,10 @@ std::vector<Quadrilateral> findRectangles(const Pixels& pixels, const RectangleS
   cv::GaussianBlur(resized(picture, size), colors, {3, 3}, 0);
 
   std::vector<FittedRectangle> candidates = candidatesIn(colors, search);
-  // Who asks for one sheet has one, whose edge may well have gaps.
+  // If only one sheet is wanted, gaps in its edge are accepted.
   if (search.maximumCount > 1) candidates = withoutTorn(colors, candidates);
   std::ranges::sort(candidates, std::greater(), meritOf);
-  // Sheets that are not wanted still rule out the shapes that borrow their sides.
+  // Sheets outside the requested sizes still exclude candidates that share their sides.
   std::vector<Corners> real;
   std::vector<Quadrilateral> found;
   const auto isNew = [&](const FittedRectangle& c) {

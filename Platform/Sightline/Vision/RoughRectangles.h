@@ -1,4 +1,4 @@
-// Two ways to guess where a picture has shapes of four corners, to within a few pixels.
+// Two ways to find quadrilaterals roughly, to within a few pixels.
 #pragma once
 #include <array>
 #include <vector>
@@ -7,11 +7,11 @@
 
 namespace vision {
 
-using Corners = std::array<cv::Point2f, 4>;  // clockwise
+using Corners = std::array<cv::Point2f, 4>;  // in clockwise order
 
-// Finds shapes of any size among any number of others, if their outline is closed.
+// Finds any number of quadrilaterals of any size, if their contour is closed.
 std::vector<Corners> cornersOfOutlines(const cv::Mat& colors, const Edges&);
-// Finds the most prominent ones, even where a side is partly hidden or has the colour of the ground.
+// Finds the most prominent quadrilaterals, even if a side is partly hidden or has the colour of the background.
 std::vector<Corners> cornersOfLines(const Edges&);
 
 }  // namespace vision

@@ -1,4 +1,4 @@
-// Where the eye falls first: on faces, and on what stands out from its surroundings.
+// Saliency: what attracts the eye first. These are faces, and whatever stands out from its surroundings.
 #include <opencv2/imgproc.hpp>
 
 #include "Sightline/Vision/Engines.h"
@@ -7,8 +7,9 @@
 namespace vision {
 namespace {
 
-// The spectral residual of Hou and Zhang: what is left of a picture without the smooth part of its log spectrum, which
-// all pictures share. A channel counts as much as it varies, so that the noise of a nearly even one stays out.
+// The spectral residual of Hou and Zhang: what remains of an image after the smooth part of its log spectrum,
+// which all images share, is removed. Channels are weighted by their deviation, so that the noise of a nearly
+// uniform one has no effect.
 cv::Mat surpriseIn(const cv::Mat& channel) {
   cv::Scalar mean, deviation;
   cv::meanStdDev(channel, mean, deviation);
@@ -17,7 +18,7 @@ cv::Mat surpriseIn(const cv::Mat& channel) {
   cv::split(spectrum, parts);
   cv::magnitude(parts[0], parts[1], amplitude);
 
-  // Clean shapes leave frequencies empty, which must not be raised to the level of the others.
+  // Simple shapes have frequencies with almost no amplitude, which must not be amplified to the level of the others.
   const double floor = 0.1 * cv::mean(amplitude)[0] + 1e-3;
   cv::Mat expected;
   cv::log(amplitude + floor, expected);
@@ -32,9 +33,9 @@ cv::Mat surpriseIn(const cv::Mat& channel) {
   return (parts[0].mul(parts[0]) + parts[1].mul(parts[1])) * deviation[0];
 }
 
-// From 0 to 1; all 0 for an even picture.
+// From 0 to 1; all 0 for an image of one colour.
 cv::Mat surpriseInColors(const cv::Mat& lab) {
-  // A spectrum joins opposite sides, and the seam would be the greatest surprise.
+  // The Fourier transform wraps around, and the seam between opposite sides would stand out most.
   constexpr int kMargin = 8;
   cv::Mat wide;
   cv::copyMakeBorder(lab, wide, kMargin, kMargin, kMargin, kMargin, cv::BORDER_REPLICATE);
@@ -47,11 +48,11 @@ cv::Mat surpriseInColors(const cv::Mat& lab) {
   return sum;
 }
 
-// How far colours are from the nearest ones at the picture's edge: 1 or more for what has no like there. Surprise marks
-// the rim of a large thing, and this all of it.
+// How far each colour is from the nearest colours at the image's edge: 1 or more if none there are similar. This marks
+// large objects as a whole, while the spectral residual only marks their outline.
 cv::Mat strangenessOf(const cv::Mat_<cv::Vec3f>& lab) {
   constexpr float kStrange = 60;
-  constexpr size_t kLikes = 6;  // fewer may be noise
+  constexpr size_t kLikes = 6;  // fewer similar pixels may be noise
   std::vector<cv::Vec3f> edge;
   for (int i = 0; i < lab.cols; i += 2) edge.insert(edge.end(), {lab(0, i), lab(lab.rows - 1, i)});
   for (int i = 0; i < lab.rows; i += 2) edge.insert(edge.end(), {lab(i, 0), lab(i, lab.cols - 1)});
@@ -67,7 +68,7 @@ cv::Mat strangenessOf(const cv::Mat_<cv::Vec3f>& lab) {
   return result;
 }
 
-// From 0 to 1.
+// Combines both measures, from 0 to 1.
 cv::Mat prominenceIn(const cv::Mat& colors) {
   cv::Mat lab;
   cv::cvtColor(colors, lab, cv::COLOR_RGB2Lab);

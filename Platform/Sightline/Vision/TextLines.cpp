@@ -1,4 +1,5 @@
-// Lines of text: a network marks their cores, and each is cut out straight and made black on white for a reader.
+// Finds lines of text. A network marks the cores of lines; each line is cut out, straightened and made black
+// on white for OCR.
 #include <opencv2/imgproc.hpp>
 
 #include "Sightline/Vision/Engines.h"
@@ -8,10 +9,9 @@
 namespace vision {
 namespace {
 
-constexpr int kStripHeight = 36;  // the height at which the reader has learnt its lines
+constexpr int kStripHeight = 36;  // the height for which the OCR was trained
 
-// The network takes sides that are multiples of 32, and misses the small print of small pictures unless they are
-// enlarged.
+// The network needs sides that are multiples of 32. Small images are enlarged, or it would miss small print.
 cv::Size inputSizeFor(cv::Size size) {
   constexpr double kGoodSide = 640;
   const double scale = std::clamp(kGoodSide / std::max(size.width, size.height), 1.0, 2.0);
@@ -19,7 +19,7 @@ cv::Size inputSizeFor(cv::Size size) {
   return {side(size.width), side(size.height)};
 }
 
-// How likely each pixel lies in the core of a line.
+// The probability that a pixel belongs to the core of a line.
 cv::Mat coreMap(const cv::Mat& gray) {
   static const Network& network = Network::builtIn("sightline-text.onnx");
   cv::Mat colors;
@@ -35,7 +35,7 @@ bool isSure(const cv::Mat& map, const std::vector<cv::Point>& outline) {
   return cv::mean(map(box), inside)[0] >= 0.5;
 }
 
-// The whole line around a core, running to the right.
+// The whole line around a core, with text running to the right.
 Window lineAround(const cv::RotatedRect& core) {
   Window line{core.center + cv::Point2f(0.5f, 0.5f), core.size + cv::Size2f(1, 1), core.angle / 360 * kFullTurn};
   const auto quarterTurn = [&] {
@@ -44,18 +44,18 @@ Window lineAround(const cv::RotatedRect& core) {
   };
   line.angle = std::remainder(line.angle, kFullTurn / 2);
   if (std::abs(line.angle) > kFullTurn / 8) quarterTurn();
-  // A letter or two may be taller than wide; only what is much taller runs up or down.
+  // One or two letters may be taller than wide. Only much taller lines are vertical text.
   if (line.size.height > 3 * line.size.width) quarterTurn();
-  // The few pixels of a short core don't tell a slight slope.
+  // A short core has too few pixels to determine a slight slope.
   if (line.size.width < 3 * line.size.height && std::abs(line.angle) < kFullTurn / 24) line.angle = 0;
 
-  // The network was taught cores that are smaller by about so much.
+  // The network was trained with cores that are shrunk by about this much.
   const float growth = 1.6f * line.size.area() / (line.size.width + line.size.height);
   line.size += cv::Size2f(growth, growth);
   return line;
 }
 
-// The network tells the words of large print apart. These are of one line, with no more than a space between them.
+// The network separates the words of large print. These two belong to one line, with at most a space between them.
 bool areWordsOfOne(const Window& line, const Window& next) {
   constexpr float kLarge = 30, kSpace = 0.4f, kMostOffset = 0.25f, kMostGrowth = 1.6f;
   const auto [low, high] = std::minmax({line.size.height, next.size.height});
@@ -92,7 +92,7 @@ std::vector<Window> linesOf(const cv::Mat& map) {
   return lines;
 }
 
-// From the top down, and from left to right where several stand side by side.
+// From top to bottom, and from left to right for lines side by side.
 void sortForReading(std::vector<Window>& lines) {
   std::ranges::sort(lines, {}, [](const Window& line) { return line.center.y; });
   for (auto row = lines.begin(); row != lines.end();) {
@@ -104,13 +104,13 @@ void sortForReading(std::vector<Window>& lines) {
 }
 
 cv::Mat cutOut(const cv::Mat& gray, const Window& line, cv::Size size) {
-  // Large print is sampled densely and averaged.
+  // Large print is supersampled.
   cv::Mat strip(size * std::clamp(cvCeil(line.size.height / size.height), 1, 4), CV_8U);
   line.sample(gray, strip, cv::INTER_CUBIC, cv::BORDER_REPLICATE);
   return resized(strip, size);
 }
 
-// Ink is the rarer shade, so it lies further from the mean around it than the ground does.
+// Whether the text is lighter than its background. Text covers less area, so it differs more from the local mean.
 bool hasLightInk(const cv::Mat& strip) {
   cv::Mat values, mean;
   strip.convertTo(values, CV_32F);
@@ -119,14 +119,14 @@ bool hasLightInk(const cv::Mat& strip) {
   return cv::sum(values)[0] > 0;
 }
 
-// Bold capitals fill most of their line, so the ground beside it counts, too.
+// Bold capitals fill most of their line, so some background around it is included.
 Window withGround(Window line) {
   const float margin = line.size.height / 4;
   line.size += cv::Size2f(2 * margin, 2 * margin);
   return line;
 }
 
-// The ground may be lit unevenly.
+// Divides by the background, which may be lit unevenly.
 cv::Mat blackOnWhite(cv::Mat strip, bool isLight) {
   if (isLight) strip = 255 - strip;
   cv::Mat ground;
@@ -136,7 +136,8 @@ cv::Mat blackOnWhite(cv::Mat strip, bool isLight) {
   return strip;
 }
 
-// Of the rows between an edge and the middle, only what reaches the middle is the line's own.
+// Erases print of a neighbouring line from the rows between an edge and the middle: everything that isn't connected to
+// the row next to the middle.
 void wipeLoosePrint(cv::Mat band, bool isTop) {
   cv::Mat parts, own = cv::Mat::zeros(band.size(), CV_8U);
   const int count = cv::connectedComponents(band < 128, parts);
@@ -146,13 +147,14 @@ void wipeLoosePrint(cv::Mat band, bool isTop) {
   for (int y = 0; y < band.rows; y++)
     for (int x = 0; x < band.cols; x++)
       if (const int part = parts.at<int>(y, x); part && reaches[part]) own.at<uint8_t>(y, x) = 255;
-  cv::dilate(own, own, cv::Mat());  // with its soft outline
+  cv::dilate(own, own, cv::Mat());  // include antialiased pixels
   own.row(last) = 255;
   band.setTo(255, own == 0);
 }
 
-// Close lines reach into the strip: it is wiped from each edge up to the first of the emptiest rows. Where that has
-// more than a few ends of letters, it lies within capitals. Those few may be of the line's only tail, which stays.
+// Neighbouring lines may extend into the strip. It is wiped from each edge to the first of the emptiest rows. If that
+// row has more than a little ink, it runs through capital letters, and nothing is wiped. A little ink may belong to the
+// line's only descender, which stays.
 void wipeNeighbours(cv::Mat& strip) {
   cv::Mat_<float> ink;
   cv::reduce(strip < 128, ink, 1, cv::REDUCE_AVG, CV_32F);
@@ -168,11 +170,11 @@ void wipeNeighbours(cv::Mat& strip) {
   if (bottom) wipeLoosePrint(strip.rowRange(strip.rows - bottom - 1, strip.rows), false);
 }
 
-// How steeply the print falls to the right. The outline of a core tells that to a degree or so; the rows of ink differ
-// the most along the very slope.
+// The slope of the text, as how far it falls for each pixel to the right. The core's outline gives it only to about a
+// degree. At the exact slope, the contrast between rows of ink is largest.
 float slopeOf(const cv::Mat& print) {
   constexpr int kFiner = 4, kColumns = 8;
-  if (print.cols < 2 * print.rows) return 0;  // a few letters have as many slants of their own
+  if (print.cols < 2 * print.rows) return 0;  // the slants of a few letters would be mistaken for a slope
   cv::Mat_<float> ink = 255 - print;
   cv::resize(ink, ink, {print.cols / kColumns, print.rows}, 0, 0, cv::INTER_AREA);
   cv::resize(ink, ink, {ink.cols, kFiner * print.rows}, 0, 0, cv::INTER_LINEAR);

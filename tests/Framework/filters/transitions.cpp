@@ -202,10 +202,9 @@ TEST(Transitions, ImagesWithoutEndAreCutToTheRectangle) {
     EXPECT_EQ(differences(rendered(transition(name, 0.6, {{key, tint}}), kAround), cut).first, "");
     EXPECT_FALSE(transition(name, 0.6, {{key, tint}, {"inputExtent", VLVector::box(LXRectZero)}}));
   }
-  // Beside a colour a picture has its own height.
-  expectPicture(transition("VLAccordionFoldTransition", 0.5, {{"inputTargetImage", tint}}), kFrame,
-                [](int x, int y) { return mixed(sourceAt(x, y), kOrange, 0.5); });
-  EXPECT_FALSE(transition("VLAccordionFoldTransition", 0, {{"inputImage", tint}, {"inputTargetImage", tint}}));
+  // The bellows unfold from one height to the other.
+  for (const char* key : {"inputImage", "inputTargetImage"})
+    EXPECT_FALSE(transition("VLAccordionFoldTransition", 0, {{key, tint}})) << key;
 }
 
 // What each shows at some time, worked out for its settings in the table below.
