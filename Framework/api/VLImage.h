@@ -339,9 +339,12 @@ class VLImage : public BWObject {
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);
   VL::Image* _internalRepresentation() const { return image_.get(); }
-  // The extent; of a clamped image, the rectangle whose edge pixels are repeated. Infinite for colours and for other
-  // infinite images.
+  // The extent; of a clamped image that of the picture whose edge pixels go on for ever, also below a blur. Infinite
+  // for a colour or a pattern.
+  LXRect _extentOfPicture() const;
+  // The same, with the pixels that a blur has changed around: all beyond are equal to the outermost ones.
   LXRect _extentThatRepeats() const;
+  Ref<VLImage> _imageByClampingToRect(const LXRect&, const LXRect& picture) const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
   Ref<VLImage> _imageByClampingAlpha() const;
   // The peak brightness, relative to white, that tone mapping assumes when an HDR image is rendered for a standard

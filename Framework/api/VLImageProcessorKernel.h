@@ -61,9 +61,6 @@ class VLImageProcessorKernel : public BWObject {
   // result to that of the earlier ones, which it finds in its output.
   virtual bool _joinsParts() const { return false; }
   virtual bool _hasEffects() const { return false; }  // does more than fill its output, so every render must run it
-  // Runs code whose effect isn't known: an application's, or any filter. An HDR image that was dimmed before may get as
-  // bright as it was.
-  virtual bool _isForeign() const { return !isa().library; }
   // A kernel of the device's bank that does all of the work. Two such processors can run as one pass.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
   static Ref<QRNLibrary> _functions();  // the compute functions of all filters

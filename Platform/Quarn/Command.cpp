@@ -108,7 +108,11 @@ void QRNComputeCommandEncoder::setBuffer(Ref<QRNBuffer> b, uint64_t offset, uint
 void QRNComputeCommandEncoder::setBytes(const void* bytes, uint64_t length, uint64_t index) {
   if (!list_) return;
   auto copy = Storage::make(length);
-  if (copy) std::memcpy(copy->bytes(), bytes, length);
+  if (!copy) {
+    list_->commands.emplace_back([] { return "the arguments of a program"; });
+    return;
+  }
+  std::memcpy(copy->bytes(), bytes, length);
   bind(state_->buffers, index, BoundBuffer{nullptr, 0, std::move(copy)});
 }
 void QRNComputeCommandEncoder::setThreadgroupMemoryLength(uint64_t length, uint64_t index) {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "Basework/ThreadLocal.h"
 #include "Quarn/TextureFunctions.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
+#include "Work/OutOfMemory.h"
 
 namespace quarn {
 namespace {
@@ -16,30 +18,30 @@ struct Scratch {
   std::shared_ptr<Storage> storage;
   uint64_t size = 0;
   uint8_t* get(uint64_t wanted) {
-    if (wanted > size) storage = Storage::make(size = wanted);
+    if (wanted > size) {
+      storage = Storage::make(wanted);
+      size = storage ? wanted : 0;
+    }
     return storage ? storage->bytes() : nullptr;
   }
 };
 
 // Memory for the coroutines of threads that wait at a barrier. The blocks are reused for the next group.
 struct Frames {
-  std::vector<std::shared_ptr<Storage>> blocks;
   static constexpr uint64_t kBlock = 1 << 20;
+  std::vector<Scratch> blocks;
   size_t block = 0;
   uint64_t used = 0;
+  bool failed = false;  // a thread of this group got no memory
   void* get(uint64_t size) {
     size = (size + 63) & ~uint64_t{63};
-    if (size > kBlock) {
-      blocks.insert(blocks.begin() + block, Storage::make(size));
-      return blocks[block++]->bytes();
-    }
-    if (used + size > kBlock) block++, used = 0;
-    if (block == blocks.size()) blocks.push_back(Storage::make(kBlock));
-    void* place = blocks[block]->bytes() + used;
-    used += size;
-    return place;
+    if (used && used + size > kBlock) block++, used = 0;
+    if (block == blocks.size()) blocks.emplace_back();
+    uint8_t* memory = blocks[block].get(std::max(size, kBlock));
+    if (!memory) return nullptr;
+    return memory + std::exchange(used, used + size);
   }
-  void clear() { block = used = 0; }
+  void clear() { block = used = 0, failed = false; }
 };
 
 struct Worker {
@@ -164,6 +166,10 @@ class Run {
           for (int i = 0; i < 3; i++) p.in_grid[i] += at[i] * own.threads_per_group[i];
           if (void* handle = program.thread(&own, &p)) w.waiting.push_back(handle);
         }
+    if (w.frames.failed) {
+      failed = true;
+      return;
+    }
     // The frame of a coroutine begins with the function that resumes it, which is null when the coroutine has ended.
     using Resume = void (*)(void*);
     for (bool more = !w.waiting.empty(); more;) {
@@ -199,4 +205,11 @@ float* quarnWorkerMemory(uint64_t count) {
   return numbers.data();
 }
 
-extern "C" void* qrn_frame(qrn_dispatch* d, unsigned size) { return static_cast<quarn::Frames*>(d->frames)->get(size); }
+// Programs call this, and no exception can pass through them.
+extern "C" void* qrn_frame(qrn_dispatch* d, unsigned size) {
+  auto& frames = *static_cast<quarn::Frames*>(d->frames);
+  void* frame = nullptr;
+  work::tryAllocating([&] { frame = frames.get(size); });
+  if (!frame) frames.failed = true;
+  return frame;
+}

@@ -25,6 +25,7 @@ class TestSource final : public Image {
     hash.addstr(name_);
     digest_ = hash.digest();
     cpuRenderable_ = sourcePassthrough_ = true;
+    headroom_ = traits_.headroom;
   }
   Type type() const override { return Type::SurfaceImage; }
   int32_t child_count() const override { return 0; }
@@ -32,7 +33,6 @@ class TestSource final : public Image {
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extent_; }
   bool alpha_one() const override { return traits_.opaque; }
-  float headroom() const override { return traits_.headroom; }
   LXColorSpace* colorspace() const override { return nullptr; }
   BWDictionary* properties() const override { return nullptr; }
   void print_for_graph_core(FILE* f) const override { fprintf(f, "%s", name_); }

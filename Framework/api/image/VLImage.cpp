@@ -57,11 +57,15 @@ static LXRect wholePixels(const LXRect& r) {
   return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));
 }
 LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
+// One pixel that goes on for ever is a colour, which is nowhere.
+static LXRect ofPicture(const LXRect& r) { return r.width <= 1 && r.height <= 1 ? LXRectInfinite : wholePixels(r); }
+LXRect VLImage::_extentOfPicture() const {
+  const LXRect e = extent();
+  return LXRectIsInfinite(e) ? ofPicture(image_->picture()) : e;
+}
 LXRect VLImage::_extentThatRepeats() const {
   const LXRect e = extent();
-  if (!LXRectIsInfinite(e)) return e;
-  const LXRect r = wholePixels(image_->extent_unclamped());
-  return r.width <= 1 && r.height <= 1 ? LXRectInfinite : r;
+  return LXRectIsInfinite(e) ? ofPicture(image_->extent_unclamped()) : e;
 }
 
 Ref<VLFilterShape> VLImage::definition() const { return VLFilterShape::shapeWithRect(extent()); }

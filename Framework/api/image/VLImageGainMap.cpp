@@ -59,7 +59,7 @@ std::nullptr_t ignored(const char* why) {
 
 // Stretches the map over the image: wherever the two lie, it covers the whole photo.
 Ref<VLImage> stretched(const Ref<VLImage>& map, const LXRect& over) {
-  const LXRect own = map->_extentThatRepeats();
+  const LXRect own = map->_extentOfPicture();
   const double sx = over.width / own.width, sy = over.height / own.height;
   return map->imageByApplyingTransform({sx, 0, 0, sy, over.x - own.x * sx, over.y - own.y * sy});
 }
@@ -106,7 +106,7 @@ Ref<VLImage> withOneStrength(const Ref<VLImage>& base, const Ref<VLImage>& map, 
 }
 
 Ref<VLImage> combined(const Ref<VLImage>& base, const Ref<VLImage>& map, float headroom) {
-  const LXRect all = base->extent(), own = map->_extentThatRepeats();
+  const LXRect all = base->extent(), own = map->_extentOfPicture();
   if (LXRectIsEmpty(all) || LXRectIsInfinite(all) || LXRectIsEmpty(own) || LXRectIsInfinite(own)) return nullptr;
   const Values values(as<LXImageMetadata>((*map->properties())[kLXImageAuxiliaryDataInfoMetadata]));
   const int64_t flexible = values.version("HDRToneMap:Version");
@@ -122,7 +122,7 @@ Ref<VLImage> combined(const Ref<VLImage>& base, const Ref<VLImage>& map, float h
 
 Ref<VLImage> VLImage::imageByApplyingGainMap(const Ref<VLImage>& map, float headroom) const {
   if (isNil()) return nullptr;
-  if (const LXRect photo = _extentThatRepeats(); LXRectIsInfinite(extent()) && !LXRectIsInfinite(photo))
+  if (const LXRect photo = _extentOfPicture(); LXRectIsInfinite(extent()) && !LXRectIsInfinite(photo))
     return imageByCroppingToRect(photo)->imageByApplyingGainMap(map, headroom)->imageByClampingToRect(photo);
   const auto bright = map ? combined(self(), map, headroom) : nullptr;
   return bright ? bright : self();

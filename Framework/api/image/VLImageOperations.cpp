@@ -53,7 +53,7 @@ Ref<VLImage> VLImage::imageByApplyingTransform(const LXAffineTransform& t, bool 
 }
 
 LXAffineTransform VLImage::imageTransformForOrientation(int orientation) const {
-  return orientationTransform(orientation, _extentThatRepeats());
+  return orientationTransform(orientation, _extentOfPicture());
 }
 Ref<VLImage> VLImage::imageByApplyingOrientation(int orientation) const {
   return imageByApplyingTransform(imageTransformForOrientation(orientation));
@@ -72,6 +72,9 @@ Ref<VLImage> VLImage::imageByClampingToRect(const LXRect& r) const {
   if (LXRectIsInfinite(r)) return self();
   if (LXRectIsEmpty(LXRectIntersection(extent(), r))) return empty();
   return append<VL::ClampImage>(r);
+}
+Ref<VLImage> VLImage::_imageByClampingToRect(const LXRect& r, const LXRect& picture) const {
+  return append<VL::ClampImage>(r, picture);
 }
 
 // Colours.
@@ -189,12 +192,15 @@ float VLImage::_light() const {
 }
 
 Ref<VLImage> VLImage::_imageHoldingLogarithms(bool on) const {
-  const bool isFilm = image_ && image_->bright_light().space;
-  return isFilm && image_->bright_light().logarithmic != on ? append<VL::SetPropsImage>(on) : self();
+  if (!image_ || !image_->bright_light().space || image_->bright_light().logarithmic == on) return self();
+  VL::BrightLight light = image_->bright_light();
+  light.logarithmic = on;
+  return append<VL::SetPropsImage>(light, contentHeadroom());
 }
 
 Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {
-  return brightest == _light() ? self() : append<VL::SetPropsImage>(brightest, contentHeadroom());
+  if (!image_ || brightest == _light()) return self();
+  return append<VL::SetPropsImage>(image_->bright_light().up_to(brightest), contentHeadroom());
 }
 
 Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const {

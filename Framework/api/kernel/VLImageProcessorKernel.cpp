@@ -84,7 +84,6 @@ Ref<VLImage> VLImageProcessorKernel::applyWithExtent(const LXRect& extent, const
   p.allowsPartialOutputRegion = allowPartialOutputRegion();
   p.synchronizeInputs = synchronizeInputs();
   p.hasEffects = _hasEffects();
-  p.isForeign = _isForeign();
   p.readsSources = _readsSources();
   p.suppliesEdges = _suppliesEdges();
   p.joinsParts = _joinsParts();

@@ -36,8 +36,6 @@ class VLQuarnProcessor final : public VLImageProcessorKernel {
     return static_cast<bool>(context->startTaskToRender(image, output->region(), destination, {}, error));
   }
 
-  bool _isForeign() const override { return true; }
-
   std::string logDescription(const Ref<BWDictionary>& arguments) const override {
     const auto name = as<BWString>(arguments->valueForKey("filterName"));
     return "VLQuarnProcessor-" + (name ? name->str() : "nil");

@@ -22,7 +22,6 @@ class VLNeuralisProcessor final : public VLImageProcessorKernel {
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>& arguments) const override;
   VLFormat outputFormat(const Ref<BWDictionary>& arguments) const override;
   bool allowPartialOutputRegion() const override { return false; }
-  bool _isForeign() const override { return true; }
   std::string logDescription(const Ref<BWDictionary>& arguments) const override;
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,
                          Ref<BWError>*) const override;

@@ -26,7 +26,7 @@ constexpr uint8_t meshEndPointIndexes[][2] = {
 }  // namespace
 
 LXAffineTransform VLImage::inverseImageTransformForOrientation(int orientation) const {
-  const LXRect upright = _extentThatRepeats();
+  const LXRect upright = _extentOfPicture();
   if (LXRectIsInfinite(upright)) return LXAffineTransformIdentity;
   LXRect stored{0, 0, upright.width, upright.height};
   if (orientation >= 5) std::swap(stored.width, stored.height);

@@ -45,7 +45,7 @@ static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, Axis axis, co
 
 Ref<VLImage> boxMean(const Ref<VLImage>& image, int width, const Ref<BWDictionary>& options) {
   const auto rows = lineMean(image->imageBySamplingLinear(), width, Axis::X, options);
-  return lineMean(withRowsOf(image, width / 2, rows), width, Axis::Y, options);
+  return lineMean(clampedLike(image, width / 2 + 1, 0, rows), width, Axis::Y, options);
 }
 
 namespace {
@@ -80,7 +80,7 @@ Ref<VLImage> wideLineMean(const Ref<VLImage>& image, int width, Axis axis) {
 
 Ref<VLImage> wideBoxMean(const Ref<VLImage>& image, int width) {
   const auto rows = wideLineMean(image->imageBySamplingLinear(), width, Axis::X);
-  return wideLineMean(withRowsOf(image, width / 2, rows), width, Axis::Y);
+  return wideLineMean(clampedLike(image, width / 2 + 1, 0, rows), width, Axis::Y);
 }
 
 class VLBoxBlur final : public VLFilter {
@@ -95,6 +95,11 @@ class VLBoxBlur final : public VLFilter {
     const double width = 2 * std::floor(inputRadius->doubleValue() * 0.5 - 0.25) + 1;
     if (!(width >= 2 && width < INT_MAX)) return inputImage;
     const int n = static_cast<int>(width);
+    return clampedLike(inputImage, n / 2 + 1, n / 2 + 1, blurred(n));
+  }
+
+ private:
+  Ref<VLImage> blurred(int n) const {
     if (n == 3)
       return kernelImage(VL::_boxBlur3x3, LXRectInset(inputImage->extent(), -1, -1), grownBy(1),
                          {inputImage->imageBySamplingLinear()});

@@ -86,10 +86,11 @@ class PlannedBlur : public VLFilter {
     constexpr float kMostRadius = 500, kMost = 1e6;  // the second prevents an integer overflow of the planner's weights
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
     if (!(radius > 0.0001)) return inputImage;
+    radius = std::min(radius, kMostRadius), softness = static_cast<float>(within(std::fabs(softness), 0, kMost));
     if (!_recipe)
-      _recipe = makeRecipe(std::min(radius, kMostRadius), static_cast<float>(within(ringAmount, 0, kMost)),
-                           1 - ringSize, static_cast<float>(within(std::fabs(softness), 0, kMost)));
-    return applyRecipe(*_recipe, inputImage);
+      _recipe = makeRecipe(radius, static_cast<float>(within(ringAmount, 0, kMost)), 1 - ringSize, softness);
+    const double reach = 2 * radius + softness + 4;  // also that of reduced copies
+    return clampedLike(inputImage, reach, reach, applyRecipe(*_recipe, inputImage));
   }
 
  private:

@@ -8,6 +8,7 @@
 #include "filters/blur/blur-processors.h"
 #include "filters/blur/gaussian-blur.vlkl.h"
 #include "filters/blur/gaussian-pass.h"
+#include "filters/blur/reach.h"
 #include "filters/geometry/scaling-pass.h"
 
 namespace {
@@ -57,10 +58,11 @@ Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY,
   constexpr double kMost = 10000, kAlike = 1.01;
   sigmaX = sigmaX < kMost ? std::max(sigmaX, 0.0) : kMost;  // also for NaN
   sigmaY = sigmaY < kMost ? std::max(sigmaY, 0.0) : kMost;
-  const Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY, inFloats);
-  if (!(std::max(sigmaX, sigmaY) <= kAlike * std::min(sigmaX, sigmaY))) return image;
-  return withBankForm(image,
-                      [&] { return bankGaussianBlur(source, (sigmaX + sigmaY) / 2, image->extent(), inFloats); });
+  Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY, inFloats);
+  if (std::max(sigmaX, sigmaY) <= kAlike * std::min(sigmaX, sigmaY))
+    image =
+        withBankForm(image, [&] { return bankGaussianBlur(source, (sigmaX + sigmaY) / 2, image->extent(), inFloats); });
+  return clampedLike(source, 4 * sigmaX + 2, 4 * sigmaY + 2, image);
 }
 
 // Narrow blurs as one matrix: the mass of the normal distribution over each pixel.
@@ -78,9 +80,11 @@ Ref<VLImage> convolved(const Ref<VLImage>& image, double sigma) {
   for (int row = -reach; row <= reach; ++row)
     for (int column = -reach; column <= reach; ++column)
       weights.push_back(mass[std::abs(row)] * mass[std::abs(column)]);
-  return image->imageByApplyingFilter(
-      bwFormat("VLConvolution%dX%d", size, size),
-      {{"inputWeights", VLVector::vectorWithValues(weights.data(), weights.size())}, {"inputBias", 0}});
+  return clampedLike(
+      image, reach + 1, reach + 1,
+      image->imageByApplyingFilter(
+          bwFormat("VLConvolution%dX%d", size, size),
+          {{"inputWeights", VLVector::vectorWithValues(weights.data(), weights.size())}, {"inputBias", 0}}));
 }
 
 class VLGaussianBlur final : public VLFilter {

@@ -233,7 +233,7 @@ class VLMorphologyRectangle : public VLFilter {
     if (LXRectIsEmpty(extent) || (minimum && (2 * dx >= extent.width || 2 * dy >= extent.height)))
       return VLImage::emptyImage();
     const auto passes = [&](const Ref<VLImage>& i) {
-      return overLine(withRowsOf(i, dx, overLine(i, dx, {1, 0}, minimum)), dy, {0, 1}, minimum);
+      return overLine(clampedLike(i, dx + 1, 0, overLine(i, dx, {1, 0}, minimum)), dy, {0, 1}, minimum);
     };
     return withBankForm(minimum ? leastBy(inputImage, passes) : passes(inputImage),
                         [&] { return bankMorphology(inputImage, 2 * dx + 1, 2 * dy + 1, minimum); });

@@ -4,10 +4,11 @@
 // The limit for radii and lengths, which bounds extents and the number of passes.
 inline constexpr int kMostBlurReach = 32768;
 
-// If the image was clamped, clamps the result of a pass along x that reads `reach` pixels to each side, since all rows
-// beyond the image are alike. Otherwise a pass along y would have far more rows computed than there are.
-inline Ref<VLImage> withRowsOf(const Ref<VLImage>& image, int reach, const Ref<VLImage>& result) {
-  const LXRect picture = image->_extentThatRepeats();
-  if (!LXRectIsInfinite(image->extent()) || LXRectIsEmpty(picture) || LXRectIsInfinite(picture)) return result;
-  return result->imageByClampingToRect(LXRectInset(picture, -reach - 1, 0));
+// Clamps the result of a blur that reads `dx` pixels to the left and right and `dy` up and down, if the source is
+// clamped: the pixels farther out are equal to the outermost ones. Without the clamp, a second pass or a perspective
+// up to its horizon would need more of them than memory holds.
+inline Ref<VLImage> clampedLike(const Ref<VLImage>& source, double dx, double dy, const Ref<VLImage>& result) {
+  const LXRect picture = source->_extentThatRepeats();
+  if (!LXRectIsInfinite(source->extent()) || LXRectIsEmpty(picture) || LXRectIsInfinite(picture)) return result;
+  return result->_imageByClampingToRect(LXRectIntegral(LXRectInset(picture, -dx, -dy)), source->_extentOfPicture());
 }

@@ -56,8 +56,11 @@ class VLToneMapHeadroom final : public VLFilter {
   VL_INPUT(BWNumber, inputTargetHeadroom, .type = Scalar, .def = 1, .min = 1, .max = 32, .sliderMin = 1, .sliderMax = 8,
            .about = "How many times brighter than white the result may get.");
 
+  // A film that a filter has changed no longer says how bright it is. Displays take it to be as bright as before.
   float srcHeadroom() const {
-    return normalized(inputSourceHeadroom ? inputSourceHeadroom->floatValue() : inputImage->contentHeadroom());
+    if (inputSourceHeadroom) return normalized(inputSourceHeadroom->floatValue());
+    const float known = inputImage->contentHeadroom(), light = inputImage->_light();
+    return normalized(known > 0 || light <= 1 ? known : light);
   }
   float targetHeadroom() const { return normalized(inputTargetHeadroom->floatValue()); }
 

@@ -57,7 +57,9 @@ class VLPhotoGrain final : public VLFilter {
     const auto iso = float(within(inputISO->floatValue(), kSpeeds[0].iso, kSpeeds[3].iso));
     const auto grain = paddedTileRepeated(kernelImage(VL::_blendGrains, tile->extent(), {tile, std::log10(iso)}))
                            ->imageByApplyingTransform(shiftFor(inputSeed->doubleValue()));
-    const float brightest = std::lerp(std::max(inputImage->contentHeadroom(), 1.f), 1.f, std::min(amount, 1.f));
+    const float before = inputImage->contentHeadroom(), brightest = amount >= 1  ? 1
+                                                                    : before > 0 ? std::lerp(before, 1.f, amount)
+                                                                                 : 0;
     return onStraightColorUpTo(brightest, inputImage, VL::_grainBlendAndMix, {grain, contrastAt(iso), amount});
   }
 };

@@ -31,7 +31,7 @@ class VLHoleDistortion final : public VLFilter {
   }
 
   LXRect computeDOD(LXPoint center, double radius2) const {
-    return boundsThroughCentre(inputImage->_extentThatRepeats(), center, [&](LXPoint p) {
+    return boundsThroughCentre(inputImage->_extentOfPicture(), center, [&](LXPoint p) {
       const double distance2 = dot(p - center, p - center);
       return distance2 < 1e-5 ? p : center + (p - center) * ((1 + std::sqrt(1 + 4 * radius2 / distance2)) / 2);
     });

@@ -77,7 +77,7 @@ class VLPinchDistortion final : public VLFilter {
     if (pinch.radius < 1) return withoutRadius(pinch.center, pinch.scale);
     // Cropped, because the image's soft edge is stretched far beyond the bounds.
     return withPictureIn(
-        pinch.computeDOD(inputImage->_extentThatRepeats()), inputImage,
+        pinch.computeDOD(inputImage->_extentOfPicture()), inputImage,
         kernelImage(pinch.scale < 1 ? VL::_pinchDistortionScaleLT1 : VL::_pinchDistortionScaleGE1, LXRectInfinite,
                     [pinch](int, const LXRect& r) { return pinch.regionOf(r); }, inputImage,
                     {vec(pinch.center), vec(pinch.radius, 1 / pinch.radius, pinch.scale, -pinch.scale / 2)}));
@@ -88,7 +88,7 @@ class VLPinchDistortion final : public VLFilter {
     if (scale >= 0.999) return centerPixelImage(inputImage, center);
     const double a = 1 / (1 - scale);
     const LXRect place =
-        placeThrough(inputImage->_extentThatRepeats(), center, [=](LXPoint p) { return center + (p - center) * a; });
+        placeThrough(inputImage->_extentOfPicture(), center, [=](LXPoint p) { return center + (p - center) * a; });
     return withPictureIn(place, inputImage,
                          inputImage->imageByApplyingTransform({a, 0, 0, a, (1 - a) * center.x, (1 - a) * center.y}));
   }

@@ -27,7 +27,7 @@ Ref<VLVector> vectorOf(const std::optional<Homography>& h) {
 }
 
 Ref<VLImage> perspectiveTransformImage(const Ref<VLImage>& image, const std::optional<Homography>& h) {
-  const LXRect picture = image->_extentThatRepeats();
+  const LXRect picture = image->_extentOfPicture();
   if (!image || LXRectIsInfinite(picture)) return nullptr;
   if (!h) return VLImage::emptyImage();
   if (LXMatrix3IsNearIdentity(h->forward, 1e-6)) return image;
@@ -52,7 +52,7 @@ class VLPerspectiveRotate final : public VLFilter {
            .about = "The turn about the line of sight; positive ones turn the picture clockwise.");
 
   std::optional<Homography> transform() const {
-    return reprojection(inputImage->_extentThatRepeats(), inputFocalLength->doubleValue(),
+    return reprojection(inputImage->_extentOfPicture(), inputFocalLength->doubleValue(),
                         {inputPitch->floatValue(), inputYaw->floatValue(), inputRoll->floatValue()});
   }
   VL_OUTPUT(VLVector, outputTransform) { return vectorOf(transform()); }
@@ -81,13 +81,13 @@ class VLKeystoneCorrection : public VLFilter {
   bool hasCorners() const { return inputTopLeft && inputTopRight && inputBottomRight && inputBottomLeft; }
   Rotation rotation() const {
     const auto camera =
-        Homography::of(computeCameraIntrinsics(inputImage->_extentThatRepeats(), inputFocalLength->doubleValue()));
+        Homography::of(computeCameraIntrinsics(inputImage->_extentOfPicture(), inputFocalLength->doubleValue()));
     if (!camera || !hasCorners()) return {};
     const auto seen = [&](const Ref<VLVector>& p) { return project(camera->inverse, {float(p->X()), float(p->Y())}); };
     return computeRotation({seen(inputTopLeft), seen(inputTopRight), seen(inputBottomRight), seen(inputBottomLeft)});
   }
   std::optional<Homography> transform() const {
-    return reprojection(inputImage->_extentThatRepeats(), inputFocalLength->doubleValue(), rotation());
+    return reprojection(inputImage->_extentOfPicture(), inputFocalLength->doubleValue(), rotation());
   }
 
   VL_OUTPUT(VLVector, outputTransform) { return vectorOf(transform()); }

@@ -79,7 +79,7 @@ class VLCameraCalibrationLensCorrection final : public VLFilter {
   }
 
   Ref<VLImage> output() override {
-    const LXRect e = inputImage->_extentThatRepeats();
+    const LXRect e = inputImage->_extentOfPicture();
     const Ref<RQCameraCalibrationData> calibration = inputRQCameraCalibrationData;
     if (!calibration || LXRectIsEmpty(e) || LXRectIsInfinite(e)) return nullptr;
     const auto table = inputUseInverseLookUpTable->boolValue()

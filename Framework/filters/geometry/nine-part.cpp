@@ -67,7 +67,7 @@ class VLNinePartStretched final : public VLFilter {
     const StretchedAxis x{along(&LXPoint::x)}, y{along(&LXPoint::y)};
     const Region moved = throughCorners([=](LXPoint p) { return LXPoint{x.movedTo(p.x), y.movedTo(p.y)}; });
     const Region region = throughCorners([=](LXPoint p) { return LXPoint{x.read(p.x), y.read(p.y)}; });
-    return warped(VL::_ninePartStretched, moved(0, inputImage->_extentThatRepeats()), region, inputImage,
+    return warped(VL::_ninePartStretched, moved(0, inputImage->_extentOfPicture()), region, inputImage,
                   {vec(x.low, y.low), vec(x.growth, y.growth), vec(x.slope(), y.slope())});
   }
 };
@@ -86,7 +86,7 @@ class VLNinePartTiled final : public VLFilter {
       const auto [bottom, top] = y.minMax(LXRectGetMinY(r), LXRectGetMaxY(r));
       return boundsOf({{left, bottom}, {right, top}});
     };
-    const LXRect e = inputImage->_extentThatRepeats(), grown = LXRectUnion(e, LXRectOffset(e, x.growth, y.growth));
+    const LXRect e = inputImage->_extentOfPicture(), grown = LXRectUnion(e, LXRectOffset(e, x.growth, y.growth));
     return warped(VL::_ninePartTiledAlt, grown, region, inputImage,
                   {vec(x.low, y.low, x.high, y.high), vec(x.growth, y.growth), vec(x.shift, y.shift)});
   }

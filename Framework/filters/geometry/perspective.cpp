@@ -45,7 +45,7 @@ class VLPerspectiveTransform final : public VLFilter {
   CORNER_INPUTS
 
   Ref<VLImage> output() override {
-    const LXRect picture = inputImage->_extentThatRepeats();
+    const LXRect picture = inputImage->_extentOfPicture();
     if (!inputImage || LXRectIsInfinite(picture)) return nullptr;
     return stretchedOnto(quadrilateral(), inputImage, picture);
   }
@@ -97,7 +97,7 @@ class VLPerspectiveCorrection final : public VLFilter {
     const LXMatrix3 upright = LXMatrix3Multiply(scaling(width, height), h->inverse),
                     toSource = LXMatrix3Multiply(h->forward, scaling(1 / width, 1 / height));
     if (!inputCrop->boolValue())
-      return projectedWhole(inputImage, toSource, boundsBeforeHorizon(upright, inputImage->_extentThatRepeats()));
+      return projectedWhole(inputImage, toSource, boundsBeforeHorizon(upright, inputImage->_extentOfPicture()));
     return projected(inputImage, toSource,
                      LXRectIntersection(boundsBeforeHorizon(upright, inputImage->extent()), {0, 0, width, height}));
   }

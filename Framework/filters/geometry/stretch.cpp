@@ -15,7 +15,7 @@ class VLStretch final : public VLFilter {
   VL_INPUT(VLVector, inputSize, .about = "The size that the wave is in proportion to; the picture's without one.");
 
   Ref<VLImage> output() override {
-    const LXRect e = inputImage->extent(), picture = inputImage->_extentThatRepeats();
+    const LXRect e = inputImage->extent(), picture = inputImage->_extentOfPicture();
     const double radius = length(inputSize ? pointOf(inputSize) : LXPoint{picture.width, picture.height}) / 2;
     if (!inputImage || !(radius >= 0.001 && std::isfinite(radius))) return inputImage;
     const double reach = 0.84 * radius, height = 0.18 * radius, radian = 0.234 * radius;

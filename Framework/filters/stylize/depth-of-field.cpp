@@ -38,7 +38,7 @@ class VLDepthOfField final : public VLFilter {
     if (!inputImage || !(radius > 0)) return inputImage;
     const auto sharp = inFocus();
     const LXPoint onLine = pointOf(inputPoint0), along = pointOf(inputPoint1) - onLine;
-    const LXRect own = inputImage->_extentThatRepeats();
+    const LXRect own = inputImage->_extentOfPicture();
     // If the image has no height, the length of the line determines the size.
     const double quarter = (LXRectIsInfinite(own) ? length(along) : own.height) / 4;
     if (!(length(along) > 0 && quarter > 0)) return sharp;

@@ -70,7 +70,7 @@ class VLMirror final : public VLFilter {
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
-    const LXRect e = inputImage->_extentThatRepeats();
+    const LXRect e = inputImage->_extentOfPicture();
     const LXPoint point = pointOf(inputPoint);
     const Mirror mirror(point, inputAngle->doubleValue(),
                         LXRectIsInfinite(e) ? point : LXPoint{LXRectGetMidX(e), LXRectGetMidY(e)});
@@ -143,7 +143,7 @@ class VLKaleidoscope final : public VLFilter {
 
   // A square around the centre, up to the farthest point of the image in the wedge.
   LXRect _outputExtent(LXPoint center, double from, double to) const {
-    const LXRect e = inputImage->_extentThatRepeats();
+    const LXRect e = inputImage->_extentOfPicture();
     if (LXRectIsNull(e) || LXRectIsInfinite(e)) return e;
     const Points half = clipToHalfplane(cornersOf(e), center, direction(from + kPi / 2));
     return squareAround(center, farthestFrom(center, clipToHalfplane(half, center, direction(to - kPi / 2))));

@@ -48,7 +48,7 @@ struct SurfaceContent {
   uint64_t digest() const;  // hash of the members by which the cache finds it
 };
 
-// How long content stays while nobody uses it. The system may reclaim surfaces of 0 to 7, the lowest first.
+// How long content stays while nobody uses it. The system may reclaim surfaces of 0 to 7, in any order.
 enum SurfaceVolatility : int32_t {
   kSurfaceVolatilityInFlight = -1,  // emptied at once
   kSurfaceVolatilityKept = 7,       // evicted after all others, until the frame ends

@@ -15,7 +15,10 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
       leastAlpha_(alphaOne_ ? 1 : known.leastAlpha),
       isOpaque_(alphaOne_ || (kernel.preserves_alpha() && child(0) && child(0)->alpha_one())) {
   end_colors_at(known.headroom);
-  for (int32_t i = 0; i < child_count(); ++i) fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
+  for (int32_t i = 0; i < child_count(); ++i) {
+    fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
+    if (LXRectIsInfinite(picture_)) picture_ = child(i)->picture();
+  }
   if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
   make_digests();
 }

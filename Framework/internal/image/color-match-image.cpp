@@ -40,6 +40,7 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
   followsWorkingSpace_ = !child_->follows_working_space();
   if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
   follow_light();
+  headroom_ = toneMap ? targetHeadroom : headroom_in((source ? source : destination).get(), headroom_);
   make_digests();
 }
 
@@ -55,7 +56,7 @@ void ColorMatchImage::follow_light() {
   } else if (origin_) {
     brightLight_ = origin_->bright_light();
   } else {
-    set_light_of(source.get(), brightestBelow_);
+    set_light_of(source.get(), headroom_);
   }
   if (!toneMap) return;
   brightest_ = std::max(brightLight_.most, 1.0f);
@@ -77,10 +78,6 @@ Ref<ColorMatchImage> ColorMatchImage::fromSpaceForOutput(Ref<Image> child, Ref<L
                                                          const LXColorSpace& output) {
   return Ref<ColorMatchImage>::adopt(
       new ColorMatchImage(std::move(child), std::move(space), nullptr, true, 1, ColorSpaceLinearGamut(output)));
-}
-
-float ColorMatchImage::headroom() const {
-  return toneMap ? targetHeadroom : headroom_in((source ? source : destination).get(), brightestBelow_);
 }
 
 LXColorSpace* ColorMatchImage::colorspace() const {
@@ -246,11 +243,11 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
     : ImageWithChild(std::move(child)), space_(std::move(space)) {
-  set_light_of(space_.get(), brightestBelow_);
+  set_light_of(space_.get(), headroom_);
+  headroom_ = headroom_in(space_.get(), headroom_);
   make_digests();
 }
 
-float TagColorSpaceImage::headroom() const { return headroom_in(space_.get(), brightestBelow_); }
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
 void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
 

@@ -31,7 +31,6 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   bool toWorkingSpace() const { return !destination; }
 
   Type type() const override { return kType; }
-  float headroom() const override;
   LXColorSpace* colorspace() const override;
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
@@ -56,7 +55,6 @@ class TagColorSpaceImage final : public ImageWithChild, InstanceCounted<Type::Ta
   TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace>);
 
   Type type() const override { return kType; }
-  float headroom() const override;
   LXColorSpace* colorspace() const override { return space_.get(); }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

@@ -1,4 +1,5 @@
 // The pixels in which an image ends.
+// Without this, a resized photo with a logo has a see-through rim after clamp, blur and crop.
 #pragma once
 #include "image/image.h"
 

@@ -7,6 +7,7 @@
 #include "core/print.h"
 #include "core/settings.h"
 #include "device/context.h"
+#include "graph/append.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/between-pixels.h"
 #include "graph/nodes/clamp-node.h"
@@ -50,9 +51,10 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
       extent_(transform_.applyToRect(childEdge_)),
       quality_(quality) {
   sourcePassthrough_ &= keeps_pixels();
+  unfaded_ = transform_.applyToRect(unfaded_);
+  picture_ = transform_.applyToRect(picture_);
   fadesAtEdge_ |= !keeps_pixels();
   slantsAtEdge_ |= !transform_.isAxisAligned();
-  unfaded_ = transform_.applyToRect(unfaded_);
   make_digests();
 }
 
@@ -149,7 +151,8 @@ Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Aff
 
 CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
   fadesAtEdge_ |= LXRectIntegral(rect) != rect;
-  slantsAtEdge_ &= !lies_within(rect, ImageWithChild::extent());
+  slantsAtEdge_ &= !LXRectContainsRect(LXRectInset(ImageWithChild::extent(), kSnap, kSnap), rect);
+  picture_ = LXRectInfinite;
 }
 
 // One that ends between pixels fades at its edge. What drew as much of its own edge pixels as they show must not fade
@@ -176,12 +179,18 @@ Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& reg
   // One that cuts nothing that is asked for isn't needed. An edge between pixels also says where the picture may be
   // computed between them, which the region must not decide.
   const bool keepsPixels = LXRectIntegral(value_) == value_;
+  // A crop within a clamped rectangle needs none of the pixels that repeat.
+  if (const auto* clamp = object_cast<ClampNode>(child.get());
+      clamp && keepsPixels && LXRectContainsRect(clamp->rect(), value_))
+    child = adopt_child(*clamp);
   if (keepsPixels && LXRectContainsRect(extent(), asked) && !VL_GRAPH_FORCE_CROP()) return child;
   const LXRect whole = ImageWithChild::extent();
   return CropNode::append_to_tree(std::move(child), CropNode::cutting(value_, whole), useCount < 2);
 }
 
-ClampImage::ClampImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std::move(child), rect, true) {
+ClampImage::ClampImage(Ref<Image> child, const LXRect& rect, const LXRect& picture)
+    : SameColorsImage(std::move(child), rect, true) {
+  picture_ = picture;
   fadesAtEdge_ = slantsAtEdge_ = false;
   unfaded_ = LXRectInfinite;
 }
@@ -198,11 +207,8 @@ static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
   if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
   const auto side = [](double from, double to, double start, double end, double first, double last) {
-    const auto touches = [](double beyond, double partly) {
-      return beyond > 0 && beyond < std::max(partly, 1 - 2 * kSnap) + kSnap;
-    };
-    if (touches(start - from, start - first)) from = start;
-    if (touches(to - end, last - end)) to = end;
+    if (from < start && from > std::min(first, start - 1 + 2 * kSnap) - kSnap) from = start;
+    if (to > end && to < std::max(last, end + 1 - 2 * kSnap) + kSnap) to = end;
     return std::pair(from, to - from);
   };
   const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(whole), LXRectGetMaxX(whole),

@@ -27,7 +27,6 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   bool alpha_one() const override;
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override;
-  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
@@ -71,7 +70,8 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
 // The edge pixels of the rectangle go on for ever.
 class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
  public:
-  ClampImage(Ref<Image> child, const LXRect&);
+  ClampImage(Ref<Image> child, const LXRect& rect) : ClampImage(std::move(child), rect, rect) {}
+  ClampImage(Ref<Image> child, const LXRect& rect, const LXRect& picture);
 
   LXRect roi_of_child(const LXRect&, int32_t) const override;
   LXRect extent() const override { return LXRectInfinite; }
@@ -94,13 +94,13 @@ class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::Cla
  public:
   static constexpr Type kType = Type::ClampToAlphaImage;
   explicit ClampToAlphaImage(Ref<Image> child) : ImageWithChild(std::move(child)) {
-    end_light_at(std::min(brightLight_.most, 1.0f));
+    brightLight_ = brightLight_.up_to(std::min(brightLight_.most, 1.0f));
+    headroom_ = 1;
     make_digests();
   }
 
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
-  float headroom() const override { return 1; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void print_for_graph_core(FILE*) const override;
 

@@ -26,7 +26,6 @@ void Image::stand_on(const Image& child, Gives gives) {
   hasReducibleSource_ |= child.hasReducibleSource_;
   followsWorkingSpace_ |= child.followsWorkingSpace_;
   if (gives == Gives::Nothing) return;
-  brightestBelow_ = std::max(brightestBelow_, child.headroom());
   BrightLight& all = brightLight_;
   BrightLight light = child.brightLight_;
   // Beside the light of a film, logarithms of one are an ordinary picture.
@@ -42,7 +41,6 @@ void Image::stand_on(const Image& child, Gives gives) {
   all.logarithmic |= light.logarithmic;
   all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);
-  all.undimmed = std::max(all.undimmed, light.undimmed);
 }
 
 void Image::be_described_like(const Image* below) {
@@ -69,9 +67,7 @@ float Image::headroom_in(const LXColorSpace* space, float headroom) {
 
 void Image::set_light_of(LXColorSpace* own, float headroom) {
   brightLight_ = {};
-  if (!ColorSpace_is_HDR(own)) return;
-  brightLight_.space = own;
-  end_light_at(headroom_in(own, headroom));
+  if (ColorSpace_is_HDR(own)) brightLight_ = {.space = own, .most = headroom_in(own, headroom)};
 }
 
 LXColorSpace* Image::baseColorspace() const {
@@ -126,11 +122,13 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
       childExtentUnclamped_(child_->extent_unclamped()) {
   stand_on(*child_);
   be_described_like(child_.get());
+  headroom_ = child_->headroom();
   cpuRenderable_ = child_->cpu_renderable();
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
   slantsAtEdge_ = child_->slants_at_edge();
   unfaded_ = child_->unfaded();
+  picture_ = child_->picture();
 }
 
 void ImageWithChild::make_digests() {

@@ -29,11 +29,7 @@ using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache
 // The images whose nodes borrow something for each render.
 using BorrowerMap = std::unordered_map<ImageDigestForRenderGraphCache, const Image*>;
 
-// Whether the first rectangle ends before the other does, on every side.
-inline bool lies_within(const LXRect& r, const LXRect& other) {
-  return LXRectContainsRect(LXRectInset(other, kSnap, kSnap), r);
-}
-// Whether it covers all of the other, but for what transforms may have rounded.
+// Whether the first rectangle covers all of the other, but for what transforms may have rounded.
 inline bool reaches_over(const LXRect& r, const LXRect& other) {
   return LXRectContainsRect(LXRectInset(r, -kSnap, -kSnap), other);
 }
@@ -42,12 +38,16 @@ inline bool reaches_over(const LXRect& r, const LXRect& other) {
 struct BrightLight {
   LXColorSpace* space = nullptr;  // theirs, or PQ where they differ; none without such pictures
   float least = 0, most = 0;      // in multiples of white, as far as is known
-  float undimmed = 0;             // the most there was before steps that are known to dim it
   LXColorSpace* codes = nullptr;  // a space whose numbers the image holds until it is back in the working space
   bool logarithmic = false;       // the image holds logarithms, in which 1 isn't white, until they are decoded
 
   bool is_coded() const { return codes || logarithmic; }
   float shown() const { return logarithmic ? 0 : most; }  // that displays make room for
+  BrightLight up_to(float brightest) const {              // logarithms stay
+    BrightLight light = *this;
+    if (!logarithmic) light.least = 0, light.most = brightest;
+    return light;
+  }
 };
 
 class Image : public GraphObject {
@@ -69,6 +69,9 @@ class Image : public GraphObject {
   // Where it has pixels. An edge clamped to infinity counts in `extent` only.
   virtual LXRect extent() const = 0;
   virtual LXRect extent_unclamped() const = 0;
+  // Of an endless image, the rectangle of the picture whose edge pixels go on. A blur also changes pixels around that.
+  // Infinite for colours and patterns, and where a kernel may have moved the picture.
+  const LXRect& picture() const { return picture_; }
   virtual bool alpha_one() const = 0;
   // The least alpha that it has anywhere in the rectangle, as far as is known. A picture that moves knows it at each
   // place, also between pixels, or what it hides would come and go.
@@ -76,7 +79,8 @@ class Image : public GraphObject {
   // Where its extent ends between pixels, whether those pixels show only as much as lies inside. Kernels and sources
   // fill them.
   bool fades_at_edge() const { return fadesAtEdge_; }
-  // Whether they show less where the edge slants, which no rectangle tells.
+  // Whether a transform has turned or skewed the edge. The outermost pixels then show how much of each the picture
+  // covers, which its extent doesn't tell.
   bool slants_at_edge() const { return slantsAtEdge_; }
   // Where it ends for those who read it between its pixels. Without a whole pixel, the others count as they are. A
   // drawing has none.
@@ -92,9 +96,8 @@ class Image : public GraphObject {
   const LXRect& unfaded() const { return unfaded_; }  // by pictures below; infinite if none has
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
-  // How many times brighter than white it gets; 1 is standard range, 0 unknown. Whatever is made of bright images is as
-  // bright as the brightest of them, unless its maker knows better.
-  virtual float headroom() const { return brightestBelow_ > 1 ? brightestBelow_ : 0; }
+  // How many times brighter than white the image gets, at most: 1 for standard range, 0 where nobody knows.
+  float headroom() const { return headroom_; }
   virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
   // Whether its values are colours in the working space of whichever context renders it. Others are the same numbers
   // everywhere: masks, maps, and colours that were taken into a space of their own.
@@ -180,22 +183,21 @@ class Image : public GraphObject {
   void be_described_like(const Image* below);            // with its properties, depth and mattes; null for none
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
-  void end_light_at(float headroom) {
-    if (brightLight_.logarithmic) return;
-    brightLight_.least = 0;
-    brightLight_.most = brightLight_.undimmed = headroom;
+  // For a step that changes brightness by a function of it. Both sides are multiples of white.
+  template <class Function>
+  void map_light(Function f) {
+    headroom_ = headroom_ < 1 ? 0 : f(headroom_);
+    if (!brightLight_.is_coded()) brightLight_.most = f(brightLight_.most);  // codes are no light
   }
-  // For steps of a client's own, which may undo what dimmed it.
-  void undim_light() { brightLight_.most = std::max(brightLight_.most, brightLight_.undimmed); }
 
   LXRect mixed_of_child(const LXRect&, int32_t i) const;  // with what fades beyond its edge, before its extent cuts it
 
-  LXRect unfaded_ = LXRectInfinite;
+  LXRect unfaded_ = LXRectInfinite, picture_ = LXRectInfinite;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   const Image *described_ = nullptr, *source_ = nullptr;  // those below that have their own; null for itself
-  float brightestBelow_ = 0;                              // the greatest headroom of its children
   BrightLight brightLight_;
+  float headroom_ = 0;
   uint32_t sourceCount_ = 0;
   bool cpuRenderable_ = false, sourcePassthrough_ = false, fadesAtEdge_ = false, slantsAtEdge_ = false,
        hasReducibleSource_ = false, followsWorkingSpace_ = false;

@@ -46,6 +46,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
       alphaOne_(known.alphaOne || format_forces_alpha_one(known.format)),
       format_(known.format),
       space_(like_first_child() ? child(0)->colorspace() : nullptr) {
+  if (like_first_child()) headroom_ = child(0)->headroom();
   cpuRenderable_ = runs_on_processor(kernel);
   for (const Ref<Object>& argument : arguments_)
     if (const auto* color = object_cast<Color>(argument.get())) followsWorkingSpace_ |= !color->isSameInAllSpaces();
@@ -55,14 +56,12 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
   be_described_like(child(0));
-  if (!kernel.is_builtin()) undim_light();
   unfaded_ = unfaded_by_children();
-  headroom_ = brightestBelow_ <= 1 && like_first_child() ? child(0)->headroom() : Image::headroom();
 }
 
 // Of the codes of a bright space 1 is the brightest, and not white.
 void KernelImage::end_colors_at(float headroom) {
-  if (headroom >= 1 && !ColorSpace_is_HDR(brightLight_.codes)) end_light_at(headroom_ = headroom);
+  if (headroom >= 1 && !ColorSpace_is_HDR(brightLight_.codes)) brightLight_ = brightLight_.up_to(headroom_ = headroom);
 }
 
 void KernelImage::make_digests() {
@@ -213,8 +212,9 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
-  slantsAtEdge_ = false;
   unfaded_ = unfaded_by(*child_, drawn_);
+  picture_ = LXRectInfinite;
+  slantsAtEdge_ = false;
   make_digests();
 }
 

@@ -31,7 +31,6 @@ class KernelImage : public Image {
   LXRect extent() const override { return drawn_; }
   LXRect extent_unclamped() const override { return drawn_; }
   PixelFormat output_format() const override { return format_; }
-  float headroom() const override { return headroom_; }
   LXColorSpace* colorspace() const override { return space_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
@@ -57,7 +56,6 @@ class KernelImage : public Image {
   const bool alphaOne_;
   const PixelFormat format_;
   LXColorSpace* const space_;
-  float headroom_;
 
  private:
   bool reads_pixel_by_pixel(int32_t i) const;
@@ -129,7 +127,6 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   PixelFormat output_format() const override {
     return LXRectIsInfinite(ImageWithChild::extent()) ? childFormat_ : kVLFormatNil;
   }
-  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;

@@ -40,11 +40,11 @@ Ref<Node> SampleModeImage::append_node(Ref<Node> child, Context&, const RegionMa
 }
 
 void SetPropsImage::add_args_to_hash(XXHashHelper& hash) const {
-  if (brightest_ > 0) hash.add(brightest_);
+  if (brightLight_.most > 0) hash.add(brightLight_.most);
 }
 void SetPropsImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "setprops");
-  if (brightest_ > 0) fprintf(f, " light up to %g", brightest_);
+  if (brightLight_.most > 0) fprintf(f, " light up to %g", brightLight_.most);
 }
 
 NoopImage::NoopImage(Ref<Image> child, Trilean cached, bool whole)

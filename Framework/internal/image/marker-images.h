@@ -26,7 +26,7 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   LeastAlpha least_alpha_by(const LXRect&) const override { return {}; }
 };
 
-// What is to be known of the picture besides its pixels.
+// The same pixels, of which something else is known: their properties, or their light.
 class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetPropsImage> {
  public:
   static constexpr Type kType = Type::SetPropsImage;
@@ -35,23 +35,15 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
     described_ = nullptr;
     make_digests();
   }
-  // The same properties, the light that displays make room for, and the headroom, in multiples of white.
-  SetPropsImage(Ref<Image> child, float brightest, float headroom)
-      : ImageWithChild(std::move(child)), brightest_(brightest), headroom_(headroom) {
-    end_light_at(brightest);
-    make_digests();
-  }
-
-  // The same properties, and whether a film's values are logarithms of its light from here on.
-  SetPropsImage(Ref<Image> child, bool logarithmic) : ImageWithChild(std::move(child)) {
-    brightLight_.logarithmic = logarithmic;
+  SetPropsImage(Ref<Image> child, const BrightLight& light, float headroom) : ImageWithChild(std::move(child)) {
+    brightLight_ = light;
+    headroom_ = headroom;
     make_digests();
   }
 
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
   BWDictionary* properties() const override { return described_ ? Image::properties() : properties_.get(); }
-  float headroom() const override { return headroom_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
@@ -61,7 +53,6 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
 
  private:
   const Ref<BWDictionary> properties_;
-  const float brightest_ = 0, headroom_ = brightestBelow_;
 };
 
 // An intermediate is made here.
@@ -74,7 +65,6 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
 
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
-  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   LXRect region_of_child(const LXRect&, int32_t) const override;
   void add_args_to_hash(XXHashHelper&) const override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "color/color-conversion.h"
 #include "color/matrix.h"
@@ -24,18 +25,26 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
-  if (brightLight_.is_coded()) return;  // they are no light
-  const BrightLight before = brightLight_;
-  brightLight_.least = brightLight_.most = 0;
+// The least and greatest value that the matrix makes of two grays, and 0.
+static std::pair<float, float> range_of(const ColorMatrix& m, float darkest, float brightest) {
+  float least = 0, most = 0;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = m.rows[i];
-    for (const float gray : {before.least, before.most}) {
+    for (const float gray : {darkest, brightest}) {
       const auto after = static_cast<float>((row[0] + row[1] + row[2]) * gray + row[3] + m.bias[i]);
-      brightLight_.least = std::min(brightLight_.least, after);
-      brightLight_.most = std::max(brightLight_.most, after);
+      least = std::min(least, after), most = std::max(most, after);
     }
   }
+  return {least, most};
+}
+
+ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
+  BrightLight& light = brightLight_;
+  const bool isCoded = light.is_coded();  // codes are no light
+  if (!isCoded) std::tie(light.least, light.most) = range_of(m, light.least, light.most);
+  // Light that was dimmed before is as bright again as it was.
+  const float most = light.space && !isCoded ? light.most : range_of(m, 0, headroom_).second;
+  headroom_ = headroom_ < 1 ? 0 : std::max(most, 1.0f);
 }
 
 LXRect ColorMatrixImage::extent_unclamped() const {
@@ -46,20 +55,6 @@ Image::LeastAlpha ColorMatrixImage::least_alpha_by(const LXRect& rect) const {
   const auto& [r, g, b, a] = value_.rows[3];
   const bool fades = !r && !g && !b && !value_.bias[3];
   return fades ? LeastAlpha{0, static_cast<float>(a), child_.get(), rect} : Image::least_alpha_by(rect);
-}
-
-float ColorMatrixImage::headroom() const {
-  const float h = brightestBelow_;
-  if (h < 1) return 0;
-  // Light that was dimmed before is as bright again as it was.
-  if (brightLight_.space && !brightLight_.is_coded()) return std::max(brightLight_.most, 1.0f);
-  double brightest = 1;
-  for (size_t i = 0; i < 3; ++i) {
-    const ColorMatrix::Row& row = value_.rows[i];
-    const double black = row[3] + value_.bias[i];
-    brightest = std::fmax(brightest, std::fmax(black, (row[0] + row[1] + row[2]) * h + black));
-  }
-  return static_cast<float>(brightest);
 }
 
 void ColorMatrixImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
@@ -79,13 +74,7 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
 }
 
 GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {
-  if (!brightLight_.is_coded())
-    brightLight_.most = static_cast<float>(std::pow(static_cast<double>(brightLight_.most), gamma));
-}
-
-float GammaImage::headroom() const {
-  const float h = brightestBelow_;
-  return h < 1 ? 0 : static_cast<float>(std::pow(static_cast<double>(h), value_));
+  map_light([=](double v) { return static_cast<float>(std::pow(v, gamma)); });
 }
 void GammaImage::print_for_graph_core(FILE* f) const { fprintf(f, "gamma %g", value_); }
 
@@ -116,10 +105,8 @@ static float on_curve(float v, Curve curve) {
 }
 
 SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {
-  if (!brightLight_.is_coded()) brightLight_.most = on_curve(brightLight_.most, c);
+  map_light([=](float v) { return on_curve(v, c); });
 }
-
-float SRGBImage::headroom() const { return brightestBelow_ < 1 ? 0 : on_curve(brightestBelow_, value_); }
 void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_curve(value_)); }
 
 Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {

@@ -14,7 +14,6 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : ImageWithChild::extent(); }
   LXRect extent_unclamped() const override;
   bool alpha_one() const override { return value_.is_alpha_one() || (value_.is_alpha_preserving() && childAlphaOne_); }
-  float headroom() const override;
   void print_for_graph_core(FILE*) const override;
   void print_for_graphviz(FILE*, const NodeText&) const override;
 
@@ -29,7 +28,6 @@ class GammaImage final : public ValueImage<Type::GammaImage, double> {
  public:
   GammaImage(Ref<Image> child, double gamma);
 
-  float headroom() const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
@@ -51,7 +49,6 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
  public:
   SRGBImage(Ref<Image> child, Curve);
 
-  float headroom() const override;
   void print_for_graph_core(FILE*) const override;
 
  protected:
@@ -71,7 +68,6 @@ class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
   bool isSimple() const;
 
   bool alpha_one() const override;
-  float headroom() const override { return brightestBelow_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void print_for_graph_core(FILE*) const override;
 

@@ -40,7 +40,6 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
     : ImageWithChildren(std::move(inputs)),
       processor_(resolved(std::move(processor), children_.size())),
       extent_(extent) {
-  if (processor_.isForeign) undim_light();
   const Processor& p = processor_;
   const auto digest = [&](ImageDigest (Image::*of)() const, XXHashHelper::Kind kind) {
     XXHashHelper hash(kind);

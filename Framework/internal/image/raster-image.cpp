@@ -22,12 +22,9 @@ namespace VL {
 
 RasterImage::RasterImage(ImageLeafContentDigest digest, ISize size, PixelFormat format, const SourceModes& modes,
                          float headroom, Ref<BWDictionary> properties)
-    : contentDigest_(digest),
-      size_(size),
-      format_(format),
-      modes_(modes),
-      headroom_(headroom),
-      properties_(std::move(properties)) {
+    : contentDigest_(digest), size_(size), format_(format), modes_(modes), properties_(std::move(properties)) {
+  headroom_ = headroom;
+  if (modes.edge == EdgeMode::Clamp) picture_ = extent_unclamped();
   cpuRenderable_ = true;
   sourceCount_ = 1;
 }

@@ -17,7 +17,6 @@ class RasterImage : public Image {
   const SourceModes& modes() const { return modes_; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   PixelFormat output_format() const override { return format_; }
-  float headroom() const final { return headroom_; }
   ISize size() const { return size_; }
   LXColorSpace* colorspace() const override { return nullptr; }
   // The colour space by whose light the picture can be read smaller; null when it can't.
@@ -66,7 +65,6 @@ class RasterImage : public Image {
   const PixelFormat format_;
   const SourceModes modes_;
   int32_t yccMatrix_ = 0;  // 601, 709, 240 or 2020; 0 for pictures that are not Y'CbCr
-  const float headroom_;
 
  private:
   const Ref<BWDictionary> properties_;

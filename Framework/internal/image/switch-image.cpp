@@ -13,7 +13,6 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     : ImageWithChildren(std::move(children)),
       chooser_(std::move(chooser)),
       name_(name),
-      headroom_(child(0) ? child(0)->headroom() : 0),
       space_(child(0) ? child(0)->colorspace() : nullptr) {
   XXHashHelper digest, recipe(XXHashHelper::Kind::Lasting);
   digest.add(kType);
@@ -27,6 +26,8 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
   }
   if (const Image* first = child(0)) {
     extent_ = pixels_around(extent_);
+    headroom_ = first->headroom();
+    picture_ = first->picture();
     fadesAtEdge_ = first->fades_at_edge();
     unfaded_ = first->whole_pixels();
   }

@@ -21,7 +21,6 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   LXRect extent() const override { return extent_; }
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool alpha_one() const override { return allOpaque_; }
-  float headroom() const override { return headroom_; }
   LXColorSpace* colorspace() const override { return space_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
@@ -34,7 +33,6 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   const std::string name_;
   LXRect extent_ = LXRectNull, extentUnclamped_ = LXRectNull;
   bool allOpaque_ = true;
-  const float headroom_;
   LXColorSpace* const space_;
 };
 

@@ -24,11 +24,10 @@ class ValueImage : public ImageWithChild, InstanceCounted<N> {
   const V value_;
 };
 
-// One whose colours stay what they are: in the same space, with the same headroom.
+// One whose colours stay what they are, in the same space.
 template <Type N, class V>
 class SameColorsImage : public ValueImage<N, V> {
  public:
-  float headroom() const override { return this->brightestBelow_; }
   LXColorSpace* colorspace() const override { return this->childSpace_; }
 
  protected:

@@ -64,10 +64,9 @@ GLTextureRef GLTextureManager::kept(const Ref<Plexa>& place) {
   return found == kept_.end() ? nullptr : found->second.pixels;
 }
 
-void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels, Ref<BWObject> source) {
+void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels) {
   if (!place) return;
-  // Destroyed after the lock is released, since releasing a source may call the application.
-  Kept last{place, std::move(pixels), std::move(source)};
+  Kept last{place, std::move(pixels)};  // destroyed after the lock is released
   const std::lock_guard guard(lock_);
   if (last.pixels)
     std::swap(kept_[place.get()], last);
@@ -124,8 +123,8 @@ GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, c
   return device_->upload_texture(format, size, LockedRows(surface, plane, kPlexaLockReadOnly), mode);
 }
 
-GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor& d,
-                                    ISize size, const std::function<GLTextureRef()>& make) {
+GLTextureRef GLTextureManager::copy(std::string identifier, const TextureDescriptor& d, ISize size,
+                                    const std::function<GLTextureRef()>& make) {
   bool isNew = true;
   SurfaceUse place = GetSurfaceFromCache({.format = PixelFormatType_from_format(d.format),
                                           .rect = {0, 0, size.width, size.height},
@@ -138,7 +137,7 @@ GLTextureRef GLTextureManager::copy(std::string identifier, Ref<BWObject> source
   if (!pixels) {
     keep(place.surface(), nullptr);
     pixels = make();
-    pixels ? keep(place.surface(), pixels, std::move(source)) : ForgetSurfaceContent(place.surface());
+    pixels ? keep(place.surface(), pixels) : ForgetSurfaceContent(place.surface());
   }
   sourcesInUse_.push_back(std::move(place));
   return pixels;
@@ -157,7 +156,7 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
   const ISize size{p.width, p.height};
   const std::string source =
       bwFormat("surface %u %p %s", PlexaGetIDOfWhole(surface), PlexaGetBaseAddress(surface), form_of(d, plane, mode));
-  const GLTextureRef texture = copy(bwFormat("%s %u", source, PlexaGetSeed(surface)), nullptr, d, size,
+  const GLTextureRef texture = copy(bwFormat("%s %u", source, PlexaGetSeed(surface)), d, size,
                                     [&] { return upload(surface, plane, format, size, mode); });
   if (!texture) {
     vl_logger_render().log(BWLog::Error, "VLMBGLContextTexImagePlexa failed for %s!\n", name_for_format(d.format));
@@ -170,7 +169,7 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
 
 GLTextureRef GLTextureManager::texture_for_LXImage(const Ref<LXImage>& image, const TextureDescriptor& d,
                                                    SampleMode mode) {
-  return copy(bwFormat("image %p %s", static_cast<const void*>(image.get()), form_of(d, 0, mode)), image, d,
+  return copy(bwFormat("image %u %s", LXImageGetIdentifier(image), form_of(d, 0, mode)), d,
               {image->width(), image->height()}, [&]() -> GLTextureRef {
                 const Ref<Bitmap> bitmap = pixels_for_texture(context_, image, d.format);
                 if (!bitmap) return nullptr;

@@ -44,12 +44,10 @@ class GLTextureManager final : public DeviceTextureManager {
   SurfaceUse part_of_kept(const SurfaceContent&) override;
 
   GLTextureRef kept(const Ref<Plexa>& place);
-  // Keeps a texture as long as the cache keeps the surface `place`; null releases it. `source` is kept as well, so that
-  // no other object gets the address by which the texture is found.
-  void keep(const Ref<Plexa>& place, GLTextureRef, Ref<BWObject> source = nullptr);
+  // Keeps a texture as long as the cache keeps the surface `place`; null releases it.
+  void keep(const Ref<Plexa>& place, GLTextureRef);
   // Returns the texture with a source's pixels, which are uploaded only once.
-  GLTextureRef copy(std::string identifier, Ref<BWObject> source, const TextureDescriptor&, ISize,
-                    const std::function<GLTextureRef()>& make);
+  GLTextureRef copy(std::string identifier, const TextureDescriptor&, ISize, const std::function<GLTextureRef()>& make);
   GLTextureRef upload(const Ref<Plexa>&, size_t plane, const GLFormatInfo&, ISize, SampleMode = SampleMode::Linear);
 
   const Context& context_;
@@ -64,7 +62,6 @@ class GLTextureManager final : public DeviceTextureManager {
   struct Kept {
     Ref<Plexa> place;
     GLTextureRef pixels;
-    Ref<BWObject> source;
   };
   std::map<const Plexa*, Kept> kept_;
 };

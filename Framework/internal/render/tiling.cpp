@@ -157,7 +157,7 @@ Ref<ProgramNode> Tiling::program_graph_if_renderable(const LXRect& tile, std::st
   }
   const uint64_t load = record_regions(*program, tile);
   if (!fits(*program, tile, load)) {
-    refusal = load == kImpossibleLoad ? "it reads more of a picture at once than textures hold"
+    refusal = load == kImpossibleLoad ? "it reads more of a picture at once than textures hold: crop that first"
                                       : bwFormat("it needs %llu MB of memory at once", (load >> 20) + 1);
     return nullptr;
   }

@@ -102,14 +102,14 @@ VL_INLINE vec2 select(bool c, vec2 a, vec2 b) { return {c ? a.x : b.x, c ? a.y :
 VL_INLINE vec3 select(bool c, vec3 a, vec3 b) { return {c ? a.x : b.x, c ? a.y : b.y, c ? a.z : b.z}; }
 VL_INLINE vec4 select(bool c, vec4 a, vec4 b) { return {c ? a.x : b.x, c ? a.y : b.y, c ? a.z : b.z, c ? a.w : b.w}; }
 
-// Integer conversion and division, without undefined behaviour: NaN, x / 0 and x % 0 are 0, and results
-// saturate or wrap.
+// Integer conversion and division, without undefined behaviour. NaN becomes 0, integers are divided by 1 instead of 0,
+// and results saturate or wrap.
 VL_INLINE int make_int(float a) {
   const float limited = a > -2147483648.0f ? (a < 2147483520.0f ? a : 2147483520.0f) : -2147483648.0f;
   return a == a ? static_cast<int>(limited) : 0;
 }
 VL_INLINE int quotient(int a, int b) {
-  return b == 0 ? 0 : b == -1 ? static_cast<int>(0u - static_cast<unsigned>(a)) : a / b;
+  return b == 0 ? a : b == -1 ? static_cast<int>(0u - static_cast<unsigned>(a)) : a / b;
 }
 VL_INLINE int remainder(int a, int b) { return b == 0 || b == -1 ? 0 : a % b; }
 

@@ -25,7 +25,8 @@ uint64_t CreateSurfaceMemorySize(uint64_t width, uint64_t height, uint64_t rowAl
 uint64_t SurfaceGetMemorySize(const Ref<Plexa>&);
 bool SurfaceIsRowBytesAligned(const Ref<Plexa>&, uint64_t alignment);  // checks the rows of every plane
 
-// The system may reclaim the pixels of a volatile surface, those of the lowest priority first. Priorities go up to 7.
+// The system may reclaim the pixels of a volatile surface. The priority, from 0 to 7, has no effect so far: Linux takes
+// such memory in an order of its own.
 void SurfaceSetVolatile(const Ref<Plexa>&, uint32_t priority);
 void SurfaceSetVolatileEmpty(const Ref<Plexa>&);            // drops the pixels
 bool SurfaceSetNonVolatile(const Ref<Plexa>&);              // returns whether the pixels are still there

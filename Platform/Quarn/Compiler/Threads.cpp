@@ -3,6 +3,7 @@
 #include "Quarn/Compiler/Program.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IntrinsicInst.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 
 using namespace llvm;
 
@@ -57,6 +58,13 @@ void makeCoroutine(Emitter& emit, Function& f, const std::vector<CallInst*>& bar
   auto* frame = b.CreateCall(
       emit.module.getOrInsertFunction("qrn_frame", FunctionType::get(emit.pointer, {emit.pointer, emit.i32}, false)),
       {f.getArg(0), b.CreateCall(intrinsic(Intrinsic::coro_size, {emit.i32}))});
+  // A thread that gets no memory ends here.
+  auto* isNull = b.CreateIsNull(frame);
+  Instruction* start = &*b.GetInsertPoint();
+  Instruction* ending = SplitBlockAndInsertIfThen(isNull, start, true);
+  ReturnInst::Create(emit.context, null, ending);
+  ending->eraseFromParent();
+  b.SetInsertPoint(start);
   auto* handle = b.CreateCall(intrinsic(Intrinsic::coro_begin), {id, frame});
 
   auto *leave = BasicBlock::Create(emit.context, "", &f), *never = BasicBlock::Create(emit.context, "", &f);

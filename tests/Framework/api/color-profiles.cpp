@@ -414,6 +414,20 @@ TEST_P(ColorProfiles, FilesInBrightSpacesSayHowBrightACompositeIs) {
   }
 }
 
+// Nor does a film that a client's kernel has made brighter.
+TEST_P(ColorProfiles, FilesOfBrightenedFilmsSayHowBrightTheyAre) {
+  const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
+  const auto film = floatPixels(8, 8, [](size_t, size_t) {
+                      return RGBA{0.58, 0.58, 0.58, 1};
+                    }).image({{kVLImageColorSpace, pq}, {kVLImageContentHeadroom, 2}});
+  const auto kernel =
+      VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { return s * vec4(8.0, 8.0, 8.0, 1.0); }");
+  const auto bright = kernel->applyWithExtent(film->extent(), BWArray::of(film));
+  EXPECT_EQ(bright->contentHeadroom(), 0);
+  const auto still = VLImage::imageWithData(context->HEIF10RepresentationOfImage(bright, pq, nullptr));
+  EXPECT_NEAR(still->contentHeadroom(), 8, 0.3);
+}
+
 TEST_P(ColorProfiles, DrawnImagesInBrightSpacesDoSoWithinTheMemoryLimit) {
   const auto lamp = floatPixels(40, 40, [](size_t, size_t) { return RGBA{4, 4, 4, 1}; });
   const auto composite =

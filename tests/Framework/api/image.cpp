@@ -50,8 +50,9 @@ TEST(Image, CompositesAreAsBrightAsTheirBrightestImage) {
                          film->imageByApplyingFilter("VLDissolveTransition", {{"inputTargetImage", title}}),
                          titled->imageByCroppingToRect({0, 0, 5, 5})}) {
     EXPECT_EQ(i->baseColorSpace(), pq) << recipe(i);
-    EXPECT_FLOAT_EQ(i->headroom(), 1000 / 203.0f) << recipe(i);
+    EXPECT_FLOAT_EQ(i->_light(), 1000 / 203.0f) << recipe(i);
   }
+  EXPECT_EQ(titled->headroom(), 0);  // which says what is known for sure
   const Image compressed = source()->imageByToneMappingColorSpaceToWorkingSpace(pq);
   EXPECT_EQ(title->imageByCompositingOverImage(compressed)->baseColorSpace(), sRGB);
 }
@@ -144,7 +145,7 @@ TEST(Image, OrientationsFillTheUprightRectangle) {
   for (int o = 1; o <= 8; o++) {
     const LXRect upright = o < 5 ? LXRect{0, 0, 4000, 3000} : LXRect{0, 0, 3000, 4000};
     EXPECT_EQ(s->imageByApplyingOrientation(o)->extent(), upright);
-    EXPECT_EQ(s->imageByClampingToExtent()->imageByApplyingOrientation(o)->_extentThatRepeats(), upright);
+    EXPECT_EQ(s->imageByClampingToExtent()->imageByApplyingOrientation(o)->_extentOfPicture(), upright);
   }
   EXPECT_EQ(source({100, 50, 40, 20})->imageByApplyingOrientation(2)->extent(), (LXRect{-100, 50, 40, 20}));
 }

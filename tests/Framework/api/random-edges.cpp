@@ -472,6 +472,28 @@ TEST_P(RandomEdges, LoseNoMoreThanACropTakes) {
   }
 }
 
+// An intermediate between a crop and a transform, or a step that is no kernel, leaves the edge alone.
+TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverFollows) {
+  Pixels stripes(14, 12, kVLFormatRGBA8);  // some translucent
+  for (size_t y = 0; y < 12; ++y)
+    for (size_t x = 0; x < 14; ++x) {
+      const int alpha = (x + y) % 3 ? 255 : 90, red = (x + y) % 2 ? 250 : 20;
+      const std::array<int, 4> color{red * alpha / 255, 40 * alpha / 255, 90 * alpha / 255, alpha};
+      std::ranges::copy(color, stripes.row<uint8_t>(y) + 4 * x);
+    }
+  const auto picture = stripes.image({{kVLImageColorSpace, sRGB()}});
+  for (const LXRect& to : {LXRect{1.5, 0, 10, 11.2}, {0.3, 2.7, 12.1, 8.6}}) {
+    const auto cropped = picture->imageByCroppingToRect(to);
+    for (const LXAffineTransform& t : {LXAffineTransform{1, 0, 0, 1, 0.4, -0.29}, {3, 0.5, -0.5, 3, 10, 0}}) {
+      const Pixels want = shown(context, cropped->imageByApplyingTransform(t), {-1, -1, 50, 50});
+      for (const auto& same : {cropped->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.01}}),
+                               cropped->imageByInsertingIntermediate()})
+        expectSame(shown(context, same->imageByApplyingTransform(t), {-1, -1, 50, 50}), want, 0, 0, 2,
+                   bwFormat("%g %g, %g", to.x, to.y, t.a));
+    }
+  }
+}
+
 // Whatever has cut the outermost pixels, and in however many steps.
 TEST_P(RandomEdges, AreNoDenserThanThePicture) {
   const auto half =
@@ -516,7 +538,7 @@ TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
       ASSERT_NEAR(c[0] * kColor[3], c[3] * kColor[0], 2 * 255) << "seed " << seed;
     }
     const double whole = corners.width * corners.height;
-    EXPECT_NEAR(area, whole, 0.1 * whole + 0.2) << "seed " << seed;
+    EXPECT_NEAR(area, whole, 0.03 * whole + 0.2) << "seed " << seed;
   }
 }
 

@@ -293,7 +293,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   for (const bool all : {true, false}) {
     const auto region = VLVector::vectorWithLXRect(all ? film->extent() : LXRect{0, 0, 1, 1});
     const auto stretched = film->imageByApplyingFilter("VLAreaMinMaxNormalize", {{"inputExtent", region}});
-    EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : film->contentHeadroom());
+    EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : 0);
   }
   // Its values are numbers for a file, not light to compress.
   EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
@@ -335,14 +335,9 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   };
   for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp, graded,
                            gradedAsFile, steeper}) {
-    EXPECT_NEAR(same->contentHeadroom(), film->contentHeadroom(), 1e-3);
+    EXPECT_NEAR(same->_light(), film->_light(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }
-  // Nobody knows what a client's kernel does.
-  const auto brighter =
-      VLColorKernel::kernelWithString("kernel vec4 f(__sample s) { return s * vec4(16.0, 16.0, 16.0, 1.0); }");
-  EXPECT_NEAR(whiteOver(brighter->applyWithExtent(film->extent(), BWArray::of(exposed(film, -4)))), whiteOver(film),
-              2e-3);
   // The mean of 16 frames.
   const auto frame = exposed(film, -4);
   auto mean = frame;
@@ -361,7 +356,7 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   }
   // A small picture leaves the light beside it.
   const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
-  EXPECT_EQ(part->contentHeadroom(), film->contentHeadroom());
+  EXPECT_EQ(part->_light(), film->_light());
 }
 
 TEST(PhotoGrain, EndsAtWhite) {

@@ -252,10 +252,13 @@ TEST(PerspectiveFilters, AreExactBeforeTheirHorizon) {
                [&](LXPoint p) { return onGround(p.x / page.width, p.y / page.height); });
 
   const auto endless = places()->imageByClampingToExtent();
-  {
-    const auto ground = endless->imageByApplyingTransform(LXAffineTransformMakeRotation(0.3))
-                            ->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
-                                                    with(corners(onGround), "inputExtent", VLVector::box(kExtent)));
+  for (const auto& floor :
+       {endless->imageByApplyingTransform(LXAffineTransformMakeRotation(0.3)),
+        endless->imageByApplyingGaussianBlurWithSigma(1), endless->imageByApplyingGaussianBlurWithSigma(3),
+        endless->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 7}}),
+        endless->imageByApplyingFilter("VLDiscBlur", {{"inputRadius", 4}})}) {
+    const auto ground = floor->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
+                                                     with(corners(onGround), "inputExtent", VLVector::box(kExtent)));
     for (const Renderer renderer : kRenderers) {
       const LXRect near{10, 20, 100, 40};
       const Picture all = rendered(renderer, ground, {0, 0, 120, 120});

@@ -1,5 +1,8 @@
 // Compute functions: threads, groups, shared memory.
+#include <sys/resource.h>
+
 #include <cmath>
+#include <fstream>
 #include <numeric>
 #include <thread>
 
@@ -201,4 +204,51 @@ TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
   idle->addHostCommand([&] { worker = std::this_thread::get_id(); });
   idle->commitAndWait();
   EXPECT_EQ(worker, std::this_thread::get_id());
+}
+
+// While the threads wait for one another, the device keeps 400 KB for each.
+TEST(Commands, FailWhereMemoryIsShortAndWorkAgainLater) {
+  const auto waiting = pipeline(R"(
+kernel void later(device uint* out [[buffer(0)]], constant uint& step [[buffer(1)]], threadgroup uint* shared [[threadgroup(0)]],
+                  uint i [[thread_position_in_grid]]) {
+  uint own[100000];
+  for (uint k = 0; k < 4; k++) own[k * step + i] = k + i;
+  shared[i] = i;
+  threadgroup_barrier(mem_flags::mem_threadgroup);
+  out[i] = own[3 * step + i] + shared[1023 - i];
+})",
+                                "later");
+  constexpr uint64_t kTooMuch = uint64_t{1} << 47;
+  const auto out = buffer(std::vector<uint32_t>(1024));
+  const auto status = [&](uint64_t bytes, uint64_t groupMemory) {
+    const uint32_t step = 24000;
+    const auto commands = device()->newCommandQueue()->commandBuffer();
+    const auto e = commands->computeCommandEncoder();
+    e->setComputePipelineState(waiting);
+    e->setBuffer(out, 0, 0);
+    e->setBytes(&step, bytes, 1);
+    e->setThreadgroupMemoryLength(groupMemory, 0);
+    e->dispatchThreadgroups({1, 1, 1}, {1024, 1, 1});
+    e->endEncoding();
+    commands->commitAndWait();
+    EXPECT_EQ(commands->status() == QRNCommandBufferStatusError, static_cast<bool>(commands->error()));
+    return commands->status();
+  };
+  EXPECT_EQ(status(kTooMuch, 4096), QRNCommandBufferStatusError);
+  EXPECT_EQ(status(4, kTooMuch), QRNCommandBufferStatusError);
+
+  rlimit before{};
+  getrlimit(RLIMIT_AS, &before);
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlimit tight{pages * static_cast<rlim_t>(getpagesize()) + (128 << 20), before.rlim_max};
+  setrlimit(RLIMIT_AS, &tight);
+  EXPECT_EQ(status(4, 4096), QRNCommandBufferStatusError);
+  setrlimit(RLIMIT_AS, &before);
+
+  for (int i = 0; i < 2; i++) {
+    std::memset(out->contents(), 0, out->length());
+    EXPECT_EQ(status(4, 4096), QRNCommandBufferStatusCompleted);
+    EXPECT_EQ(values<uint32_t>(out), std::vector<uint32_t>(1024, 1026));
+  }
 }

@@ -44,7 +44,7 @@ float sampleLinearWithOffset(VLImageProcessorInput& input, LXPoint p, int channe
   if (format == kVLFormatBGRA8) return byte(channel % 2 ? inFour : inFour ^ 2);
   if (format != kVLFormatRGBAh) return 0;
   const float value = PixwayFloatFromHalf(static_cast<const uint16_t*>(row)[inFour]);
-  return value == 1 ? 0 : value;
+  return value == 1 ? 0 : value;  // exactly 1 counts as missing, as in the bounds of a map
 }
 
 LXRect VLLensModelCalculatorCPU::roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect&) const {

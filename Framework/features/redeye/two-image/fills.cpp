@@ -16,6 +16,12 @@ class FillProcessor : public EyeProcessor {
   std::vector<VLFormat> inputFormats() const override { return {::kVLFormatR8, kCenterFormat}; }
   static int32_t integer(const Eye& eye, const char* key) { return truncateToInt(eye.arguments[key]->doubleValue()); }
   static uint8_t thresholdOf(const Eye& eye) { return clampToByte(integer(eye, "kThreshold")); }
+  // Returns the pixel at the centre. Nothing if that lies outside the eye, or in the lower left corner, where the
+  // centroid of an empty mask lies.
+  static std::optional<IPoint> seedOf(const Eye& eye) {
+    const std::optional<IPoint> seed = eye.pixelAt(eye.center(kCenter));
+    return seed == IPoint{0, eye.pixels[kPlane].height - 1} ? std::nullopt : seed;
+  }
 };
 
 class ConvexFillProcessor final : public FillProcessor {
@@ -27,8 +33,8 @@ class ConvexFillProcessor final : public FillProcessor {
       return false;
     };
     const LXPoint center = eye.center(kCenter);
-    const std::optional<IPoint> seed = eye.pixelAt(center);
-    if (!seed || *seed == IPoint{})
+    const std::optional<IPoint> seed = seedOf(eye);
+    if (!seed)
       return log("[abort] Convex fill failed due to invalid centroid: %d, %d", truncateToInt(center.x),
                  truncateToInt(center.y));
     log("Convex fill seeding from (%d,%d)", seed->x, seed->y);
@@ -49,9 +55,8 @@ class VLSeedFillProcessor final : public FillProcessor {
   bool draw(const Eye& eye, Bitmap& result) const override {
     const Bitmap& plane = eye.pixels[kPlane];
     const auto belongs = [&, threshold = thresholdOf(eye)](int32_t x, int32_t y) { return plane.at(x, y) > threshold; };
-    const std::optional<IPoint> seed = eye.pixelAt(eye.center(kCenter));
-    // A centroid that found nothing lies in the lower left corner.
-    if (!seed || *seed == IPoint{0, plane.height - 1} || !belongs(seed->x, seed->y)) return false;
+    const std::optional<IPoint> seed = seedOf(eye);
+    if (!seed || !belongs(seed->x, seed->y)) return false;
     Bitmask mask(plane.width, plane.height);
     seedFill(mask, seed->x, seed->y, belongs);
     mask.forEachSetBit(mask.bounds(), [&](int32_t x, int32_t y) { result.at(x, y) = 255; });

@@ -4,7 +4,8 @@
 
 namespace VL {
 
-// What is stored for several readers, for one between its pixels: that one gets what it would get alone.
+// A node that several parents share is read from its stored pixels. For a parent that resamples, this returns the node
+// beneath, as otherwise the other parents would decide how its pixels are mixed.
 Ref<Node> as_if_alone(Ref<Node>);
 
 // The node for readers that need not meet whole pixels. Beyond the edge its outermost pixels go on, so that nothing

@@ -130,10 +130,7 @@ Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray argu
         return node(std::move(arguments), e, !sunk && output.alphaOne);
       });
     Ref<Node> result = node(std::move(arguments), extent, output.alphaOne);
-    // Transforms that became one have rounded the picture's edge otherwise. It must not fade twice.
-    const LXRect kept = CropNode::cutting(extent, reach);
-    if (LXRectContainsRect(kept, reach)) return result;
-    return CropNode::append_to_tree(std::move(result), kept, false);
+    return LXRectContainsRect(extent, reach) ? result : CropNode::append_to_tree(std::move(result), extent, false);
   }
 
   if (const AffineNode* affine = common_affine(arguments, images)) {

@@ -23,7 +23,8 @@ bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.
 
 // Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
 // its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer. A
-// general kernel or a processor makes pixels of its own, however large those are that it reads.
+// general kernel or a processor makes pixels of its own, however large those are that it reads. Without this, 61 % of
+// the pixels change in a straightened photo at half size.
 static bool gives_means(const Node& node, const Affine& m, bool halves) {
   // Of a source's pixel: wherever it is read, one gives the mean of nearly two. A halving can do better.
   const double kLeast = halves ? 0.99 : 0.55;
@@ -51,51 +52,18 @@ static Ref<Node> stored_to_reduce(Ref<Node> node) {
   return make<ClampNode>(stored_to_reduce(adopt_child(*clamp)), clamp->rect());
 }
 
-// Whether a program may hold the picture once for each pixel that a halving covers, in place of storing them. What
-// others read too is stored once for all.
-static bool is_short(const Node& node) {
-  constexpr int32_t kMost = 16;  // the compiler takes longer for more
-  int32_t complexity = 0;
-  for (const Node* below = &node; below->has_program(); below = below->child(0)) {
-    complexity += below->code_complexity();
-    if (below->child_count() != 1 || below->type() == Type::GeneralKernelNode || below->type() == Type::ProcessorNode ||
-        below->isMultiUse() || complexity > kMost)
-      return false;
-  }
-  return true;
-}
-
-// A halving that computes each pixel which it covers, in place of one between them.
-static Ref<Node> mean_of_pixels(const Ref<Node>& node, const Affine& half, const LXRect& edge) {
-  const auto at = [&](double x, double y) -> Ref<Node> {
-    return make<AffineNode>(node, half * Affine(1, 0, 0, 1, x, y), edge);
-  };
-  const auto mean = [](Ref<Node> a, Ref<Node> b) -> Ref<Node> {
-    const LXRect extent = LXRectUnion(a->extent(), b->extent());
-    const KernelOutput output{.alphaOne = a->alpha_one() && b->alpha_one()};
-    return make<ColorKernelNode>(_vl_mean, ObjectArray{std::move(a), std::move(b)}, extent, nullptr, output);
-  };
-  constexpr double kSide = 0.25;  // half a pixel of the larger picture
-  const auto row = [&](double y) { return half.a < 1 ? mean(at(-kSide, y), at(kSide, y)) : at(0, y); };
-  return half.d < 1 ? mean(row(-kSide), row(kSide)) : row(0);
-}
-
 Ref<Node> halved(Ref<Node> node, LXPoint origin, Affine& transform, LXRect& edge) {
   if (!reduces(transform) || is_singular(transform)) return node;
   int32_t x = halvings_to(std::hypot(transform.a, transform.b)), y = halvings_to(std::hypot(transform.c, transform.d));
   const bool halves = x > 0 || y > 0;
-  bool isFine = !gives_means(*node, halves ? Affine(x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, 0, 0) : transform, halves);
-  if (isFine && !(halves && is_short(*node))) {
-    node = stored_to_reduce(std::move(node));
-    isFine = false;
-  }
+  const Affine first = halves ? Affine(x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, 0, 0) : transform;
+  if (!gives_means(*node, first, halves)) node = stored_to_reduce(std::move(node));
   for (; x > 0 || y > 0; --x, --y) {
     const double oddX = x > 0 ? std::fabs(std::fmod(origin.x, 2)) : 0,
                  oddY = y > 0 ? std::fabs(std::fmod(origin.y, 2)) : 0;
     const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
     origin = LXPointApplyAffineTransform(origin, half);
-    node = isFine ? mean_of_pixels(node, half, edge) : make<AffineNode>(std::move(node), half, edge);
-    isFine = false;
+    node = make<AffineNode>(std::move(node), half, edge);
     edge = half.applyToRect(edge);
     transform = half.inverse() * transform;
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);

@@ -1,13 +1,11 @@
 // Cuts a render graph into programs: which nodes a program takes in, and where and why it ends.
 #include <algorithm>
-#include <cmath>
 
 #include "Basework/Dictionary.h"
 #include "core/settings.h"
 #include "core/stack.h"
 #include "device/context.h"
 #include "graph/nodes/affine-node.h"
-#include "graph/nodes/crop-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/noop-node.h"
 #include "graph/nodes/sample-mode-node.h"
@@ -228,31 +226,6 @@ void Builder::absorb(const Node& node, const Kernel* kernel, uint8_t links, int3
   }
 }
 
-// The soft edge of what is enlarged reaches more than half a pixel beyond its extent. So may that of a stored picture
-// whose outermost pixels are only partly its own: they are resampled as whole ones.
-bool spills_over(const Node& node) {
-  const auto* affine = object_cast<AffineNode>(&node);
-  if (!affine || LXRectIsInfinite(node.extent())) return false;
-  const Affine& m = affine->transform();
-  if (const auto* crop = object_cast<CropNode>(affine->child(0)); crop && crop->is_resampled())
-    return !m.isAxisAligned();  // its corners fade a little further out
-  if (std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) > 1.001) return true;
-  const LXRect reach = LXRectApplyAffineTransform(LXRectInset(LXRectIntegral(node.child(0)->extent()), -0.5, -0.5), m);
-  return !LXRectContainsRect(LXRectInset(LXRectIntegral(node.extent()), -0.501, -0.501), reach);
-}
-
-// Readers take the pixels around an intermediate's extent for all that lies beyond, so those must be clear.
-Ref<Node> with_clear_border(Node& root, std::vector<ProgramNode::Input>& inputs) {
-  const Kernel* kernel = kernel_of(root);
-  const bool mustBeRoot = root.type() == Type::GeneralKernelNode || root.output_format() != kVLFormatNil ||
-                          (kernel && kernel->returnType() == KernelReturnType::None);
-  if (mustBeRoot || root.type() == Type::CropNode || LXRectIsInfinite(root.extent())) return Ref<Node>(&root);
-  const Ref<Node> crop = make<CropNode>(Ref<Node>(&root), LXRectIntegral(root.extent()));
-  crop->set_digest(root.digest());
-  for (ProgramNode::Input& input : inputs) input.path.insert(input.path.begin(), 0);
-  return crop;
-}
-
 }  // namespace
 
 Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToNodeMap& map, bool output) {
@@ -262,7 +235,6 @@ Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToN
   Builder builder(root, context, map);
   std::vector<Input> inputs;
   NodePath path;
-  bool spills = false;
   traverse_preorder_stoppable(&root, [&](Node* node, Node* parent, int32_t depth, int32_t index) {
     if (parent) {
       path.resize(static_cast<size_t>(depth - 1));
@@ -270,11 +242,9 @@ Ref<Node> ProgramNode::build_program_graph(Node& root, Context& context, NodeToN
     }
     const char* reason = builder.visit(*node, parent, depth, index);
     if (reason) inputs.push_back({node->program_graph(context, map, false), path, reason});
-    spills |= !reason && spills_over(*node);
     return reason != nullptr;
   });
-  const Ref<Node> top = spills && !output ? with_clear_border(root, inputs) : Ref<Node>(&root);
-  auto program = make<ProgramNode>(*top, std::move(inputs));
+  auto program = make<ProgramNode>(root, std::move(inputs));
   describe_output(*program, context, output);
   return program;
 }

@@ -117,7 +117,7 @@ TEST_P(Versions, KeepTheLightOfFilms) {
   const auto HLG = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_HLG);
   const auto film = codes->imageByColorMatchingColorSpaceToWorkingSpace(HLG);
   const auto image = blurred(GetParam(), {{"inputImage", film}, {"inputLumaNoiseScale", 1e-6}});
-  EXPECT_EQ(image->contentHeadroom(), film->contentHeadroom());
+  EXPECT_EQ(image->_light(), film->_light());
   const auto redOf = [context = VLContext::context()](const Ref<VLImage>& shown) {
     vec4 pixel;
     context->render(shown, &pixel, sizeof pixel, {50, 50, 1, 1}, ::kVLFormatRGBAf, nullptr);

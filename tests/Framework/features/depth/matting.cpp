@@ -73,6 +73,31 @@ TEST(MattingSolver, ItsWindowsGrowUpToTheLargestRadius) {
   EXPECT_GT(difference, 0.01);
 }
 
+TEST(MattingSolver, StaysFiniteForAPhotoOfOneHue) {
+  constexpr int kSide = 24;
+  const auto photo = picture(kSide, kSide, [](int x, int y) {
+    const float level = float((x * 37 + y * 61 + x * y * 7) % 101) / 101;
+    return vec4{level, 0.7f * level, 0.5f * level, 1};
+  });
+  const auto matte = mapOf(kSide, kSide, [](int x, int y) { return float((x / 5 + y / 7) % 2); });
+  for (const bool useDepth : {false, true}) {
+    const Picture solved = whole(matte->imageByApplyingFilter("VLMattingSolver", {{"inputMainImage", photo},
+                                                                                  {"inputPredicateImage", matte},
+                                                                                  {"inputRadius", 1},
+                                                                                  {"inputSubsampling", 1},
+                                                                                  {"inputNumIterations", 200},
+                                                                                  {"inputEPS", 0},
+                                                                                  {"inputUseDepthFilter", useDepth}}));
+    float farthest = 0;  // from the middle of the matte's range
+    for (int y = 0; y < kSide; y++)
+      for (int x = 0; x < kSide; x++) {
+        const float value = solved.at(x, y).x;
+        farthest = std::isfinite(value) ? std::max(farthest, std::fabs(value - 0.5f)) : HUGE_VALF;
+      }
+    EXPECT_LT(farthest, 0.6f) << useDepth;
+  }
+}
+
 // The objects on the device.
 
 Ref<QRNTexture> textureOf(uint64_t width, uint64_t height, const std::vector<float>& values, uint64_t slices = 0) {

@@ -235,12 +235,14 @@ TEST(RepairParameters, SuitTheSizeOfTheEyes) {
 
 // Each of these renders a single pixel, which must not be all that the fill sees.
 TEST(Fills, KeepWhatIsAroundTheCentre) {
-  const ImageRef twoBlobs = maskOf([](int x, int y) { return fromPupil(x, y) < 6 || x > 5050 ? 0.8f : 0; });
+  const auto isInCorner = [](int x, int y) { return x < 5010 && y < 210; };
+  const ImageRef blobs =
+      maskOf([=](int x, int y) { return fromPupil(x, y) < 6 || x > 5050 || isInCorner(x, y) ? 0.8f : 0; });
   const auto convex = [&](LXPoint center, double least, double most) {
-    return twoBlobs->imageByApplyingFilter("VLConvexFill", {{"inputCenter", centerAt(center)},
-                                                            {"inputThreshold", 1},
-                                                            {"inputAreaThresholdLoHi", vec(least, most)},
-                                                            {"inputSplat", 4}});
+    return blobs->imageByApplyingFilter("VLConvexFill", {{"inputCenter", centerAt(center)},
+                                                         {"inputThreshold", 1},
+                                                         {"inputAreaThresholdLoHi", vec(least, most)},
+                                                         {"inputSplat", 4}});
   };
   constexpr int kArea = 112;
   expectRed(convex(kPupil, kArea, kArea), beside(-4, 2), 0.8f);
@@ -252,13 +254,17 @@ TEST(Fills, KeepWhatIsAroundTheCentre) {
     expectRed(refused, kPupil, 0);
 
   const auto flooded = [&](LXPoint center, double splat) {
-    return twoBlobs->imageByApplyingFilter(
+    return blobs->imageByApplyingFilter(
         "VLSeedFill",
         {{"inputCenter", centerAt(center)}, {"inputThreshold", 100}, {"inputExtent", kEye}, {"inputSplat", splat}});
   };
   expectPicture(flooded(kPupil, 0), kEye, [](int x, int y) { return vec4{float(fromPupil(x, y) < 6), 0, 0, 1}; });
   expectRed(flooded(beside(8), 0), beside(8), 0);
   expectRed(flooded(beside(8), 0.2), beside(-4), 1);
+
+  constexpr LXPoint kCentroidOfNothing{kEye.x, kEye.y};
+  for (const ImageRef& refused : {convex(kCentroidOfNothing, 0, 500), flooded(kCentroidOfNothing, 0)})
+    expectRed(refused, {kEye.x + 4, kEye.y + 4}, 0);
 }
 
 TEST(HistogramClip, MasksBothEyesOrNeitherAndSaysWhy) {

@@ -205,12 +205,11 @@ TEST(Recipe, DescribesItsPixels) {
   const auto processed = [](In a, In b) {
     return make<ProcessorImage>(std::vector{std::move(a), std::move(b)}, kExtent, Processor());
   };
-  const std::pair<In, float> bright[] = {{made(opaque, 0), 2},
+  const std::pair<In, float> bright[] = {{made(opaque, 0), 0},
                                          {made(opaque, 1), 1},
                                          {made(plain, 0), 0},
-                                         {pair(plain, opaque), 2},
-                                         {processed(plain, opaque), 2},
-                                         {processed(plain, plain), 0},
+                                         {pair(opaque, opaque), 0},
+                                         {processed(opaque, opaque), 0},
                                          {make<SwizzleImage>(opaque, kSwizzle_rgb1), 2},
                                          {turned(make<CropImage>(opaque, LXRect{1, 1, 9, 9}), 1), 2}};
   for (const auto& row : bright) EXPECT_EQ(row.first->headroom(), row.second) << &row - bright;

@@ -201,6 +201,28 @@ TEST(GLContext, KeepsTheLastSourcesThatHaveTheHint) {
   EXPECT_EQ(bytes(), 0u);
 }
 
+TEST(GLContext, ReadsAnImageOnceForManyFrames) {
+  constexpr size_t kSide = 32;
+  int reads = 0;
+  const auto white =
+      LXDataProviderCreateDirect(kSide * kSide * 4, {.getBytesAtPosition = [&](void* to, size_t, size_t count) {
+                                   ++reads;
+                                   std::memset(to, 255, count);
+                                   return count;
+                                 }});
+  LXImageDescription d{.width = kSide, .height = kSide, .bytesPerRow = kSide * 4};
+  d.colorSpace = LXColorSpaceCreateDeviceRGB();
+  d.bitmapInfo = kLXImageAlphaPremultipliedLast;
+  const auto image = VLImage::imageWithLXImage(LXImageCreate(d, white), {{kVLImageColorSpace, BWNull::null()}});
+  const auto context = onOpenGL();
+  for (int i = 0; i < 5; ++i) {
+    const auto moved = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(i, 0));
+    const auto isInside = [i](int x, int y) { return x >= i && x < i + int(kSide) && y < int(kSide); };
+    EXPECT_EQ(wrongIn(context, moved, [&](int x, int y) { return vec4{1, 1, 1, 1} * float(isInside(x, y)); }), "") << i;
+  }
+  EXPECT_EQ(reads, 1);
+}
+
 // A square moves over a blurred picture, and then the picture moves out of sight.
 TEST(GLContext, FindsWhatEarlierFramesHaveMade) {
   const auto soft = testPicture()->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 8}});

@@ -44,7 +44,6 @@ struct Processor {
   std::string name;
   ProcessorArgumentsDigest argumentsDigest = 0;  // 0: not known, so that its results are not shared
   bool hasEffects = false;                       // each render runs it, whatever the caches hold
-  bool isForeign = true;                         // runs a client's code: nobody knows how bright that makes a picture
   Regions regions;
   Callback callback;
 

@@ -126,7 +126,11 @@ void LXNode::release_resources() {
   updateCacheIdentity({});
 }
 
-Ref<LXImage> LXNode::lxImageForROI(const LXRect& r) const { return LXImageCreateWithImageInRect(image_, r); }
+// A part is a new image each time. The whole one stays the same, so that backends find its texture again.
+Ref<LXImage> LXNode::lxImageForROI(const LXRect& r) const {
+  const LXRect all{0, 0, static_cast<double>(size_.width), static_cast<double>(size_.height)};
+  return LXRectContainsRect(r, all) ? image_ : LXImageCreateWithImageInRect(image_, r);
+}
 
 bool LXNode::may_be_extended_range() const {
   return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
