@@ -7,7 +7,6 @@
 
 #include "Quarn/Bank/BankFunctions.h"
 #include "Quarn/KernelBank.h"
-#include "Work/Bands.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
 
@@ -165,13 +164,10 @@ void eachTile(const Destination& d, uint32_t width, uint32_t height, const F& f)
   const uint32_t cores = static_cast<uint32_t>(work::processorCount()), columns = (d.texture.width + width - 1) / width;
   if (!columns) return;
   // Small images get lower tiles, so that all cores have work, though more rows are then read twice.
-  const uint32_t low = (height + 3) / 4;
-  height = std::clamp(columns * d.texture.height / (3 * cores) & ~7u, low, height);
-  const work::Bands rows(d.texture.height, height, std::min(height, 2 * low), size_t{height} * cores / columns);
-  work::forEach(columns * rows.count(), cores, [&](size_t i) {
-    const uint32_t x = static_cast<uint32_t>(i % columns) * width;
-    const auto y = static_cast<uint32_t>(rows.begin(i / columns)), end = static_cast<uint32_t>(rows.end(i / columns));
-    f(Tile{d.left + x, d.top + y, std::min(width, d.texture.width - x), end - y});
+  height = std::clamp(columns * d.texture.height / (8 * cores) & ~7u, (height + 3) / 4, height);
+  work::forEach(size_t{columns} * ((d.texture.height + height - 1) / height), cores, [&](size_t i) {
+    const uint32_t x = static_cast<uint32_t>(i % columns) * width, y = static_cast<uint32_t>(i / columns) * height;
+    f(Tile{d.left + x, d.top + y, std::min(width, d.texture.width - x), std::min(height, d.texture.height - y)});
   });
 }
 // Tile sizes for kernels that read only a few rows around each pixel.
