@@ -1,5 +1,5 @@
-// The pixels in which an image ends.
-// Without this, a resized photo with a logo has a see-through rim after clamp, blur and crop.
+// Finds partly covered pixels at the edges of images.
+// Without this, a resized photo with a logo has a translucent rim after clamp, blur and crop.
 #pragma once
 #include "image/image.h"
 

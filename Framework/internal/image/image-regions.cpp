@@ -1,4 +1,4 @@
-// Which rectangles a render asks of each image of a recipe, and how many readers each has.
+// Computes the region of interest of each image in a recipe, and how many readers each image has.
 #include "graph/nodes/between-pixels.h"
 #include "graph/nodes/clamp-node.h"
 #include "image/image.h"
@@ -7,7 +7,7 @@
 
 namespace VL {
 
-// Half a pixel further out an edge still shows, be it the picture's own or one within a composite.
+// Bilinear sampling reads up to half a pixel beyond the region, so an edge that lies there has an influence.
 LXRect Image::mixed_of_child(const LXRect& rect, int32_t i) const {
   constexpr double kHalfPixel = 0.499;
   const LXRect read = roi_of_child(rect, i);

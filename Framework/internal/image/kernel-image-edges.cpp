@@ -1,4 +1,4 @@
-// Which pixels of what a kernel makes no edge has faded.
+// Finds the output pixels of a kernel that are made of partly covered pixels at its inputs' edges.
 #include <algorithm>
 
 #include "image/edge-pixels.h"
@@ -6,7 +6,7 @@
 
 namespace VL {
 
-// Whether a pixel of the result is made of the one at its place there.
+// Whether each output pixel is made only of the pixel at the same position in input i.
 bool KernelImage::reads_pixel_by_pixel(int32_t i) const {
   const LXRect pixel{drawn_.x, drawn_.y, 1, 1};
   return child_type_is_image(i) && (!roi_ || LXRectEqualToRect(roi_(i, pixel), pixel));

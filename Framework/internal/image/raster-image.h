@@ -19,19 +19,21 @@ class RasterImage : public Image {
   PixelFormat output_format() const override { return format_; }
   ISize size() const { return size_; }
   LXColorSpace* colorspace() const override { return nullptr; }
-  // The colour space by whose light the picture can be read smaller; null when it can't.
+  // The colour space whose linear light is averaged if the source is decoded at a reduced size; null if it can't be.
   virtual const LXColorSpace* light() const { return nullptr; }
-  virtual Halvings halvings(int32_t most) const { return {}; }  // with which it comes
+  // The reduction that the source offers, with at most that many halvings.
+  virtual Halvings halvings(int32_t most) const { return {}; }
   BWDictionary* properties() const final { return properties_.get(); }
 
-  // What belongs to the picture besides its pixels; the image interface attaches it right after construction.
+  // Depth data and mattes, which the public interface sets right after construction.
   BWObject* rqdepthdata() const final { return depthData_.get(); }
   BWObject* rqmatte() const final { return portraitMatte_.get(); }
   BWObject* ssmatte() const final { return segmentationMatte_.get(); }
   void set_rqdepthdata(Ref<BWObject> o) { depthData_ = std::move(o); }
   void set_rqmatte(Ref<BWObject> o) { portraitMatte_ = std::move(o); }
   void set_ssmatte(Ref<BWObject> o) { segmentationMatte_ = std::move(o); }
-  // Whether the recipe turns it upright, so that its pixels lie as they are stored, though no property says how.
+  // Whether the recipe applies the file's orientation to this source. Its pixels are as stored, but its properties no
+  // longer tell the orientation.
   bool is_turned_upright() const { return isTurnedUpright_; }
   void set_turned_upright(bool is) { isTurnedUpright_ = is; }
 
@@ -52,7 +54,7 @@ class RasterImage : public Image {
   // read the format.
   using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
-  // The node of a picture that is a smaller form of this one.
+  // The node of `smaller`, which is this source at a reduced size.
   Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
   ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 where the content has none
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
