@@ -17,8 +17,8 @@ class GraphObject : public Object {
 
   // The walks keep their own stack, so that no graph is too deep. Blocks take (object, parent, depth, index).
 
-  // Parents first, child 0 first. An object reached twice is visited twice, unless the block returns true: "go no
-  // deeper".
+  // Parents before children, child 0 first. An object that is reached twice is visited twice. The block returns true to
+  // skip all below an object.
   template <class T, class Visit>
   static void traverse_preorder_stoppable(T* root, Visit&& visit) {
     if (!root) return;

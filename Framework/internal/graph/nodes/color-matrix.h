@@ -21,14 +21,14 @@ struct ColorMatrix {
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
   bool keeps_grays() const;  // as conversions between gamuts do
-  // Whether it makes of a mean of pixels, multiplied by alpha, the mean of what it makes of each.
+  // Whether interpolating premultiplied pixels before the matrix gives the same as after it.
   bool keeps_means(bool opaque) const;
-  // From Y'CbCr to RGB: what multiplies Y', and the codes of black and of no colour.
+  // A conversion from Y'CbCr to RGB: the factor of Y', and the codes of black and of zero chroma.
   struct Video {
     double luma, black, zero;
   };
   std::optional<Video> video() const;
-  // Whether a picture of that extent gets a visible surround, which is no continuation of its edge.
+  // Whether the transparent surroundings of an image with that extent become visible.
   bool shows_around(const LXRect& extent) const { return is_alpha_biased() && !LXRectIsInfinite(extent); }
 
   // The simplest form that can express it, which decides the kernel.

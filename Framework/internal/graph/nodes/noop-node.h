@@ -53,7 +53,8 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
  private:
   const NoopReason reason_;
   ImageIndex holder_ = 0;
-  // What the child says of its pixels, kept: a walk down a long chain for each program of it would take too long.
+  // What is known of the child's pixels. Stored, because walking down a long chain for each of its programs would take
+  // too long.
   const struct {
     LXRect extent, extentUnclamped;
     bool clearIsColorless, straight, extendedRange, alphaOne, rg, r, luma;
