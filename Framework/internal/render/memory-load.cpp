@@ -53,13 +53,13 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
       context_(c),
       direct_(direct_output(c, root).program) {}
 
-// A client's own limit holds for what is there, too.
+// Whether memory that exists anyway counts as well. It does if the application has set a limit.
 bool MemoryLoad::counts_what_is_there() const {
   return !context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
 }
 
-// What cutting would not save: the destination, pictures that are read where they stand, and what a processor makes of
-// them in the destination itself.
+// Whether the node needs no memory that smaller pieces would save: the destination, sources that are read in place, and
+// a processor's result if that is written directly to the destination.
 bool MemoryLoad::is_there(const Node& node) const {
   if (counts_what_is_there()) return false;
   if (const auto* surface = object_cast<SurfaceNode>(&node)) return surface->is_read_in_place(context_);
@@ -71,7 +71,8 @@ bool MemoryLoad::is_there(const Node& node) const {
   return true;
 }
 
-// Cutting would even add to those: each piece would copy its part.
+// Whether a source is read in place, but only as a whole. Smaller pieces would even take more memory, as each would
+// copy its part.
 bool MemoryLoad::is_there_as_a_whole(const Node& node) const {
   const auto* surface = object_cast<SurfaceNode>(&node);
   return surface && !counts_what_is_there() && !surface->is_read_in_place(context_) &&

@@ -11,7 +11,7 @@
 
 namespace VL {
 
-// Whether each pixel takes the place of the one that it is made of.
+// Whether each output pixel replaces the very input pixel from which it is computed.
 static bool is_in_place(const ProgramNode& program, int32_t input, const PixelMemory& read,
                         const PixelMemory& written) {
   const std::optional<Affine> way = program.way_to_pixel_of(input);
@@ -31,7 +31,7 @@ bool eats_sources(const Context& context, ProgramNode& root, const PixelMemory& 
       const PixelMemory read = leaf ? leaf->memory() : PixelMemory();
       if (!read.overlaps(written)) continue;
       const bool writes = program == (writer ? writer : &root);
-      // Whose pixels are copied for each piece are copied while the one before it is still being written.
+      // An LXImage is copied for each piece, perhaps while the piece before is still being written.
       const bool isCopiedForEach = inPieces && object_cast<LXNode>(leaf);
       eats |= !(program == &root && !isCopiedForEach && is_in_place(root, i, read, written)) &&
               (inPieces || (writes && !context.traits().copiesSources));

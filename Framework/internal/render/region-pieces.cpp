@@ -28,7 +28,8 @@ bool RegionRecorder::fit(ProgramNode& program, int32_t region, uint64_t above, b
   }
 }
 
-// Inputs that are kept whole between renders are read whole, as long as the tile covers the render and they fit.
+// Whether inputs that are cached as a whole may also be computed as a whole. The tile must cover the render, and they
+// must fit the budget.
 bool RegionRecorder::allows_full_extents(const ProgramNode& program, uint64_t above) const {
   const IRect all = IRectFromLXRect(context_.renderRect), tile = IRectFromLXRect(context_.currentTileRect);
   if (all.width != tile.width || all.height != tile.height) return false;

@@ -23,7 +23,7 @@ struct ProcessorReading {
   // Another processor that runs on the node first, in the same pass.
   std::shared_ptr<const Processor> first;
 
-  const ProcessorReading& of_node() const;  // of the processor that comes first of all
+  const ProcessorReading& of_node() const;  // of the first processor in the chain, which reads the node
   // What is read of the node for a region of the input: at least one pixel.
   LXRect region_of_node(const LXRect&) const;
   void add_to_hash(XXHashHelper&) const;

@@ -56,7 +56,7 @@ class LeafNode : public Node {
   // The pixels of a region that was recorded on the node; none when no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
   virtual Texture client_texture() const { return {}; }  // of a source that is a texture already
-  // The application's memory, if that holds the pixels and may change.
+  // The application's memory that holds the pixels. A render may write to the same memory, see render/own-sources.h.
   virtual PixelMemory memory() const { return {}; }
 
   // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many

@@ -9,7 +9,7 @@
 
 namespace VL {
 
-// Says why a source has no pixels. The tile that needs them catches it.
+// Says why a source has no pixels, and ends the render.
 struct SourceFailure : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
