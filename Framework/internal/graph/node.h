@@ -42,7 +42,7 @@ class Node : public GraphObject {
 
   // Structure.
   Node* child(int32_t i) const override = 0;
-  virtual void set_child(Ref<Node>, int32_t i) = 0;  // nothing when there is no child i
+  virtual void set_child(Ref<Node>, int32_t i) = 0;  // does nothing if there is no child i
   virtual bool child_type_is_image(int32_t i) const = 0;
   // Whether several parents read the node. None of them may then move an operation below it, because the others would
   // see that.
@@ -109,7 +109,7 @@ class Node : public GraphObject {
   // Identity. The digest covers the node and all below it; the render driver sets it. Sources without a content digest
   // add the frame number to it.
   virtual void add_args_to_hash(XXHashHelper&, uint64_t frame) const = 0;
-  virtual void add_to_kernel_hash(XXHashHelper&) const;  // what decides the program's code
+  virtual void add_to_kernel_hash(XXHashHelper&) const;  // all that the program's code depends on
   virtual NodeContentDigest digest() const { return digest_; }
   void set_digest(NodeContentDigest d) { digest_ = d; }
 

@@ -1,5 +1,5 @@
-// The rectangles that the parents of a render node have asked of it during one render, with the requests that each
-// serves. A rectangle that is too large is split into tiles, which are counted here and computed when needed.
+// The regions that the parents of a render node request during one render, each with its requests. A region that is too
+// large is split into tiles, which are counted here and computed when needed.
 #pragma once
 #include <functional>
 #include <set>

@@ -11,10 +11,10 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   static constexpr Type kType = Type::ColorMatchImage;
   // From the working space.
   static Ref<ColorMatchImage> toSpace(Ref<Image> child, Ref<LXColorSpace> output);
-  // Into the working space. Bright light of an HDR source can be compressed, to white or up to a headroom above 1.
+  // Into the working space. HDR sources can be tone-mapped: to white, or to a headroom above 1.
   static Ref<ColorMatchImage> fromSpace(Ref<Image> child, Ref<LXColorSpace> source, bool toneMapToSDR = false);
   static Ref<ColorMatchImage> fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> source, float headroom);
-  // Tone-maps to white for an SDR output, whose wide gamut is kept.
+  // Tone-maps to white for an SDR output, and keeps all colours within that output's gamut.
   static Ref<ColorMatchImage> fromSpaceForOutput(Ref<Image> child, Ref<LXColorSpace> source,
                                                  const LXColorSpace& output);
   static Ref<Image> append_and_unref(Ref<Image> image, Ref<LXColorSpace> source, bool toneMapToSDR) {
@@ -23,7 +23,7 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
 
   const Ref<LXColorSpace> source, destination;  // null: the working space
   const bool toneMap;
-  const float targetHeadroom;     // 0 when none was asked for
+  const float targetHeadroom;     // 0: none
   const Ref<LXColorSpace> gamut;  // the linear space to whose gamut tone-mapped colours are limited
   // If this undoes a conversion to an extended-range space: the image before that conversion, which is as bright as
   // this one. Otherwise null.
@@ -49,7 +49,7 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   float brightest_ = 0;  // the peak that tone mapping starts from; 1 is white
 };
 
-// Says which space its child is in, and converts nothing.
+// Declares the colour space of its child, and converts nothing.
 class TagColorSpaceImage final : public ImageWithChild, InstanceCounted<Type::TagColorSpaceImage> {
  public:
   static constexpr Type kType = Type::TagColorSpaceImage;

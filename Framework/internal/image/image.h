@@ -1,5 +1,5 @@
-// The recipe of a picture: an immutable graph of images, each an operation on its children or a source. Recipes are
-// shared freely between threads; nothing is computed before a context renders one.
+// An image as a recipe: an immutable graph of images, each an operation on its children or a source. Recipes can be
+// shared between threads. Nothing is computed before a context renders one.
 #pragma once
 #include <algorithm>
 #include <map>
@@ -56,8 +56,8 @@ class Image : public GraphObject {
   static constexpr TypeRole kRole = TypeRole::Image;
   Image* child(int32_t i) const override = 0;
 
-  // Images of equal digest have equal pixels and share one node in a render. The recipe digest leaves out what the
-  // sources hold.
+  // Images with equal digests have equal pixels, and share one node in a render. The recipe digest leaves out the
+  // contents of sources.
   ImageDigest digest() const { return digest_; }
   ImageDigest recipe_digest() const { return recipeDigest_; }
   ImageIndex index() const { return index_; }
@@ -135,7 +135,7 @@ class Image : public GraphObject {
   // The rectangle of child i that a rectangle of this image needs, in whole pixels.
   virtual LXRect region_of_child(const LXRect&, int32_t i) const;
   static RegionMap BuildMapToUnionRoi(const Image* root, const LXRect&);
-  LXRect union_roi(const RegionMap&) const;  // null when nothing is asked
+  LXRect union_roi(const RegionMap&) const;  // null if the image isn't read
   static UseCountMap BuildMapToUseCount(const Image* root, Context&);
 
   // Building the render graph, children before parents: `render_graph_early_out` before an image's children (true: they
@@ -149,10 +149,10 @@ class Image : public GraphObject {
   virtual void add_args_to_hash(XXHashHelper&) const {}
   virtual void add_delivery_to_hash(XXHashHelper&) const {}
   bool has_borrowing_node() const;
-  // Gives the nodes of a cached render graph back what they released after their last render.
+  // Gives the nodes of a cached render graph the resources that they released after their last render.
   static void restore_borrowed(const BorrowerMap&, const ImageToNodeMap&);
 
-  // As a tree, one line for each image. An image met again is only numbered.
+  // Prints the recipe as a tree, one line for each image. An image that occurs again is only numbered.
   void print(FILE*, int) const override;
   static void print_graph(const Image* root, FILE*, const RegionMap& = {});
   virtual void print_for_graph_core(FILE*) const;  // the operation and its arguments
@@ -163,7 +163,8 @@ class Image : public GraphObject {
   Image();
   ~Image() override;
 
-  // The node for this image, over the nodes that the map holds for its children; an empty fill where nothing shows.
+  // Returns the node for this image, built on the nodes that the map has for its children; an empty fill if the image
+  // shows nothing.
   virtual Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const = 0;
   // Gives the node its resources back if this image made it. Returns false if it didn't: the caller then tries the
   // nodes below.
@@ -236,7 +237,7 @@ class ImageWithChild : public Image {
   void make_digests();
 
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
-  // What the image adds to its child's node.
+  // Adds this image's operation to its child's node.
   virtual Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t useCount) const = 0;
   bool is_empty_if_regions_of_children_are_empty() const override { return true; }
   LeastAlpha least_alpha_by(const LXRect& r) const override { return {0, 1, child_.get(), r}; }
@@ -250,7 +251,7 @@ class ImageWithChild : public Image {
   const LXRect childExtent_, childExtentUnclamped_;
 };
 
-// Any number of children.
+// An image with any number of children.
 class ImageWithChildren : public Image {
  public:
   int32_t child_count() const override { return static_cast<int32_t>(children_.size()); }

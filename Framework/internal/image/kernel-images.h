@@ -51,7 +51,7 @@ class KernelImage : public Image {
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
   const std::vector<size_t> inputs_;  // arguments that are images
-  const LXRect drawn_;                // where the kernel runs
+  const LXRect drawn_;                // the kernel's extent
   const RoiCallback roi_;
   const bool alphaOne_;
   const PixelFormat format_;

@@ -1,4 +1,4 @@
-// Images that change no pixel, and say something to the render instead.
+// Images that change no pixels, but tell the render how to treat them.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "core/modes.h"

@@ -20,7 +20,7 @@ namespace VL {
 
 namespace {
 
-// For a format that the context doesn't take: which one it may take instead, and the conversion between the two.
+// A format that the context may not support, one that it can take instead, and the conversion between them.
 struct Choice {
   PixelFormat format, instead;
   ConvertType conversion;
@@ -54,7 +54,7 @@ constexpr Choice kOutputs[] = {
     {kVLFormatRGBAf, kVLFormatRGBAh, kConvert_rgbaf_to_rgbah},
 };
 
-// The first choice that the context takes. A format without choices is left alone.
+// Converts to the first format that the context supports. Formats without an entry stay as they are.
 template <size_t N, class Takes>
 Ref<Node> converted(Ref<Node> node, PixelFormat f, const Choice (&choices)[N], Takes takes, const char* message) {
   if (f == kVLFormatNil || takes(f)) return node;
@@ -122,7 +122,7 @@ class PlanesNode final : public ProcessorNode {
  public:
   PlanesNode(Ref<Node> pixels, PixelFormat codes, PixelFormat planes)
       : ProcessorNode({std::move(pixels)}, splitter(codes, planes), LXRectInfinite, kVLFormatNil) {}
-  void release_resources() override {}  // it holds nothing of the application's
+  void release_resources() override {}  // it holds no resources of the application
 };
 
 }  // namespace

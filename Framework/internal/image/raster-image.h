@@ -37,7 +37,7 @@ class RasterImage : public Image {
   bool is_turned_upright() const { return isTurnedUpright_; }
   void set_turned_upright(bool is) { isTurnedUpright_ = is; }
 
-  // A source whose creator doesn't say what it holds is equal to no other.
+  // A source without a content digest is equal to no other.
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
 
@@ -45,13 +45,13 @@ class RasterImage : public Image {
   RasterImage(ImageLeafContentDigest, ISize, PixelFormat, const SourceModes&, float headroom, Ref<BWDictionary>);
   ~RasterImage() override;
   void make_digests();
-  // What tells sources without a content digest apart.
+  // Identifies a source without a content digest.
   virtual void add_identity_to_hash(XXHashHelper& hash) const;
 
-  // The nodes over a leaf that reads the format: conversion, swizzle, linear sampling where the context can't sample
-  // the format so, alpha and Y'CbCr, and a crop where the leaf would show more than the image has. `leaf` gets the
-  // format that its surfaces are to hold, and how it is read. Logs, and gives an empty node, when the context can't
-  // read the format.
+  // Returns the nodes that read the source in the given format: the leaf, and if needed conversion, swizzle, an
+  // intermediate for linear sampling, alpha, Y'CbCr conversion and a crop. `leaf` creates the leaf node; it gets the
+  // format of its surfaces and how they are read. If the context can't read the format, logs that and returns an empty
+  // node.
   using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
   // The node of `smaller`, which is this source at a reduced size.
@@ -66,7 +66,7 @@ class RasterImage : public Image {
   const ISize size_;
   const PixelFormat format_;
   const SourceModes modes_;
-  int32_t yccMatrix_ = 0;  // 601, 709, 240 or 2020; 0 for pictures that are not Y'CbCr
+  int32_t yccMatrix_ = 0;  // 601, 709, 240 or 2020; 0 if the source isn't Y'CbCr
 
  private:
   const Ref<BWDictionary> properties_;

@@ -1,4 +1,4 @@
-// From a recipe to its render graph: each image makes its node over those of its children.
+// Converts a recipe to a render graph: each image creates its node from those of its children.
 #include "core/settings.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"

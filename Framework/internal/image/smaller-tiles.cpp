@@ -36,7 +36,7 @@ void add_pixel(const float* light, const uint8_t* p, bool isOpaque, Light& sum) 
 struct Share {
   size_t begin = 0, end = 0;  // of the squares' pixels, the range that lies in the tile
   std::vector<uint32_t> places;
-  bool is_last = false;  // later squares need nothing of the tile
+  bool is_last = false;  // no later squares need this tile
 
   Share(int64_t first, size_t count, uint64_t whole, int64_t tile, uint64_t length) {
     const int64_t last = static_cast<int64_t>(whole) - 1, tileEnd = tile + static_cast<int64_t>(length);

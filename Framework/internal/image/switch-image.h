@@ -15,7 +15,7 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   // and stands for indices outside the list.
   SwitchImage(std::vector<Ref<Image>> children, Chooser, const char* name = "");
 
-  int32_t choice(Context&) const;  // that of the context's current frame, for which the chooser is asked once
+  int32_t choice(Context&) const;  // the chooser is called once for each frame of the context
 
   Type type() const override { return kType; }
   LXRect extent() const override { return extent_; }

@@ -1,4 +1,4 @@
-// The pictures of a render's graphs: files for VL_PRINT_TREE, and previews in memory. Nothing else may render in the
+// Draws the graphs of a render: to files for VL_PRINT_TREE, and to previews in memory. Nothing else may render in the
 // task's context meanwhile.
 #pragma once
 #include <string>

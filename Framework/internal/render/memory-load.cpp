@@ -86,7 +86,7 @@ bool MemoryLoad::reads_whole(const Node& input, bool fullExtents) const {
 bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
 
 uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool fullExtents) const {
-  // What each pass reads. A node may be several inputs, and a processor has a pass for each region of an input.
+  // The inputs of each pass. A node may be several inputs, and a processor has a pass for each region of an input.
   std::vector<std::map<Node*, RegionUnion>> passes(1);
   const bool isProcessor = ProcessorNode::from(program.root());
   for (int32_t i = 0; i < program.child_count(); ++i) {

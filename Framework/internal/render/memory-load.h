@@ -1,4 +1,4 @@
-// Estimates, before anything is allocated, of what the intermediates of a program graph take.
+// Estimates the memory for the intermediates of a program graph before anything is allocated.
 #pragma once
 #include "graph/programs/program-node.h"
 
@@ -26,7 +26,7 @@ class MemoryLoad {
   uint64_t of_region(ProgramNode&, int32_t region, bool fullExtents) const;
   // The bytes that stay in use while a region's tiles are computed one after the other.
   uint64_t of_path(const ProgramNode&, int32_t region) const;
-  // The most that is alive at once when the graph is rendered in order.
+  // The peak memory if the graph is rendered in order.
   uint64_t peak(ProgramNode& root) const;
 
   const uint64_t standard;  // bytes of a working-format pixel
@@ -41,7 +41,7 @@ class MemoryLoad {
   const ProgramNode* const direct_;  // the processor that writes the destination instead of the root, if there is one
 };
 
-// What tiles read of one input, joined where the union wastes less than a tenth.
+// The regions that tiles read of one input. Regions are merged if the union wastes less than a tenth.
 class RegionUnion {
  public:
   void insert(const LXRect&);

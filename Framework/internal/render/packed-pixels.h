@@ -1,4 +1,4 @@
-// Sizes of destinations in which a texture's pixel holds several of the image's, or a part of one.
+// Sizes of destinations in which one pixel of a texture holds several of the image's pixels, or only a part of one.
 #pragma once
 #include <cmath>
 

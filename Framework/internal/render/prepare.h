@@ -26,7 +26,7 @@ struct OutputRequest {
   PixelFormat format = kVLFormatNil;
   output_swizzle_info swizzle;
   Affine transform;                      // from the image to the destination
-  TextureDescriptor* texture = nullptr;  // that is rendered to; may become one that encodes sRGB
+  TextureDescriptor* texture = nullptr;  // the destination's texture; may become one that encodes sRGB
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
   // Whether the render may return null if the image would read pixels of the destination that were replaced before.
@@ -37,11 +37,11 @@ struct OutputRequest {
 };
 
 struct GraphWithDepth {
-  Ref<Node> node;  // none when the image gave none
+  Ref<Node> node;  // null if the image gave none
   uint32_t depth = 0;
 };
 
-// The graph comes from the context's cache when an equal request was made before.
+// The graph comes from the context's cache if an equal request was made before.
 GraphWithDepth prepare_initial_graph(Context&, const Ref<Image>&, const OutputRequest&);
 // Call this after the render: the nodes of cached graphs release their resources.
 void traverse_releasing_resources(Node* root);

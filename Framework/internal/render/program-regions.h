@@ -1,4 +1,4 @@
-// Which rectangles each program of a tile computes, in how many pieces, and what each piece reads.
+// Decides which regions each program of a tile computes, in how many pieces, and which regions each piece reads.
 #pragma once
 #include "graph/programs/program-node.h"
 

@@ -39,7 +39,8 @@ const void* RenderToBitmap::pointer() const { return bitmap_->pixels; }
 uint64_t RenderToBitmap::width() const { return bitmap_->width; }
 uint64_t RenderToBitmap::height() const { return bitmap_->height; }
 
-// The destination's first pixel is the origin of the image's coordinates. Only what lies inside is rendered.
+// The destination's first pixel is the origin of the image's coordinates. Only pixels inside the destination are
+// rendered.
 Ref<RenderTask> RenderToBitmap::render(const Ref<Image>& image, const LXRect&, const Ref<Context>& context) const {
   const LXRect inside{0, 0, static_cast<double>(width()), static_cast<double>(height())};
   const LXRect rect = LXRectIntersection(renderRectangle(*image), inside);

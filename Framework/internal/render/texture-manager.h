@@ -1,4 +1,4 @@
-// The intermediates of the renders in progress: what one program computed and others read.
+// The intermediates of the renders in progress, which one program computes and others read.
 #pragma once
 #include <map>
 #include <memory>

@@ -35,7 +35,7 @@ class TileRenderer {
  public:
   TileRenderer(Context&, TileTask&, SharedResults&);
 
-  // False after an error; nothing above is rendered then.
+  // False after an error. Programs that read the region are not rendered then.
   bool render(const roiKey&, bool isRoot);
   void abandon();
   void clear_up();
@@ -54,7 +54,8 @@ class TileRenderer {
   TileTask& task_;
   TextureManager& textures_;
   SharedResults& shared_;
-  bool belowShared_ = false;  // what is made now serves a shared result, so later tiles don't ask for it
+  // Set while the inputs of a shared result are rendered, which later tiles don't need.
+  bool belowShared_ = false;
   std::vector<std::weak_ptr<intermediate_t>> made_;
   std::set<const Node*> awaited_;  // processors that start when their inputs are complete, and all below them
 };

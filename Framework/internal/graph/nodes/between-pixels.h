@@ -4,8 +4,8 @@
 
 namespace VL {
 
-// A node that several parents share is read from its stored pixels. For a parent that resamples, this returns the node
-// beneath, as otherwise the other parents would decide how its pixels are mixed.
+// A shared node is normally read from its stored pixels. For a parent that resamples, this returns the node beneath, so
+// that the result doesn't depend on who else reads it.
 Ref<Node> as_if_alone(Ref<Node>);
 
 // Returns a node that can be resampled. Beyond the last pixels with full coverage these are repeated, so that neither

@@ -1,5 +1,5 @@
-// A colour transform: what each output channel takes of the input's red, green, blue and alpha, and a bias. It acts on
-// unpremultiplied colours. Comparisons allow for matrices that went through files or other computations.
+// A colour matrix: the weights of the input's red, green, blue and alpha for each output channel, and a bias. It acts
+// on unpremultiplied colours. Comparisons have a tolerance, for matrices that went through files or other computations.
 #pragma once
 #include <array>
 #include <optional>
@@ -16,11 +16,11 @@ struct ColorMatrix {
 
   bool is_identity() const;
   bool is_rrra() const;              // (r, r, r, a)
-  bool is_alpha_one() const;         // whatever comes in
+  bool is_alpha_one() const;         // the output is always opaque
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
-  bool keeps_grays() const;  // as conversions between gamuts do
+  bool keeps_grays() const;  // as for conversions between gamuts
   // Whether interpolating premultiplied pixels before the matrix gives the same as after it.
   bool keeps_means(bool opaque) const;
   // A conversion from Y'CbCr to RGB: the factor of Y', and the codes of black and of zero chroma.

@@ -60,7 +60,8 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
     bool clearIsColorless, straight, extendedRange, alphaOne, rg, r, luma;
     PixelFormat format;
   } below_;
-  mutable std::optional<int32_t> depth_;  // asked when programs are made: pruning sRGB curves may lower it until then
+  // Computed when programs are built, because pruning sRGB curves may lower it until then.
+  mutable std::optional<int32_t> depth_;
 };
 
 }  // namespace VL

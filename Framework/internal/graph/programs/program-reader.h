@@ -25,7 +25,7 @@ struct KernelParameter {
   Ref<Object> value = nullptr;              // of Value
   Node* node = nullptr;                     // of Color
   Ref<TextureSampler> texture = nullptr;    // of Sampler and Table
-  SwizzleType swizzle = kSwizzle_identity;  // of Sampler: what is done to the channels
+  SwizzleType swizzle = kSwizzle_identity;  // of Sampler: the order of the channels
 };
 
 class ProgramReader {

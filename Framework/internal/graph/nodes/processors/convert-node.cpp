@@ -15,7 +15,7 @@
 
 namespace VL {
 
-// Pairs that lose nothing: the second undoes the first.
+// Lossless pairs: the second conversion undoes the first.
 static constexpr std::pair<ConvertType, ConvertType> kInverses[] = {
     {kConvert_rh_to_rgbah, kConvert_rgbah_to_rh},
     {kConvert_rf_to_rgbaf, kConvert_rgbaf_to_rf},

@@ -164,7 +164,7 @@ ProcessorReading edges_of(Ref<Node>& node) {
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return {};
   if (node->type() == Type::CropNode && ProcessorNode::from(node->child(0)) && LXRectIntegral(extent) == extent)
     node = adopt_child(*node);
-  const double margin = ProcessorNode::from(node.get()) ? 0 : 1;  // what was resampled shows a little beyond its extent
+  const double margin = ProcessorNode::from(node.get()) ? 0 : 1;  // resampled images show a little beyond their extent
   return {.window = LXRectIntegral(LXRectInset(extent, -margin, -margin)), .clamped = clamped};
 }
 

@@ -16,7 +16,7 @@ struct ProcessorReading {
   Affine placement;                   // from the node's coordinates to the input's; it moves whole pixels
   LXRect window = LXRectInfinite;     // in the input's coordinates. Beyond it the input is transparent,
   bool clamped = false;               // or repeats the window's edge
-  PixelFormat stored = kVLFormatNil;  // of a source that is read as it is
+  PixelFormat stored = kVLFormatNil;  // the format of a source that is read directly
   bool srgb = false, opaque = false;  // colours must be decoded; alpha counts as 1
   bool gray = false;                  // the only channel stands for all colours, and alpha counts as 1
   bool srgbUnderAlpha = false;        // colours must be unpremultiplied and decoded
@@ -24,7 +24,7 @@ struct ProcessorReading {
   std::shared_ptr<const Processor> first;
 
   const ProcessorReading& of_node() const;  // of the first processor in the chain, which reads the node
-  // What is read of the node for a region of the input: at least one pixel.
+  // The region of the node that is read for a region of the input; at least one pixel.
   LXRect region_of_node(const LXRect&) const;
   void add_to_hash(XXHashHelper&) const;
 };
@@ -36,7 +36,7 @@ struct ProcessorWriting {
   bool gray = false;  // stores one channel, which stands for all colours
 };
 
-// Whether a pixel is red, green, blue and alpha, each of more than a byte; and whether it is one number.
+// Whether the format has four channels of more than 8 bits; and whether it has only one channel.
 bool is_deep_rgba(PixelFormat);
 bool has_one_channel(PixelFormat);
 

@@ -1,4 +1,4 @@
-// What the nodes that read pixels from a source have in common: no children, a size, and how the pixels are read.
+// The base of nodes that read pixels from a source: no children, a size, and how the pixels are read.
 #pragma once
 #include "core/modes.h"
 #include "core/vec.h"
@@ -53,9 +53,9 @@ class LeafNode : public Node {
   bool repeats_edge_pixels() const;
   // From the coordinates of the luma plane to those of the chroma plane; (1, 1) for sources in one plane.
   virtual vec2 chroma_scale_fix() const { return {1, 1}; }
-  // The pixels of a region that was recorded on the node; none when no surface can be made.
+  // Returns the pixels of a region that was recorded on the node; empty if no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
-  virtual Texture client_texture() const { return {}; }  // of a source that is a texture already
+  virtual Texture client_texture() const { return {}; }  // if the source is a texture already
   // The application's memory that holds the pixels. A render may write to the same memory, see render/own-sources.h.
   virtual PixelMemory memory() const { return {}; }
 
@@ -84,7 +84,7 @@ class LeafNode : public Node {
   Halvings halvings_;
 };
 
-// The pixels of a source that are read for a rectangle, when its edge pixels stand for all beyond them.
+// The part of a source that is read for a rectangle, if its edge pixels are repeated beyond it.
 LXRect clamped_region(const LXRect&, const LXRect& source);
 
 }  // namespace VL

@@ -50,7 +50,7 @@ size_t ProviderFiller::rowOf(uint64_t width) const {
 void ProviderFiller::ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
   ClearRows(memory, r.height, rowBytes, PixelFormatType_from_format(source), plane);
   const LastPairs pairs(memory, rowBytes, r, source);
-  // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
+  // Pixels with three channels are written to the end of the memory, so that each row can be widened in place.
   uint8_t* written = memory + (widens() ? 2 * r.width : 0);
   provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
   pairs.complete();

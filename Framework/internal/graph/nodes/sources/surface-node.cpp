@@ -43,7 +43,7 @@ vec2 SurfaceNode::chroma_scale_fix() const {
   return chroma_scale(format_, {luma.width, luma.height}, {chroma.width, chroma.height});
 }
 
-// Both surfaces have the same format. What the region has beyond the surface is left out.
+// Copies a region to a surface of the same format. Parts outside this surface are left out.
 bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
   const auto planes = biplanar_format(code_);
   return SurfaceApplyPlaneBlock(to, [&](uint8_t* out, size_t plane, uint64_t, uint64_t, uint64_t) {

@@ -48,7 +48,7 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   const PixelFormat format_;
 };
 
-// What the first character of a surface's code says of its compression: "-lossy75", or nothing.
+// The compression that the first character of a surface's format code stands for, such as "-lossy75"; or nothing.
 std::string name_for_compression(uint32_t code);
 
 }  // namespace VL
