@@ -78,7 +78,7 @@ class Merger {
   }
 
  private:
-  // Takes in every entry that may merge, beginning again after each, since the request has grown.
+  // Merges every entry that may be merged, and begins again after each, since the request has grown.
   template <class May>
   void pass(May may) {
     for (int32_t i = 0; i < rois_.count();) {

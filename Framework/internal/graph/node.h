@@ -136,7 +136,7 @@ class Node : public GraphObject {
 
   static UseCountMap BuildMapToUseCount(const Node* root);
 
-  // As a tree, one line for each node. A node met again is only numbered.
+  // Prints the graph as a tree, one line for each node. A node that occurs again is only numbered.
   void print(FILE*, int) const override;
   static void print_graph(const Node* root, FILE*, const StatsMap& = {});
   virtual std::string short_name() const;

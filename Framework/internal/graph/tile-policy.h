@@ -1,4 +1,14 @@
 // How renders are cut to fit the memory, in two stages with one way to halve a rectangle.
+//
+// First the driver cuts the output (render/tiling.cpp): a tile is halved while it is larger than a destination may be,
+// or while its program graph, cut as far as the second stage can, would still take more than the budget of
+// Context::bytesLimit(). What any tile needs, however small, is no reason to cut. Each tile is a render of its own,
+// which computes again what it reads beyond its edges; what several tiles read alike is made once
+// (render/shared-results.h).
+//
+// Within a tile, the regions of each program are cut into 2, 4, 8, ... pieces (render/program-regions.cpp), until a
+// piece with all that it reads fits the budget (render/memory-load.cpp estimates that). The pieces are made one after
+// the other into one intermediate, so nothing is computed twice but what several of them read.
 #pragma once
 #include <array>
 #include <cmath>
@@ -11,8 +21,7 @@ inline constexpr int32_t kMostPieces = 64;       // of all regions of a node
 inline constexpr double kSmallestSide = 16;      // of tiles and of pieces: smaller ones would be mostly margins
 inline constexpr uint64_t kSmallTile = 4 << 20;  // bytes; cutting such a tile gains little, so it may exceed the budget
 inline constexpr uint64_t kMostOverBudget = 2;   // times the budget, unless its halves need no less
-inline constexpr uint64_t kSmallBudget =
-    256 << 20;  // bytes; below it, two halves are tried if they may keep less in memory
+inline constexpr uint64_t kSmallBudget = 256 << 20;  // below it, halves are tried, as they may keep less memory
 
 // Halves the longer side, at a multiple of the step: left and right, or lower and upper.
 inline std::array<LXRect, 2> halves(const LXRect& r, double step = 4) {

@@ -154,8 +154,8 @@ CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std
   picture_ = LXRectInfinite;
 }
 
-// A crop that ends between pixels gives its outermost pixels partial coverage. If the child has already drawn its own
-// edge so, it must not fade twice: sides that cut nothing off are moved out to whole pixels.
+// A crop that ends between pixels gives its outermost pixels partial coverage. If the child has already drawn its edge
+// in this way, that must not fade twice: sides that cut nothing off are moved out to whole pixels.
 LXRect CropImage::extent() const {
   const LXRect whole = ImageWithChild::extent();
   if (child_->fades_at_edge() || LXRectIntegral(value_) == value_) return LXRectIntersection(whole, value_);

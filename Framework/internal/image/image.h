@@ -85,8 +85,9 @@ class Image : public GraphObject {
   // Whether a transform has rotated or skewed the edge. The outermost pixels then have partial coverage that `extent`
   // doesn't tell.
   bool slants_at_edge() const { return slantsAtEdge_; }
-  // The edge to use when the image is resampled: the extent if some pixels have full coverage, otherwise the extent
-  // rounded out to whole pixels. Images without sources have no pixels of their own, so their extent counts as it is.
+  // The edge to use when the image is resampled. If the outermost pixels have partial coverage, this is the extent.
+  // Otherwise it is the extent rounded out to whole pixels, as also for rotated images, and for images without a pixel
+  // of full coverage. The last doesn't hold for drawings without sources, which have no pixels of their own.
   LXRect edge() const {
     const LXRect e = extent();
     const bool hasWhole = !sourceCount_ || LXRectContainsRect(LXRectInset(e, -kSnap, -kSnap), pixels_within(e));
@@ -138,8 +139,8 @@ class Image : public GraphObject {
   LXRect union_roi(const RegionMap&) const;  // null if the image isn't read
   static UseCountMap BuildMapToUseCount(const Image* root, Context&);
 
-  // Building the render graph, children before parents: `render_graph_early_out` before an image's children (true: they
-  // are not needed), `add_render_graph_to_map` after them.
+  // Builds the render graph. `render_graph_early_out` is called before an image's children, and returns true if they
+  // aren't needed. `add_render_graph_to_map` is called after them.
   bool render_graph_early_out(const RenderGraphDigestMap&, ImageToNodeMap&, const RegionMap&, const UseCountMap&) const;
   void add_render_graph_to_map(Context&, const RenderGraphDigestMap&, ImageToNodeMap&, const RegionMap&,
                                const UseCountMap&) const;

@@ -21,7 +21,7 @@ struct WholeRecipe {
 struct OutputRequest {
   const char* name;  // of the request, in logs and dumps
   LXRect rect = LXRectNull;
-  const RenderDestination* destination = nullptr;  // given: the image has the destination's colours already
+  const RenderDestination* destination = nullptr;  // if given, the image is in its colour space already
   Ref<LXColorSpace> colorSpace;
   PixelFormat format = kVLFormatNil;
   output_swizzle_info swizzle;

@@ -150,7 +150,7 @@ const char* Builder::stop_between_pixels(const Node& node, int32_t depth) const 
   return context_.traits().limitsComplexity && isComplex ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
 }
 
-// The rules, in the order in which they apply.
+// Returns why the program must end above the node, or null. The rules are in the order in which they apply.
 const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const {
   const Type t = node.type();
   if (root_.type() == Type::ProcessorNode) return "this is a Processor";

@@ -93,7 +93,7 @@ class ProgramReader {
 
   const ProgramNode& program_;
   Context& context_;
-  NodePath path_;  // as the program's inputs have it
+  NodePath path_;  // of the current node, from the program's root
   Coordinates coordinates_;
   bool failed_ = false;
 };

@@ -19,7 +19,7 @@ class TextureSampler final : public Object, InstanceCounted<Type::TextureSampler
   Type type() const override { return kType; }
   void print(FILE*, int indent) const override;
 
-  // From working coordinates to those of the texture that holds the rectangle; all zero for an empty one.
+  // The transform from working coordinates to those of the texture that holds the rectangle; all zero for an empty one.
   Affine transform(const Context&, const LXRect&) const;
   // Sets a source's own modes, and linear and clamped for all others. Without a node nothing changes.
   static void set_sampler_modes_for_texture(const Node*, SampleMode&, EdgeMode&);

@@ -15,7 +15,7 @@
 namespace VL {
 namespace {
 
-// Whether sizes differ. The last one may be smaller.
+// Whether a size is smaller than the next one, or the last two differ.
 bool vary(const std::vector<uint64_t>& sizes) {
   for (size_t i = 0; i + 1 < sizes.size(); i++)
     if (i + 2 < sizes.size() ? sizes[i] < sizes[i + 1] : sizes[i] != sizes[i + 1]) return true;
