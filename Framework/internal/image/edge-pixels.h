@@ -7,6 +7,6 @@ namespace VL {
 
 // For a step that draws this rectangle pixel by pixel: the part of it without the outermost pixels that are partly
 // transparent because the given image ends in them. Infinite if there are none.
-LXRect unfaded_by(const Image&, const LXRect& drawn);
+LXRect opaque_area_over(const Image&, const LXRect& drawn);
 
 }  // namespace VL

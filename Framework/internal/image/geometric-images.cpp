@@ -21,11 +21,11 @@
 namespace VL {
 
 // Returns the image as a transform that resamples, or null. A transform above it takes over its resampling.
-const AffineImage* AffineImage::mixing(const Image& image) {
+const AffineImage* AffineImage::as_resampling(const Image& image) {
   const Image* i = &image;
   while (i->type() == Type::SetPropsImage || i->type() == Type::TagColorSpaceImage) i = i->child(0);
   const auto* affine = object_cast<AffineImage>(i);
-  return affine && affine->mixes_ ? affine : nullptr;
+  return affine && affine->resamples_ ? affine : nullptr;
 }
 
 // Rounds a transform that maps pixels to pixels except for numeric noise, such as that of a quarter turn's cosine.
@@ -45,12 +45,12 @@ static LXRect edge_for(const Image& image, bool isMoved) {
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)),
       transform_(without_noise(m, 1e-6)),
-      mixes_(!keeps_pixels() || mixing(*child_)),
-      childEdge_(edge_for(*child_, keeps_pixels() || mixing(*child_))),
+      resamples_(!keeps_pixels() || as_resampling(*child_)),
+      childEdge_(edge_for(*child_, keeps_pixels() || as_resampling(*child_))),
       extent_(transform_.applyToRect(childEdge_)),
       quality_(quality) {
   sourcePassthrough_ &= keeps_pixels();
-  unfaded_ = transform_.applyToRect(unfaded_);
+  opaqueArea_ = transform_.applyToRect(opaqueArea_);
   picture_ = transform_.applyToRect(picture_);
   fadesAtEdge_ |= !keeps_pixels();
   slantsAtEdge_ |= !transform_.isAxisAligned();
@@ -106,7 +106,7 @@ bool AffineImage::is_high_quality(const Context& context) const {
 }
 
 // If the source was decoded at a reduced size, scales the node back to the source's coordinates.
-static Ref<Node> placed(Ref<Node> node, const Image& image) {
+static Ref<Node> at_full_size(Ref<Node> node, const Image& image) {
   const RasterImage* source = source_of_colors(image);
   const LeafNode* small = source ? LeafNode::below(*node) : nullptr;
   if (!small || !small->halvings()) return node;
@@ -118,11 +118,11 @@ static Ref<Node> placed(Ref<Node> node, const Image& image) {
 // Consecutive transforms are multiplied, so that pixels are resampled only once.
 Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
-  const AffineImage* below = keeps_pixels() || quality_ == Quality::Pixels ? nullptr : mixing(*child_);
+  const AffineImage* below = keeps_pixels() || quality_ == Quality::Pixels ? nullptr : as_resampling(*child_);
   if (!below) return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
   Affine joined = transform_;
   const Image* picture = child_.get();
-  for (; below; below = mixing(*picture)) {
+  for (; below; below = as_resampling(*picture)) {
     joined = below->transform_ * joined;
     picture = below->child_.get();
   }
@@ -138,7 +138,7 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
 Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Affine& m, Context& context,
                                    const RegionMap& regions) const {
   if (node->type() == Type::FillNode) return node;
-  node = placed(std::move(node), image);
+  node = at_full_size(std::move(node), image);
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(node), m);
   const LXRect asked = union_roi(regions);
   return AffineNode::resample(std::move(node), m,
@@ -191,7 +191,7 @@ ClampImage::ClampImage(Ref<Image> child, const LXRect& rect, const LXRect& pictu
     : SameColorsImage(std::move(child), rect, true) {
   picture_ = picture;
   fadesAtEdge_ = slantsAtEdge_ = false;
-  unfaded_ = LXRectInfinite;
+  opaqueArea_ = LXRectInfinite;
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {
@@ -224,7 +224,7 @@ LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
 // Clamps a source that was decoded at a reduced size before it is scaled back, since its outermost pixels belong to the
 // source's edge alone. Transforms above can then be merged with that scaling. Null for other nodes.
 static Ref<Node> clamped_smaller(const Ref<Node>& node, const Image& image) {
-  const Ref<Node> whole = placed(node, image);
+  const Ref<Node> whole = at_full_size(node, image);
   const auto* affine = object_cast<AffineNode>(whole.get());
   const LeafNode* source = affine ? LeafNode::below(*affine->child(0)) : nullptr;
   if (!source || !source->halvings()) return nullptr;

@@ -41,12 +41,12 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   }
 
  private:
-  static const AffineImage* mixing(const Image&);
+  static const AffineImage* as_resampling(const Image&);
   bool keeps_pixels() const { return transform_.isOrientationWithIntegralTranslation(); }
   Ref<Node> transformed(Ref<Node>, const Image&, const Affine&, Context&, const RegionMap&) const;
 
   const Affine transform_;
-  const bool mixes_;  // whether this transform or one below it resamples
+  const bool resamples_;  // whether this transform or one below it resamples
   const LXRect childEdge_, extent_;
   const Quality quality_;
 };

@@ -8,7 +8,7 @@
 namespace VL {
 
 // Bilinear sampling reads up to half a pixel beyond the region, so an edge that lies there has an influence.
-LXRect Image::mixed_of_child(const LXRect& rect, int32_t i) const {
+LXRect Image::sampled_region_of_child(const LXRect& rect, int32_t i) const {
   constexpr double kHalfPixel = 0.499;
   const LXRect read = roi_of_child(rect, i);
   if (!reads_between_pixels(i)) return read;
@@ -18,7 +18,7 @@ LXRect Image::mixed_of_child(const LXRect& rect, int32_t i) const {
 LXRect Image::region_of_child(const LXRect& rect, int32_t i) const {
   const Image* c = child(i);
   if (!c || LXRectIsEmpty(rect)) return LXRectNull;
-  const LXRect r = mixed_of_child(rect, i);
+  const LXRect r = sampled_region_of_child(rect, i);
   const LXRect extent = c->extent();
   if (const LXRect clamp = c->extent_unclamped(); LXRectIsInfinite(extent) && !LXRectIsInfinite(clamp))
     return LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp));

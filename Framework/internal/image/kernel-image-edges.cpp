@@ -12,11 +12,11 @@ bool KernelImage::reads_pixel_by_pixel(int32_t i) const {
   return child_type_is_image(i) && (!roi_ || LXRectEqualToRect(roi_(i, pixel), pixel));
 }
 
-LXRect KernelImage::unfaded_by_children() const {
+LXRect KernelImage::opaque_area_over_children() const {
   LXRect result = LXRectInfinite;
   if (alphaOne_ || LXRectIsInfinite(drawn_)) return result;
   for (int32_t i = 0; i < child_count() && !(i > 0 && kernel_->preserves_alpha()); ++i)
-    if (const LXRect r = unfaded_by(*child(i), drawn_); !LXRectIsInfinite(r) && reads_pixel_by_pixel(i))
+    if (const LXRect r = opaque_area_over(*child(i), drawn_); !LXRectIsInfinite(r) && reads_pixel_by_pixel(i))
       result = LXRectIntersection(result, r);
   return result;
 }

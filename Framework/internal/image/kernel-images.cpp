@@ -57,7 +57,7 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
   be_described_like(child(0));
-  unfaded_ = unfaded_by_children();
+  opaqueArea_ = opaque_area_over_children();
 }
 
 // In values encoded for an HDR space 1 is the peak, not white, so a headroom says nothing about them.
@@ -214,7 +214,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
-  unfaded_ = unfaded_by(*child_, drawn_);
+  opaqueArea_ = opaque_area_over(*child_, drawn_);
   picture_ = LXRectInfinite;
   slantsAtEdge_ = false;
   make_digests();

@@ -59,7 +59,7 @@ class KernelImage : public Image {
 
  private:
   bool reads_pixel_by_pixel(int32_t i) const;
-  LXRect unfaded_by_children() const;
+  LXRect opaque_area_over_children() const;
 };
 
 // Makes a kernel's node conform to its declared format and extent. Formats of one or two channels are opaque

@@ -61,9 +61,9 @@ void ProcessorImage::find_edges() {
   if (processor_.alphaOne || LXRectIsInfinite(extent_)) return;
   const LXRect pixel{extent_.x, extent_.y, 1, 1};
   for (int32_t i = 0; i < child_count(); ++i)
-    if (const LXRect r = unfaded_by(*child(i), extent_);
+    if (const LXRect r = opaque_area_over(*child(i), extent_);
         !LXRectIsInfinite(r) && LXRectEqualToRect(roi_of_child(pixel, i), pixel))
-      unfaded_ = LXRectIntersection(unfaded_, r);
+      opaqueArea_ = LXRectIntersection(opaqueArea_, r);
 }
 
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {

@@ -18,7 +18,7 @@ LXRect Image::union_roi(const RegionMap& regions) const { return entry(regions, 
 
 bool Image::roi_of_child_intersects_extent(const RegionMap& regions, int32_t i) const {
   const Image& c = *child(i);
-  const LXRect read = mixed_of_child(union_roi(regions), i);
+  const LXRect read = sampled_region_of_child(union_roi(regions), i);
   const double beyond = c.fades_at_edge() ? 1 : 0;  // a rotated corner may reach a pixel beyond the edge
   return !LXRectIsEmpty(LXRectIntersection(read, LXRectInset(c.edge(), -beyond, -beyond)));
 }

@@ -30,7 +30,7 @@ const RasterImage* source_of_colors(const Image& image) {
 
 // Skips transforms that only move whole pixels: translations, quarter turns and mirroring. Null if there is another
 // transform.
-static const Image* as_it_lay(const Image* image) {
+static const Image* below_exact_transforms(const Image* image) {
   image = below_tags(image);
   for (const auto* affine = object_cast<AffineImage>(image); affine; affine = object_cast<AffineImage>(image)) {
     if (!affine->transform().isOrientationWithIntegralTranslation()) return nullptr;
@@ -40,7 +40,7 @@ static const Image* as_it_lay(const Image* image) {
 }
 
 bool comes_smaller(const Image& image) {
-  const Image* source = as_it_lay(&image);
+  const Image* source = below_exact_transforms(&image);
   return source && source_of_colors(*source);
 }
 
@@ -51,7 +51,7 @@ const Image* below_clamp_of_source(const Image& image) {
 }
 
 // Whether the context averages pixels in linear light, as reduced sources do.
-static bool mixes_light(const Context& context) {
+static bool resamples_light(const Context& context) {
   double gamma = 0;
   CMatrix matrix;
   return get_colorspace_gamma_and_matrix(context.workingColorSpace().get(), gamma, matrix) && gamma == kCurveLinear;
@@ -88,7 +88,7 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
 
 HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
   HalvingsMap halvings;
-  if (!root->has_reducible_source() || !mixes_light(context) || VL_DISABLE_MERGING()) return halvings;
+  if (!root->has_reducible_source() || !resamples_light(context) || VL_DISABLE_MERGING()) return halvings;
   add_reader(root, context, halvings);
   GraphObject::traverse_unique(root, [&](const Image* image, int32_t) {
     // Transforms, and the colour conversions below them, are handled with the image that reads them.
