@@ -62,7 +62,7 @@ class Node : public GraphObject {
   virtual bool clear_is_colorless() const { return true; }
   // Whether interpolation may mix the outermost pixels with transparent ones beyond them, as in a source whose texture
   // has a transparent border.
-  virtual bool ends_in_clear() const { return false; }
+  virtual bool has_transparent_border() const { return false; }
   // Whether the colours come from a source with unpremultiplied alpha, and are still to be multiplied by it.
   virtual bool is_straight() const { return false; }
 
@@ -76,7 +76,7 @@ class Node : public GraphObject {
   virtual bool keeps_pixels(int32_t child) const { return false; }
   // Maps an output pixel to the child's pixel from which it is computed. Empty if there is none, or if one pixel is
   // copied to several positions, as by a clamp.
-  virtual std::optional<Affine> way_to_pixel(int32_t child) const {
+  virtual std::optional<Affine> pixel_mapping(int32_t child) const {
     return keeps_pixels(child) ? std::optional(Affine()) : std::nullopt;
   }
   // Whether the node only copies values of its single child, perhaps from another position, or sets them to 0 or 1.

@@ -231,8 +231,8 @@ void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
 // Prepares a node for being read by a warp. How much the warp enlarges pixels isn't known. So the edge fades over one
 // pixel of the input, or is sharp if the input is sampled without interpolation.
 static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
-  if (child->type() == Type::FillNode || child->ends_in_clear()) return child;
-  child = within_edge(as_if_alone(std::move(child)), edge);
+  if (child->type() == Type::FillNode || child->has_transparent_border()) return child;
+  child = within_edge(as_if_unshared(std::move(child)), edge);
   if (LXRectIsInfinite(edge)) return child;
   const bool sharp = placement_of_nearest(child.get()).has_value();
   return make<CropNode>(std::move(child), edge, sharp ? kSharp : PixelSpread());

@@ -33,9 +33,9 @@ class MemoryLoad {
   const uint64_t maxSize;   // of a texture's side
 
  private:
-  bool counts_what_is_there() const;
-  bool is_there(const Node&) const;
-  bool is_there_as_a_whole(const Node&) const;
+  bool counts_existing_memory() const;
+  bool needs_no_memory(const Node&) const;
+  bool needs_no_memory_as_a_whole(const Node&) const;
 
   const Context& context_;
   const ProgramNode* const direct_;  // the processor that writes the destination instead of the root, if there is one

@@ -9,7 +9,7 @@ namespace VL {
 class Image;
 
 // Whether a program would read pixels of `written` that were replaced before. `inPieces`: it runs several times.
-bool eats_sources(const Context&, ProgramNode& root, const PixelMemory& written, bool inPieces);
+bool reads_overwritten_pixels(const Context&, ProgramNode& root, const PixelMemory& written, bool inPieces);
 // Whether the image is read from that memory at all.
 bool reads(const Image&, const PixelMemory&);
 

@@ -28,7 +28,7 @@ class Tiling {
       : context_(c), graph_(g), request_(o), task_(t) {}
   void cut(const LXRect&);
   void render();
-  bool eatsSources() const { return eatsSources_; }
+  bool readsOverwrittenPixels() const { return readsOverwrittenPixels_; }
 
  private:
   Ref<ProgramNode> program_graph();
@@ -48,7 +48,7 @@ class Tiling {
   LXRectArray tiles_;
   Ref<ProgramNode> onlyProgram_;  // with its regions, if there is only one tile
   SharedResults shared_;
-  bool eatsSources_ = false;
+  bool readsOverwrittenPixels_ = false;
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -190,12 +190,13 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
 }
 
 void Tiling::cut(const LXRect& tile) {
-  if (!task_.error().empty() || eatsSources_) return;
+  if (!task_.error().empty() || readsOverwrittenPixels_) return;
   if (context_.abortflag()) return task_.raise(kRenderAborted);
   context_.currentTileRect = tile;
   std::string refusal;
   if (Ref<ProgramNode> program = program_graph_if_renderable(tile, refusal)) {
-    if (tiles_.empty()) eatsSources_ = eats_sources(context_, *program, request_.memory, tile != task_.rect);
+    if (tiles_.empty())
+      readsOverwrittenPixels_ = reads_overwritten_pixels(context_, *program, request_.memory, tile != task_.rect);
     tiles_.push_back(tile);
     if (tile == task_.rect)
       onlyProgram_ = std::move(program);
@@ -246,7 +247,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   Tiling tiling(*context, graph, request, *task);
   try {
     tiling.cut(rect);
-    if (tiling.eatsSources()) return nullptr;
+    if (tiling.readsOverwrittenPixels()) return nullptr;
     tiling.render();
   } catch (const RecordingAborted&) {
     task->raise(kRenderAborted);

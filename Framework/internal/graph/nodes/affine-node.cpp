@@ -36,7 +36,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (m.isIdentity() || child->type() == Type::FillNode) return child;
   if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
   // Merge with transforms below that only move whole pixels, or that scale a source of reduced size back.
-  child = as_if_alone(std::move(child));
+  child = as_if_unshared(std::move(child));
   Affine rest = m;
   LXRect edge = frame.edge;
   LXPoint origin{};
@@ -64,7 +64,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   // If pixels keep their size, interpolation with the transparent border of a source fades the edge as a crop would.
   const PixelSpread spread = spread_of(rest);
   const auto keeps = [](double size) { return std::fabs(size - 1) < 0.01; };
-  if (shows && keeps(spread.x) && keeps(spread.y) && child->ends_in_clear())
+  if (shows && keeps(spread.x) && keeps(spread.y) && child->has_transparent_border())
     return make<AffineNode>(std::move(child), rest, edge);
   // With nearest sampling the edge is as sharp as the pixels. That also holds if they are stored for several readers.
   const auto sharp = placement_of_nearest(child.get());

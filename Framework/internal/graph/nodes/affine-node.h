@@ -42,7 +42,7 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
-  std::optional<Affine> way_to_pixel(int32_t) const override {
+  std::optional<Affine> pixel_mapping(int32_t) const override {
     return exact() ? std::optional(value_.inverse()) : std::nullopt;
   }
   bool keeps_values() const override { return exact(); }

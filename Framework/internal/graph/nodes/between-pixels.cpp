@@ -22,7 +22,7 @@ static bool is_general(const Node& node) {
   return below->type() == Type::GeneralKernelNode;
 }
 
-Ref<Node> as_if_alone(Ref<Node> node) {
+Ref<Node> as_if_unshared(Ref<Node> node) {
   if (const auto* noop = object_cast<NoopNode>(node.get())) {
     const Node* stored = noop->child(0);
     if (noop->reason() != NoopReason::MultiUse) return node;
@@ -33,7 +33,7 @@ Ref<Node> as_if_alone(Ref<Node> node) {
   const auto* crop = object_cast<CropNode>(node.get());
   const auto* clamp = object_cast<ClampNode>(node.get());
   if (!crop && !clamp && !is_exact_affine(node.get())) return node;
-  Ref<Node> below = as_if_alone(adopt_child(*node));
+  Ref<Node> below = as_if_unshared(adopt_child(*node));
   if (below.get() == node->child(0)) return node;
   if (crop) return make<CropNode>(std::move(below), crop->rect(), crop->spread());
   if (clamp) return make<ClampNode>(std::move(below), clamp->rect());

@@ -6,7 +6,7 @@ namespace VL {
 
 // A shared node is normally read from its stored pixels. For a parent that resamples, this returns the node beneath, so
 // that the result doesn't depend on who else reads it.
-Ref<Node> as_if_alone(Ref<Node>);
+Ref<Node> as_if_unshared(Ref<Node>);
 
 // Returns a node that can be resampled. Beyond the last pixels with full coverage these are repeated, so that neither
 // partly covered pixels nor anything outside the edge is mixed in.

@@ -86,7 +86,7 @@ bool hides_what_is_seamless(const Node& node) {
 
 // Wraps the only layer of a composite that shows in a region, so that it is treated like the whole composite: stored
 // before it is resampled, and with its own edge kept apart from later crops. Otherwise the region would change pixels.
-Ref<Node> alone(Ref<Node> node) {
+Ref<Node> as_whole_composite(Ref<Node> node) {
   const bool finished = LXRectIsNull(node->seamless()) && !hides_what_is_seamless(*node) &&
                         !placement_of_nearest(node.get()) && !cuts_pixels(*node);
   if (finished || node->type() == Type::FillNode) return node;
@@ -94,9 +94,9 @@ Ref<Node> alone(Ref<Node> node) {
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }
 
-// Undoes `alone` for a layer that is composited with others after all. Otherwise parts of a sheet in which the lowest
-// layers don't show would need other programs.
-Ref<Object> no_longer_alone(const Ref<Object>& argument) {
+// Undoes `as_whole_composite` for a layer that is composited with others after all. Otherwise parts of a sheet in which
+// the lowest layers don't show would need other programs.
+Ref<Object> unwrapped_layer(const Ref<Object>& argument) {
   const auto* kernel = object_cast<ColorKernelNode>(argument.get());
   return kernel && kernel->keeps_values() && !kernel->isMultiUse() ? Ref<Object>(kernel->child(0)) : argument;
 }
@@ -105,12 +105,13 @@ Ref<Object> no_longer_alone(const Ref<Object>& argument) {
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
-  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
+  if (Ref<Node> known = blend_shortcut(kernel, arguments))
+    return output.composed ? as_whole_composite(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     if (images.size() > 1)
       for (const size_t i : images)
-        if (i < a.size()) a[i] = no_longer_alone(a[i]);
+        if (i < a.size()) a[i] = unwrapped_layer(a[i]);
     return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format});
   };
   // A kernel without image inputs has colours everywhere, so it is cropped. It has already drawn its edge pixels with

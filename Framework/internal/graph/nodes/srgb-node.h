@@ -19,7 +19,7 @@ class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
   std::string short_name() const override { return name_for_curve(value_); }
   bool is_identity() const override { return value_ == Curve::None; }
   LXRect seamless() const override;
-  bool ends_in_clear() const override { return texture_decodes() && child_->ends_in_clear(); }
+  bool has_transparent_border() const override { return texture_decodes() && child_->has_transparent_border(); }
   // Whether the child can replace this node. Not if the texture decodes premultiplied colours: linear ones don't fit 8
   // bits, and processors don't read such textures.
   bool is_as_child() const;

@@ -91,7 +91,7 @@ bool is_nearest(const Node* node) {
 
 // Fusing a node that resamples also fuses what it resamples, because the program isn't cut there, however many inputs
 // it has. Returns how many more input textures that takes.
-int32_t more_planes(const Node& node) {
+int32_t extra_textures(const Node& node) {
   if (node.child_count() != 1 || !reads_between_pixels(node, 0) || is_nearest(&node)) return 0;
   const Node* below = node.child(0);
   while (below->has_program() && below->child_count() == 1 && !is_nearest(below)) below = below->child(0);
@@ -136,7 +136,7 @@ const char* Builder::stop_for_size(const Node& node, int32_t depth) const {
   if (node.type() != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
   if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
     return "beyond VL_MAX_CL_COMPLEXITY";
-  return inputs_ + more_planes(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
+  return inputs_ + extra_textures(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
 }
 
 // The rule below a node that resamples. An intermediate would change the result, because its pixels would be

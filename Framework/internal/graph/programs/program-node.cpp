@@ -104,13 +104,13 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   return true;
 }
 
-std::optional<Affine> ProgramNode::way_to_pixel_of(int32_t i) const {
+std::optional<Affine> ProgramNode::pixel_mapping_of(int32_t i) const {
   const Input* in = input(i);
   if (!in) return {};
   Affine way;
   const Node* node = root_.get();
   for (const char32_t step : in->path) {
-    const std::optional<Affine> further = node->way_to_pixel(index_of(step));
+    const std::optional<Affine> further = node->pixel_mapping(index_of(step));
     if (!further) return {};
     way = way * *further;
     node = node->child(index_of(step));

@@ -90,7 +90,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
   // Maps an output pixel to the pixel of input i from which it is computed. Empty if there are several, or if a pixel
   // is used several times.
-  std::optional<Affine> way_to_pixel_of(int32_t i) const;
+  std::optional<Affine> pixel_mapping_of(int32_t i) const;
   bool child_type_is_image(int32_t i) const override;
   int32_t input_at(NodePathView) const;  // the input at that path, or -1
 

@@ -37,7 +37,7 @@ class LeafNode : public Node {
   LXRect extent_unclamped() const final;
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   bool is_straight() const final { return modes_.is_straight(); }
-  bool ends_in_clear() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
+  bool has_transparent_border() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
   const LeafNode* raw_source() const final { return this; }
   const SourceModes& modes() const { return modes_; }
   static LeafNode* below(Node&);  // the source below operations on single pixels; null if there is none
