@@ -57,7 +57,7 @@ Ref<Node> TextureImage::read_surface(Context& context, const RegionMap& regions)
   const PixelFormat format = format_from_Plexa(texture_.surface);
   return read_with(context, regions, format, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
     Ref<Node> node = make<SurfaceNode>(index(), texture_.surface, 0, requested, modes);
-    const bool isCoded = texture_.decodes && !format_is_extended(format);  // those are light to every reader
+    const bool isCoded = texture_.decodes && !format_is_extended(format);  // extended formats already hold linear light
     return isCoded ? SRGBNode::append_to_tree(std::move(node), Curve::Decode, true) : node;
   });
 }

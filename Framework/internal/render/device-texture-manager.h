@@ -1,5 +1,5 @@
-// What the backends with textures share: where an intermediate gets its memory, and which sources have a texture
-// already. A backend says only how it makes a texture. All of it is used in the context's turn.
+// The base for backends with textures: gives intermediates their memory, and finds the textures of sources again. A
+// backend implements only how a texture is created. A context's renders take turns, and only the current one uses this.
 #pragma once
 #include <list>
 
@@ -7,7 +7,8 @@
 
 namespace VL {
 
-// The texture of a source. Backends add what keeps it alive, the source among that, so that its address stays its own.
+// The texture of a source. Backends add references that keep it and the source alive, so that no other source gets the
+// same address.
 struct source_info_t {
   virtual ~source_info_t() = default;
   Texture texture;
@@ -15,10 +16,10 @@ struct source_info_t {
 
 class DeviceTextureManager : public TextureManager {
  public:
-  // Over a surface of the cache, where what an earlier render left is used again; or else in a plain texture.
+  // Uses a surface of the cache, perhaps with the pixels of an earlier render, or else a plain texture.
   Intermediate create_intermediate(const Request&) final;
   Intermediate find_intermediate(const Request&) final;
-  // The device works in order, so its memory can serve the next one.
+  // The memory can be reused at once, because the device works in order.
   void retire(const Intermediate&) override;
   uint64_t wiredBytes() const final;
   void purge_intermediates(uint64_t keep) final;
@@ -41,12 +42,12 @@ class DeviceTextureManager : public TextureManager {
   // Each gives an intermediate with a texture of exactly that size, or null. The surface may be larger.
   virtual Intermediate over(const Ref<Plexa>&, const IntermediateDescriptor&, ISize) = 0;
   virtual Intermediate plain(const IntermediateDescriptor&, ISize) = 0;
-  // Another format, where the device can't keep the one that is asked for.
+  // Returns another format if the device can't store the requested one.
   virtual PixelFormat stored_format(const IntermediateDescriptor& d) const { return d.format; }
-  // Whether the device can't show a surface's memory. The surface cache then keeps textures, of which its surfaces only
-  // take the place, unless a processor reads or writes the pixels.
+  // Whether the device can't use a surface's memory. The surface cache then keeps textures, and its surfaces are only
+  // placeholders, unless a processor reads or writes the pixels.
   virtual bool keeps_textures() const { return false; }
-  // Of kept content that has more around this.
+  // Returns the content as a part of a larger surface in the cache.
   virtual SurfaceUse part_of_kept(const SurfaceContent&);
 
  private:

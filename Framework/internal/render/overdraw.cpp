@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// Upright slabs between neighbouring edges; in each, a sweep over the rectangles that begin and end in it.
+// Sweeps over the vertical strips between neighbouring edges, and adds up the height that is covered in each.
 uint64_t unionArea(const LXRectArray& rects) {
   std::set<double> edges;
   for (auto& r : rects) edges.insert({r.x, r.x + r.width});

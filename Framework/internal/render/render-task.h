@@ -37,16 +37,15 @@ class RenderTask final : public Object {
   const void* const destinationPointer = nullptr;
   const uint64_t destWidth = 0, destHeight = 0;
 
-  // Of a request that only prepares: what is still to be compiled, and then run for the first time where the backend
-  // asks for that.
+  // For requests that only prepare: a program that is still to be compiled, and its first run if the backend needs one.
   struct Prepared {
     Ref<MainProgram> program;
     std::function<void()> firstRun;
   };
   std::vector<Prepared> prepared;
 
-  // It failed before it had changed anything, since even for a few pixels it reads more at once than the backend's
-  // textures or the memory hold.
+  // The render failed before it changed anything, because even a few pixels read more at once than textures or memory
+  // hold.
   bool isIndivisible = false;
 
   void raise(std::string error) { error_ = std::move(error); }

@@ -1,4 +1,4 @@
-// What swizzles are called, written as and do to alpha, by number.
+// The names of swizzles, their masks in the kernel language, and what they do to alpha, by number.
 #include "graph/nodes/swizzle-node.h"
 
 namespace VL {

@@ -1,4 +1,4 @@
-// Programs in debugging prints.
+// Prints programs for debugging.
 #include "core/print.h"
 #include "core/settings.h"
 #include "device/context.h"

@@ -13,7 +13,7 @@
 
 namespace VL {
 
-// Row by row, from the lowest on.
+// Cuts a region into squares, row by row, from the lowest on.
 static LXRectArray squares_of(const LXRect& region, double side) {
   LXRectArray squares;
   for (double y = 0; y < region.height; y += side)
