@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "Basework/Log.h"
+
 namespace {
 
 uint32_t codeAt(std::string_view codes, size_t at, size_t length) {
@@ -127,7 +129,11 @@ std::optional<PlexaProperties> PlexaLayout(uint64_t width, uint64_t height, uint
     for (int i = 0; i < 3; i++) add(format_for_plane(code, i), width, height, alignment);
   } else {
     const PlexaPlane whole = planeOf(code, width, height, alignment, 0);
-    if (!whole.size) return {};
+    if (!whole.size) {
+      const char text[] = {char(code >> 24), char(code >> 16), char(code >> 8), char(code), 0};
+      BWLog("plexa", "surface").log(BWLog::Default, "Surfaces can't have the format '%s'.", text);
+      return {};
+    }
     p.allocSize = whole.size;
     p.bytesPerElement = whole.bytesPerElement;
     p.elementWidth = whole.elementWidth;

@@ -11,6 +11,7 @@
 #include "Lattix/ToneCurve.h"
 #include "Tintwell/Profile.h"
 #include "color/color-space.h"
+#include "core/log.h"
 #include "format/pixel-format-type.h"
 
 using namespace VL;
@@ -127,6 +128,10 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
     const std::lock_guard guard(lock);
     if (const auto found = known.find(key); found != known.end()) return found->second;
   }
+  if (!transfer.text)
+    vl_logger_api().log(BWLog::Error,
+                        "\"%@\" isn't a value of kDQImageBufferTransferFunctionKey: the video is read as SDR.",
+                        transferTag);
   TintwellDescription d;
   d.primaries = primaries.xy();
   d.gamma = ownGamma && gammaLevel ? gammaLevel->doubleValue() : transfer.gamma;
