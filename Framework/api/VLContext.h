@@ -29,7 +29,7 @@ struct ContextOptions;
 // that a render calls, such as an image's provider, must not render on the same context.
 class VLContext : public BWObject {
   BW_CLASS(VLContext)
-  VLContext();  // only for nil; context() makes one
+  VLContext();  // makes the object behind an empty Ref; call context() instead
   static Ref<VLContext> context() { return contextWithOptions(nullptr); }
   // VLContextOptions.h has the options. Nil, with a message in the log, for a colour space that can't be used.
   static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);

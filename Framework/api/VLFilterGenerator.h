@@ -21,7 +21,7 @@ class VLFilterGeneratorConnection : public BWObject {
         targetKey_(targetKey),
         userInfo_(std::move(userInfo)) {}
   const Ref<BWObject>& sourceObject() const { return source_; }
-  const std::string& sourceKey() const { return sourceKey_; }  // empty: the value is the source itself
+  const std::string& sourceKey() const { return sourceKey_; }  // empty: the source object itself is passed
   const Ref<BWObject>& targetObject() const { return target_; }
   const std::string& targetKey() const { return targetKey_; }
   // For your own use.

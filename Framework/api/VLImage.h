@@ -42,7 +42,7 @@ enum class Alpha : int32_t;
 // Operations on nil return nil, so check once at the end of a chain.
 class VLImage : public BWObject {
   BW_CLASS(VLImage)
-  VLImage();  // only for nil; emptyImage() is an image without pixels
+  VLImage();  // makes the object behind an empty Ref; emptyImage() is an image without pixels
   ~VLImage() override;
 
   // Infinite images of one colour.

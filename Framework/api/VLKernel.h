@@ -47,7 +47,7 @@ inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  /
 // Kernels live for as long as one of their images does. Any thread may apply any kernel.
 class VLKernel : public BWObject {
   BW_CLASS(VLKernel)
-  VLKernel();  // only for nil
+  VLKernel();  // makes the object behind an empty Ref
 
   // Values of a kernel's parameters in their order: images, samplers, numbers, vectors, colours, data.
   struct Arguments : std::vector<Any> {

@@ -11,7 +11,7 @@ class RenderDestination;
 // it. A destination can be used many times; changed settings apply from the next render on.
 class VLRenderDestination : public BWObject {
   BW_CLASS(VLRenderDestination)
-  VLRenderDestination();  // only for nil
+  VLRenderDestination();  // makes the object behind an empty Ref
 
   // Each returns nil, with a message in the log, for sizes and formats that aren't supported.
   static Ref<VLRenderDestination> withBitmapData(void*, size_t width, size_t height, size_t bytesPerRow, VLFormat);

@@ -10,7 +10,7 @@ class RenderTask;
 // A render that VLContext::startTaskToRender has started.
 class VLRenderTask : public BWObject {
   BW_CLASS(VLRenderTask)
-  VLRenderTask();  // only for nil
+  VLRenderTask();  // makes the object behind an empty Ref
   // Waits until all pixels are written. Nil, with an error, if the device has failed. Can be called more than once.
   Ref<VLRenderInfo> waitUntilCompleted(Ref<BWError>* error = nullptr) const;
   // Draws the render graph. Nil if the module that draws isn't installed.

@@ -6,7 +6,7 @@ class VLFilterShape;
 // An image with the way in which a kernel samples it. Kernels accept it wherever they accept an image.
 class VLSampler : public BWObject {
   BW_CLASS(VLSampler)
-  VLSampler();  // only for nil
+  VLSampler();  // makes the object behind an empty Ref
   // Nil if the image is nil. Unsupported options are logged and ignored.
   static Ref<VLSampler> samplerWithImage(const Ref<VLImage>&, const Ref<BWDictionary>& options = nullptr);
 

@@ -41,7 +41,7 @@ class BrightestMedian {
   Half value() const { return most_; }
 
  private:
-  std::vector<Half> low_, middle_, high_;  // of each column of three
+  std::vector<Half> low_, middle_, high_;  // the sorted pixels of each column of three rows
   Half most_ = kOne;
 };
 

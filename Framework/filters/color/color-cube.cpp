@@ -219,7 +219,6 @@ class VLColorCurves final : public VLFilter {
     const auto curves = BWData::withBytesNoCopy(kIdentityCurves, sizeof kIdentityCurves);
     return BWDictionary::of({{"inputCurvesData", BWDictionary::of({{kVLAttributeDefault, curves}})}});
   }
-  // Triples of floats: the values of the three curves at even steps over the domain.
   bool checkInputs() const {
     constexpr size_t kEntry = 3 * sizeof(float);
     if (!inputCurvesData) return refused("VLColorCurves inputCurvesData must be of type BWData.");

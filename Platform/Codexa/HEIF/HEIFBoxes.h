@@ -33,7 +33,7 @@ struct LXHEIFTiles {
   bool areApart = true;      // no tile covers another
   size_t repeated = 0;       // how many tiles refer to the same item as an earlier one
   bool areNested = false;    // some tiles or layers have tiles, layers or auxiliary images of their own
-  bool arePictures = true;   // otherwise libheif ends the process
+  bool arePictures = true;   // all parts are images; libheif would end the process for others
   bool areInside = true;     // no layer begins left of its image or above it: libheif would read beyond the layer
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);

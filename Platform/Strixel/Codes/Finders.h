@@ -7,7 +7,7 @@ namespace codes {
 struct Finder {
   static constexpr int kModules = 7;  // across
   Point middle;
-  float across;  // in pixels, along the row through its middle
+  float across;  // the average of its width and height, in pixels
 };
 
 // Returns the finder patterns whose modules are black.

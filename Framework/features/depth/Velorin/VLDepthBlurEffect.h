@@ -63,7 +63,7 @@ class BW_EXPORT VLDepthBlurEffect final : public VLFilter {
   Ref<VLImage> output() override;
   void setValueForUndefinedKey(Any value, std::string_view key) override;  // also takes older applications' keys
 
-  // Compiles ahead of time: programs that the effect shares, and those of the filters that the strings describe.
+  // Compiles programs ahead of time: those that refine masks, and those of the filters that the strings describe.
   static void prewarm(const Ref<VLContext>& = nullptr, const std::vector<std::string>& prewarmingStrings = {});
 
   // Returns the metadata with the dictionary added as the structure "UnpackedRenderingParameters".

@@ -30,7 +30,7 @@ bool Parser::readPreview() {
   const size_t bytes = colors * pixels * (isDeep ? 2 : 1);
   if (write_thumb == &Parser::ppm_thumb && preview.tlength && preview.tlength < bytes)
     return hasStrips(place, bytes) && isGood(unpack_thumb());
-  preview.tlength = isInPlanes ? static_cast<unsigned>(pixels) : 0;  // otherwise by the size
+  preview.tlength = isInPlanes ? static_cast<unsigned>(pixels) : 0;  // for 0, LibRaw computes it from the sides
   return bytes <= there && isGood(unpack_thumb());
 }
 
