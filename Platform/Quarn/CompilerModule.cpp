@@ -15,7 +15,8 @@
 namespace quarn {
 namespace {
 
-constexpr uint64_t kModuleBytes = 320 << 20;
+// Enough for the larger module, the frontend, with 65 MB.
+constexpr uint64_t kModuleBytes = 128 << 20;
 
 template <class Module>
 std::atomic<bool> isBroken = false;  // whether it couldn't be opened the last time
