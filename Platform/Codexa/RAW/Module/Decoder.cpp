@@ -245,8 +245,12 @@ class Decoder final : public codexa::RAWDecoder {
     settings.user_qual = suitsUsualWay(unpacked) ? kUsual : kAnyMosaic;
     settings.output_bps = linear ? 16 : 8;
     settings.output_color = !linear || !shot_.hasOwnColors;
-    settings.no_auto_bright = linear || raw_.is_coolscan_nef();  // whose values are finished
-    settings.highlight = !settings.output_color;                 // balances by darkening, so that nothing is cut off
+    settings.no_auto_bright = true;  // it would turn the brightest 1 % of the pixels white
+    // Images are meant to be about twice as bright as the sensor's values. Highlights are compressed, not clipped.
+    settings.exp_correc = !linear && !raw_.is_coolscan_nef();  // whose values are finished
+    settings.exp_shift = 2;
+    settings.exp_preser = 1;
+    settings.highlight = !settings.output_color;  // balances by darkening, so that nothing is cut off
     settings.gamm[0] = linear ? 1 : 1 / 2.4;
     settings.gamm[1] = linear ? 1 : 12.92;
     const auto threads = this->threads();
