@@ -28,9 +28,9 @@ LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What an image is made of: itself, tiles or layers, and their auxiliary images.
 struct LXHEIFTiles {
-  bool lackFactors = false;  // for some, libde265 would use uninitialized factors: see LXCodedSize
-  double pixels = 0;         // that have to be decoded in all, by the headers of the coded data
-  bool areApart = true;      // no tile covers another
+  bool lackFactors = false;  // libde265 would use uninitialized factors for a part: see LXCodedSize
+  double pixels = 0;         // number of pixels to decode, by the headers of the coded data
+  bool areApart = true;      // the tiles don't overlap
   size_t repeated = 0;       // how many tiles refer to the same item as an earlier one
   bool areNested = false;    // some tiles or layers have tiles, layers or auxiliary images of their own
   bool arePictures = true;   // all parts are images; libheif would end the process for others
@@ -68,7 +68,7 @@ struct LXHEIFMain {
 struct LXHEIFLink {
   uint32_t item, master;
   std::string type;              // the auxiliary type, such as "urn:…"
-  std::vector<uint8_t> more;     // the bytes that follow the type
+  std::vector<uint8_t> more;     // the rest of the "auxC" box, after the type
   std::vector<uint8_t> gainMap;  // the ISO 21496-1 metadata if this is a gain map
 };
 // Adds what libheif doesn't write, or not correctly: the main image's orientation, and which images are auxiliaries of

@@ -42,7 +42,7 @@ struct Place {
   uint16_t number = 0;  // of a tag or a field
   uint16_t more = 0;    // the tag with a date's zone; the field with the day of a time
   std::string_view space = {}, name = {};
-  bool isCode = false;  // can't be compared, so any change makes it old
+  bool isCode = false;  // a code that can't be compared with texts, so any change outdates it
 };
 constexpr Place kPlaces[] = {
     {Title, XMP, 0, 0, kDublinCore, "title"},

@@ -45,7 +45,7 @@ class Reader {
 
   Ref<LXImageMetadata> read(std::span<const uint8_t> xmp) {
     if (xmp.size() > INT32_MAX) return nullptr;
-    while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs end it as C does
+    while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs append a terminating zero
     const char* text = reinterpret_cast<const char*>(xmp.data());
     const bool good = XML_Parse(parser_.get(), text, static_cast<int>(xmp.size()), true) == XML_STATUS_OK;
     return good && !stopped_ && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
@@ -57,7 +57,7 @@ class Reader {
   struct Element {
     Role role = Role::Outside;
     LXImageMetadataTag::Content content;
-    size_t namespaces = 0;  // declared before it
+    size_t namespaces = 0;  // how many were declared before this element
   };
 
   void stop() {

@@ -1,5 +1,5 @@
 // The chunks of a PNG file. What stands beside the pixels is read and written here: libpng would unpack texts that
-// nobody wants, and refuses sound profiles. Internal to Codexa.
+// nobody wants, and refuses some valid profiles. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>
