@@ -22,8 +22,8 @@ struct Picture {
   int bits = 8;  // per component in the file
   LXPixelKind kind;
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
-  bool isLinear = false;  // if the file has no profile
-  size_t partBytes = 0;   // of the largest strip or tile, which is unpacked beside the pixels
+  bool isLinear = false;  // whether colours are linear if the file has no profile
+  size_t partBytes = 0;   // size of the largest strip or tile, which is decompressed beside the pixels
 
   // Whether `p` decodes to the same size and kind of pixels, so that memory for this image also suits `p`.
   bool hasFormOf(const Picture& p) const {
@@ -46,8 +46,8 @@ inline bool shrinksBlanks(int compression) {
   constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
   return std::ranges::count(kKinds, compression) > 0;
 }
-// The same check for a page of a TIFF file. Without compression, only sparse files are shorter than their pixels: they
-// leave out blank strips or tiles, of large images up to 15 of 16.
+// Whether a TIFF file of this length can contain the image of a page. Without compression, only sparse files are
+// shorter than their pixels: they leave out blank strips or tiles, of large images up to 15 of 16.
 inline bool mayHold(File file, const Picture& p, int compression) {
   constexpr int kNone = 1;
   const double count = static_cast<double>(p.width) * static_cast<double>(p.height), stored = count * p.bits / 8,

@@ -29,7 +29,7 @@ LX_RAW_KEY(kLXImageSourceNoiseReductionDetailAmount);
 LX_RAW_KEY(kLXImageSourceChromaBlurMoireAmount);
 LX_RAW_KEY(kLXImageSourceDisableVendorLensDistortionCorrection);
 LX_RAW_KEY(kLXImageSourceUseEDRMode);
-// These are only among the decoder's defaults.
+// The following keys are only among the decoder's defaults, not among the options.
 LX_RAW_KEY(kLXImageSourceReturnDemosaiced);
 LX_RAW_KEY(kLXImageSourceSupportedRavelinLevels);           // an array of strings
 LX_RAW_KEY(kLXImageSourceRawReconstructionMethodVersions);  // an array of numbers

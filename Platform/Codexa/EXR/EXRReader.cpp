@@ -82,7 +82,7 @@ bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error)
     ofModule_ = &codexa::EXRModule::decodeDeep;
   else if (ofLuma)
     ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, picture_.gray = full = false;
-  else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
+  else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44, B44A, DWAA or DWAB
     // OpenEXR's C library mixes up channels of different types or sizes. With these compressions, it also tries to
     // decompress blocks that were stored uncompressed.
     ofModule_ = &codexa::EXRModule::decodeChannels;

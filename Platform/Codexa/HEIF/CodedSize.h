@@ -18,7 +18,7 @@ struct LXCodedSize {
 // Reads NAL units, each preceded by its length in 4 bytes. Returns the largest size in their
 // sequence parameter sets, or 0.
 LXCodedSize LXCodedSizeOfHEVC(std::span<const uint8_t> units);
-// The same for AV1 units (OBUs), which contain their own length.
+// Reads AV1 units (OBUs), which contain their own length. Returns the largest size in their sequence headers, or 0.
 LXCodedSize LXCodedSizeOfAV1(std::span<const uint8_t> units);
-// The same for one NAL unit, without a length before it.
+// Reads one NAL unit, without a length before it.
 LXCodedSize LXCodedSizeOfHEVCUnit(std::span<const uint8_t> unit);

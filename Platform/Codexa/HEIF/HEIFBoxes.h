@@ -18,8 +18,8 @@ struct LXHEIFItem {
   bool fullRange = true;           // not video's narrow range
   codexa::ColorCode color;
   LXLightLevel light;
-  std::span<const uint8_t> profile;  // in the file, where many pictures may share it
-  codexa::HEIFCrop crop;             // the clean aperture; none if the image is rotated before that
+  std::span<const uint8_t> profile;  // the ICC profile; it lies in the file's bytes, because many images may share it
+  codexa::HEIFCrop crop;             // the clean aperture; none if the image is rotated before it is cropped
 };
 // Describes all items, by their IDs. Where boxes are damaged, the default values remain.
 std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(std::span<const uint8_t> file);
@@ -37,9 +37,9 @@ struct LXHEIFTiles {
   bool areInside = true;     // no layer begins left of its image or above it: libheif would read beyond the layer
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
-// Whether libheif reads the same references and data as this code, so that these checks hold. libheif goes
-// by the number of references and not by the size of their box, by the last of several "meta" boxes, and
-// skips offsets of unusual sizes.
+// Whether libheif reads the same references and data as this code, so that the checks here hold for it. libheif goes by
+// the number of references and not by the size of their box, by the last of several "meta" boxes, and skips offsets of
+// unusual sizes.
 bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
 // Returns false if there are so many items that libheif, which searches all of them for each, would take minutes. Also
 // if they have many times more bytes than the file, because they share them.

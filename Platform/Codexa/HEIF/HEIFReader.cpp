@@ -169,7 +169,7 @@ class Reader : public LXFileReader {
   bool mayBeDecoded(const codexa::HEIFPicture& p, const LXHEIFTiles& tiles, Ref<BWError>* error) const {
     // Leaves room for tiles that exceed the image, for auxiliary images, and for small images in large coding blocks.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
-    constexpr size_t kMostRepeatedTiles = 1000;  // each is decoded again
+    constexpr size_t kMostRepeatedTiles = 1000;  // a tile that is used several times is decoded each time
     // libheif converts YCgCo correctly only if it has 8 bits.
     const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kYCgCo;
     const struct {
@@ -234,15 +234,15 @@ class Reader : public LXFileReader {
 
    private:
     std::mutex mutex_;
-    std::vector<codexa::OpenHEIF> idle_;  // as many as threads were decoding at once
+    std::vector<codexa::OpenHEIF> idle_;  // contexts that no thread is using
   };
 
   const codexa::HEIFModule& module_;
   Ref<BWData> file_;
-  mutable Opened opened_;  // refers to the file
+  mutable Opened opened_;  // its contexts refer to the bytes of `file_`
   std::map<uint32_t, LXHEIFItem> items_;
   std::vector<codexa::HEIFPicture> pictures_;
-  std::vector<uint8_t> orientations_;  // of each picture
+  std::vector<uint8_t> orientations_;  // the Exif orientation of each image
   Ref<LXImageMetadata> gainMap_;
   uint32_t gainMapItem_ = 0;
 };

@@ -110,7 +110,7 @@ class Decoder {
   }
 
  private:
-  static constexpr int kMostScans = 100;  // programs write ten or so
+  static constexpr int kMostScans = 100;  // progressive files usually have about ten
 
   bool readRows(uint8_t* first, size_t rowBytes, size_t count) {
     if (setjmp(jump_)) return false;

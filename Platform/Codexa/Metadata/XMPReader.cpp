@@ -111,7 +111,7 @@ class Reader {
       case Role::Ignored: e.role = Role::Ignored;
     }
     sawRDF_ |= e.role == Role::RDF;
-    if (e.role == Role::Array || parent.role == Role::Array)  // elements go by the name of their array
+    if (e.role == Role::Array || parent.role == Role::Array)  // array elements get their array's name
       e.content = {parent.content.space, parent.content.prefix, parent.content.name};
     else if (e.role == Role::Tag)
       nameTag(e.content, name);
@@ -191,10 +191,10 @@ class Reader {
   }
 
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser_;
-  std::vector<Namespace> namespaces_;  // those in force, the newest last
+  std::vector<Namespace> namespaces_;  // the declarations in scope, the newest last
   std::vector<Element> elements_;
   LXImageMetadataTag::Children tags_;
-  std::unordered_map<std::string_view, Ref<BWString>> names_;  // each once, however many tags have it
+  std::unordered_map<std::string_view, Ref<BWString>> names_;  // each name once, however many tags have it
   codexa::Budget budget_;
   bool sawRDF_ = false, stopped_ = false;
 };

@@ -17,7 +17,7 @@ struct LXPNGChunks {
   std::span<const uint8_t> color;                // "cICP"
   LXLightLevel light;
   std::vector<uint8_t> profile;
-  // Chunks with these may also follow the pixels. Some programs write them as texts.
+  // Exif, XMP and image resources. Their chunks may also follow the pixels, and some programs write them as texts.
   std::vector<uint8_t> exif, xmp, resources;
   LXFileTexts texts;  // texts for people, such as comments
 };

@@ -5,7 +5,7 @@
 
 class LXDNGTags {
  public:
-  // Files other than DNG have none of these tags; then nothing changes.
+  // For files other than DNG, the object has no tags, and changes nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
   // Whether the file has AsShotWhiteXY, but not AsShotNeutral.
@@ -29,7 +29,7 @@ class LXDNGTags {
   codexa::BlackPattern blackPattern() const;
   codexa::Site moved(const codexa::RAWShot&) const;
   LXTagDirectory sensor_;  // the IFD of the sensor image
-  LXTagDirectory tags_;    // the tags of that IFD and of the main one
+  LXTagDirectory tags_;    // the tags of the sensor image's IFD and of the main one
 };
 
 // Whether a TIFF file declares a sensor image.

@@ -3,7 +3,7 @@
 namespace codexa {
 namespace {
 
-// The radius reaches to the farthest corner.
+// Reads the centre of a correction. The circle's radius is the distance to the image's farthest corner.
 LXLensCorrection::Circle readCircle(Fields& fields, const RAWShot& shot) {
   const double width = static_cast<double>(shot.width), height = static_cast<double>(shot.height);
   const double x = fields.real() * width, y = fields.real() * height;

@@ -62,7 +62,7 @@ void correctLight(const Region& region, const SensorValues& sensor, const Correc
   });
 }
 
-// One direction of a gain map.
+// One axis of a gain map's grid.
 struct Axis {
   size_t points = 0;
   double spacing = 0, origin = 0;

@@ -97,7 +97,7 @@ std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f 
 
 struct Shape {
   Corners corners;
-  std::array<float, 4> bends;  // of the sides that begin at each corner
+  std::array<float, 4> bends;  // the bend of the side that begins at each corner
   float confidence;            // based only on how much of the sides lies on edges
 };
 

@@ -85,7 +85,7 @@ void keepLargest(std::vector<Finder>& finders) {
   finders.resize(kMostFinders);
 }
 
-// Returns the finder patterns of all views. One that several views show counts once.
+// Returns the finder patterns of all views. A pattern that several views show is returned once.
 std::vector<Finder> findersIn(const Views& views, Ink ink) {
   std::vector<Finder> all;
   for (size_t i = 0; i < views.count(); i++) {

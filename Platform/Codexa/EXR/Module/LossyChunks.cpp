@@ -69,7 +69,7 @@ std::vector<Rule> readRules(Reader& reader) {
 
 Scheme schemeOf(const std::string& channel, int type, const std::vector<Rule>& rules) {
   const std::string name = channel.substr(channel.rfind('.') + 1);
-  Scheme scheme = Unknown;  // the last rule that fits holds
+  Scheme scheme = Unknown;  // if several rules fit, the last one applies
   for (const Rule& r : rules)
     if (r.type == type && (r.anyCase ? strcasecmp(r.name.c_str(), name.c_str()) == 0 : r.name == name))
       scheme = r.scheme;

@@ -148,7 +148,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
   }
 
   static constexpr size_t kColors = 36;
-  std::array<uint8_t, 12> latest_{};        // the last bytes that were read in up to 4 at once: an IFD entry
+  std::array<uint8_t, 12> latest_{};        // the last bytes that were read in pieces of up to 4, such as an IFD entry
   size_t characters_ = 0;                   // single bytes that were read since then
   static constexpr size_t kReadAhead = 64;  // even for intact files, decoders may read that far beyond the end
   static constexpr size_t kMostBehindEnd = 1 << 16;

@@ -66,7 +66,7 @@ class Decoder final : public codexa::RAWDecoder {
   bool open(codexa::File file) {
     auto& settings = raw_.imgdata.params;
     settings.coolscan_nef_gamma = 2.2F;
-    settings.adjust_maximum_thr = 0;  // it would take the brightest pixel for white
+    settings.adjust_maximum_thr = 0;  // otherwise LibRaw would take the brightest pixel for white
     file_ = file;
     if (!raw_.open(file) || isKnownByLengthAlone(raw_.imgdata.sizes, file)) return false;
     shot_ = shotOf(raw_, file);
@@ -200,7 +200,7 @@ class Decoder final : public codexa::RAWDecoder {
     constexpr unsigned kLeastShare = 16;
     auto& levels = raw_.imgdata.rawdata.color;
     std::array<double, 3> neutral = shot_.neutral;
-    if (!(neutral[0] > 0))  // unknown: LibRaw then balances by `pre_mul`, too
+    if (!(neutral[0] > 0))  // the file doesn't tell it: LibRaw then balances by `pre_mul`, too
       for (size_t c = 0; c < 3; c++) neutral[c] = 1 / levels.pre_mul[c];
     const BeyondWhite beyond(raw_.imgdata.rawdata, neutral, shot_.width, shot_.height);
     const auto told = levels;

@@ -35,7 +35,7 @@ bool Parser::readPreview() {
   return bytes <= there && isGood(unpack_thumb());
 }
 
-// Whether the image at this offset has so many bytes in several strips, which are all in the file.
+// Whether the image at this offset has several strips, which lie in the file and have `bytes` bytes together.
 bool Parser::hasStrips(INT64 place, size_t bytes) const {
   const auto end = tiff_ifd + std::min<size_t>(libraw_internal_data.identify_data.tiff_nifds, std::size(tiff_ifd));
   const auto found = std::find_if(tiff_ifd, end, [&](const tiff_ifd_t& d) { return d.offset == place; });
