@@ -135,7 +135,8 @@ class Picture : public std::enable_shared_from_this<Picture> {
   }
 
  private:
-  // A reduced image must have sides of at least kSmallest pixels, each the average of at most kLargestSquare² old ones.
+  // The image is only reduced here to at least kSmallest pixels on each side, by averaging squares whose side is at
+  // most kLargestSquare.
   static constexpr size_t kSmallest = 16, kLargestSquare = 32;
   // Obtained by the constructor, because the first call of latest() allocates, which the destructor must not.
   LatestPixels& latest_ = latest();

@@ -208,7 +208,8 @@ bool Part::mayBe(const LXEXRWindow& w, bool shrinksBlanks) const {
                          count * static_cast<double>(info_.kind.bytes()), shrinksBlanks);
 }
 
-// The module takes the memory for whole tiles, however small the picture is.
+// Whether the tiles are too large for a file of this length. The module allocates whole tiles, however small the image
+// is.
 bool Part::hasHugeTiles() const {
   constexpr size_t kMostPixelsPerByte = 4096;
   uint32_t across = 0, down = 0;

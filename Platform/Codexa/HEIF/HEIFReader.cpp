@@ -140,7 +140,8 @@ class Reader : public LXFileReader {
     return p.role == kLXHEIFDepth || p.role == "urn:mpeg:mpegB:cicp:systems:auxiliary:depth";
   }
 
-  // Files that this library wrote have more in their XMP than the standards have fields for.
+  // Returns the metadata of an auxiliary image. XMP that this library wrote has its type and all values; for other
+  // files these are added from the standards' own fields.
   Ref<LXImageMetadata> metadataOf(const codexa::HEIFPicture& p) const {
     const auto told = LXImageMetadataCreateFromXMPData(*p.xmp);
     if (!LXAuxiliaryTypeOf(told).empty()) return told;

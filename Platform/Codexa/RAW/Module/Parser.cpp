@@ -144,7 +144,7 @@ libraw_processed_image_t* Parser::develop() {
   return isGood(result) ? picture : nullptr;
 }
 
-// If LibRaw can't correct the pixels, or has no memory for them, it goes on without any. In the
+// Throws if LibRaw goes on without any pixels, because it couldn't correct them or has no memory for them. In the
 // latter case it has closed the file.
 void Parser::checkPixels() {
   if (!imgdata.image) throw imgdata.rawdata.raw_alloc ? LIBRAW_EXCEPTION_IO_CORRUPT : LIBRAW_EXCEPTION_ALLOC;
