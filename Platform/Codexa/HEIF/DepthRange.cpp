@@ -43,12 +43,12 @@ class Bits {
 std::vector<uint8_t> LXWriteDepthRange(const codexa::DepthRange& range) {
   Bits bits;
   if (range.inMetres) {
-    bits.put(0b1100, 4);  // both distances
-    bits.put(0b011, 3);   // even steps of distance
+    bits.put(0b1100, 4);  // z_near_flag and z_far_flag
+    bits.put(0b011, 3);   // ue(2): uniform steps of distance
   } else {
     bits.put(0b0011, 4);
-    bits.put(0b010, 3);  // even steps of disparity
-    bits.put(1, 1);      // to the first view
+    bits.put(0b010, 3);  // ue(1): uniform steps of disparity
+    bits.put(1, 1);      // disparity_ref_view_id 0
   }
   bits.put(range.darkest);
   bits.put(range.brightest);

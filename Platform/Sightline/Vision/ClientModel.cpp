@@ -13,7 +13,7 @@ ModelFeature featureOf(const onnx::ValueInfoProto& value) {
   if (!value.type().has_tensor_type()) throw std::runtime_error("'" + value.name() + "' is no tensor.");
   ModelFeature feature{.name = value.name(), .isImage = value.type().denotation() == "IMAGE"};
   for (const auto& size : value.type().tensor_type().shape().dim())
-    // 0 if it is left open.
+    // Sizes that the file leaves open become 0.
     feature.shape.push_back(static_cast<int>(std::clamp<int64_t>(size.dim_value(), 0, INT_MAX)));
   return feature;
 }
