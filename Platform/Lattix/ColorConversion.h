@@ -121,7 +121,7 @@ struct LXColorConversionOptions {
 
 // Each callback may return false to cancel the conversion.
 struct LXColorConversionCallbacks {
-  std::function<bool(const LXColorConversionSteps&)> preflight;  // gets all steps before the others are called
+  std::function<bool(const LXColorConversionSteps&)> preflight;  // gets all steps, before any other callback is called
   std::function<bool(const std::array<Ref<LXColorTRC>, 3>&)> curve;
   std::function<bool(const Ref<LXColorMatrix>&)> matrix;
   std::function<bool(const Ref<LXColorNxMTransform>&)> transform;

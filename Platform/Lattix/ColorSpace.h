@@ -110,7 +110,7 @@ LXColorSpaceModel LXColorSpaceGetModel(const Ref<LXColorSpace>&);
 size_t LXColorSpaceGetNumberOfComponents(const Ref<LXColorSpace>&);
 std::string_view LXColorSpaceGetName(const Ref<LXColorSpace>&);  // empty for spaces without a name
 Ref<BWData> LXColorSpaceCopyICCData(const Ref<LXColorSpace>&);   // for named and ICC spaces
-// The same, or for a calibrated space an equivalent profile. For files, which can only contain profiles.
+// Also creates an equivalent profile for calibrated spaces. For files, which can only contain profiles.
 Ref<BWData> LXColorSpaceCopyEquivalentICCData(const Ref<LXColorSpace>&);
 std::string LXColorSpaceCopyICCProfileDescription(const Ref<LXColorSpace>&);
 // These return null for spaces of another type.

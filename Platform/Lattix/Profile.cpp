@@ -286,7 +286,7 @@ LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pi
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
-// The space for values that were converted as if L*a*b* were relative to D50, if it is relative to another white.
+// Returns the RGB space of values that were converted from L*a*b* as if its white were D50, although it is `white`.
 static Ref<LXColorSpace> seenUnder(const LXTriple& white, const LXColorSpaceDefinition& rgb) {
   LXMatrix3 relative{};
   for (int i = 0; i < 3; i++) relative[4 * i] = white[i] / LXWhiteD50[i];

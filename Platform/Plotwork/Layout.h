@@ -46,8 +46,8 @@ Rows orderRanks(const Ranked&);
 
 struct Placement {
   LXSize canvas;
-  std::vector<LXPoint> origins;             // of the nodes
-  std::vector<std::vector<LXPoint>> paths;  // of the edges
+  std::vector<LXPoint> origins;             // bottom left corner of each node
+  std::vector<std::vector<LXPoint>> paths;  // path of each edge
 };
 Placement place(const Ranked&, const Rows&, std::span<const LXSize> nodes, std::span<const Link> edges,
                 LXSize separation);

@@ -18,8 +18,8 @@ struct ConstantValue {
 
 // Where an argument comes from.
 enum class Place : uint8_t {
-  Value,   // decided by the caller, in a stitched graph
-  Output,  // of an earlier call
+  Value,   // a parameter of a stitchable function: the graph that calls it decides
+  Output,  // the result of an earlier call
   Buffer,
   Texture,
   Sampler,
@@ -59,12 +59,12 @@ struct FunctionCode {
   QRNFunctionType type = QRNFunctionTypeVisible;
   QRNDataType returnType = QRNDataTypeNone;
   uint32_t returnSize = 0;
-  bool together = false;  // threads wait for one another, or share memory
+  bool together = false;  // whether threads of a group wait for one another, or share memory
   std::vector<QRNArgument> arguments;
   std::vector<Parameter> parameters;
   std::vector<ConstantUse> constants;
   std::string bitcode;                 // one function, "t", which takes the addresses of its result and arguments
-  std::shared_ptr<const Graph> graph;  // instead of bitcode
+  std::shared_ptr<const Graph> graph;  // of a stitched function, which has no bitcode
 };
 
 struct Input {
@@ -72,7 +72,7 @@ struct Input {
   uint32_t index = 0;  // of the binding, or of the call whose output it is
   uint64_t offset = 0;
 };
-// A structure takes one input of its type, or one for each member.
+// A call with the inputs of each argument: a structure takes one input of its type, or one for each member.
 struct Call {
   uint32_t function = 0;
   std::vector<std::vector<Input>> arguments;

@@ -28,7 +28,7 @@ class QKBKernel : public BWObject {
   QKBKernel() = default;
   void setOptions(uint32_t) {}  // options allow less precision, which wouldn't be faster
   void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the source is only this part of the texture
-  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // what pixels beyond it are
+  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // how pixels beyond the source are read
   void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
   // The source has one channel, which stands for red, green and blue; alpha is 1.
   void setSourceIsGray(bool gray) { sourceIsGray_ = gray; }
@@ -290,7 +290,8 @@ class QKBImageStatistics : public QKBUnaryImageKernel {
   BW_CLASS(QKBImageStatistics)
   QKBImageStatistics() = default;
   struct Part {
-    double x = 0, y = 0;           // where it begins. Parts come row by row, from the first row on.
+    // The position of the part's first pixel in the image. Parts come row by row, from the first row on.
+    double x = 0, y = 0;
     double width = 0, height = 0;  // of the whole image; 0 if the source is all of it
   };
   void setPart(const Part& p) { part_ = p; }

@@ -50,8 +50,9 @@ class QRNFunction : public BWObject {
   // point to arrays.
   uint32_t referredBytes(size_t argument) const;
   std::vector<QRNFunctionConstant> functionConstants() const;  // those that its code uses
-  std::vector<std::string> namedConstants() const;             // the same for people: "name : type = value"
-  Ref<QRNFunction> withName(std::string name) const;           // the same function, for graphs with another of its name
+  std::vector<std::string> namedConstants() const;  // the constants as text for people: "name : type = value"
+  // A copy with another name, for graphs that have another function of this name.
+  Ref<QRNFunction> withName(std::string name) const;
   // A digest of the code and the constants. Names don't matter.
   const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
   const std::string& label() const { return label_; }

@@ -188,7 +188,7 @@ class Linker {
   const Object& object_;
   const Layout& layout_;
   uint8_t* const memory_;
-  std::vector<uint8_t*> symbols_;  // their addresses
+  std::vector<uint8_t*> symbols_;  // addresses of the symbols in the loaded code
   qrn_program* program_ = nullptr;
 };
 

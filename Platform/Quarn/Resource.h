@@ -47,7 +47,7 @@ class QRNTexture : public BWObject {
     const uint8_t* first;
     uint64_t bytesPerRow;
   };
-  Memory memory() const;  // of the first slice, to tell whether textures share it
+  Memory memory() const;  // memory of the first slice, to tell whether textures share it
 
   // Copies pixels at once, without waiting for command queues. Pixels outside the texture are skipped.
   void getBytes(void* bytes, uint64_t bytesPerRow, const QRNRegion&, uint64_t slice = 0) const;

@@ -2,7 +2,7 @@
 #pragma once
 #include "Quarn/Library.h"
 
-// An input of a call, or a call. Calls refer to other calls by their nodes.
+// A node of a graph: an input of a call, or a call. Calls refer to other calls by their nodes.
 class QRNFunctionStitchingNode : public BWObject {
   BW_CLASS(QRNFunctionStitchingNode)
   enum Kind : uint8_t {
@@ -57,7 +57,7 @@ struct QRNStitchedLibraryDescriptor {
   uint32_t options = 0;
 };
 
-// The older form: one record for each call, in order, with one record for each argument.
+// The older form of graphs: one record for each call, in order, with one record for each argument.
 struct QRNImageFilterArgumentInfo {
   enum Kind : uint64_t {
     Texture2D = 0,

@@ -76,7 +76,7 @@ QRN_INLINE Uints pick(Uints first, Uints second, Ints index) {
 #endif
 }
 
-// f<0, 1 … N - 1>()
+// Calls f<0, 1 … N - 1>().
 template <int N, class F>
 QRN_INLINE auto eachNumber(F f) {
   return [&]<int... I>(indices<I...>) {

@@ -131,7 +131,7 @@ bool Tracer::run(const Statement& s) {
       forgetAssigned(s);
       const Variables after = frame_.variables;
       budget_ -= int(after.size());
-      run(*s.body[0]);  // only to find its returns
+      run(*s.body[0]);  // only to find its return statements
       frame_.variables = after;
       return true;
     }

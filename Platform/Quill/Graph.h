@@ -17,13 +17,13 @@ struct GraphNode {
     Uniform,
     Matrix,
     Sampler,
-    Image,           // inputs of the program, like those above
+    Image,           // Uniform, Matrix, Sampler and Image are inputs of the program
     Position,        // where the pixel is computed
     PositionUpdate,  // children: the new position, and what is computed there
   };
   Kind kind;
-  std::string text;  // of a function
-  int index = 0;     // of an input of the program: a part of its name
+  std::string text;  // the text of a function
+  int index = 0;     // the number in the name of a program's input
   Type type;
   std::vector<GraphNode*> children;
   const Function* function = nullptr;

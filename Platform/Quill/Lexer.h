@@ -25,13 +25,13 @@ class Lexer {
         offset_(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0),
         lineStart_(offset_) {}
 
-  // The next token; with stopAtLineEnd, End at the end of the line, which is not passed.
+  // Returns the next token. With stopAtLineEnd, it returns End at the end of a line, and stays there.
   Token next(bool stopAtLineEnd = false);
 
  private:
   char at(size_t i) const { return i < text_.size() ? text_[i] : '\0'; }
   void newLine() { ++line_, lineStart_ = offset_; }
-  bool skipSpace(bool stopAtLineEnd);  // whether there was any
+  bool skipSpace(bool stopAtLineEnd);  // returns whether there was any white space
   size_t tokenLength(Token::Kind& kind) const;
 
   std::string_view text_;

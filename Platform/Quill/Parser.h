@@ -23,7 +23,7 @@ class Parser {
 
  private:
   static constexpr int kMaxErrors = 100;
-  struct Fault {};  // thrown after its message was left
+  struct Fault {};  // thrown after the error was reported
   class Scope {
    public:
     explicit Scope(Parser& parser) : parser_(parser) { parser.scopes_.emplace_back(); }
@@ -103,7 +103,8 @@ class Parser {
   const Function* findFunction(std::string_view name, const std::vector<Type>& arguments, int& cost) const;
   bool isAssignable(const Expression& target);
   const Variable* lookUp(std::string_view name) const;
-  std::string advice(std::string_view name) const;  // on a name of another language
+  // Suggests what to write in place of a name from another language.
+  std::string advice(std::string_view name) const;
 
   void report(const Position& at, std::string text, Severity severity = Severity::Error);
   [[noreturn]] void fail(const Position& at, std::string text);

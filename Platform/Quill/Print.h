@@ -1,4 +1,4 @@
-// Trees back to text, in any of the target languages.
+// Prints syntax trees as text in any of the target languages.
 #pragma once
 #include <set>
 #include <string>

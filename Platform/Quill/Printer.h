@@ -60,7 +60,7 @@ class Printer {
   bool isConversion(const Expression& e) const;
   void construct(const Expression& e);
   void matrix(const Expression& e);
-  std::string conversion(const Type& to) const;  // the text before the parenthesis
+  std::string conversion(const Type& to) const;  // the start of a conversion, up to the parenthesis
   void convert(const Type& from, const Type& to, const Expression& e);
   void argument(const Expression& e, const Variable* parameter, bool& first);
   void sign(const Expression& e);
@@ -86,7 +86,7 @@ class Printer {
   const Target target_;
   const Dialect& dialect_;
   std::string out_;
-  bool inConstant_ = false;               // of the program scope, which can't call functions everywhere
+  bool inConstant_ = false;  // in the value of a program-scope constant, which can't call functions in every language
   const Expression* unsigned_ = nullptr;  // a variable or an element that is next written as if it were unsigned
 };
 

@@ -137,10 +137,10 @@ struct Function {
   // What the body uses, in order of first use and without repetition.
   std::vector<const Function*> calls;
   std::vector<const Variable*> constants;
-  // Of the body and of all that it calls.
+  // These members also cover all functions that the body calls.
   bool usesDestCoord = false;
   bool samples = false;
-  bool writes = false;  // pixels, beside what is returned
+  bool writes = false;  // whether it writes pixels by itself, besides the one that it may return
 
   const Attribute* attribute(std::string_view keyword) const;
 };

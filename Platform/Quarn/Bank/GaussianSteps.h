@@ -11,9 +11,9 @@ struct QKBGaussianSteps {
 
   QKBGaussianSteps(double sigma, bool shrinks);
 
-  int quarterings = 0, halvings = 0;  // in this order
+  int quarterings = 0, halvings = 0;  // how often the size is divided by 4, and then by 2
   int factor = 1;                     // by which all reductions together divide the size
-  int passes = 0;                     // each with these taps
+  int passes = 0;                     // number of blurs after these reductions, each with the taps below
   Taps taps{};
   int reach = 0;  // distance of the outermost tap
 };

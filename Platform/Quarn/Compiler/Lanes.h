@@ -19,10 +19,10 @@ class Lanes {
   void add(llvm::Instruction&, llvm::Value* mask);
 
   bool isUniform(const llvm::Value* v) const { return !divergence.contains(v); }
-  llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // of its parts
+  llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // types of the value's parts
   Parts& partsOf(const llvm::Value* v) { return values[v]; }
-  llvm::Value* asItIs(llvm::Value*);                      // lanes only if divergent
-  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // always lanes, also if uniform
+  llvm::Value* asItIs(llvm::Value*);                      // a vector if the value is divergent, otherwise a scalar
+  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // always a vector, even if the value is uniform
 
   llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
   llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
@@ -65,7 +65,7 @@ class Lanes {
   llvm::BasicBlock* const start = b.GetInsertBlock();  // where the code for these threads begins
   llvm::DenseMap<const llvm::Value*, Parts> values;
   llvm::Value* handed = nullptr;  // a qrn_lanes, for calls of the device
-  unsigned readsInLine[2] = {};   // outside of loops, and in them
+  unsigned readsInLine[2] = {};   // number of texture reads outside of loops, and in them
   unsigned callsInLoops = 0;
 };
 

@@ -21,7 +21,7 @@ struct Emitter {
 
   llvm::Function* function(llvm::Type* result, llvm::ArrayRef<llvm::Type*> parameters, const llvm::Twine& name,
                            bool exported = false);
-  llvm::BasicBlock* block(llvm::IRBuilder<>& b) {  // a new one, in the function that the builder is in
+  llvm::BasicBlock* block(llvm::IRBuilder<>& b) {  // creates a block in the function that the builder is in
     return llvm::BasicBlock::Create(context, "", b.GetInsertBlock()->getParent());
   }
   llvm::Value* at(llvm::IRBuilder<>& b, llvm::Value* base, uint64_t offset) {

@@ -29,7 +29,8 @@ FunctionPassManager tidyFunction() {
   p.addPass(EarlyCSEPass(true));
   p.addPass(InstCombinePass());
   p.addPass(SimplifyCFGPass());
-  p.addPass(SROAPass(SROAOptions::ModifyCFG));  // selects between two addresses have become selects between values
+  // Again, since selects between two addresses have become selects between values.
+  p.addPass(SROAPass(SROAOptions::ModifyCFG));
   return p;
 }
 

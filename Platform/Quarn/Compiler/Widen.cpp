@@ -155,7 +155,7 @@ class Widener {
     auto* branch = dyn_cast<BranchInst>(block.getTerminator());
     if (!branch) return;
     if (branch->isUnconditional()) return send(block, *branch->getSuccessor(0), mask);
-    Value* yes = b.CreateFreeze(lanes.wide(branch->getCondition()));  // idle lanes hold anything
+    Value* yes = b.CreateFreeze(lanes.wide(branch->getCondition()));  // inactive lanes may hold undefined values
     send(block, *branch->getSuccessor(0), b.CreateAnd(mask, yes));
     send(block, *branch->getSuccessor(1), b.CreateAnd(mask, b.CreateNot(yes)));
   }

@@ -34,12 +34,13 @@ struct qrn_position {
 
 // The entry points and properties of a compiled program.
 struct qrn_program {
-  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);  // a run of neighbours in a row, at least one
+  // Runs `count` neighbouring threads of a row, at least one.
+  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);
   // Starts one thread. Programs with barriers have this instead of run.
   void* (*thread)(const qrn_dispatch*, const qrn_position*);
   unsigned threadgroup_size;
-  unsigned grouped;  // a run stays within a group
-  unsigned ordered;  // groups run one after the other
+  unsigned grouped;  // whether all threads of a run must be in the same group
+  unsigned ordered;  // whether groups must run one after the other
 };
 enum { QRN_MAX_THREADS = 1024 };  // of a group
 
@@ -54,5 +55,5 @@ struct alignas(64) qrn_lanes {
 // each iteration.
 struct qrn_guess {
   unsigned x, y;
-  unsigned left, top;  // the same for positions between texels: the first texel that is interpolated
+  unsigned left, top;  // for positions between texels: the first texel that is interpolated
 };

@@ -247,7 +247,7 @@ QRN_INLINE F power(F x, F y) {
   return exp2_(y == 0.f ? (F)0.f : y * logarithm(x));
 }
 QRN_2 powr(A a, B b) { return to<T>(power(to<in_float<T>>(a), to<in_float<T>>(b))); }
-QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
+QRN_2 pow(A a, B b) {  // also supports whole powers of negative numbers
   typedef in_float<T> F;
   F x = to<F>(a), y = to<F>(b), r = power(abs(x), y);
   F half_ = y * 0.5f, n = floor(half_) == half_ ? r : floor(y) == y ? -r : (F)__builtin_nanf("");
