@@ -30,8 +30,8 @@ class Neighbors {
 // in each rank that an edge passes.
 struct Ranked {
   size_t nodes = 0;
-  std::vector<uint32_t> rank;       // of each place; 0 is the top
-  std::vector<uint32_t> firstBend;  // of each edge; its other bends follow, going up
+  std::vector<uint32_t> rank;       // rank of each place; 0 is the top
+  std::vector<uint32_t> firstBend;  // index of each edge's first bend; its other bends follow, going up
   Neighbors above, below;
 
   bool isBend(uint32_t place) const { return place >= nodes; }

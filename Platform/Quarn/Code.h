@@ -45,12 +45,12 @@ struct Parameter {
   bool address = false;  // a pointer: gets the address of the data, others get the data
   uint32_t index = 0, size = 0;
   QRNDataType type = QRNDataTypeNone;
-  std::vector<Member> members;  // of a structure
+  std::vector<Member> members;  // members of a structure
 };
 
 struct ConstantUse {
   QRNFunctionConstant constant;
-  std::string symbol;  // in the bitcode
+  std::string symbol;  // name of the constant's symbol in the bitcode
 };
 
 struct Graph;
@@ -64,12 +64,12 @@ struct FunctionCode {
   std::vector<Parameter> parameters;
   std::vector<ConstantUse> constants;
   std::string bitcode;                 // one function, "t", which takes the addresses of its result and arguments
-  std::shared_ptr<const Graph> graph;  // of a stitched function, which has no bitcode
+  std::shared_ptr<const Graph> graph;  // graph of a stitched function, which has no bitcode
 };
 
 struct Input {
   Place place = Place::Value;
-  uint32_t index = 0;  // of the binding, or of the call whose output it is
+  uint32_t index = 0;  // index of the binding, or of the call whose output it is
   uint64_t offset = 0;
 };
 // A call with the inputs of each argument: a structure takes one input of its type, or one for each member.

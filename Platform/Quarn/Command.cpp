@@ -32,7 +32,7 @@ struct CommandList {
   // Each command returns null, or says what there was no memory for.
   std::vector<std::function<const char*()>> commands;
   std::function<bool()> isCancelled = [] { return false; };
-  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // those that the commands use, and whether they write to them
+  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // surfaces that the commands use, and whether they write to them
   std::atomic<uint32_t> status{QRNCommandBufferStatusNotEnqueued};
   std::mutex mutex;  // guards what follows
   std::vector<QRNCommandBuffer::Handler> scheduled, completed;

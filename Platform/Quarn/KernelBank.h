@@ -182,7 +182,7 @@ class QKBImageStencils : public QKBUnaryImageKernel {
     int32_t dx, dy;
     float weight;
   };
-  static constexpr int kMostReach = 512;  // of all stages together; a single one may reach farther
+  static constexpr int kMostReach = 512;  // reach of all stages together; a single stage may reach farther
   // The taps must be sorted by stage.
   static Ref<QKBImageStencils> withDevice(const Ref<QRNDevice>&, Join, std::vector<Tap>);
 
@@ -292,7 +292,7 @@ class QKBImageStatistics : public QKBUnaryImageKernel {
   struct Part {
     // The position of the part's first pixel in the image. Parts come row by row, from the first row on.
     double x = 0, y = 0;
-    double width = 0, height = 0;  // of the whole image; 0 if the source is all of it
+    double width = 0, height = 0;  // size of the whole image; 0 if the source is all of it
   };
   void setPart(const Part& p) { part_ = p; }
 

@@ -31,7 +31,7 @@ class QRNFunctionStitchingNode : public BWObject {
   uint64_t bindIndex() const { return bindIndex_; }
   uint64_t byteOffset() const { return byteOffset_; }
   bool dereferenced() const { return dereferenced_; }
-  const std::string& name() const { return name_; }  // of the function
+  const std::string& name() const { return name_; }  // name of the function
   const Nodes& arguments() const { return arguments_; }
   const Nodes& controlDependencies() const { return controlDependencies_; }
 
@@ -65,7 +65,7 @@ struct QRNImageFilterArgumentInfo {
     Sampler = 2,
     Buffer = 3,
     ThreadPositionInGrid = 4,
-    FunctionOutput = 5,  // of the call with that index
+    FunctionOutput = 5,  // the output of the call with that index
     ThreadPositionInThreadgroup = 6,
     Imageblock = 7,
   };

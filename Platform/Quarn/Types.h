@@ -119,7 +119,7 @@ enum QRNCommandBufferStatus : uint32_t {
   QRNCommandBufferStatusError = 5,
 };
 enum QRNFunctionType : uint32_t {
-  QRNFunctionTypeExtern = 0,  // of plain linkage: takes part in graphs of the older form
+  QRNFunctionTypeExtern = 0,  // a function of plain linkage, for graphs of the older form
   QRNFunctionTypeKernel = 3,
   QRNFunctionTypeVisible = 5,  // stitchable
 };
@@ -128,8 +128,8 @@ enum QRNArgumentType : uint32_t {
   QRNArgumentTypeThreadgroupMemory = 1,
   QRNArgumentTypeTexture = 2,
   QRNArgumentTypeSampler = 3,
-  QRNArgumentTypeValue = 27,    // of a stitchable function: handed over as it is
-  QRNArgumentTypePointer = 28,  // of a stitchable function: an address in a buffer
+  QRNArgumentTypeValue = 27,    // a parameter of a stitchable function that gets the value itself
+  QRNArgumentTypePointer = 28,  // a parameter of a stitchable function that gets an address in a buffer
 };
 enum QRNArgumentAccess : uint32_t {
   QRNArgumentAccessReadOnly = 0,

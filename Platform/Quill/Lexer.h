@@ -11,7 +11,7 @@ struct Token {
   Kind kind = Kind::End;
   bool spaceBefore = false;
   bool final = false;     // a macro's own name inside the macro, which stays as it is
-  std::string_view text;  // of the source, which outlives it
+  std::string_view text;  // a part of the source, which outlives the token
   Position at;
 
   bool is(std::string_view s) const { return kind != Kind::End && text == s; }

@@ -122,7 +122,7 @@ class Parser {
   std::vector<std::unique_ptr<Variable>> lost_;  // variables of statements that were skipped after an error
   Function* function_ = nullptr;                 // being defined
   int nesting_ = 0, loops_ = 0, errors_ = 0;
-  uint64_t arrayBytes_ = 0;  // of function_
+  uint64_t arrayBytes_ = 0;  // size of all arrays of function_
 };
 
 }  // namespace quill

@@ -17,7 +17,7 @@ struct PrintStyle {
   // The type of the last parameter of functions to be stitched.
   std::string_view destination = "velorin::destination";
   bool inlineFunctions = false;
-  bool kernelsAsWritten = false;  // their names get no ending
+  bool kernelsAsWritten = false;  // names of kernels get no suffix
   // Functions that write the destination themselves, and what they are handed for that.
   const std::unordered_set<const Function*>* writers = nullptr;
   const char* writerParameters = "";

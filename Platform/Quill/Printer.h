@@ -9,12 +9,12 @@ namespace quill {
 // How one language writes things. GLSL and OpenCL know no half precision: floats take its place.
 struct Dialect {
   const char* vector[3];  // the names of int, float and half vectors, without the size
-  const char* constant;   // before a constant of the program scope
+  const char* constant;   // text before a constant of the program scope
   const char* floatSuffix = "";
   const char* halfSuffix = "";
   bool half = false;
   bool convertFunctions = false;        // vectors convert by convert_float4(v) and are made by (float4)(…)
-  const char* reference = nullptr;      // behind the type of a parameter that the function changes
+  const char* reference = nullptr;      // text after the type of a parameter that the function changes
   const char* lastParameter = nullptr;  // an additional parameter of every function
   const char* lastArgument = nullptr;
   const char* destCoord = "_dc";

@@ -30,9 +30,9 @@ struct Variable {
   Passing passing = Passing::In;
   bool constant = false;  // declared const
   bool programScope = false;
-  bool library = false;       // of the standard library
+  bool library = false;       // whether it is from the standard library
   uint8_t hides = 0;          // how many variables of its name are in outer scopes
-  ExpressionPtr initializer;  // of the variable's type, or null
+  ExpressionPtr initializer;  // has the variable's type; null without an initial value
 };
 
 enum class Operator : uint8_t {
@@ -131,7 +131,7 @@ struct Function {
   std::vector<Attribute> attributes;
   Position at;
   bool kernel = false;
-  bool library = false;  // of the standard library
+  bool library = false;  // whether it is from the standard library
   bool faulty = false;   // has errors, or uses something that has some
 
   // What the body uses, in order of first use and without repetition.

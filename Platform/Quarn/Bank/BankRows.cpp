@@ -188,7 +188,7 @@ class Weighing {
   }
 
  private:
-  uint32_t spanOf(uint32_t count) const {  // in pixels of the source
+  uint32_t spanOf(uint32_t count) const {  // returns the number of source pixels for `count` pixels
     return (count - 1) * sums_.step + static_cast<uint32_t>(sums_.weights.size());
   }
 

@@ -12,7 +12,7 @@
 
 namespace quarn {
 
-const QuarnBankFunctions& bankFunctions();  // for this CPU
+const QuarnBankFunctions& bankFunctions();  // the functions for this CPU
 
 template <class T>
 const QuarnBankRowFunctions<T>& rowFunctions() {

@@ -25,7 +25,7 @@ class Lanes {
   llvm::Value* wide(llvm::Value*, unsigned element = 0);  // always a vector, even if the value is uniform
 
   llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
-  llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
+  llvm::Value* variable(llvm::Type*);  // creates a variable on the stack of the function that is being built
 
   llvm::Value* everyone = nullptr;  // the mask of the blocks that all threads reach
 
@@ -42,7 +42,7 @@ class Lanes {
   bool elements(llvm::Instruction&, Parts& result);
   Parts laneByLane(llvm::Instruction&, llvm::Value* mask);
 
-  // In LanesTextures.cpp.
+  // Defined in LanesTextures.cpp.
   struct TextureCall;
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
   bool moveTogether(const llvm::Value*, const llvm::Loop&) const;

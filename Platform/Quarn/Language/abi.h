@@ -42,7 +42,7 @@ struct qrn_program {
   unsigned grouped;  // whether all threads of a run must be in the same group
   unsigned ordered;  // whether groups must run one after the other
 };
-enum { QRN_MAX_THREADS = 1024 };  // of a group
+enum { QRN_MAX_THREADS = 1024 };  // largest number of threads in a group
 
 // Arguments and results of texture functions that are called for a vector of threads.
 enum { QRN_LANES = 32 };
