@@ -74,7 +74,7 @@ enum LXColorNxMFormat : int32_t {
   kLXColorNxMGrid = 1,            // a 3-D lookup table: floats, four for each point (RGBA), red varies fastest
   kLXColorNxMTetrahedra = 2,      // like kLXColorNxMGrid, but with tetrahedral interpolation, which keeps grays neutral
   kLXColorNxMHLGLuminance = 7,    // 6 floats: exponent, gain, and weights of red, green, blue and the largest component
-  kLXColorNxMPQToneMapping = 9,   // 18 floats, see pqToneMapping in ToneMapping.cpp
+  kLXColorNxMPQToneMapping = 9,   // 18 floats, see lxPQToneMapping() in ToneMapping.cpp
   kLXColorNxMLuminanceGain = 11,  // 7 floats, a 64-bit count at byte 28, and gains from byte 36 on
 };
 

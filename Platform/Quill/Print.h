@@ -22,7 +22,7 @@ struct PrintStyle {
   const std::unordered_set<const Function*>* writers = nullptr;
   const char* writerParameters = "";
   const char* writerArguments = "";
-  // Functions and constants that go by another name than their own.
+  // Functions and constants that are printed with another name.
   const std::unordered_map<const void*, std::string>* names = nullptr;
   // Receives the helpers (Prelude.h) that the text calls.
   std::set<std::string_view>* helpers = nullptr;

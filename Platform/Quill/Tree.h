@@ -69,9 +69,9 @@ inline bool dividesWhole(Operator op, const Type& t) {
 struct Expression {
   enum class Kind : uint8_t {
     Number,     // text: the literal as written, "true" and "false" included; the type says what it has become
-    Name,       // variable
+    Name,       // refers to `variable`
     DestCoord,  // the destination coordinate, `_dc`
-    Call,       // function or builtin; operands
+    Call,       // calls `function` or `builtin` with the operands
     Construct,  // vec4(…): as many components as the type has, or one scalar for all, or one larger vector or matrix
     Convert,    // an implicit conversion of operands[0] to the type: int to float, half to float and back
     Unary,      // Negate, Plus, Not, Increment, Decrement before operands[0]
@@ -97,14 +97,14 @@ struct Expression {
 
 struct Statement {
   enum class Kind : uint8_t {
-    Block,     // body; also the empty statement
-    Declare,   // variables, all of one base type
-    Evaluate,  // expression
-    If,        // expression, body[0], body[1] when there is an else
-    For,       // initial or null, expression or null, step or null, body[0]
-    While,     // expression, body[0]
-    DoWhile,   // body[0], expression
-    Return,    // expression or null
+    Block,     // runs `body`, which may be empty
+    Declare,   // declares `variables`, all of one base type
+    Evaluate,  // computes `expression`, without using the result
+    If,        // if (expression) body[0] else body[1], which may be missing
+    For,       // for (initial; expression; step) body[0], where the first three may be null
+    While,     // while (expression) body[0]
+    DoWhile,   // do body[0] while (expression)
+    Return,    // returns `expression`, which may be null
     Break,
     Continue,
   };
